@@ -1,0 +1,48 @@
+// Builds each bench like the application itself, runs it, and prints one table.
+// `node bench/run.mjs scene-graph` runs only the benches whose names hold one of the words.
+import { readdirSync } from "node:fs";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { build } from "vite";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const outDir = `${root}.build/bench`;
+const wanted = process.argv.slice(2);
+const subjects = readdirSync(`${root}bench`)
+  .filter((file) => file.endsWith(".bench.ts"))
+  .map((file) => file.slice(0, -".bench.ts".length))
+  .filter((subject) => wanted.length === 0 || wanted.some((word) => subject.includes(word)));
+if (subjects.length === 0) throw new Error(`No bench matches ${wanted.join(" ")}`);
+
+await build({
+  root,
+  configFile: false,
+  logLevel: "warn",
+  ssr: { noExternal: [/^@tessary\//] },
+  build: {
+    ssr: true,
+    outDir,
+    emptyOutDir: true,
+    target: "node20",
+    rollupOptions: {
+      input: {
+        measure: `${root}bench/measure.ts`,
+        ...Object.fromEntries(subjects.map((subject) => [subject, `${root}bench/${subject}.bench.ts`])),
+      },
+      preserveEntrySignatures: "strict",
+      output: { entryFileNames: "[name].mjs", chunkFileNames: "parts/[name]-[hash].mjs" },
+    },
+  },
+});
+
+const { measurements } = await import(pathToFileURL(`${outDir}/measure.mjs`).href);
+for (const subject of subjects) {
+  const from = measurements.length;
+  await import(pathToFileURL(`${outDir}/${subject}.mjs`).href);
+  console.log(`\n${subject}`);
+  for (const { name, took, limitMs, ratio } of measurements.slice(from)) {
+    const time = `${took.toFixed(took < 10 ? 2 : 0)} ms`.padStart(10);
+    const limit = limitMs === undefined ? "" : `  limit ${limitMs} ms${took > limitMs ? "  TOO SLOW" : ""}`;
+    const plain = ratio === undefined ? "" : `  ${ratio.toFixed(1)} x the plain way`;
+    console.log(`${time}  ${name}${limit}${plain}`);
+  }
+}

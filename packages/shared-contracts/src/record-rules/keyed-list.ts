@@ -1,0 +1,17 @@
+/** Replaces the first item that has the key of `item`, or appends `item`. */
+export function putByKey<Item, Key>(items: readonly Item[], item: Item, keyOf: (item: Item) => Key): Item[] {
+  const key = keyOf(item);
+  const at = items.findIndex((candidate) => keyOf(candidate) === key);
+  return at === -1 ? [...items, item] : items.with(at, item);
+}
+
+/** Leaves out the first item with `key`; without one the list comes back as it was. */
+export function removeFirstByKey<Item, Key>(items: readonly Item[], key: Key, keyOf: (item: Item) => Key): Item[] {
+  const at = items.findIndex((candidate) => keyOf(candidate) === key);
+  return at === -1 ? [...items] : items.toSpliced(at, 1);
+}
+
+/** Leaves out every item with `key`. */
+export function removeAllByKey<Item, Key>(items: readonly Item[], key: Key, keyOf: (item: Item) => Key): Item[] {
+  return items.filter((candidate) => keyOf(candidate) !== key);
+}
