@@ -1,0 +1,200 @@
+/**
+ * What the main process needs of the desktop it runs on. One implementation drives an installed browser,
+ * one lives in memory and serves the tests; nothing above this package knows which of them it has.
+ */
+
+export type Plain = null | boolean | number | string | Plain[] | { [key: string]: Plain | undefined };
+
+/** Ends what the call that returned it began: a listener, a handler, a watch. */
+export type Stop = () => void;
+
+export interface Platform {
+  app: AppLifecycle;
+  windows: Windows;
+  messages: Messages;
+  files: FileScheme;
+  dialogs: Dialogs;
+  system: SystemOpener;
+  credentials: CredentialCipher;
+  research: BrowsingPartition;
+  /** Absent in builds that cannot replace themselves. */
+  updater?: Updater;
+}
+
+export interface AppFacts {
+  readonly name: string;
+  readonly version: string;
+  /** False in the development build. */
+  readonly packaged: boolean;
+  /** Holds the window state, the browser profile and the instance lock. */
+  readonly userDataDir: string;
+  readonly resourcesDir: string;
+  readonly documentsDir: string;
+  /** The system's language tag. */
+  readonly locale: string;
+}
+
+export interface QuitNotice {
+  /** Cancels this quit; `exit` ends the process later. */
+  hold(): void;
+}
+
+export interface AppLifecycle {
+  readonly facts: AppFacts;
+  /** Takes the single-instance lock. A second start raises the window of the first and learns that it came second. */
+  start(): Promise<"first" | "already-running">;
+  onActivated(listener: () => void): Stop;
+  onWindowsClosed(listener: () => void): Stop;
+  onWillQuit(listener: (notice: QuitNotice) => void): Stop;
+  /** Asks the windows to close first, remembers the wish until they have, then tells `onWillQuit`. */
+  quit(): void;
+  /** Ends the process at once and tells nobody. */
+  exit(code: number): never;
+}
+
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowSpec {
+  pages: { kind: "bundle"; dir: string; policy: string } | { kind: "dev-server"; address: string };
+  bounds?: Partial<Rect>;
+  minimum?: { width: number; height: number };
+  maximised?: boolean;
+  /** Without a screen, for smoke runs and tests. */
+  hidden?: boolean;
+  title: string;
+  background: string;
+  /** 0.85 to 1.3 */
+  scale: number;
+  /** Source of a function that takes the page's wire to the main process and returns the frozen desktop API. */
+  bridge: string;
+}
+
+export interface WindowEvents {
+  firstFrame: () => void;
+  loaded: () => void;
+  /** The window stays open until `destroy`. */
+  closeAsked: () => void;
+  boundsSettled: (normal: Rect, maximised: boolean) => void;
+  navigationRefused: (url: string) => void;
+  /** The page has already been loaded anew. */
+  pageCrashed: () => void;
+  closed: (why: "destroyed" | "browser-gone") => void;
+}
+
+export interface AppWindow {
+  on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Stop;
+  minimise(): void;
+  toggleMaximised(): void;
+  raise(): void;
+  /** The same road as the user's click on the close button. */
+  askToClose(): void;
+  /** Closes without asking the page. */
+  destroy(): Promise<void>;
+  isMaximised(): Promise<boolean>;
+  normalBounds(): Rect;
+  setScale(scale: number): Promise<"now" | "next-start">;
+}
+
+export interface Windows {
+  open(spec: WindowSpec): Promise<AppWindow>;
+  current(): AppWindow | undefined;
+  workAreas(): Promise<Rect[]>;
+}
+
+/** Messages between the pages and the main process. Arguments arrive unchecked: handlers check them. */
+export interface Messages {
+  /** One handler a channel. What it throws rejects the page's promise with the same message. */
+  answer(channel: string, handler: (...args: unknown[]) => unknown): Stop;
+  listen(channel: string, listener: (from: AppWindow, ...args: unknown[]) => void): Stop;
+  /** To all windows, in order. */
+  push(channel: string, payload?: unknown): void;
+}
+
+export interface FileScheme {
+  /** `resolve` turns an address of the scheme into the absolute path to serve, or throws to refuse it. */
+  serve(scheme: string, resolve: (url: string) => string): Stop;
+}
+
+export interface FileKind {
+  label: string;
+  /** Without the dot. */
+  extensions: string[];
+}
+
+export interface Dialogs {
+  pickFolder(options: { title: string; startIn?: string }): Promise<string | undefined>;
+  /** An empty list means cancelled. */
+  pickFiles(options: { title: string; kinds?: FileKind[]; several?: boolean }): Promise<string[]>;
+  pickSaveTarget(options: { title: string; suggested?: string }): Promise<string | undefined>;
+  /** Blocks until it is read; works before any window exists. */
+  errorBox(title: string, text: string): void;
+}
+
+export interface SystemOpener {
+  /** Empty text on success, else the reason. */
+  openPath(path: string): Promise<string>;
+  revealPath(path: string): void;
+  openLink(httpsUrl: string): void;
+}
+
+export interface CredentialCipher {
+  /** Fetches the master key once, within three seconds. Never throws. */
+  prepare(): Promise<void>;
+  available(): boolean;
+  /** Throws when not available. */
+  protect(text: string): Uint8Array;
+  reveal(bytes: Uint8Array): string;
+}
+
+export interface RequestFacts {
+  url: string;
+  kind: "page" | "frame" | "other";
+  redirected: boolean;
+}
+
+/** Browsing for research: apart from the application's own pages, with its own proxy and a guard before every request. */
+export interface BrowsingPartition {
+  setProxy(rules: string | undefined): Promise<void>;
+  /** Answer false to refuse. Asked again for every redirect. */
+  guard(decide: (request: RequestFacts) => boolean | Promise<boolean>): void;
+  openHidden(size: { width: number; height: number }): Promise<HiddenPage>;
+  /** Ends the hidden browser, if one runs. */
+  dispose(): Promise<void>;
+}
+
+/** A page nobody sees. Downloads, further windows and permission requests are refused. */
+export interface HiddenPage {
+  load(url: string, timeoutMs: number): Promise<void>;
+  address(): string;
+  run<T extends Plain>(script: string): Promise<T>;
+  /** PNG of the visible area. */
+  capture(): Promise<Uint8Array>;
+  stop(): void;
+  destroy(): Promise<void>;
+}
+
+export interface Release {
+  version: string;
+  notes?: string;
+}
+
+export interface UpdaterEvents {
+  checking: () => void;
+  available: (release: Release) => void;
+  none: () => void;
+  progress: (percent: number) => void;
+  downloaded: (release: Release) => void;
+  failed: (error: Error) => void;
+}
+
+export interface Updater {
+  on<Event extends keyof UpdaterEvents>(event: Event, listener: UpdaterEvents[Event]): Stop;
+  check(): Promise<Release | undefined>;
+  download(): Promise<void>;
+  installAndQuit(): void;
+}
