@@ -1,16 +1,13 @@
-/** The contents of the fenced code blocks of a model's reply that are unlabelled or labelled "json", in order. */
+/**
+ * The contents of the fenced code blocks of a model's reply, in order, without the label "json". Any other label stays
+ * in the text, which then does not read as JSON. An open fence at the end begins no block.
+ */
 export function fencedJsonBlocks(reply: string): string[] {
-  const blocks: string[] = [];
-  let open = reply.indexOf("```");
-  while (open !== -1) {
-    const close = reply.indexOf("```", open + 3);
-    if (close === -1) break;
-    const inside = reply.slice(open + 3, close);
-    const label = /^[A-Za-z0-9_-]*/.exec(inside)?.[0] ?? "";
-    if (label === "" || label.toLowerCase() === "json") blocks.push(inside.slice(label.length).trim());
-    open = reply.indexOf("```", close + 3);
-  }
-  return blocks;
+  return reply
+    .split("```")
+    .filter((_, place, pieces) => place % 2 === 1 && place < pieces.length - 1)
+    .map((block) => block.replace(/^json/, "").trim())
+    .filter((block) => block !== "");
 }
 
 /** The span from the first opening bracket to the last closing one, both included; undefined without such a pair. */

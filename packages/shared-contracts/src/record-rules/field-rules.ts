@@ -20,3 +20,6 @@ export const ledgerStamp = {
   version: countFromZero.default(0),
   updatedBy: ledgerUpdatedBySchema.default("agent"),
 };
+
+/** Any keys with any values, stored whole and unchanged. */
+export const freeMap = z.record(z.string(), z.unknown());

@@ -15,3 +15,15 @@ export function removeFirstByKey<Item, Key>(items: readonly Item[], key: Key, ke
 export function removeAllByKey<Item, Key>(items: readonly Item[], key: Key, keyOf: (item: Item) => Key): Item[] {
   return items.filter((candidate) => keyOf(candidate) !== key);
 }
+
+/** The items by key, in the order of each key's first item. */
+export function groupByKey<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, [Item, ...Item[]]> {
+  const groups = new Map<Key, [Item, ...Item[]]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}

@@ -1,0 +1,52 @@
+import { randomUUID } from "node:crypto";
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+
+/** Refusals that pass by themselves: a virus scanner or a sync tool holds the target for a moment. */
+export const RENAME_TRANSIENT_CODES: ReadonlySet<string> = new Set(["EPERM", "EBUSY"]);
+export const RENAME_RETRY_DELAYS_MS = [50, 150, 300, 500] as const;
+
+/** Replaces a file whole or not at all: whoever reads the target finds its former content or the new one. */
+export function atomicWriteFileSync(
+  filePath: string,
+  data: string | Uint8Array,
+  encoding: BufferEncoding = "utf8",
+): void {
+  const temporary = join(dirname(filePath), `.${basename(filePath)}.tmp-${process.pid}-${randomUUID()}`);
+  try {
+    writeAndFlush(temporary, typeof data === "string" ? Buffer.from(data, encoding) : data);
+    renameWithRetry(temporary, filePath);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Renames a file and waits, up to one second in all, while another program holds the target. */
+export function renameWithRetry(from: string, to: string): void {
+  for (const delay of [...RENAME_RETRY_DELAYS_MS, undefined]) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      const code = (error as NodeJS.ErrnoException).code ?? "";
+      if (delay === undefined || !RENAME_TRANSIENT_CODES.has(code)) throw error;
+      sleepSync(delay);
+    }
+  }
+}
+
+function writeAndFlush(file: string, bytes: Uint8Array): void {
+  const descriptor = openSync(file, "w");
+  try {
+    let written = 0;
+    while (written < bytes.length) written += writeSync(descriptor, bytes, written);
+    fsyncSync(descriptor);
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+function sleepSync(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+}

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { decodeFileToUtf8, sniffBomlessUtf16 } from "./decode-text";
+
+const bytes = (...values: number[]) => Uint8Array.from(values);
+const utf16 = (text: string) => new Uint8Array(Buffer.from(text, "utf16le"));
+const swapped = (text: string) => new Uint8Array(Buffer.from(text, "utf16le").swap16());
+// "第一章 夜雨" as GBK
+const gbkTitle = bytes(0xb5, 0xda, 0xd2, 0xbb, 0xd5, 0xc2, 0x20, 0xd2, 0xb9, 0xd3, 0xea);
+
+test.each([
+  ["an empty file", bytes(), ""],
+  ["a UTF-8 mark", bytes(0xef, 0xbb, 0xbf, 0x41), "A"],
+  ["a UTF-8 mark before a broken byte", bytes(0xef, 0xbb, 0xbf, 0x41, 0xff), "A\ufffd"],
+  ["UTF-16 with its mark", bytes(0xff, 0xfe, ...utf16("夜雨")), "夜雨"],
+  ["big-endian UTF-16 with its mark", bytes(0xfe, 0xff, ...swapped("夜雨")), "夜雨"],
+  ["Latin UTF-16 without a mark", utf16("ABCD"), "ABCD"],
+  ["Latin big-endian UTF-16 without a mark", swapped("ABCD"), "ABCD"],
+  ["GBK", gbkTitle, "第一章 夜雨"],
+  ["mixed line ends", new TextEncoder().encode("一\r\n二\r三\n四"), "一\n二\n三\n四"],
+])("reads %s", (_name, file, text) => {
+  expect(decodeFileToUtf8(file)).toBe(text);
+});
+
+test("one damaged byte does not garble a chapter", () => {
+  const prose = [
+    "她推开门，雨声忽然近了，灶台边的灯却还亮着。",
+    "“你怎么才回来？”林晚把碗放下，语气里听不出喜怒。",
+    "他没有答话，只把那封湿透的信压在砚台底下，转身去关窗。",
+    "镇上的人都说，三年前的那场火是从祠堂后院烧起来的。",
+  ].join("\n");
+  const chapter = new TextEncoder().encode(prose);
+  chapter[100] = 0xff;
+  const text = decodeFileToUtf8(chapter);
+  expect(text.split("\n").slice(2)).toEqual(prose.split("\n").slice(2));
+});
+
+test("files of a few bytes are not guessed to be UTF-16", () => {
+  expect(sniffBomlessUtf16(bytes(0x41, 0, 0x42))).toBeUndefined();
+});

@@ -1,0 +1,69 @@
+import type { SceneGraph, SceneLine, SceneNode } from "./scene-records";
+
+/** The fields of a scene that prompts are given, in the order in which they are written out. */
+const SELECTED_SCENE_FIELDS = [
+  "id",
+  "role",
+  "lineTags",
+  "storyTime",
+  "storyTimeLabel",
+  "presentationOrder",
+  "presentationSpans",
+  "episodeId",
+  "outcomeType",
+  "pacingRole",
+  "actRef",
+] as const satisfies (keyof SceneNode)[];
+export type SceneSelection = Pick<SceneNode, (typeof SELECTED_SCENE_FIELDS)[number]>;
+
+const SELECTED_LINE_FIELDS = [
+  "id",
+  "name",
+  "topology_role",
+  "thread_ref",
+  "convergence_target",
+  "mice_type",
+] as const satisfies (keyof SceneLine)[];
+export type LineSelection = Pick<SceneLine, (typeof SELECTED_LINE_FIELDS)[number]>;
+
+/** A scene published across several episodes belongs to each of them. */
+export function isSceneInEpisode(scene: SceneNode, episodeId: string): boolean {
+  return scene.episodeId === episodeId || !!scene.presentationSpans?.some((span) => span.episodeId === episodeId);
+}
+
+export function selectScenesForEpisode(graph: SceneGraph | undefined, episodeId: string | undefined): SceneSelection[] {
+  return selectScenes(graph, episodeId, isSceneInEpisode);
+}
+
+export function scenesByAssetRef(graph: SceneGraph | undefined, cardId: string | undefined): SceneSelection[] {
+  return selectScenes(graph, cardId, (scene, id) => !!scene.assetRefs?.includes(id));
+}
+
+export function scenesByLine(graph: SceneGraph | undefined, lineId: string | undefined): SceneSelection[] {
+  return selectScenes(graph, lineId, (scene, id) => scene.lineTags.includes(id));
+}
+
+/** The lines anchored on the card itself; the cards that their scenes name do not count. */
+export function linesByAssetRef(graph: SceneGraph | undefined, cardId: string | undefined): LineSelection[] {
+  if (!graph || !cardId) return [];
+  return graph.lines.filter((line) => line.thread_ref === cardId).map((line) => select(line, SELECTED_LINE_FIELDS));
+}
+
+function selectScenes(
+  graph: SceneGraph | undefined,
+  id: string | undefined,
+  belongs: (scene: SceneNode, id: string) => boolean,
+): SceneSelection[] {
+  if (!graph || !id) return [];
+  return graph.nodes.filter((scene) => belongs(scene, id)).map((scene) => select(scene, SELECTED_SCENE_FIELDS));
+}
+
+/** `record` with only `fields`, in their order; what is absent stays absent. */
+function select<Item extends object, Field extends keyof Item>(
+  record: Item,
+  fields: readonly Field[],
+): Pick<Item, Field> {
+  const present = fields.filter((field) => record[field] !== undefined);
+  // Object.fromEntries forgets which key has which value.
+  return Object.fromEntries(present.map((field) => [field, record[field]])) as Pick<Item, Field>;
+}
