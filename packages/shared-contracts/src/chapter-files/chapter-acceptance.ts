@@ -1,0 +1,102 @@
+import type { StoryDecision } from "../story-ledgers/story-decisions";
+import { recordOf } from "../text/record";
+import { type PlannedEpisode, type RegisteredChapter, resolveChapterIdForEpisode } from "./episode-chapters";
+
+/** A draft on its way into a chapter. What it does not name stays as it is. */
+export interface ChapterCandidate {
+  content: string;
+  title?: string;
+  summary?: string;
+  wordCount?: number;
+}
+
+/** What a finished run hands over so that its draft becomes the chapter's text. */
+export interface ChapterAcceptance {
+  chapterId: string;
+  candidate: ChapterCandidate;
+  runId: string;
+  storyDecisions?: StoryDecision[];
+}
+
+const SKIP_TEXTS = {
+  "no-draft": "draft 产出为空（draft-writer 未生成正文），无法持久化",
+  "no-nowiso": "时间戳缺失（nowISO 未注入），无法登记 StoryDecision",
+  "no-chapter":
+    "章未在 project.yaml 注册或映射歧义，且不满足链侧自动建章条件（多章同 sort_order / 落位守卫未过 / 显式指定了 chapterId）——请先在工作台建章（章节列表空态「新建第一章」或 chapters/ 目录新建 .md 文件）",
+} as const;
+export type AcceptSkipReason = keyof typeof SKIP_TEXTS;
+
+export interface FinishedChapterRun {
+  runId: string;
+  artifacts: Readonly<Record<string, unknown>>;
+}
+
+export interface ChapterAcceptContext {
+  nowISO: string | undefined;
+  episodeId: string;
+  episodeOutlines?: readonly PlannedEpisode[];
+  novelChapters?: readonly RegisteredChapter[];
+  directChapterId?: string;
+}
+
+export function buildChapterAccept(
+  snapshot: FinishedChapterRun,
+  context: ChapterAcceptContext,
+): ChapterAcceptance | { skipReason: AcceptSkipReason } {
+  const { runId, artifacts } = snapshot;
+  const { nowISO, episodeId, episodeOutlines, novelChapters, directChapterId } = context;
+  if (!nowISO) return { skipReason: "no-nowiso" };
+
+  const candidate = candidateFromDraft(artifacts["draft.initial"]);
+  if (!candidate) return { skipReason: "no-draft" };
+
+  const chapterId = resolveChapterIdForEpisode(episodeOutlines, novelChapters, episodeId, directChapterId);
+  if (chapterId === undefined) return { skipReason: "no-chapter" };
+
+  const routeDecision = recordOf(artifacts.route_decision);
+  const storyDecisions = buildAcceptStoryDecisions({ routeDecision, episodeId, runId, nowISO });
+  return { chapterId, candidate, runId, ...(storyDecisions && { storyDecisions }) };
+}
+
+export function describeAcceptSkip(reason: AcceptSkipReason): string {
+  return SKIP_TEXTS[reason];
+}
+
+/** Where the text departs from the plan and stands, the record of the story's decisions says so. */
+export function buildAcceptStoryDecisions(input: {
+  routeDecision?: Readonly<Record<string, unknown>> | undefined;
+  episodeId: string;
+  runId: string;
+  nowISO: string;
+}): [StoryDecision] | undefined {
+  const { routeDecision, episodeId, runId, nowISO } = input;
+  if (routeDecision?.deviation !== true) return undefined;
+  const confirmedByAuthor = routeDecision.decision === "escalate_user";
+  const { reason } = routeDecision;
+  return [
+    {
+      id: `accept-${runId}`,
+      summary: confirmedByAuthor
+        ? "正文偏离计划，经灰区裁决后接受为真相（escalate_accepted）"
+        : "正文偏离计划，按正文为真相接受（accept_as_truth）",
+      reason: typeof reason === "string" && reason ? reason : "route 判定正文偏离计划，按正文为真相接受",
+      alternatives: [],
+      risk: "后续章节的计划 / 状态须据此偏离校正（正文 = 真相，计划追正文）",
+      status: "decided",
+      source: confirmedByAuthor ? "escalate_accepted" : "accept_as_truth",
+      landingState: `已体现在 episode ${episodeId} 正文`,
+      relatedEpisodeId: episodeId,
+      createdAt: nowISO,
+    },
+  ];
+}
+
+function candidateFromDraft(artifact: unknown): ChapterCandidate | undefined {
+  const { text, title, wordCount } = recordOf(artifact) ?? {};
+  if (typeof text !== "string" || text === "") return undefined;
+  return {
+    content: text,
+    ...(typeof title === "string" && { title }),
+    ...(typeof wordCount === "number" && { wordCount }),
+  };
+}
