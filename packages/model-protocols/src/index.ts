@@ -1,1 +1,16 @@
-export {};
+// The one public entry of the model protocols. One line a file, grouped by folder.
+
+export * from "./call-context";
+export * from "./command-line-agent";
+export * from "./failures/classify-failure";
+export * from "./failures/delta-callback";
+export * from "./failures/error-causes";
+export * from "./failures/protocol-errors";
+export * from "./metering/budget-gate";
+export { normalizeLedgerSessionId, readCliAttemptUsage } from "./metering/meter-calls";
+export * from "./metering/signal-with-timeout";
+export * from "./metering/usage-sink";
+export * from "./operations/generate-embeddings";
+export * from "./operations/generate-image";
+export * from "./operations/list-models";
+export * from "./operations/rerank";

@@ -1,0 +1,121 @@
+import { randomUUID } from "node:crypto";
+import {
+  type GenerationUsage,
+  generationUsageSchema,
+  type ResolvedModel,
+  type TextGenerationRequest,
+  type TextGenerationResponse,
+} from "@tessary/shared-contracts";
+import type { CallContext } from "../call-context";
+import { classifyGenerationFailure } from "../failures/classify-failure";
+import { errorMessage } from "../failures/error-causes";
+import { type CallIdentity, enforceBudgetGateOrThrow } from "./budget-gate";
+import { dispatchGenerationCallRecord, truncateForLedger, usageToLedgerTokenFields } from "./usage-sink";
+
+/** Gives a text call the id that its ledger rows share, and the session it serves. */
+export function withLedgerCallContext(context: CallContext, request: TextGenerationRequest): CallContext {
+  return {
+    ...context,
+    callId: context.callId ?? randomUUID(),
+    sessionId: normalizeLedgerSessionId(context.sessionId) ?? normalizeLedgerSessionId(request.sessionId),
+  };
+}
+
+/** Holds a text call against the budget and leaves its row in the ledger. `markFirstDelta` counts once. */
+export function withUsageMetering(
+  model: ResolvedModel,
+  request: TextGenerationRequest,
+  context: CallContext,
+  stream: boolean,
+  work: (markFirstDelta: () => void) => Promise<TextGenerationResponse>,
+): Promise<TextGenerationResponse> {
+  return meterCall(textCallIdentity(model, request, context, stream), work, (response) => response.usage);
+}
+
+/** The same for image, embedding and rerank calls. */
+export function withEntryUsageMetering<Result>(
+  model: ResolvedModel,
+  context: CallContext,
+  work: () => Promise<Result>,
+  report: { imageCount?: number; usageOf?: (result: Result) => GenerationUsage | undefined } = {},
+): Promise<Result> {
+  const call: CallIdentity = {
+    ts: Date.now(),
+    protocol: model.protocol,
+    keyId: model.keyId,
+    modelId: model.modelId,
+    taskType: context.taskType,
+    lane: context.lane,
+    stream: false,
+    callId: context.callId ?? randomUUID(),
+    sessionId: normalizeLedgerSessionId(context.sessionId),
+    imageCount: report.imageCount,
+  };
+  return meterCall(call, work, report.usageOf);
+}
+
+export function textCallIdentity(
+  model: ResolvedModel,
+  request: TextGenerationRequest,
+  context: CallContext,
+  stream: boolean,
+): CallIdentity {
+  return {
+    ts: Date.now(),
+    protocol: model.protocol,
+    keyId: model.keyId,
+    modelId: model.modelId,
+    taskType: request.taskType,
+    lane: context.lane,
+    sessionKey: request.sessionKey,
+    stream,
+    callId: context.callId,
+    sessionId: context.sessionId,
+  };
+}
+
+async function meterCall<Result>(
+  call: CallIdentity,
+  work: (markFirstDelta: () => void) => Promise<Result>,
+  usageOf?: (result: Result) => GenerationUsage | undefined,
+): Promise<Result> {
+  enforceBudgetGateOrThrow(call);
+  const start = performance.now();
+  const sinceStart = () => Math.round(performance.now() - start);
+  let firstDeltaMs: number | undefined;
+  const markFirstDelta = () => {
+    firstDeltaMs ??= sinceStart();
+  };
+  try {
+    const result = await work(markFirstDelta);
+    dispatchGenerationCallRecord({
+      ...call,
+      success: true,
+      ...usageToLedgerTokenFields(usageOf?.(result)),
+      latencyMs: sinceStart(),
+      firstDeltaMs,
+    });
+    return result;
+  } catch (error) {
+    dispatchGenerationCallRecord({
+      ...call,
+      success: false,
+      errorKind: classifyGenerationFailure(error).kind,
+      errorMessage: truncateForLedger(errorMessage(error)),
+      ...usageToLedgerTokenFields(readCliAttemptUsage(error)),
+      latencyMs: sinceStart(),
+      firstDeltaMs,
+    });
+    throw error;
+  }
+}
+
+/** The command-line agent reports tokens even for some turns that fail; they travel on the error. */
+export function readCliAttemptUsage(error: unknown): GenerationUsage | undefined {
+  if (!(error instanceof Error) || !("cliAttemptUsage" in error)) return undefined;
+  return generationUsageSchema.safeParse(error.cliAttemptUsage).data;
+}
+
+export function normalizeLedgerSessionId(sessionId: string | undefined): string | undefined {
+  return sessionId?.trim() || undefined;
+}
