@@ -1,0 +1,32 @@
+import { z } from "zod";
+import { bracketSpan, parseJson } from "../model-replies/json-candidates";
+import { findInReply } from "../model-replies/reply-json";
+import { validItems } from "../record-rules/valid-items";
+
+const filledText = z.string().trim().min(1);
+const adjudicationOptionSchema = z.object({ label: filledText, reason: filledText });
+
+/** What the adjudicator advises on a chapter that was put before the author. */
+const adjudicationSchema = z.object({
+  analysis: filledText,
+  recommendation: z
+    .string()
+    .trim()
+    .toLowerCase()
+    .pipe(z.enum(["accept", "revise"])),
+  recommendationReason: z.string().trim().catch(""),
+  /** The first two that say something. */
+  options: z
+    .array(z.unknown())
+    .transform((options) => validItems(adjudicationOptionSchema, options).slice(0, 2))
+    .pipe(z.tuple([adjudicationOptionSchema, adjudicationOptionSchema])),
+});
+export type Adjudication = z.infer<typeof adjudicationSchema>;
+
+export function parseAdjudication(content: string): Adjudication | undefined {
+  return findInReply(content, bracketSpan, tryParseAdjudication);
+}
+
+export function tryParseAdjudication(candidate: string): Adjudication | undefined {
+  return adjudicationSchema.safeParse(parseJson(candidate)).data;
+}

@@ -1,0 +1,6 @@
+/**
+ * Where the reader audit sees the cause of a finding: the text does not carry out the plan, the plan overlooked
+ * something, or the plan itself is at fault.
+ */
+export const REVIEW_ATTRIBUTION_VALUES = ["execution_gap", "planning_blind", "plan_level"] as const;
+export type ReviewAttribution = (typeof REVIEW_ATTRIBUTION_VALUES)[number];
