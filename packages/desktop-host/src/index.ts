@@ -1,1 +1,6 @@
+export { BROWSER_VARIABLE, findBrowser } from "./browser/find-browser";
+export * from "./browser-platform";
+export * from "./memory/memory-platform";
+export * from "./page-wire";
 export * from "./platform";
+export { PageLoadTimeout } from "./research/hidden-page";

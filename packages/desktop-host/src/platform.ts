@@ -43,6 +43,8 @@ export interface AppLifecycle {
   readonly facts: AppFacts;
   /** Takes the single-instance lock. A second start raises the window of the first and learns that it came second. */
   start(): Promise<"first" | "already-running">;
+  /** Looks whether another start holds the lock, without taking it and without disturbing the other. */
+  isRunningElsewhere(): Promise<boolean>;
   onActivated(listener: () => void): Stop;
   onWindowsClosed(listener: () => void): Stop;
   onWillQuit(listener: (notice: QuitNotice) => void): Stop;
@@ -101,8 +103,10 @@ export interface AppWindow {
 }
 
 export interface Windows {
+  /** Answers before the page begins to load, so that listeners hung up at once miss nothing. */
   open(spec: WindowSpec): Promise<AppWindow>;
   current(): AppWindow | undefined;
+  /** Of all displays; empty before the first window has opened, when nobody can tell. */
   workAreas(): Promise<Rect[]>;
 }
 
@@ -116,20 +120,18 @@ export interface Messages {
 }
 
 export interface FileScheme {
-  /** `resolve` turns an address of the scheme into the absolute path to serve, or throws to refuse it. */
+  /**
+   * `resolve` turns an address of the scheme into the absolute path to serve, or throws to refuse it. Windows know the
+   * schemes that were served when they opened.
+   */
   serve(scheme: string, resolve: (url: string) => string): Stop;
-}
-
-export interface FileKind {
-  label: string;
-  /** Without the dot. */
-  extensions: string[];
 }
 
 export interface Dialogs {
   pickFolder(options: { title: string; startIn?: string }): Promise<string | undefined>;
-  /** An empty list means cancelled. */
-  pickFiles(options: { title: string; kinds?: FileKind[]; several?: boolean }): Promise<string[]>;
+  /** `extensions` without their dots; the author can still pick another kind. An empty list means cancelled. */
+  pickFiles(options: { extensions?: readonly string[]; several?: boolean }): Promise<string[]>;
+  /** `suggested` is a file name, or a whole path. */
   pickSaveTarget(options: { title: string; suggested?: string }): Promise<string | undefined>;
   /** Blocks until it is read; works before any window exists. */
   errorBox(title: string, text: string): void;
@@ -140,6 +142,8 @@ export interface SystemOpener {
   openPath(path: string): Promise<string>;
   revealPath(path: string): void;
   openLink(httpsUrl: string): void;
+  /** Throws when the file or folder stays in its place. */
+  moveToTrash(path: string): Promise<void>;
 }
 
 export interface CredentialCipher {
@@ -151,6 +155,9 @@ export interface CredentialCipher {
   reveal(bytes: Uint8Array): string;
 }
 
+/** A server rule such as "socks5://host:port" with the hosts that bypass it, separated by commas; or the system's choice. */
+export type ProxyChoice = "system" | "direct" | { server: string; bypass: string };
+
 export interface RequestFacts {
   url: string;
   kind: "page" | "frame" | "other";
@@ -159,7 +166,8 @@ export interface RequestFacts {
 
 /** Browsing for research: apart from the application's own pages, with its own proxy and a guard before every request. */
 export interface BrowsingPartition {
-  setProxy(rules: string | undefined): Promise<void>;
+  /** Holds for the pages opened from now on. */
+  setProxy(proxy: ProxyChoice): Promise<void>;
   /** Answer false to refuse. Asked again for every redirect. */
   guard(decide: (request: RequestFacts) => boolean | Promise<boolean>): void;
   openHidden(size: { width: number; height: number }): Promise<HiddenPage>;

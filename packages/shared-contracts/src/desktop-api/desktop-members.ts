@@ -5,6 +5,20 @@ import {
   WORLD_CHANGED_CHANNEL,
 } from "../desktop-contracts/push-channels";
 import type { ToolEvent } from "../desktop-contracts/tool-events";
+import type { ChangedFile, CommitRecord } from "../git-versioning/version-records";
+import type { ProjectDocument } from "../project-document/project-document";
+import type { FileImport, FolderEntry, ImageSaveRequest, SavedImage, SearchHit } from "../project-files/file-records";
+import type {
+  ChapterInput,
+  ProjectDeletionAnswer,
+  ProjectLifecycleAnswer,
+  ProjectMetaInput,
+  ProjectRegistrationInput,
+  RegisteredProject,
+  StoredProjectMeta,
+  WriteResult,
+} from "../project-lifecycle/project-requests";
+import type { UsageClearReply, UsageOverview } from "../usage/usage-overview";
 import { message, push, request } from "./member-kinds";
 import type { UpdateCheckResult, UpdateEvent } from "./update-records";
 
@@ -16,30 +30,35 @@ import type { UpdateCheckResult, UpdateEvent } from "./update-records";
 export const desktopMembers = {
   // Projects and their files
   pickProjectDirectory: request("project:pick-directory").as<() => string | null>(),
-  createProjectDirectory: request("project:create-directory").as<(parentDir: string, name: string) => unknown>(),
+  createProjectDirectory:
+    request("project:create-directory").as<(parentDir: string | undefined, name: string) => string>(),
   pickCoverImage: request("project:pick-cover-image").as<() => string | null>(),
-  copyCoverImage: request("project:copy-cover-image").as<(src: string, projectDir: string) => unknown>(),
+  copyCoverImage: request("project:copy-cover-image").as<(src: string, projectDir: string) => string>(),
   importDocx: request("project:import-docx").as<(projectDir: string) => string | null>(),
   docxToHtml: request("project:docx-to-html").as<(fullPath: string) => string | null>(),
   docxToMarkdown: request("project:docx-to-markdown").as<(fullPath: string, projectDir: string) => string | null>(),
-  saveProjectMeta: request("project:save-meta").as<(projectDir: string, meta: unknown) => unknown>(),
-  ensureProjectDocument: request("project:ensure-document").as<(projectDir: string, meta: unknown) => unknown>(),
-  syncProjectMeta: request("project:sync-meta").as<(projectDir: string, meta: unknown) => unknown>(),
-  syncChaptersMeta: request("project:sync-chapters-meta").as<(projectDir: string, chapters: unknown) => unknown>(),
-  loadProjectMeta: request("project:load-meta").as<(projectDir: string) => unknown>(),
-  loadProjectDocument: request("project:load-document").as<(projectDir: string) => unknown>(),
-  readDirectory: request("project:read-directory").as<(projectDir: string, maxDepth?: number) => unknown>(),
+  saveProjectMeta: request("project:save-meta").as<(projectDir: string, meta: ProjectMetaInput) => WriteResult>(),
+  ensureProjectDocument:
+    request("project:ensure-document").as<(projectDir: string, meta: ProjectMetaInput) => WriteResult>(),
+  syncProjectMeta: request("project:sync-meta").as<(projectDir: string, meta: ProjectMetaInput) => WriteResult>(),
+  syncChaptersMeta:
+    request("project:sync-chapters-meta").as<(projectDir: string, chapters: ChapterInput[]) => WriteResult>(),
+  loadProjectMeta: request("project:load-meta").as<(projectDir: string) => StoredProjectMeta | null>(),
+  loadProjectDocument: request("project:load-document").as<(projectDir: string) => ProjectDocument | null>(),
+  readDirectory: request("project:read-directory").as<(projectDir: string, maxDepth?: number) => FolderEntry[]>(),
   deleteEntry: request("project:delete-entry").as<(fullPath: string) => boolean>(),
   renameEntry: request("project:rename-entry").as<(oldPath: string, newPath: string) => boolean>(),
   createEntry: request("project:create-entry").as<(fullPath: string, isDir: boolean) => boolean>(),
   readFile: request("project:read-file").as<(fullPath: string) => string | null>(),
-  searchProject: request("project:search").as<(projectDir: string, query: string, maxResults?: number) => unknown>(),
+  searchProject:
+    request("project:search").as<(projectDir: string, query: string, maxResults?: number) => SearchHit[]>(),
   readFileBinary:
     request("project:read-file-binary").as<(fullPath: string) => { base64: string; mimeType: string } | null>(),
   writeFile: request("project:write-file").as<(fullPath: string, content: string) => boolean>(),
   wordCount: request("project:word-count").as<(projectDir: string) => number>(),
   pathExists: request("project:path-exists").as<(fullPath: string) => boolean>(),
-  saveBase64Image: request("project:save-base64-image").as<(projectDir: string, input: unknown) => unknown>(),
+  saveBase64Image:
+    request("project:save-base64-image").as<(projectDir: string, input: ImageSaveRequest) => SavedImage>(),
   moveProjectFile:
     request("project:move-file").as<(projectDir: string, fromRelativePath: string, toRelativePath: string) => string>(),
   deleteProjectFile: request("project:delete-file").as<(projectDir: string, relativePath: string) => boolean>(),
@@ -50,19 +69,25 @@ export const desktopMembers = {
         targetRelDir: string | undefined,
         sourcePaths: string[],
         allowedExtensions?: string[],
-      ) => unknown
+      ) => string[] | FileImport
     >(),
   parseInboxDoc: request("project:parse-inbox-doc").as<(input: unknown) => unknown>(),
   resolveInboxAttachment: request("project:resolve-inbox-attachment").as<(input: unknown) => unknown>(),
   storeAttachmentDescription: request("project:store-attachment-description").as<(input: unknown) => unknown>(),
   watchProject: request("project:watch").as<(projectDir: string) => void>(),
   unwatchProject: request("project:unwatch").as<() => void>(),
-  ensureProjectRegistration: request("project:ensure-registration").as<(input: unknown) => unknown>(),
-  listRegisteredProjects: request("project:list-registered").as<() => unknown>(),
-  touchProjectRegistration: request("project:touch-registration").as<(input: unknown) => void>(),
-  duplicateProject: request("project:duplicate").as<(projectPath: string, name: string) => unknown>(),
-  renameProject: request("project:rename").as<(projectPath: string, name: string) => unknown>(),
-  deleteProject: request("project:delete").as<(projectPath: string) => unknown>(),
+  ensureProjectRegistration:
+    request("project:ensure-registration").as<
+      (input: ProjectRegistrationInput) => Pick<RegisteredProject, "projectId" | "name" | "type">
+    >(),
+  listRegisteredProjects: request("project:list-registered").as<() => RegisteredProject[]>(),
+  touchProjectRegistration:
+    request("project:touch-registration").as<
+      (input: { localFingerprint: string; coverImage?: string | null }) => void
+    >(),
+  duplicateProject: request("project:duplicate").as<(projectPath: string, name: string) => ProjectLifecycleAnswer>(),
+  renameProject: request("project:rename").as<(projectPath: string, name: string) => ProjectLifecycleAnswer>(),
+  deleteProject: request("project:delete").as<(projectPath: string) => ProjectDeletionAnswer>(),
 
   // The window and the system around it
   minimize: message("window:minimize").as<() => void>(),
@@ -81,8 +106,8 @@ export const desktopMembers = {
   // Versions
   gitIsRepo: request("git:is-repo").as<(dir: string) => boolean>(),
   gitInit: request("git:init").as<(dir: string) => { initialized: boolean }>(),
-  gitLog: request("git:log").as<(dir: string, depth?: number) => unknown>(),
-  gitCommitDiff: request("git:commit-diff").as<(dir: string, oid: string) => unknown>(),
+  gitLog: request("git:log").as<(dir: string, depth?: number) => CommitRecord[]>(),
+  gitCommitDiff: request("git:commit-diff").as<(dir: string, oid: string) => ChangedFile[]>(),
   gitFileAtCommit: request("git:file-at-commit").as<(dir: string, oid: string, filepath: string) => string | null>(),
   gitCreateNode: request("git:create-node").as<(dir: string, message: string, tag?: string) => { oid: string }>(),
   gitListBranches: request("git:list-branches").as<(dir: string) => string[]>(),
@@ -117,8 +142,8 @@ export const desktopMembers = {
   generateImage: request("model:generate-image").as<(payload: unknown) => unknown>(),
   generateEmbedding: request("model:generate-embedding").as<(payload: unknown) => unknown>(),
   rerank: request("model:rerank").as<(payload: unknown) => unknown>(),
-  usageOverview: request("usage:overview").as<() => unknown>(),
-  usageClear: request("usage:clear").as<() => unknown>(),
+  usageOverview: request("usage:overview").as<() => UsageOverview>(),
+  usageClear: request("usage:clear").as<() => UsageClearReply>(),
 
   // Agent sessions
   createAgentSession: request("agent:create-session").as<(input: unknown) => unknown>(),

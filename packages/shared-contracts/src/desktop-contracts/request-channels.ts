@@ -1,6 +1,7 @@
 import { z } from "zod";
+import type { RequestChannel } from "../desktop-api/desktop-api";
 
-/** The request channels that peers outside the desktop API may name, in their stored order. */
+/** The published names of request channels. Pages call members of the desktop API instead, which offers some more. */
 const requestChannels = [
   "project:pick-directory",
   "project:create-directory",
@@ -160,7 +161,7 @@ const requestChannels = [
   "update:check",
   "update:download",
   "update:install",
-] as const;
+] as const satisfies readonly RequestChannel[];
 
 export const ipcRequestChannelSchema = z.object({ channel: z.enum(requestChannels) });
 export type IpcRequestChannel = z.infer<typeof ipcRequestChannelSchema>;

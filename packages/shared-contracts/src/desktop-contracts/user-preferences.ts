@@ -61,6 +61,12 @@ export const DEFAULT_USER_PREFERENCES: Readonly<UserPreferences> = Object.freeze
   usageRetentionDays: USAGE_RETENTION_DAYS_DEFAULT,
 });
 
+export interface ImportedFont {
+  family: string;
+  /** The whole font file as a data address. */
+  dataUrl: string;
+}
+
 // The values below come from a file that people edit, or from an unchecked request: anything is accepted.
 
 export function clampInterfaceScale(value: unknown): number {
@@ -69,6 +75,19 @@ export function clampInterfaceScale(value: unknown): number {
 
 export function clampUsageRetentionDays(value: unknown): number {
   return clampNumber(value, USAGE_RETENTION_DAYS_MIN, USAGE_RETENTION_DAYS_MAX) ?? USAGE_RETENTION_DAYS_DEFAULT;
+}
+
+export function clampRedlinePercent(value: unknown): number {
+  return clampNumber(value, 50, 100) ?? DEFAULT_USER_PREFERENCES.contextCompaction.redlinePercent;
+}
+
+export function clampWallpaperOpacity(value: unknown): number {
+  return clampNumber(value, 0.1, 1) ?? DEFAULT_USER_PREFERENCES.wallpaperOpacity;
+}
+
+/** In whole pixels. */
+export function clampWallpaperFrostBlur(value: unknown): number {
+  return Math.round(clampNumber(value, 0, 50) ?? DEFAULT_USER_PREFERENCES.wallpaperFrostBlur);
 }
 
 /** A cap that is missing, unreadable or not above 0 is no cap. */

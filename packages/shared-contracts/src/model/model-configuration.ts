@@ -71,6 +71,9 @@ export const modelConfigSaveSchema = z.object({
 });
 export type ModelConfigSave = z.infer<typeof modelConfigSaveSchema>;
 
+/** What the pages get to see: the configuration with every credential left empty, ready to be sent back. */
+export type RedactedModelConfig = ModelConfigSave & Pick<ModelConfig, "activePreset">;
+
 /** The ways in which model families take their thinking controls. */
 export type ThinkingKind =
   | "glm-forced-effort"

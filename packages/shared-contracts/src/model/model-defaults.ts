@@ -48,3 +48,6 @@ export const pricingSchema = z.object({
   cachedInputPerMillion: price,
 });
 export type ModelPricing = z.infer<typeof pricingSchema>;
+
+export type ModelPricingField = keyof ModelPricing;
+export const MODEL_PRICING_FIELDS = Object.keys(pricingSchema.shape) as ModelPricingField[];

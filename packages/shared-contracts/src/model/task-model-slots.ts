@@ -45,3 +45,7 @@ export const taskPresetSummarySchema = z.object({
   hasFallbacks: z.boolean(),
 });
 export type TaskPresetSummary = z.infer<typeof taskPresetSummarySchema>;
+
+export type TaskPresetResult =
+  | { ok: true }
+  | { ok: false; error: "invalid-name" | "no-slots" | "not-found" | "operation-failed" };

@@ -3,6 +3,9 @@ import { z } from "zod";
 /** A text with at least one character; blanks count. */
 export const nonEmptyText = z.string().min(1);
 
+/** A text without the blanks around it. Blanks alone are refused. */
+export const trimmedText = z.string().trim().min(1);
+
 /** A whole number of at least 0, such as a version or an order. */
 export const countFromZero = z.number().int().min(0);
 

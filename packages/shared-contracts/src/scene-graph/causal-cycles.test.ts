@@ -1,7 +1,8 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
 import { detectCausalCycle, detectCyclesInAdjacency } from "./causal-cycles";
-import { buildForwardAdjacency, forwardNetwork } from "./forward-edges";
+import { buildForwardAdjacency } from "./forward-edges";
+import { forwardNetwork } from "./forward-network";
 import { sketchGraph } from "./sketch-graph";
 
 const branchLines = { if1: { topology_role: "if-branch" }, if2: { topology_role: "if-branch" } } as const;

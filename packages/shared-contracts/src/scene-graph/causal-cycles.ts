@@ -1,5 +1,6 @@
 import { groupByKey } from "../record-rules/keyed-list";
-import { adjacencyOver, forwardEdges, forwardNetwork } from "./forward-edges";
+import { adjacencyOver, forwardEdges } from "./forward-edges";
+import { forwardNetwork } from "./forward-network";
 import { findBranchLineId } from "./line-tags";
 import { type SceneGraphIssue, sceneTargets } from "./scene-issues";
 import type { SceneEdge, SceneGraph, SceneNode } from "./scene-records";
@@ -31,8 +32,9 @@ export function edgeBranchKey(
   edge: SceneEdge,
   scenesById: ReadonlyMap<string, SceneNode>,
 ): string | undefined {
-  const copy = [edge.to, edge.from].map((id) => scenesById.get(id)).find((scene) => scene?.origin_ref !== undefined);
-  return copy && findBranchLineId(graph, copy);
+  const target = scenesById.get(edge.to);
+  const branchScene = target?.origin_ref ? target : scenesById.get(edge.from);
+  return branchScene?.origin_ref ? findBranchLineId(graph, branchScene) : undefined;
 }
 
 /** One cycle for each edge that closes a loop. Walks without recursion: a chain may be tens of thousands long. */

@@ -1,4 +1,5 @@
-import { forwardEdges, forwardNetwork } from "./forward-edges";
+import { forwardEdges } from "./forward-edges";
+import { forwardNetwork } from "./forward-network";
 import type { ForkBranchAction, SceneGraphAction } from "./scene-actions";
 import type { SceneEdge, SceneGraph, SceneNode, SceneNodeWrite } from "./scene-records";
 

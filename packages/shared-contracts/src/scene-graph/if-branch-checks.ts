@@ -1,4 +1,5 @@
-import { FORWARD_EDGE_TYPES, forwardNetwork } from "./forward-edges";
+import { FORWARD_EDGE_TYPES } from "./forward-edges";
+import { forwardNetwork } from "./forward-network";
 import { scenesByLineTag } from "./line-checks";
 import { type SceneGraphIssue, sceneTargets } from "./scene-issues";
 import type { SceneGraph, SceneLine, SceneNode } from "./scene-records";

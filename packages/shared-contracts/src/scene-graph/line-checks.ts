@@ -1,4 +1,4 @@
-import { forwardNetwork, type ReachedScenes } from "./forward-edges";
+import { forwardNetwork, type ReachedScenes } from "./forward-network";
 import { type SceneGraphIssue, sceneTargets } from "./scene-issues";
 import {
   type LineTopologyRole,

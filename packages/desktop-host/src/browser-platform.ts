@@ -1,0 +1,91 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { findBrowser } from "./browser/find-browser";
+import { createCredentialCipher } from "./credentials/credential-cipher";
+import { createDialogs } from "./dialogs/dialogs";
+import { type GivenFacts, readAppFacts } from "./lifecycle/app-facts";
+import { createAppLifecycle } from "./lifecycle/app-lifecycle";
+import { createInstanceLock } from "./lifecycle/instance-lock";
+import { createMessageHandlers } from "./messages/message-handlers";
+import type { Platform } from "./platform";
+import { createBrowsingPartition } from "./research/browsing-partition";
+import { createSystemOpener } from "./system/system-opener";
+import { type BrowserWindow, openWindow } from "./window/open-window";
+import { profileFolder } from "./window/prepare-profile";
+import { createFileSchemes } from "./window/serve-requests";
+
+export interface BrowserPlatformOptions extends GivenFacts {
+  /** Shows no window on any screen. */
+  headless?: boolean;
+  extraBrowserFlags?: readonly string[];
+}
+
+/** The platform over a browser that is installed on the author's machine. */
+export function createBrowserPlatform(options: BrowserPlatformOptions): Platform {
+  const facts = readAppFacts(options);
+  const handlers = createMessageHandlers();
+  const schemes = createFileSchemes();
+  const lock = createInstanceLock(facts.userDataDir);
+  let window: BrowserWindow | undefined;
+
+  const app = createAppLifecycle({
+    facts,
+    lock,
+    currentWindow: () => window,
+    endProcess: (code) => process.exit(code),
+  });
+  // The browser does not hear these signals, so that the page can save before it closes.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, app.quit);
+
+  return {
+    app,
+    windows: {
+      async open(spec) {
+        if (window) throw new Error("The application already has its window");
+        const program = findBrowser();
+        const profileDir = lock.isOurs() ? profileFolder(program, facts.userDataDir) : throwawayProfile(() => window);
+        window = await openWindow(spec, {
+          program,
+          profileDir,
+          headless: spec.hidden || options.headless || false,
+          extraFlags: options.extraBrowserFlags ?? [],
+          locale: facts.locale,
+          handlers,
+          schemes,
+        });
+        window.on("closed", () => {
+          window = undefined;
+          // This may end the process, so whoever else listens comes first.
+          queueMicrotask(app.windowClosed);
+        });
+        return window;
+      },
+      current: () => window,
+      workAreas: async () => window?.workAreas() ?? [],
+    },
+    messages: {
+      answer: handlers.answer,
+      listen: handlers.listen,
+      push: (channel, payload) => window?.push(channel, payload),
+    },
+    files: { serve: schemes.serve },
+    dialogs: createDialogs(() => window?.page),
+    system: createSystemOpener(),
+    credentials: createCredentialCipher(facts.name),
+    research: createBrowsingPartition(findBrowser),
+  };
+}
+
+/**
+ * A profile serves one browser at a time, so the application's own belongs to whoever holds the instance lock. A start
+ * without it, such as a smoke run beside an open window, gets one that goes with the process.
+ */
+function throwawayProfile(current: () => BrowserWindow | undefined): string {
+  const dir = mkdtempSync(join(tmpdir(), "tessary-window-"));
+  process.once("exit", () => {
+    current()?.kill();
+    rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
+  });
+  return dir;
+}

@@ -1,0 +1,60 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import { type BrowserConnection, connectToBrowser } from "./browser-connection";
+
+export interface LaunchedBrowser {
+  connection: BrowserConnection;
+  process: ChildProcess;
+  /** Settles with the last lines of the browser's own complaints when its process is gone. */
+  exited: Promise<string>;
+}
+
+export interface LaunchOptions {
+  program: string;
+  profileDir: string;
+  flags: string[];
+}
+
+/**
+ * Starts a browser that listens to nobody but us: on two pipes, without an open port.
+ * When our process ends in whatever way, the pipes close and the browser with all its processes ends too.
+ */
+export function launchBrowser({ program, profileDir, flags }: LaunchOptions): LaunchedBrowser {
+  const child = spawn(program, [`--user-data-dir=${profileDir}`, ...STEADY_FLAGS, ...flags], {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    // Ctrl+C in the terminal is meant for us: the browser would close at once and take unsaved text along.
+    detached: process.platform !== "win32",
+  });
+  let complaints = "";
+  child.stderr?.on("data", (chunk: Buffer) => {
+    complaints = (complaints + chunk.toString("utf8")).slice(-2000);
+  });
+  const exited = new Promise<string>((resolve) => {
+    child.once("error", (error) => resolve(error.message));
+    child.once("close", () => resolve(complaints.trim()));
+  });
+  const [, , , commands, answers] = child.stdio;
+  return { connection: connectToBrowser(commands as Writable, answers as Readable), process: child, exited };
+}
+
+const runsAsRoot = process.getuid?.() === 0;
+
+const STEADY_FLAGS = [
+  "--remote-debugging-pipe",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-sync",
+  "--disable-quic",
+  "--disable-default-apps",
+  // Other programs install theirs into every profile; none may read our pages. It also starts a tenth faster without.
+  "--disable-extensions",
+  "--disable-component-extensions-with-background-pages",
+  // The profile holds no secrets of its own; asking the system's credential store would open a password prompt.
+  "--password-store=basic",
+  "--use-mock-keychain",
+  "--disable-features=Translate,MediaRouter,OptimizationHints",
+  // The browser's sandbox refuses to run as root; the second flag hides the bar that says so.
+  ...(runsAsRoot ? ["--no-sandbox", "--test-type"] : []),
+];

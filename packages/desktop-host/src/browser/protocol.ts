@@ -1,0 +1,155 @@
+/**
+ * The part of the browser's own debugging protocol that this package speaks: what a call takes and answers, and what
+ * the browser reports by itself. It is kept small on purpose, since the author's browser updates under us.
+ */
+export interface ProtocolCalls {
+  "Browser.close"(): void;
+  "Browser.getVersion"(): { product: string; userAgent: string };
+  "Browser.getWindowBounds"(params: { windowId: number }): { bounds: WindowBounds };
+  "Browser.getWindowForTarget"(params: { targetId: string }): { windowId: number; bounds: WindowBounds };
+  /** Within the context, every permission that is not named is refused from now on. */
+  "Browser.grantPermissions"(params: { permissions: string[]; browserContextId: string }): void;
+  "Browser.setDownloadBehavior"(params: { behavior: "deny" | "allow"; browserContextId?: string }): void;
+  "Browser.setWindowBounds"(params: { windowId: number; bounds: Partial<WindowBounds> }): void;
+
+  "DOM.enable"(): void;
+  "DOM.getFileInfo"(params: { objectId: string }): { path: string };
+
+  "Emulation.setDeviceMetricsOverride"(params: {
+    width: number;
+    height: number;
+    deviceScaleFactor: number;
+    mobile: boolean;
+  }): void;
+
+  "Emulation.getScreenInfos"(): {
+    screenInfos: { availLeft: number; availTop: number; availWidth: number; availHeight: number }[];
+  };
+
+  "Emulation.setUserAgentOverride"(params: { userAgent: string }): void;
+
+  "Fetch.continueRequest"(params: { requestId: string }): void;
+  "Fetch.enable"(params: { patterns: { urlPattern: string; resourceType?: string }[] }): void;
+  "Fetch.failRequest"(params: { requestId: string; errorReason: "Aborted" | "BlockedByClient" | "Failed" }): void;
+  "Fetch.fulfillRequest"(params: {
+    requestId: string;
+    responseCode: number;
+    responseHeaders: { name: string; value: string }[];
+    /** Base64 */
+    body: string;
+  }): void;
+
+  "Input.dispatchDragEvent"(params: {
+    type: "dragEnter" | "dragOver" | "drop";
+    x: number;
+    y: number;
+    data: { items: never[]; files: string[]; dragOperationsMask: number };
+  }): void;
+  "Input.dispatchKeyEvent"(params: {
+    type: "rawKeyDown" | "keyUp";
+    modifiers: number;
+    key: string;
+    code: string;
+    windowsVirtualKeyCode: number;
+  }): void;
+
+  "Page.addScriptToEvaluateOnNewDocument"(params: { source: string }): void;
+  "Page.bringToFront"(): void;
+  "Page.captureScreenshot"(params: { format: "png" }): { data: string };
+  "Page.close"(): void;
+  "Page.crash"(): void;
+  "Page.enable"(): void;
+  "Page.handleJavaScriptDialog"(params: { accept: boolean }): void;
+  "Page.navigate"(params: { url: string }): { errorText?: string };
+  "Page.reload"(): void;
+  "Page.setLifecycleEventsEnabled"(params: { enabled: boolean }): void;
+  "Page.stopLoading"(): void;
+
+  "Runtime.addBinding"(params: { name: string }): void;
+  "Runtime.callFunctionOn"(params: {
+    objectId: string;
+    functionDeclaration: string;
+    arguments?: { value?: unknown }[];
+    awaitPromise?: boolean;
+    returnByValue?: boolean;
+    silent?: boolean;
+    userGesture?: boolean;
+  }): EvaluationResult;
+  "Runtime.enable"(): void;
+  "Runtime.evaluate"(params: {
+    expression: string;
+    contextId?: number;
+    awaitPromise?: boolean;
+    returnByValue?: boolean;
+    /** Lets the page do what a browser allows only after a click or a key. */
+    userGesture?: boolean;
+  }): EvaluationResult;
+  "Runtime.releaseObject"(params: { objectId: string }): void;
+
+  "Target.attachToTarget"(params: { targetId: string; flatten: true }): { sessionId: string };
+  "Target.closeTarget"(params: { targetId: string }): void;
+  /** A profile of its own that lives in memory. Without a server it follows the system's proxy. */
+  "Target.createBrowserContext"(params: { proxyServer?: string; proxyBypassList?: string }): {
+    browserContextId: string;
+  };
+  "Target.createTarget"(params: {
+    url: string;
+    newWindow?: boolean;
+    background?: boolean;
+    windowState?: WindowState;
+    browserContextId?: string;
+  }): { targetId: string };
+  "Target.disposeBrowserContext"(params: { browserContextId: string }): void;
+  "Target.getTargets"(): { targetInfos: TargetInfo[] };
+  "Target.setDiscoverTargets"(params: { discover: boolean }): void;
+}
+
+export interface ProtocolEvents {
+  "Fetch.requestPaused": {
+    requestId: string;
+    request: { url: string };
+    resourceType: string;
+    frameId: string;
+    redirectedRequestId?: string;
+  };
+  "Inspector.targetCrashed": Record<string, never>;
+  "Page.frameClearedScheduledNavigation": { frameId: string };
+  "Page.frameRequestedNavigation": { frameId: string };
+  "Page.frameNavigated": { frame: { id: string; url: string; urlFragment?: string } };
+  "Page.frameStartedNavigating": { frameId: string };
+  "Page.frameStoppedLoading": { frameId: string };
+  "Page.javascriptDialogOpening": { type: "alert" | "beforeunload" | "confirm" | "prompt"; hasBrowserHandler: boolean };
+  "Page.lifecycleEvent": { frameId: string; name: string };
+  "Page.navigatedWithinDocument": { frameId: string; url: string };
+  "Page.loadEventFired": Record<string, never>;
+  "Runtime.bindingCalled": { name: string; payload: string; executionContextId: number };
+  "Runtime.executionContextCreated": {
+    context: { id: number; origin: string; auxData?: { isDefault: boolean; frameId: string } };
+  };
+  "Target.detachedFromTarget": { sessionId: string };
+  "Target.targetCreated": { targetInfo: TargetInfo };
+  "Target.targetDestroyed": { targetId: string };
+}
+
+export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
+
+export interface WindowBounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  windowState: WindowState;
+}
+
+export interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+  openerId?: string;
+  browserContextId?: string;
+}
+
+export interface EvaluationResult {
+  result: { value?: unknown; objectId?: string };
+  exceptionDetails?: { text: string; exception?: { description?: string } };
+}

@@ -1,0 +1,56 @@
+import { once } from "node:events";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { firstOutput, missingPrograms, startForTest, usePrivateBus, usePrivateHome } from "../system/private-desktop";
+import { createCredentialCipher } from "./credential-cipher";
+
+const missing = missingPrograms("dbus-run-session", "gnome-keyring-daemon");
+
+test.skipIf(missing)(`what one run protects, the next run reveals${missing}`, async () => {
+  await usePrivateHome();
+  await usePrivateBus();
+  const keyring = startForTest("gnome-keyring-daemon", ["--foreground", "--unlock"]);
+  keyring.stdin.end("login password");
+  await firstOutput(keyring);
+
+  const first = createCredentialCipher("Tessary Test");
+  await first.prepare();
+  expect(first.available()).toBe(true);
+  const bytes = first.protect("钥匙 sk-1");
+
+  const second = createCredentialCipher("Tessary Test");
+  await second.prepare();
+  expect(second.reveal(bytes)).toBe("钥匙 sk-1");
+  // Stored keys are told from keys in clear by this length.
+  expect(Buffer.from(first.protect("")).toString("base64").length).toBeGreaterThan(60);
+
+  for (const position of [0, 5, 21, 33, bytes.length - 1]) {
+    const changed = Uint8Array.from(bytes, (byte, index) => (index === position ? byte ^ 1 : byte));
+    expect(() => second.reveal(changed)).toThrow();
+  }
+  expect(() => second.reveal(bytes.slice(0, 30))).toThrow("not a protected credential");
+});
+
+test("without a store nothing is protected, and nothing is given out in the clear", async () => {
+  const home = await usePrivateHome();
+  vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(home, "nobody")}`);
+  const cipher = createCredentialCipher("Tessary Test");
+  await cipher.prepare();
+  expect(cipher.available()).toBe(false);
+  expect(() => cipher.protect("sk-1")).toThrow("cannot be used");
+});
+
+test("a store that never answers holds nothing up for more than three seconds", async () => {
+  const home = await usePrivateHome();
+  const deafBus = createServer((socket) => socket.resume()).listen(join(home, "bus"));
+  await once(deafBus, "listening");
+  vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(home, "bus")}`);
+
+  const cipher = createCredentialCipher("Tessary Test");
+  const start = performance.now();
+  await cipher.prepare();
+  expect(performance.now() - start).toBeLessThan(4500);
+  expect(cipher.available()).toBe(false);
+  deafBus.close();
+});

@@ -1,0 +1,136 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { BrowserSession } from "../browser/browser-connection";
+import { createEventListeners } from "../event-listeners";
+import type { MessageHandlers } from "../messages/message-handlers";
+import type { AppWindow, Rect, WindowEvents, WindowSpec } from "../platform";
+import { connectPage } from "./connect-page";
+import { holdBackClose } from "./hold-back-close";
+import { ownPages } from "./own-pages";
+import { prepareProfile } from "./prepare-profile";
+import { type FileSchemes, serveRequests } from "./serve-requests";
+import { setDefaultZoom } from "./set-default-zoom";
+import { startWindowBrowser, type WindowBrowser } from "./start-window-browser";
+import { windowFlags } from "./window-flags";
+import { followFrame } from "./window-frame";
+
+export interface BrowserWindow extends AppWindow {
+  /** The page itself, for what only the browser can do in it. */
+  readonly page: BrowserSession;
+  push(channel: string, payload: unknown): void;
+  workAreas(): Promise<Rect[]>;
+  /** Ends the browser at once; what its pages stored last may be lost. */
+  kill(): void;
+}
+
+export interface WindowSurroundings {
+  program: string;
+  profileDir: string;
+  /** Without a screen. */
+  headless: boolean;
+  extraFlags: readonly string[];
+  locale: string;
+  handlers: MessageHandlers;
+  schemes: FileSchemes;
+}
+
+/** The browser writes down what pages stored while it ends; one that hangs is not waited for. */
+const ENDING_LIMIT_MS = 5000;
+
+/** Answers before the page begins to load, so that whoever opens the window misses none of its events. */
+export async function openWindow(spec: WindowSpec, surroundings: WindowSurroundings): Promise<BrowserWindow> {
+  const { program, profileDir, headless, extraFlags, locale, handlers, schemes } = surroundings;
+  const { pages } = spec;
+  const own = ownPages(pages);
+  if (pages.kind === "bundle" && !existsSync(join(pages.dir, "index.html"))) {
+    throw new Error(`The pages have not been built: ${pages.dir}`);
+  }
+
+  prepareProfile(profileDir, { scale: spec.scale, locale });
+  const flags = [...windowFlags(spec, headless), ...extraFlags];
+  const browser = await startWindowBrowser({ program, profileDir, flags });
+  const { connection, targetId } = browser;
+  const page = await connection.attach(targetId);
+  const events = createEventListeners<WindowEvents>();
+  const onRefused = (url: string) => events.emit("navigationRefused", url);
+  const onBoundsSettled = (normal: Rect, maximised: boolean) => events.emit("boundsSettled", normal, maximised);
+  let destroyed = false;
+
+  holdBackClose(page, targetId, () => events.emit("closeAsked"));
+  refuseFurtherWindows(browser);
+  // All at once: while the browser is still starting, it takes its time for each answer.
+  const [frame, connected] = await Promise.all([
+    followFrame({ browser: connection, page, targetId, spec, onBoundsSettled }),
+    connectPage({
+      page,
+      own,
+      bridge: spec.bridge,
+      mainFrameId: targetId,
+      request: handlers.request,
+      hear: (channel, args) => handlers.hear(window, channel, args),
+      onRefused,
+    }),
+    serveRequests({ session: page, pages, own, schemes, mainFrameId: targetId, onRefused }),
+    page.send("Page.enable"),
+    page.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+  ]);
+
+  const window: BrowserWindow = {
+    page,
+    on: events.on,
+    push: connected.push,
+    minimise: frame.minimise,
+    toggleMaximised: frame.toggleMaximised,
+    raise: frame.raise,
+    isMaximised: frame.isMaximised,
+    normalBounds: frame.normalBounds,
+    workAreas: frame.workAreas,
+    askToClose: () => void page.send("Page.close").catch(windowGone),
+    destroy() {
+      destroyed = true;
+      return endBrowser(browser);
+    },
+    kill: () => void browser.process.kill("SIGKILL"),
+    setScale: (scale) => setDefaultZoom(connection, scale),
+  };
+
+  page.on("Page.lifecycleEvent", ({ name, frameId }) => {
+    if (connected.isOpen() && name === "firstPaint" && frameId === targetId) events.emit("firstFrame");
+  });
+  page.on("Page.loadEventFired", () => {
+    if (connected.isOpen()) events.emit("loaded");
+  });
+  page.on("Inspector.targetCrashed", () => {
+    page
+      .send("Page.reload")
+      .then(() => events.emit("pageCrashed"))
+      .catch(windowGone);
+  });
+
+  browser.exited.then(() => {
+    frame.stopFollowing();
+    events.emit("closed", destroyed ? "destroyed" : "browser-gone");
+  });
+  setImmediate(() => page.send("Page.navigate", { url: own.address }).catch(windowGone));
+  return window;
+}
+
+/** Closes the page without asking it. On macOS the browser would stay behind without a window. */
+async function endBrowser({ connection, targetId, process, exited }: WindowBrowser): Promise<void> {
+  const limit = setTimeout(() => process.kill("SIGKILL"), ENDING_LIMIT_MS);
+  await connection.send("Target.closeTarget", { targetId }).catch(windowGone);
+  await connection.send("Browser.close").catch(windowGone);
+  await exited;
+  clearTimeout(limit);
+}
+
+/** Whatever still gets past the page's own guard is closed before it can be seen. */
+function refuseFurtherWindows({ connection, targetId }: WindowBrowser): void {
+  connection.on("Target.targetCreated", ({ targetInfo }) => {
+    if (targetInfo.type !== "page" || targetInfo.openerId !== targetId) return;
+    connection.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(windowGone);
+  });
+}
+
+/** The window's `closed` event tells it. */
+const windowGone = () => undefined;

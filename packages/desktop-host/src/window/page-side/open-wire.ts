@@ -1,0 +1,93 @@
+import type { PageWire } from "../../page-wire";
+import type { cutIntoParts, FromPage, ToPage } from "../wire-messages";
+
+export interface PageEnd {
+  wire: Omit<PageWire, "pathForFile">;
+  post(message: FromPage): void;
+  /** The absolute paths of these files, in their order. */
+  askPaths(files: File[]): Promise<string[]>;
+  /** The main process hands its messages over here, cut into parts. */
+  receive(part: string, isLast: boolean): void;
+  /** The main process fetches the files whose paths it was asked for. */
+  fileAsked(id: number, index: number): File | undefined;
+}
+
+/**
+ * The page's end of the wire to the main process. It runs inside the page, ahead of the page's own code: only its source
+ * gets there, so it uses nothing from outside but its parameters.
+ */
+export function openWire(
+  hand: (text: string) => void,
+  cut: typeof cutIntoParts,
+  partLength: number,
+  platform: string,
+): PageEnd {
+  // Page code may replace these later; the wire keeps the real ones.
+  const { parse, stringify } = JSON;
+  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const filesAsked = new Map<number, { files: File[]; resolve(paths: string[]): void }>();
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  let lastId = 0;
+  let begun: string[] = [];
+
+  const post = (message: FromPage) => {
+    const parts = cut(stringify(message), partLength);
+    const last = parts.pop();
+    for (const part of parts) hand(`+${part}`);
+    hand(`.${last}`);
+  };
+
+  const take = (message: ToPage) => {
+    if (message.kind === "push") {
+      for (const listener of [...(listeners.get(message.channel) ?? [])]) {
+        try {
+          listener(message.payload);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+    } else if (message.kind === "paths") {
+      filesAsked.get(message.id)?.resolve(message.paths);
+      filesAsked.delete(message.id);
+    } else {
+      const call = calls.get(message.id);
+      calls.delete(message.id);
+      if (message.kind === "reply") call?.resolve(message.value);
+      else call?.reject(new Error(message.message));
+    }
+  };
+
+  return {
+    wire: {
+      platform,
+      request: (channel, args) =>
+        new Promise((resolve, reject) => {
+          const id = ++lastId;
+          post({ kind: "request", id, channel, args: { ...args, length: args.length } });
+          calls.set(id, { resolve, reject });
+        }),
+      send: (channel, args) => post({ kind: "send", channel, args: { ...args, length: args.length } }),
+      on(channel, listener) {
+        const heard = (payload: unknown) => listener(payload);
+        const all = listeners.get(channel) ?? new Set();
+        listeners.set(channel, all.add(heard));
+        return () => void all.delete(heard);
+      },
+    },
+    post,
+    askPaths: (files) =>
+      new Promise((resolve) => {
+        const id = ++lastId;
+        filesAsked.set(id, { files, resolve });
+        post({ kind: "askPaths", id, count: files.length });
+      }),
+    receive(part, isLast) {
+      begun.push(part);
+      if (!isLast) return;
+      const text = begun.join("");
+      begun = [];
+      for (const message of parse(text)) take(message);
+    },
+    fileAsked: (id, index) => filesAsked.get(id)?.files[index],
+  };
+}

@@ -1,0 +1,54 @@
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { expect, onTestFinished, test } from "vitest";
+import { findBrowser } from "../browser/find-browser";
+import { startWindowBrowser } from "./start-window-browser";
+
+const FLAGS = ["--headless=new", "data:text/html,"];
+
+test.skipIf(process.platform === "win32")(
+  "a killed application leaves no browser, and can start again at once",
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), "tessary-killed-"));
+    onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+    const options = { program: findBrowser(), profileDir: join(home, "profile"), flags: FLAGS };
+
+    const application = spawn(process.execPath, ["--input-type=module", "-e", await buildApplication(home, options)]);
+    const gone = once(application, "exit");
+    const [pid] = await once(application.stdout, "data");
+    application.kill("SIGKILL");
+    await gone;
+
+    const browser = await startWindowBrowser(options);
+    await expect.poll(() => isRunning(Number(pid)), { timeout: 5000 }).toBe(false);
+    await browser.connection.send("Browser.close");
+    await browser.exited;
+  },
+);
+
+test("a browser that cannot start says why", async () => {
+  const options = { program: "/bin/false", profileDir: join(tmpdir(), "tessary-none"), flags: [] };
+  await expect(startWindowBrowser(options)).rejects.toThrow("浏览器没有打开窗口");
+  await expect(startWindowBrowser({ ...options, program: "/no/browser" })).rejects.toThrow("ENOENT");
+});
+
+/** Another process can run our code only when it is built. */
+async function buildApplication(outDir: string, options: object): Promise<string> {
+  const { build } = await import("vite");
+  const ssr = fileURLToPath(new URL("./start-window-browser.ts", import.meta.url));
+  await build({ configFile: false, logLevel: "warn", build: { ssr, outDir, emptyOutDir: false } });
+  const built = pathToFileURL(join(outDir, "start-window-browser.js")).href;
+  return `
+    import { startWindowBrowser } from ${JSON.stringify(built)};
+    const browser = await startWindowBrowser(${JSON.stringify(options)});
+    console.log(browser.process.pid);`;
+}
+
+function isRunning(pid: number): boolean {
+  const state = execFileSync("ps", ["-A", "-o", "pid=,stat="], { encoding: "utf8" });
+  return state.split("\n").some((line) => line.trim().startsWith(`${pid} `) && !line.includes("Z"));
+}

@@ -1,0 +1,23 @@
+import type { WindowSpec } from "../platform";
+
+export const DEFAULT_SIZE = { width: 1440, height: 960 };
+
+/** How the browser is told to open one plain window that looks like an application's own. */
+export function windowFlags({ title, background, bounds }: WindowSpec, headless: boolean): string[] {
+  const { width, height, x, y } = { ...DEFAULT_SIZE, ...bounds };
+  // The browser loads its first page before it listens to us, so that one must need nothing from us.
+  const splash = `<!doctype html><title>${title}</title><style>:root{color-scheme:light dark}body{background:${background}}</style>`;
+  const address = `data:text/html;charset=utf-8,${encodeURIComponent(splash)}`;
+  return [
+    ...(headless ? ["--headless=new", address] : [`--app=${address}`]),
+    `--window-size=${width},${height}`,
+    ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
+    `--class=${title}`,
+    "--hide-crash-restore-bubble",
+    "--disable-pinch",
+    // The author's work goes on while another window covers this one.
+    "--disable-background-timer-throttling",
+    "--disable-renderer-backgrounding",
+    "--disable-backgrounding-occluded-windows",
+  ];
+}

@@ -1,0 +1,85 @@
+import type { BrowserSession } from "../browser/browser-connection";
+import type { WindowBounds, WindowState } from "../browser/protocol";
+import type { AppWindow, Rect, WindowEvents, WindowSpec } from "../platform";
+
+type FrameMembers = "minimise" | "toggleMaximised" | "raise" | "isMaximised" | "normalBounds";
+
+export interface WindowFrame extends Pick<AppWindow, FrameMembers> {
+  workAreas(): Promise<Rect[]>;
+  stopFollowing(): void;
+}
+
+export interface FrameOptions {
+  browser: BrowserSession;
+  page: BrowserSession;
+  targetId: string;
+  spec: WindowSpec;
+  onBoundsSettled: WindowEvents["boundsSettled"];
+}
+
+/** The browser reports no moves, so we look. What stays the same from one look to the next has settled. */
+const LOOK_EVERY_MS = 500;
+
+/** Size, place and state of the window on the author's screen. */
+export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
+  const { browser, page, targetId, spec, onBoundsSettled } = options;
+  const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
+  const look = async () => (await browser.send("Browser.getWindowBounds", { windowId })).bounds;
+  const change = (bounds: Partial<WindowBounds>) => browser.send("Browser.setWindowBounds", { windowId, bounds });
+  const show = (choose: (now: WindowState) => WindowState) =>
+    look()
+      .then(({ windowState }) => change({ windowState: choose(windowState) }))
+      .catch(windowGone);
+
+  // A maximised window tells only its maximised bounds; those to come back to are remembered here.
+  let normal: Rect = { ...placed(await look()), ...spec.bounds };
+  let seen = "";
+  let settled = "";
+
+  const follow = async () => {
+    const bounds = await look();
+    const { windowState, width, height } = bounds;
+    if (windowState === "normal") normal = placed(bounds);
+    const now = JSON.stringify(bounds);
+    const isStill = now === seen;
+    seen = now;
+    if (!isStill || now === settled || windowState === "minimized") return;
+    settled = now;
+    const wanted = {
+      width: Math.max(width, spec.minimum?.width ?? 0),
+      height: Math.max(height, spec.minimum?.height ?? 0),
+    };
+    const isTooSmall = wanted.width > width || wanted.height > height;
+    if (windowState === "normal" && isTooSmall) await change(wanted);
+    else onBoundsSettled(normal, windowState !== "normal");
+  };
+
+  const timer = setInterval(() => follow().catch(windowGone), LOOK_EVERY_MS);
+
+  if (spec.maximised) await change({ windowState: "maximized" });
+  return {
+    minimise: () => void show(() => "minimized"),
+    toggleMaximised: () => void show((now) => (now === "maximized" ? "normal" : "maximized")),
+    raise: () =>
+      void show((now) => (now === "minimized" ? "normal" : now))
+        .then(() => page.send("Page.bringToFront"))
+        .catch(windowGone),
+    isMaximised: async () => (await look()).windowState === "maximized",
+    normalBounds: () => normal,
+    async workAreas() {
+      const { screenInfos } = await page.send("Emulation.getScreenInfos");
+      return screenInfos.map((screen) => ({
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      }));
+    },
+    stopFollowing: () => clearInterval(timer),
+  };
+}
+
+const placed = ({ left, top, width, height }: WindowBounds): Rect => ({ x: left, y: top, width, height });
+
+/** The window's `closed` event tells it. */
+const windowGone = () => undefined;

@@ -1,0 +1,215 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { findBrowser } from "../browser/find-browser";
+import { createMessageHandlers } from "../messages/message-handlers";
+import type { WindowEvents } from "../platform";
+import { type BrowserWindow, openWindow } from "./open-window";
+import { createFileSchemes } from "./serve-requests";
+
+const home = mkdtempSync(join(tmpdir(), "tessary-window-test-"));
+const profileDir = join(home, "profile");
+const pages = join(home, "pages");
+const picture = join(home, "夜#1 50%.png");
+const handlers = createMessageHandlers();
+const schemes = createFileSchemes();
+let window: BrowserWindow;
+
+beforeAll(async () => {
+  mkdirSync(pages);
+  writeFileSync(join(pages, "index.html"), PAGE);
+  writeFileSync(join(pages, "page.js"), PAGE_SCRIPT);
+  writeFileSync(picture, Buffer.from(ONE_PIXEL, "base64"));
+  // Left behind by a crash, before the machine got another name.
+  mkdirSync(profileDir);
+  symlinkSync("another-name-4711", join(profileDir, "SingletonLock"));
+  schemes.serve("brimel-file", (url) => {
+    const path = decodeURIComponent(new URL(url).pathname);
+    if (!path.startsWith(home)) throw new Error("refused");
+    return path;
+  });
+  window = await openWindow(
+    {
+      pages: { kind: "bundle", dir: pages, policy: "default-src 'self'; img-src brimel-file:; frame-src 'self'" },
+      title: "Tessary",
+      background: "#fff",
+      scale: 1.15,
+      bridge: "(wire) => { globalThis.wire = wire; return Object.freeze({}); }",
+    },
+    { program: findBrowser(), profileDir, headless: true, extraFlags: [], locale: "zh-CN", handlers, schemes },
+  );
+  await next("loaded");
+});
+afterAll(async () => {
+  await window?.destroy();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** The arguments with which the window reports the event for the next time. */
+const next = <Event extends keyof WindowEvents>(event: Event) =>
+  new Promise<Parameters<WindowEvents[Event]>>((resolve) => {
+    const stop = window.on(event, ((...args: Parameters<WindowEvents[Event]>) => {
+      stop();
+      resolve(args);
+    }) as WindowEvents[Event]);
+  });
+
+async function inPage<Value>(expression: string): Promise<Value> {
+  const reply = await window.page.send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true });
+  if (reply.exceptionDetails) throw new Error(reply.exceptionDetails.exception?.description);
+  return reply.result.value as Value;
+}
+
+test("the application's pages run from their own origin, under their policy and in the author's language", async () => {
+  expect(await inPage("[origin, evaluation, navigator.language, devicePixelRatio.toFixed(2)]")).toEqual([
+    "https://app.brimel.invalid",
+    "EvalError",
+    "zh-CN",
+    "1.15",
+  ]);
+  expect(await inPage("fetch('/%2e%2e/profile/Default/Preferences').then(() => 'read', () => 'failed')")).toBe(
+    "failed",
+  );
+});
+
+test("requests, their failures and one-way messages reach their handlers", async () => {
+  const stop = handlers.answer("story:save", (...args) => (args[1] === undefined ? args.length : args));
+  const heard = vi.fn();
+  handlers.listen("story:note", heard);
+
+  expect(await inPage("wire.request('story:save', [1, undefined, 3])")).toBe(3);
+  await expect(inPage("wire.request('story:gone', [])")).rejects.toThrow('Nothing answers the channel "story:gone"');
+  // Odd characters, and more than one part with a pair of halves on every possible cut.
+  const odd = "\0\u2028\ud800😀";
+  expect(await inPage(`wire.request('story:save', [${JSON.stringify(odd)}, 'x' + '😀'.repeat(300000)])`)).toEqual([
+    odd,
+    `x${"😀".repeat(300_000)}`,
+  ]);
+  await inPage("wire.send('story:note', ['夜'])");
+  expect(heard).toHaveBeenCalledWith(window, "夜");
+
+  stop();
+  handlers.answer("story:save", () => ({ pages: 1n }));
+  await expect(inPage("wire.request('story:save', [])")).rejects.toThrow("BigInt");
+});
+
+test("pushes arrive in order, until the listener is taken back", async () => {
+  await inPage("globalThis.heard = []; globalThis.stop = wire.on('tick', (n) => heard.push(n)); undefined");
+  for (let tick = 0; tick < 1000; tick++) window.push("tick", tick);
+  await expect.poll(() => inPage("heard.length")).toBe(1000);
+  expect(await inPage("heard.every((n, index) => n === index)")).toBe(true);
+  await inPage("stop()");
+  window.push("tick", 0);
+  expect(await inPage("new Promise((resolve) => setTimeout(() => resolve(heard.length), 50))")).toBe(1000);
+});
+
+test("local pictures show where they are allowed, whatever their names", async () => {
+  const shows = (path: string) =>
+    inPage(`new Promise((resolve) => {
+      const image = new Image();
+      image.onload = () => resolve(true);
+      image.onerror = () => resolve(false);
+      image.src = ${JSON.stringify(`brimel-file://${path}`)};
+    })`);
+  const address = picture.split("/").map(encodeURIComponent).join("/");
+  expect(await shows(`${address}?v=1`)).toBe(true);
+  expect(await shows(`${address}.gone`)).toBe(false);
+  expect(await shows("/etc/hostname")).toBe(false);
+});
+
+test("a frame inside the page gets no road to the main process", async () => {
+  const names = await inPage<string[]>(`new Promise((resolve) => {
+    const frame = document.createElement("iframe");
+    frame.onload = () => {
+      resolve(Object.keys(frame.contentWindow).filter((name) => /^_|brimel|wire/.test(name)));
+      frame.remove();
+    };
+    frame.srcdoc = "x";
+    document.body.append(frame);
+  })`);
+  expect(names).toEqual([]);
+});
+
+test("the window leaves neither its page nor opens further ones", async () => {
+  const refused = next("navigationRefused");
+  await inPage("location.href = 'https://example.org/'; undefined");
+  expect(await refused).toEqual(["https://example.org/"]);
+
+  await inPage("open('/index.html'); elsewhere.click(); undefined");
+  await press("t", CTRL);
+  await press("n", CTRL);
+  expect(await inPage("[origin, ...keys]")).toEqual(["https://app.brimel.invalid", "t untouched", "n untouched"]);
+  const { targetInfos } = await window.page.send("Target.getTargets");
+  expect(targetInfos.filter(({ type }) => type === "page")).toHaveLength(1);
+});
+
+test("a dropped file tells its path at once", async () => {
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items: [], files: [picture], dragOperationsMask: 1 };
+    await window.page.send("Input.dispatchDragEvent", { type, x: 50, y: 50, data });
+  }
+  await expect.poll(() => inPage("globalThis.dropped")).toEqual([picture]);
+  expect(await inPage("wire.pathForFile(new File([], 'x'))")).toBe("");
+});
+
+test("a close is held back until the window is destroyed, a reload is not", async () => {
+  for (const attempt of [1, 2]) {
+    const asked = next("closeAsked");
+    window.askToClose();
+    await asked;
+    expect(await inPage(`${attempt}`)).toBe(attempt);
+  }
+  const loaded = next("loaded");
+  await inPage("location.reload()");
+  await loaded;
+  const asked = next("closeAsked");
+  window.askToClose();
+  await asked;
+  expect(await inPage("wire.request('story:gone', []).catch((error) => error.message)")).toContain("story:gone");
+});
+
+test("a crashed page comes back", async () => {
+  const crashed = next("pageCrashed");
+  const loaded = next("loaded");
+  const lost = inPage("new Promise(() => {})");
+  window.page.send("Page.crash").catch(() => undefined);
+  await expect(lost).rejects.toThrow("the page is gone");
+  await crashed;
+  await loaded;
+  expect(await inPage("wire.request('story:gone', []).catch((error) => error.message)")).toContain("story:gone");
+});
+
+test.skipIf(process.platform === "win32")("the end of the browser is told", async () => {
+  const closed = next("closed");
+  const [browser] = execFileSync("pgrep", ["-f", `user-data-dir=${profileDir}`], { encoding: "utf8" }).split("\n");
+  process.kill(Number(browser), "SIGKILL");
+  expect(await closed).toEqual(["browser-gone"]);
+  await expect(inPage("1")).rejects.toThrow("the browser has ended");
+});
+
+const CTRL = 2;
+async function press(key: string, modifiers: number) {
+  const code = { key, code: `Key${key.toUpperCase()}`, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0) };
+  await window.page.send("Input.dispatchKeyEvent", { type: "rawKeyDown", modifiers, ...code });
+  await window.page.send("Input.dispatchKeyEvent", { type: "keyUp", modifiers, ...code });
+}
+
+const PAGE = `<!doctype html>
+<title>Pages</title>
+<body style="height: 400px">
+<a id="elsewhere" target="_blank" href="/index.html">elsewhere</a>
+<script type="module" src="/page.js"></script>`;
+
+const PAGE_SCRIPT = `
+  try { evaluation = eval("'allowed'"); } catch (error) { globalThis.evaluation = error.name; }
+  globalThis.keys = [];
+  addEventListener("keydown", (event) => keys.push(event.key + (event.defaultPrevented ? " taken" : " untouched")));
+  addEventListener("dragover", (event) => event.preventDefault());
+  addEventListener("drop", (event) => {
+    event.preventDefault();
+    globalThis.dropped = [...event.dataTransfer.files].map(wire.pathForFile);
+  });`;
+
+const ONE_PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";

@@ -1,0 +1,35 @@
+/** What travels between a page and the main process, always as JSON. */
+export type FromPage =
+  | { kind: "request"; id: number; channel: string; args: SentArguments }
+  | { kind: "send"; channel: string; args: SentArguments }
+  | { kind: "askPaths"; id: number; count: number }
+  | { kind: "navigationRefused"; url: string };
+
+export type ToPage =
+  | { kind: "reply"; id: number; value: unknown }
+  | { kind: "failure"; id: number; message: string }
+  | { kind: "push"; channel: string; payload: unknown }
+  | { kind: "paths"; id: number; paths: string[] };
+
+/** An argument that was left out stays absent this way; in a JSON list it would arrive as null. */
+export type SentArguments = ArrayLike<unknown>;
+
+/** The browser's time for one text grows faster than its length, and one of 110 MB ends it. */
+export const PART_LENGTH = 64_000;
+
+/**
+ * Cuts a long text for the way through the browser, never inside a character. Pages get this function's source, so it
+ * uses nothing from outside.
+ */
+export function cutIntoParts(text: string, length: number): string[] {
+  const parts: string[] = [];
+  let from = 0;
+  while (text.length - from > length) {
+    const last = text.charCodeAt(from + length - 1);
+    const to = from + length - (last >= 0xd800 && last < 0xdc00 ? 1 : 0);
+    parts.push(text.slice(from, to));
+    from = to;
+  }
+  parts.push(text.slice(from));
+  return parts;
+}

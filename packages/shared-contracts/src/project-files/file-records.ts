@@ -1,0 +1,46 @@
+/** A file or folder of a listing. */
+export interface FolderEntry {
+  name: string;
+  /** From the listed folder on, beginning with "/". */
+  path: string;
+  isDir: boolean;
+  /** What a folder holds; empty where the listing ends. */
+  children?: FolderEntry[];
+}
+
+export interface SearchHit {
+  /** From the project folder on, with the separators of the platform. */
+  path: string;
+  /** Counted from 1. */
+  line: number;
+  /** The line without the white space around it. */
+  text: string;
+}
+
+/** The folders of a project that pages may save pictures into. */
+export const ALLOWED_IMAGE_DIRS = ["temp/images/generation", "assets/images", "inbox/images"] as const;
+export type ImageDirectory = (typeof ALLOWED_IMAGE_DIRS)[number];
+
+export interface ImageSaveRequest {
+  directory: ImageDirectory;
+  /** The picture's bytes in Base64. */
+  b64Json: string;
+  mimeType?: string;
+  fileName?: string;
+  /** Tells the pages of the new file. */
+  notify?: boolean;
+}
+
+export interface SavedImage {
+  /** From the project folder on, without a leading "/". */
+  relativePath: string;
+  fullPath: string;
+  fileName: string;
+}
+
+export interface FileImport {
+  /** The new files and folders, from the project folder on, beginning with "/". */
+  imported: string[];
+  /** One text for each refused item: its name, and after it the limit that it broke, if it was one. */
+  rejected: string[];
+}
