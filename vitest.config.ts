@@ -14,6 +14,9 @@ export default defineConfig({
         test: {
           name: "end-to-end",
           include: ["tests/end-to-end/**/*.test.ts"],
+          globalSetup: "scripts/build/build-what-changed.mjs",
+          // After the unit tests: the real application wants the machine to itself.
+          sequence: { groupOrder: 1 },
           testTimeout: 120_000,
           hookTimeout: 120_000,
           fileParallelism: false,

@@ -46,9 +46,7 @@ export async function runCliWithAttemptLedger(
   onDelta?: DeltaCallback,
 ): Promise<TextGenerationResponse> {
   if (!textDriver)
-    throw new ProtocolNotImplementedError(
-      `The command-line agent is not available, so key '${model.keyId}' cannot generate text`,
-    );
+    throw new ProtocolNotImplementedError("The command-line agent is not available, so this key cannot generate text");
   const attempts: CliAttempt[] = [];
   try {
     const onMeteringAttempt = (attempt: CliAttempt) => attempts.push(attempt);

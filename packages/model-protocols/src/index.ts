@@ -14,3 +14,6 @@ export * from "./operations/generate-embeddings";
 export * from "./operations/generate-image";
 export * from "./operations/list-models";
 export * from "./operations/rerank";
+export { BACKGROUND_FALLBACK_TOTAL_TIMEOUT_MS } from "./text-generation/generate-streamed";
+export { generateText, generateTextStream } from "./text-generation/generate-text";
+export { parseToolArguments } from "./text-generation/tool-arguments";

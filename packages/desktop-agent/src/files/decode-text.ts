@@ -1,3 +1,5 @@
+import { isUtf8 } from "node:buffer";
+
 const SAMPLE_BYTES = 4096;
 
 /** The text of a file from any editor, with line feeds as its only line ends. Never fails. */
@@ -16,7 +18,7 @@ export function normalizeNewlines(text: string): string {
  */
 export function sniffBomlessUtf16(bytes: Uint8Array): "utf-16le" | "utf-16be" | undefined {
   const sample = bytes.subarray(0, SAMPLE_BYTES);
-  if (sample.length < 4) return undefined;
+  if (sample.length < 4 || !sample.includes(0)) return undefined;
   let even = 0;
   let odd = 0;
   for (const [offset, byte] of sample.entries()) {
@@ -36,11 +38,7 @@ function decode(bytes: Uint8Array): string {
   if (startsWith(bytes, 0xfe, 0xff)) return decodeAs("utf-16be", bytes);
   const utf16 = sniffBomlessUtf16(bytes);
   if (utf16) return decodeAs(utf16, bytes);
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return decodeDamaged(bytes);
-  }
+  return isUtf8(bytes) ? decodeAs("utf-8", bytes) : decodeDamaged(bytes);
 }
 
 /**

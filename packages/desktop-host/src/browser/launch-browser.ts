@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
+import { textEncoding } from "../text-encoding";
 import { type BrowserConnection, connectToBrowser } from "./browser-connection";
 
 export interface LaunchedBrowser {
@@ -22,6 +23,7 @@ export interface LaunchOptions {
 export function launchBrowser({ program, profileDir, flags }: LaunchOptions): LaunchedBrowser {
   const child = spawn(program, [`--user-data-dir=${profileDir}`, ...STEADY_FLAGS, ...flags], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    env: { ...process.env, ...textEncoding() },
     // Ctrl+C in the terminal is meant for us: the browser would close at once and take unsaved text along.
     detached: process.platform !== "win32",
   });

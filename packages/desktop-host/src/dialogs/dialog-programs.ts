@@ -1,4 +1,5 @@
 import { basename, dirname, isAbsolute } from "node:path";
+import { textEncoding } from "../text-encoding";
 
 export type DialogRequest =
   | { asks: "folder"; title: string; startIn?: string }
@@ -66,11 +67,6 @@ const kdialog: DialogProgram = {
   environmentFor: () => textEncoding(),
   cancelCode: 1,
 };
-
-/** Under a locale without UTF-8, as after a bare login, these programs refuse or garble Chinese titles and paths. */
-function textEncoding({ LC_ALL, LC_CTYPE, LANG } = process.env): NodeJS.ProcessEnv {
-  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || "") ? {} : { LC_ALL: "C.UTF-8" };
-}
 
 const osascript: DialogProgram = {
   command: "osascript",

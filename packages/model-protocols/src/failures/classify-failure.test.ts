@@ -49,6 +49,7 @@ test("an error of the caller's own code stays what it is and is never blamed on 
 test("reasons are short, and the chain's message lists them", () => {
   const { reason } = classifyGenerationFailure(new Error("x".repeat(450)));
   expect(reason).toBe(`other: ${"x".repeat(300)}…(+150 chars)`);
+  expect(classifyGenerationFailure(new Error("[k1/vendor/m1] no")).reason).toBe("other: no");
   const attempt = { keyId: "k1", modelId: "m1", reason: classifyGenerationFailure(http(503)).reason };
   expect(new FallbackChainExhaustedError([attempt, attempt]).message).toBe(
     "Fallback chain exhausted: [k1/m1] server: HTTP 503: no; [k1/m1] server: HTTP 503: no",

@@ -43,8 +43,11 @@ export function classifyGenerationFailure(thrown: unknown): FailureClassificatio
   return { kind, eligible: ELIGIBLE_KINDS.has(kind), reason: failureReason(kind, thrown) };
 }
 
+/** Reasons stand beside the key and the model that they are about. */
+const NAME_OF_MODEL = /^\[[^\]]+\/[^\]]+\] /;
+
 export function failureReason(kind: FailureKind, thrown: unknown): string {
-  const message = errorMessage(thrown);
+  const message = errorMessage(thrown).replace(NAME_OF_MODEL, "");
   const detail = thrown instanceof ProtocolHttpError ? `HTTP ${thrown.status}: ${message}` : message;
   const cut = detail.length - FAILURE_REASON_CHAR_CAP;
   return `${kind}: ${cut > 0 ? `${detail.slice(0, FAILURE_REASON_CHAR_CAP)}…(+${cut} chars)` : detail}`;

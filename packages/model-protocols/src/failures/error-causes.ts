@@ -27,6 +27,13 @@ export function abortErrorFromContext({ signal }: { signal?: AbortSignal }): Err
   return reason instanceof Error ? reason : new DOMException("This operation was aborted", "AbortError");
 }
 
+/** The message, with what its causes add to it: "fetch failed" alone tells nobody why. */
 export function errorMessage(thrown: unknown): string {
-  return thrown instanceof Error ? thrown.message : String(thrown);
+  if (!(thrown instanceof Error)) return String(thrown);
+  let message = "";
+  for (const error of errorWithCauses(thrown)) {
+    const reason = error.message || ("code" in error && String(error.code));
+    if (reason && !message.includes(reason)) message += message ? `: ${reason}` : reason;
+  }
+  return message;
 }

@@ -1,5 +1,8 @@
 import type { FallbackTraceEntry } from "@tessary/shared-contracts";
 
+/** How much of a reply's body an error keeps. */
+export const BODY_EXCERPT_CHARS = 500;
+
 /** A provider refused the call, or answered without what the answer must carry. */
 export class ProtocolHttpError extends Error {
   override readonly name: string = "ProtocolHttpError";

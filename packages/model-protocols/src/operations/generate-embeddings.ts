@@ -2,9 +2,9 @@ import type { EmbeddingRequest, EmbeddingResponse, ResolvedModel } from "@tessar
 import type { CallContext } from "../call-context";
 import { withEntryUsageMetering } from "../metering/meter-calls";
 import { postJson } from "../transport/http-requests";
+import { openAiRequest } from "../transport/key-request";
 import { listField, readUsage, textField } from "../transport/read-reply";
 import { withRetry } from "../transport/retry";
-import { openAiRequest } from "./key-request";
 
 /** One vector per reply entry, in the reply's order. Callers check that every text got one. */
 export function generateEmbeddings(

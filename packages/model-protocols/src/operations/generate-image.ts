@@ -9,9 +9,9 @@ import type { CallContext } from "../call-context";
 import { ProtocolHttpError } from "../failures/protocol-errors";
 import { withEntryUsageMetering } from "../metering/meter-calls";
 import { postJson, postMultipart } from "../transport/http-requests";
+import { openAiRequest } from "../transport/key-request";
 import { withRetry } from "../transport/retry";
 import { buildImageResponse } from "./image-reply";
-import { openAiRequest } from "./key-request";
 
 /** Paints a picture from the prompt, or edits the one that the request carries. */
 export function generateImage(

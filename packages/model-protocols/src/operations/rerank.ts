@@ -2,9 +2,9 @@ import type { RerankRequest, RerankResponse, ResolvedModel } from "@tessary/shar
 import type { CallContext } from "../call-context";
 import { withEntryUsageMetering } from "../metering/meter-calls";
 import { postJson } from "../transport/http-requests";
+import { openAiRequest } from "../transport/key-request";
 import { listField, numberField, readUsage, textField } from "../transport/read-reply";
 import { withRetry } from "../transport/retry";
-import { openAiRequest } from "./key-request";
 
 /** Scores every document against the query. A document that the provider leaves out scores 0. */
 export function rerank(

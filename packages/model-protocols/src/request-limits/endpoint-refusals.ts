@@ -2,8 +2,7 @@ import { ProtocolHttpError } from "../failures/protocol-errors";
 
 /** The endpoint does not accept the output cap that it was sent. */
 export function isMaxTokensCapRejection(error: unknown): boolean {
-  const text = refusalText(error).toLowerCase();
-  return text.includes("max_tokens") || text.includes("max completion tokens");
+  return /max_tokens|max[ _]completion[ _]tokens/i.test(refusalText(error));
 }
 
 /**

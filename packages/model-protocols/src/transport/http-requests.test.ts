@@ -40,6 +40,10 @@ test("no error text repeats the credential", async () => {
   const unsendable = await failureOf(postJson({ ...chat(), headers: { authorization: "Bearer sk-se\ncret" }, body }));
   expect(unsendable).toBeInstanceOf(ProtocolSchemaError);
   expect(String(unsendable)).not.toContain("cret");
+
+  const address = await failureOf(postJson({ url: "https://author:cret@models.invalid/v1", body }));
+  expect(address).toBeInstanceOf(ProtocolSchemaError);
+  expect(String(address)).not.toContain("cret");
 });
 
 test("a reply that is no JSON reads as nothing", async () => {

@@ -1,12 +1,16 @@
 import { recordOf } from "@tessary/shared-contracts";
 import { type BodyInit, type Dispatcher, type FormData, fetch, type Response } from "undici";
-import { ProtocolHttpError } from "../failures/protocol-errors";
+import { BODY_EXCERPT_CHARS, ProtocolHttpError } from "../failures/protocol-errors";
 import { connectionsFor } from "./connections";
 import { type EventHandler, SseFramer } from "./event-stream-framer";
 import { safeParseJson } from "./read-reply";
-import { mergeHeaders, type RequestHeaders, rejectUnsendableHeaders, withoutCredentials } from "./request-headers";
-
-const BODY_EXCERPT_CHARS = 500;
+import {
+  mergeHeaders,
+  type RequestHeaders,
+  rejectPasswordInAddress,
+  rejectUnsendableHeaders,
+  withoutCredentials,
+} from "./request-headers";
 
 export interface HttpRequest {
   url: string;
@@ -69,6 +73,7 @@ async function send(method: string, request: HttpRequest, body?: BodyInit): Prom
   const { url, signal, dispatcher = connectionsFor({}) } = request;
   const sentHeaders = mergeHeaders(request.headers);
   rejectUnsendableHeaders(sentHeaders);
+  rejectPasswordInAddress(url);
   return { response: await fetch(url, { method, headers: sentHeaders, body, signal, dispatcher }), sentHeaders };
 }
 

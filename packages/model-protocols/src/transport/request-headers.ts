@@ -36,6 +36,12 @@ export function rejectUnsendableHeaders(headers: RequestHeaders): void {
   }
 }
 
+/** The same for an address with a user name or password, which the HTTP client quotes whole. */
+export function rejectPasswordInAddress(address: string): void {
+  if (/^https?:\/\/[^/?#]*@/i.test(address))
+    throw new ProtocolSchemaError("The address of a key cannot hold a password; send it as a custom header instead");
+}
+
 /** Endpoints on the author's own machine take any word for a key. Cutting "1" out of a message would ruin it. */
 const SHORTEST_SECRET = 8;
 

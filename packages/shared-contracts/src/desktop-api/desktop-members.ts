@@ -5,7 +5,10 @@ import {
   WORLD_CHANGED_CHANNEL,
 } from "../desktop-contracts/push-channels";
 import type { ToolEvent } from "../desktop-contracts/tool-events";
+import type { ImportedFont, UserPreferences } from "../desktop-contracts/user-preferences";
 import type { ChangedFile, CommitRecord } from "../git-versioning/version-records";
+import type { ModelConfigSave, RedactedModelConfig } from "../model/model-configuration";
+import type { TaskPresetResult, TaskPresetSummary } from "../model/task-model-slots";
 import type { ProjectDocument } from "../project-document/project-document";
 import type { FileImport, FolderEntry, ImageSaveRequest, SavedImage, SearchHit } from "../project-files/file-records";
 import type {
@@ -119,19 +122,19 @@ export const desktopMembers = {
   gitStatusCount: request("git:status-count").as<(dir: string) => number>(),
 
   // Settings
-  loadModelConfig: request("config:load-model").as<() => unknown>(),
-  saveModelConfig: request("config:save-model").as<(config: unknown) => void>(),
+  loadModelConfig: request("config:load-model").as<() => RedactedModelConfig>(),
+  saveModelConfig: request("config:save-model").as<(config: ModelConfigSave) => void>(),
   isKeyEncryptionAvailable: request("config:is-key-encryption-available").as<() => boolean>(),
-  loadUserPreferences: request("config:load-user-preferences").as<() => unknown>(),
-  saveUserPreferences: request("config:save-user-preferences").as<(config: unknown) => void>(),
-  listImportedFonts: request("config:list-imported-fonts").as<() => unknown>(),
-  importFonts: request("config:import-fonts").as<() => unknown>(),
+  loadUserPreferences: request("config:load-user-preferences").as<() => UserPreferences>(),
+  saveUserPreferences: request("config:save-user-preferences").as<(config: Partial<UserPreferences>) => void>(),
+  listImportedFonts: request("config:list-imported-fonts").as<() => ImportedFont[]>(),
+  importFonts: request("config:import-fonts").as<() => ImportedFont[]>(),
   importWallpaper: request("config:import-wallpaper").as<() => { url: string } | null>(),
   clearWallpaper: request("config:clear-wallpaper").as<() => void>(),
-  listTaskPresets: request("taskPresets:list").as<() => unknown>(),
-  saveTaskPreset: request("taskPresets:save").as<(input: { name: string }) => unknown>(),
-  applyTaskPreset: request("taskPresets:apply").as<(input: { name: string }) => unknown>(),
-  deleteTaskPreset: request("taskPresets:delete").as<(input: { name: string }) => unknown>(),
+  listTaskPresets: request("taskPresets:list").as<() => TaskPresetSummary[]>(),
+  saveTaskPreset: request("taskPresets:save").as<(input: { name: string }) => TaskPresetResult>(),
+  applyTaskPreset: request("taskPresets:apply").as<(input: { name: string }) => TaskPresetResult>(),
+  deleteTaskPreset: request("taskPresets:delete").as<(input: { name: string }) => TaskPresetResult>(),
 
   // Models and what they cost
   listRemoteModels: request("model:list-remote-models").as<(request: unknown) => unknown>(),

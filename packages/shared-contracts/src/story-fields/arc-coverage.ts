@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { nonEmptyText } from "../record-rules/field-rules";
 import { formatIdList } from "../text/id-list";
-import { isRecord } from "../text/record";
+import { isFilledText, recordsIn } from "../text/record";
 import { readGrowthCurves } from "./stored-growth-curves";
 
 /** How many episodes a message names before it only counts them. */
@@ -55,12 +55,4 @@ function plannedProgressions(episodeOutlines: unknown): { episodeId: string; cha
         )
       : [],
   );
-}
-
-function recordsIn(value: unknown): Record<string, unknown>[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
 }

@@ -3,6 +3,7 @@ import { givenFields } from "../record-rules/given-fields";
 import { groupByKey } from "../record-rules/keyed-list";
 import { derivePromiseStage } from "../story-ledgers/promise-progress";
 import type { PromiseBeat, PromiseDerivedStage, PromiseEntry } from "../story-ledgers/promise-records";
+import { compareCodeUnits } from "../text/code-unit-order";
 import type { ReducedState, WorldPatch } from "../world-state/world-records";
 import {
   CHARACTER_END_STATES_CAP,
@@ -97,11 +98,7 @@ export function estimateChapterSummaryTokens(summary: ChapterStateSummary): numb
   return estimateTextTokens(JSON.stringify(summary));
 }
 
-/** By code units, so that the order is the same on every machine. */
-export function compareSubjectId(a: string, b: string): -1 | 0 | 1 {
-  if (a === b) return 0;
-  return a < b ? -1 : 1;
-}
+export const compareSubjectId = compareCodeUnits;
 
 /** Both lists begin with the subjects that changed last. */
 function castByActivity(subjects: readonly ChapterSummarySubject[], episodeIndex: number | null) {

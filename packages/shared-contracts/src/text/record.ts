@@ -7,3 +7,23 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 export function recordOf(value: unknown): Record<string, unknown> | undefined {
   return isRecord(value) ? value : undefined;
 }
+
+/** The items of a list; whatever is no list has none. */
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+/** The items of a list that are records. */
+export function recordsIn(value: unknown): Record<string, unknown>[] {
+  return listOf(value).filter(isRecord);
+}
+
+/** The items of a list that are texts. */
+export function textsIn(value: unknown): string[] {
+  return listOf(value).filter((item) => typeof item === "string");
+}
+
+/** A text with at least one character; blanks count. */
+export function isFilledText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}

@@ -1,4 +1,4 @@
-import type { EmotionCurve, VadTriple } from "../../story-ledgers/emotion-curve";
+import type { VadTriple } from "../../story-ledgers/emotion-curve";
 import { isRecord, recordOf } from "../../text/record";
 import type { WorldPatch } from "../../world-state/world-records";
 
@@ -63,9 +63,7 @@ export function buildCharacterVadSeriesFromPatches(
 }
 
 /** Where each point wants to bring the reader; undefined where it does not say. */
-export function buildSceneVadSeries({
-  points,
-}: Pick<PlannedFeelings | EmotionCurve, "points">): (Partial<VadTriple> | undefined)[] {
+export function buildSceneVadSeries({ points }: Pick<PlannedFeelings, "points">): (Partial<VadTriple> | undefined)[] {
   return points.map((point) => point.sceneVad ?? undefined);
 }
 

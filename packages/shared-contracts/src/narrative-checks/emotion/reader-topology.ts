@@ -19,10 +19,8 @@ export const readerTopologyMetricSchema = z.object({
 });
 export type ReaderTopologyMetric = z.infer<typeof readerTopologyMetricSchema>;
 
-export function verifyReaderTopology(
-  series: readonly (Partial<VadTriple> | null | undefined)[],
-): ReaderTopologyMetric {
-  const arousals = series.map((point) => (Number.isNaN(point?.a) ? undefined : point?.a));
+export function verifyReaderTopology(series: readonly (Partial<VadTriple> | null | undefined)[]): ReaderTopologyMetric {
+  const arousals = series.map(arousalOf);
   const directions = arousals.map((arousal, at) => directionOf(arousals[at - 1], arousal, arousals[at + 1]));
   return {
     directions,
@@ -30,6 +28,10 @@ export function verifyReaderTopology(
     maxConsecutiveFlat: longestRun(directions, ["flat"]),
     degraded: series.length === 0 || arousals.includes(undefined),
   };
+}
+
+function arousalOf(point: Partial<VadTriple> | null | undefined): number | undefined {
+  return typeof point?.a === "number" && !Number.isNaN(point.a) ? point.a : undefined;
 }
 
 function directionOf(before?: number, arousal?: number, after?: number): TopologyDirection {

@@ -72,21 +72,15 @@ export function adjustSetpoint(
   const unfulfilledCount = payoffEvents.length - fulfilledCount;
   const catharsisHit = catharsisPoints.length > 0;
   const netPayoffs = fulfilledCount + Number(catharsisHit) - unfulfilledCount;
-  return {
-    characterId,
-    setpoint: netPayoffs === 0 ? setpoint : shifted(setpoint, PAYOFF_STEP * netPayoffs),
-    adjusted: netPayoffs !== 0,
-    fulfilledCount,
-    unfulfilledCount,
-    catharsisHit,
-    reason: reasonFor(),
-  };
-
-  function reasonFor(): string {
-    if (netPayoffs === 0) return "无 payoff/catharsis 净信号，setpoint 不变";
-    if (netPayoffs < 0) return `setpoint 压低（创伤）：未兑现 ${unfulfilledCount}`;
-    return `setpoint 上调（成长基线上移）：兑现 ${fulfilledCount} + catharsis ${Number(catharsisHit)}`;
+  const counts = { fulfilledCount, unfulfilledCount, catharsisHit };
+  if (netPayoffs === 0) {
+    return { characterId, setpoint, adjusted: false, ...counts, reason: "无 payoff/catharsis 净信号，setpoint 不变" };
   }
+  const reason =
+    netPayoffs > 0
+      ? `setpoint 上调（成长基线上移）：兑现 ${fulfilledCount} + catharsis ${Number(catharsisHit)}`
+      : `setpoint 压低（创伤）：未兑现 ${unfulfilledCount}`;
+  return { characterId, setpoint: shifted(setpoint, PAYOFF_STEP * netPayoffs), adjusted: true, ...counts, reason };
 }
 
 /** Not a number gives `min`. */

@@ -1,0 +1,67 @@
+import type { DeltaCallback } from "@tessary/model-protocols";
+import type {
+  FallbackTraceEntry,
+  GenerateFallbackEntry,
+  GenerationFinishReason,
+  GenerationLane,
+  GenerationUsage,
+  ModelRef,
+  ThinkingControl,
+  ToolCallResult,
+} from "@tessary/shared-contracts";
+import type { CacheConfig } from "./context-state";
+import type { SessionMessage } from "./session-message";
+import type { ModelFallback } from "./stream-events";
+import type { ToolDefinition } from "./tool";
+
+/** The one way in which agents, children and chapter runs call a model. */
+export type GenerateFunction = (call: GenerateCall) => Promise<GenerateReply>;
+
+export interface GenerateCall extends GenerateOptions {
+  messages: readonly SessionMessage[];
+  systemPrompt: string;
+  tools: readonly ToolDefinition[];
+  abort: AbortSignal;
+  /** Goes ahead of the messages. */
+  cacheConfig?: CacheConfig;
+}
+
+export interface GenerateOptions {
+  /** Without one the gateway chooses. */
+  modelRef?: ModelRef;
+  /** Without one the model thinks as its vendor likes. */
+  thinking?: ThinkingControl;
+  temperature?: number;
+  maxTokens?: number;
+  lane?: GenerationLane;
+  /** The logical conversation, for providers that keep it. */
+  sessionKey?: string;
+  /** What the usage ledger counts the call under. */
+  taskType?: string;
+  sessionId?: string;
+  /** Asks for marks of the prompt cache. */
+  cacheControl?: boolean;
+  fallbacks?: readonly GenerateFallbackEntry[];
+  /** With it the answer is streamed. */
+  onDelta?: DeltaCallback;
+  onFallback?: (notice: ModelFallback) => void;
+}
+
+export interface GenerateReply {
+  content: string;
+  toolCalls?: ToolCallResult[];
+  finishReason: GenerationFinishReason;
+  reasoning?: string;
+  reasoningSignature?: string;
+  usage?: GenerationUsage;
+  /** The model that answered, where the gateway tells. */
+  modelRef?: ModelRef;
+  fallbackTrace?: FallbackTraceEntry[];
+}
+
+/** One model call without tools that turns a conversation into a shorter text. */
+export type Summarizer = (
+  messages: readonly SessionMessage[],
+  systemPrompt: string,
+  abort: AbortSignal,
+) => Promise<{ content: string }>;

@@ -1,0 +1,35 @@
+import { recordOf } from "@tessary/shared-contracts";
+import { numberField, safeParseJson, textField } from "../transport/read-reply";
+import { type RequestHeaders, withoutCredentials } from "../transport/request-headers";
+import { BODY_EXCERPT_CHARS, ProtocolHttpError } from "./protocol-errors";
+
+/** The HTTP status that each error would have had before the reply began. */
+const STATUS_OF_ERROR: Readonly<Record<string, number>> = {
+  overloaded_error: 503,
+  rate_limit_error: 429,
+  rate_limit_exceeded: 429,
+  insufficient_quota: 429,
+  api_error: 500,
+  invalid_request_error: 400,
+  authentication_error: 401,
+  permission_error: 403,
+  not_found_error: 404,
+};
+
+/**
+ * The failure that a provider reports inside a reply which had begun as a success. `reply` is the JSON text of the
+ * event or body; some relays give a status as the error's code.
+ */
+export function errorInReply(protocolName: string, reply: string, headers: RequestHeaders): ProtocolHttpError {
+  const excerpt = withoutCredentials(reply, headers);
+  const error = recordOf(safeParseJson(excerpt))?.error;
+  const type = textField(error, "type") ?? textField(error, "code") ?? "stream_error";
+  const message = textField(error, "message") ?? (typeof error === "string" ? error : undefined);
+  const code = numberField(error, "code") ?? 0;
+  const status = code >= 400 && code < 600 ? code : (STATUS_OF_ERROR[type] ?? 502);
+  return new ProtocolHttpError(
+    message ? `${type}: ${message}` : `${protocolName} stream error: ${type}`,
+    status,
+    excerpt.slice(0, BODY_EXCERPT_CHARS),
+  );
+}

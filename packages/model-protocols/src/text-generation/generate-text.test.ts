@@ -1,0 +1,282 @@
+import type { ModelProtocol, ResolvedModel, TextGenerationRequest } from "@tessary/shared-contracts";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { type ModelServer, type ScriptedReply, startModelServer } from "../../../../tests/support/model-server";
+import type { CallContext } from "../call-context";
+import type { GenerationDelta } from "../failures/delta-callback";
+import {
+  ProtocolContextOverflowError,
+  ProtocolHttpError,
+  ProtocolTimeoutError,
+  StreamInterruptedError,
+} from "../failures/protocol-errors";
+import { type GenerationCallRecord, setGenerationUsageSink } from "../metering/usage-sink";
+import { generateText, generateTextStream } from "./generate-text";
+
+const secret = "sk-very-secret-1234";
+const servers: ModelServer[] = [];
+const ledger: GenerationCallRecord[] = [];
+const lines: string[] = [];
+beforeAll(() => {
+  for (const method of ["warn", "error"] as const)
+    vi.spyOn(console, method).mockImplementation((...words) => {
+      lines.push(words.map((word) => (typeof word === "string" ? word : JSON.stringify(word))).join(" "));
+    });
+  setGenerationUsageSink((record) => ledger.push(record));
+});
+afterAll(async () => {
+  setGenerationUsageSink();
+  vi.restoreAllMocks();
+  await Promise.all(servers.map((server) => server.close()));
+});
+
+/** A provider that gives these replies, and the ways to ask it. */
+async function provider(protocol: ModelProtocol, ...replies: ScriptedReply[]) {
+  const server = await startModelServer();
+  servers.push(server);
+  server.script(...replies);
+  const model: ResolvedModel = {
+    keyId: "k1",
+    modelId: "m1",
+    protocol,
+    baseUrl: server.address,
+    apiKey: secret,
+    capability: "text",
+  };
+  const deltas: GenerationDelta[] = [];
+  const ask = (change: Partial<TextGenerationRequest> = {}): TextGenerationRequest => ({
+    model: "m1",
+    messages: [{ role: "user", content: "写" }],
+    ...change,
+  });
+  return {
+    server,
+    model,
+    deltas,
+    whole: (change?: Partial<TextGenerationRequest>, context?: CallContext) =>
+      generateText(model, ask(change), context),
+    stream: (change?: Partial<TextGenerationRequest>, context: CallContext = {}) =>
+      generateTextStream(model, ask(change), context, (delta) => deltas.push(delta)),
+    /** What each request said about a field. */
+    sent: (field: string) => server.requests.map(({ body }) => body[field]),
+  };
+}
+
+async function failureOf(call: Promise<unknown>): Promise<unknown> {
+  return call.then(
+    () => expect.fail("the call succeeded"),
+    (error) => error,
+  );
+}
+
+const joined = (deltas: readonly GenerationDelta[], type: GenerationDelta["type"]) =>
+  deltas.map((delta) => (delta.type === type ? delta.delta : "")).join("");
+
+describe.concurrent.each<ModelProtocol>(["openai-compatible", "anthropic-compatible"])("%s", (protocol) => {
+  const isAnthropic = protocol === "anthropic-compatible";
+
+  test("streamed or whole, the answer is the same", async () => {
+    const reply: ScriptedReply = {
+      reasoning: "先想一想",
+      reasoningSignature: "sig",
+      text: "从前有座山，山里有座庙。",
+      toolCalls: [
+        { name: "read", input: { path: "第一章.md" } },
+        { name: "list", input: {} },
+      ],
+      usage: { input: 1000, output: 250, cachedInput: 900 },
+      bytesPerWrite: 7,
+    };
+    const { whole, stream, deltas, server } = await provider(protocol, reply, reply);
+    const answer = await whole();
+    expect(answer).toMatchObject({
+      model: "m1",
+      text: "从前有座山，山里有座庙。",
+      reasoning: "先想一想",
+      finishReason: "tool_use",
+      usage: { promptTokens: 1000, completionTokens: 250, totalTokens: 1250 },
+      toolCalls: [
+        { name: "read", arguments: '{"path":"第一章.md"}' },
+        { name: "list", arguments: "{}" },
+      ],
+    });
+    expect([answer.reasoningSignature, answer.usage?.cacheReadTokens]).toEqual(
+      isAnthropic ? ["sig", 900] : [undefined, undefined],
+    );
+    expect(deltas).toEqual([]);
+
+    expect(await stream()).toEqual(answer);
+    expect([joined(deltas, "reasoning"), joined(deltas, "text")]).toEqual([answer.reasoning, answer.text]);
+    expect(deltas.filter(({ toolName }) => toolName).map(({ toolName }) => toolName)).toEqual(["read", "list"]);
+    expect(joined(deltas, "tool")).toBe('{"path":"第一章.md"}{}');
+    expect(server.requests.every(({ headers }) => JSON.stringify(headers).includes(secret))).toBe(true);
+  });
+
+  test.each([
+    ["connection-lost", "stream interrupted: "],
+    ["ended-early", "stream ended without "],
+    [
+      { error: "overloaded_error", message: `too busy for ${secret}` },
+      "interrupted: overloaded_error: too busy for ***",
+    ],
+  ] as const)("an answer that breaks off (%j) is handed over, not begun again", async (how, message) => {
+    const { stream, server } = await provider(protocol, {
+      text: ["从前", "有座山"],
+      breakOff: { afterCharacters: 4, how },
+    });
+    const failure = await failureOf(stream());
+    expect(failure).toBeInstanceOf(StreamInterruptedError);
+    expect(failure).toMatchObject({ accumulatedText: "从前有座", message: expect.stringContaining(message) });
+    expect(server.requests).toHaveLength(1);
+  });
+
+  test("a stream that stays silent is tried once more; then only work in the background is fetched whole", async () => {
+    const silence = { connection: "silent" } as const;
+    const dialogue = await provider(protocol, silence, silence);
+    dialogue.model.timeoutSeconds = 0.1;
+    expect(await failureOf(dialogue.stream())).toBeInstanceOf(ProtocolTimeoutError);
+    expect(dialogue.sent("stream")).toEqual([true, true]);
+
+    const background = await provider(protocol, silence, silence, "从前", silence, silence, { status: 500 });
+    background.model.timeoutSeconds = 0.1;
+    expect(await background.stream({}, { lane: "background" })).toMatchObject({ text: "从前" });
+    expect(background.sent("stream")).toEqual([true, true, undefined]);
+    expect(background.deltas).toEqual([]);
+    expect(await failureOf(background.stream({}, { lane: "background" }))).toBeInstanceOf(ProtocolTimeoutError);
+  });
+
+  test("a passing failure is tried again, at last as a whole answer", async () => {
+    const busy = { status: 503 };
+    const { stream, whole, sent } = await provider(protocol, busy, "从前", busy, busy, "有座山", busy, "有座庙");
+    expect(await stream()).toMatchObject({ text: "从前" });
+    expect(await stream()).toMatchObject({ text: "有座山" });
+    expect(await whole()).toMatchObject({ text: "有座庙" });
+    expect(sent("stream")).toEqual([true, true, true, true, undefined, undefined, undefined]);
+    expect(sent("max_tokens").slice(0, 5)).toEqual(new Array(5).fill(32_768));
+  });
+
+  test("a refusal names key and model, tells why, and keeps the credential to itself", async () => {
+    const refusal = { status: 401, message: `Incorrect API key provided: ${secret}` };
+    const { stream, sent } = await provider(protocol, refusal, refusal);
+    const failure = await failureOf(stream());
+    expect(failure).toBeInstanceOf(ProtocolHttpError);
+    expect(failure).toMatchObject({ status: 401, message: "[k1/m1] Incorrect API key provided: ***" });
+    expect(sent("stream")).toEqual([true, undefined]);
+  });
+
+  test("a cap of our own that the endpoint refuses is given up, the caller's is not", async () => {
+    const refusal = { refuses: "max_tokens", allowed: 8192 } as const;
+    const { stream, whole, sent } = await provider(protocol, refusal, "一", refusal, "二", refusal);
+    const lowered = isAnthropic ? 8192 : undefined;
+    await stream();
+    await whole();
+    expect(sent("max_tokens")).toEqual([32_768, lowered, 32_768, lowered]);
+    expect(await failureOf(whole({ maxTokens: 10_000 }))).toMatchObject({ status: 400 });
+  });
+
+  test("thinking that the endpoint does not know is left out", async () => {
+    const refusal = { refuses: "thinking" } as const;
+    const { model, stream, whole, sent } = await provider(protocol, refusal, "一", refusal, "二");
+    model.thinkingKind = isAnthropic ? "claude-budget" : "glm-dynamic-basic";
+    const thinking = { level: "high" } as const;
+    await stream({ thinking });
+    await whole({ thinking });
+    expect(sent("thinking").map(Boolean)).toEqual([true, false, true, false]);
+  });
+
+  test("a prompt that is too long fails at once, as what it is", async () => {
+    const refusal = { refuses: "context-length" } as const;
+    const { stream, whole, server } = await provider(protocol, refusal, refusal);
+    expect(await failureOf(stream())).toBeInstanceOf(ProtocolContextOverflowError);
+    expect(await failureOf(whole())).toBeInstanceOf(ProtocolContextOverflowError);
+    expect(server.requests).toHaveLength(2);
+  });
+
+  test("a success without an answer is a failure", async () => {
+    const page = { raw: "<html>Welcome</html>", contentType: "text/html" };
+    const error = { raw: JSON.stringify({ error: { type: "new_error", message: "out of order" } }) };
+    const { whole, stream } = await provider(protocol, page, page, error, error, { raw: "{}" }, "从前");
+    expect(await failureOf(whole())).toMatchObject({ message: expect.stringContaining("other than a JSON object") });
+    expect(await failureOf(whole())).toMatchObject({ message: "[k1/m1] new_error: out of order" });
+    expect(await stream()).toMatchObject({ text: "从前" });
+  });
+
+  test("an abort ends the call wherever it is", async () => {
+    const { stream, whole, server } = await provider(
+      protocol,
+      { text: ["从前", "有座山"], breakOff: { afterCharacters: 2, how: "stalled" } },
+      { status: 503 },
+      { connection: "silent" },
+    );
+    const calls = [stream, stream, whole];
+    for (const [index, call] of calls.entries()) {
+      const caller = new AbortController();
+      const failure = failureOf(call({}, { signal: caller.signal }));
+      await vi.waitFor(() => expect(server.requests).toHaveLength(index + 1));
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      caller.abort("changed my mind");
+      expect(await failure).toMatchObject({ name: "AbortError" });
+    }
+    expect(server.requests).toHaveLength(calls.length);
+  });
+
+  test("what the caller's own code throws comes back as it is", async () => {
+    const { server, model } = await provider(protocol, "从前");
+    const fault = new Error("the window is gone");
+    const request = { model: "m1", messages: [{ role: "user" as const, content: "写" }] };
+    const call = generateTextStream(model, request, {}, () => {
+      throw fault;
+    });
+    expect(await failureOf(call)).toBe(fault);
+    expect(fault.message).toBe("the window is gone");
+    expect(server.requests).toHaveLength(1);
+  });
+});
+
+test("reasoning that a model writes into its answer is told apart", async () => {
+  const { whole, stream, deltas } = await provider("openai-compatible", "<think>先想</think>从前", {
+    text: ["<thi", "nk>先想</", "think>从前"],
+  });
+  expect(await whole()).toMatchObject({ text: "从前", reasoning: "先想" });
+  expect(await stream()).toMatchObject({ text: "从前", reasoning: "先想" });
+  expect(joined(deltas, "reasoning")).toBe("先想");
+});
+
+test("tool calls without index or id stay apart", async () => {
+  const piece = (tool_calls: object[]) => `data: ${JSON.stringify({ choices: [{ delta: { tool_calls } }] })}\n\n`;
+  const call = (id: string, text: string) => ({ id, function: { name: "read", arguments: text } });
+  const raw = `${piece([call("a", '{"n"')])}${piece([{ function: { arguments: ":1}" } }])}${piece([call("b", "{}")])}`;
+  const { stream } = await provider("openai-compatible", {
+    raw: `${raw}data: [DONE]\n\n`,
+    contentType: "text/event-stream",
+  });
+  expect((await stream()).toolCalls).toEqual([
+    { id: "a", name: "read", arguments: '{"n":1}' },
+    { id: "b", name: "read", arguments: "{}" },
+  ]);
+});
+
+test("an answer that was finished before the connection broke is whole", async () => {
+  const event = (choice: object) => `data: ${JSON.stringify({ choices: [choice] })}\n\n`;
+  const raw = event({ delta: { content: "从前" } }) + event({ finish_reason: "stop" }) + event({ delta: {} });
+  const { stream } = await provider("openai-compatible", {
+    raw: `${raw}data: {"error":{"message":"gone"}}\n\n`,
+    contentType: "text/event-stream",
+  });
+  expect(await stream()).toMatchObject({ text: "从前", finishReason: "stop" });
+});
+
+test("a dead address says what is wrong with it, and the ledger has one row for the call", async () => {
+  const { model, server, stream } = await provider("openai-compatible");
+  await server.close();
+  ledger.length = 0;
+  model.modelId = "unreachable";
+  expect(await failureOf(stream())).toMatchObject({
+    message: expect.stringMatching(/^\[k1\/unreachable\] fetch failed: .*ECONNREFUSED/),
+  });
+  expect(ledger).toMatchObject([{ modelId: "unreachable", success: false, errorKind: "network", stream: true }]);
+});
+
+test("no line of the log holds a credential", () => {
+  expect(lines.join("\n")).toContain("stream attempt failed");
+  expect(lines.join("\n")).not.toContain(secret);
+});

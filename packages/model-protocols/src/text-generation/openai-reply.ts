@@ -1,0 +1,104 @@
+import { randomUUID } from "node:crypto";
+import {
+  type GenerationFinishReason,
+  type GenerationUsage,
+  recordOf,
+  type TextGenerationResponse,
+} from "@tessary/shared-contracts";
+import { listField, numberField, textField } from "../transport/read-reply";
+import type { AnswerReader } from "./chat-exchange";
+import type { StreamedAnswer } from "./streamed-answer";
+import { ThinkTagSplitter } from "./think-tags";
+
+interface OpenCall {
+  index: number;
+  id: string;
+  name: string;
+  arguments: string;
+}
+
+/** Reads a chat completion from its chunks. A reply that is not streamed reads as one chunk with all of it. */
+export class OpenAiReply implements AnswerReader {
+  private readonly splitter = new ThinkTagSplitter();
+  private readonly calls: OpenCall[] = [];
+  private finishReason: GenerationFinishReason | undefined;
+  private usage: GenerationUsage | undefined;
+
+  constructor(private readonly answer: StreamedAnswer) {}
+
+  read(chunk: Record<string, unknown>): undefined {
+    this.usage = usageOf(chunk) ?? this.usage;
+    const choice = recordOf(listField(chunk, "choices")?.[0]);
+    const piece = choice?.delta ?? choice?.message;
+    const reasoning = textField(piece, "reasoning_content");
+    if (reasoning) this.answer.add({ type: "reasoning", delta: reasoning });
+    for (const delta of this.splitter.push(textField(piece, "content") ?? "")) this.answer.add(delta);
+    for (const [position, call] of (listField(piece, "tool_calls") ?? []).entries()) this.readCall(call, position);
+    const finish = textField(choice, "finish_reason");
+    if (finish) {
+      this.finishReason = mapFinishReason(finish);
+      // The usage may still follow.
+      this.answer.isComplete = true;
+    }
+  }
+
+  result(model: string): TextGenerationResponse {
+    for (const delta of this.splitter.end()) this.answer.add(delta);
+    return {
+      model,
+      text: this.answer.text,
+      reasoning: this.answer.reasoning || undefined,
+      finishReason: this.finishReason,
+      usage: this.usage,
+      toolCalls: this.calls.length
+        ? this.calls.map(({ id, name, arguments: input }) => ({ id, name, arguments: input || "{}" }))
+        : undefined,
+    };
+  }
+
+  /** Later pieces of a call repeat its index, and some providers its id too. Others give every call the same index. */
+  private readCall(piece: unknown, position: number): void {
+    const index = numberField(piece, "index") ?? position;
+    const id = textField(piece, "id");
+    const name = textField(recordOf(piece)?.function, "name");
+    let call = this.calls.findLast((open) => open.index === index);
+    if (!call || (id && id !== call.id)) {
+      // Without an id of its own, the call's result could not be told from another's.
+      call = { index, id: id ?? `call_${randomUUID()}`, name: name ?? "", arguments: "" };
+      this.calls.push(call);
+      this.answer.add({ type: "tool", delta: "", toolName: call.name });
+    }
+    const input = argumentText(recordOf(recordOf(piece)?.function)?.arguments);
+    if (!input) return;
+    call.arguments += input;
+    this.answer.add({ type: "tool", delta: input });
+  }
+}
+
+/** JSON text by the protocol, but some servers send the object itself. */
+function argumentText(input: unknown): string {
+  return typeof input === "string" ? input : recordOf(input) ? JSON.stringify(input) : "";
+}
+
+const FINISH_REASONS: Readonly<Record<string, GenerationFinishReason>> = {
+  stop: "stop",
+  length: "length",
+  content_filter: "content_filter",
+  tool_calls: "tool_use",
+  function_call: "tool_use",
+};
+
+function mapFinishReason(reason: string): GenerationFinishReason {
+  return FINISH_REASONS[reason] ?? "other";
+}
+
+function usageOf(chunk: Record<string, unknown>): GenerationUsage | undefined {
+  const usage = recordOf(chunk.usage);
+  return (
+    usage && {
+      promptTokens: numberField(usage, "prompt_tokens"),
+      completionTokens: numberField(usage, "completion_tokens"),
+      totalTokens: numberField(usage, "total_tokens"),
+    }
+  );
+}

@@ -1,0 +1,31 @@
+import { recordOf } from "@tessary/shared-contracts";
+import { safeParseJson } from "../transport/read-reply";
+
+/**
+ * The object that a model wrote as the arguments of a tool call. Some models wrap it into a text, others write several
+ * objects in a row, the last of which is what they mean. What is no object reads as the empty one: providers refuse a
+ * history with anything else.
+ */
+export function parseToolArguments(text: string): Record<string, unknown> {
+  const value = safeParseJson(text);
+  if (typeof value === "string") return parseToolArguments(value);
+  return recordOf(value) ?? recordOf(safeParseJson(lastCompleteObject(text))) ?? {};
+}
+
+/** The last object that opens outside of any other and is closed. */
+function lastCompleteObject(text: string): string {
+  let found = "";
+  let start = 0;
+  let depth = 0;
+  let isInText = false;
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at];
+    if (isInText) {
+      if (character === "\\") at++;
+      else if (character === '"') isInText = false;
+    } else if (character === '"') isInText = depth > 0;
+    else if (character === "{" && depth++ === 0) start = at;
+    else if (character === "}" && depth > 0 && --depth === 0) found = text.slice(start, at + 1);
+  }
+  return found;
+}

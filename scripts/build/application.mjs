@@ -1,0 +1,84 @@
+// What the application is made of, for the build and for the development server.
+import { fileURLToPath } from "node:url";
+import react from "@vitejs/plugin-react";
+import { build } from "vite";
+
+const repository = fileURLToPath(new URL("../../", import.meta.url));
+const desktop = `${repository}apps/desktop/`;
+
+/** Each becomes a file of its own beside the main process: what others start or import by name. */
+const programs = {
+  main: `${desktop}shell/main/main.ts`,
+  "start-desktop": `${desktop}shell/main/start-up/start-desktop.ts`,
+  "find-browser": `${repository}packages/desktop-host/src/browser/find-browser.ts`,
+  "master-key-process": `${repository}packages/desktop-host/src/credentials/master-key-process.js`,
+};
+
+/** Compiled for this machine, or looking for files beside their own. */
+const leftInNodeModules = [
+  "@napi-rs/keyring",
+  "@node-rs/jieba",
+  "better-sqlite3",
+  "pdfjs-dist",
+  "pino",
+  "pino-pretty",
+  "sharp",
+  "sqlite-vec",
+];
+
+const common = { configFile: false, logLevel: "warn" };
+
+export const pages = { ...common, root: `${desktop}renderer`, plugins: [react()] };
+
+export async function buildApplication() {
+  const outDir = `${desktop}dist/`;
+  await Promise.all([
+    build({ ...pages, build: { outDir: `${outDir}renderer`, emptyOutDir: true, target: "chrome120" } }),
+    // Whatever the environment says, this build shows its own pages and opens no port.
+    buildMainProcess(outDir, { "process.env.BRIMEL_DEV_SERVER": "undefined" }),
+  ]);
+}
+
+/** Returns the folder that was built. */
+export async function buildForDevelopment() {
+  const outDir = `${desktop}.build/`;
+  await buildMainProcess(outDir);
+  return outDir;
+}
+
+async function buildMainProcess(outDir, define = {}) {
+  const mainProcess = {
+    ...common,
+    root: desktop,
+    define,
+    ssr: { noExternal: true, external: leftInNodeModules },
+    build: {
+      ssr: true,
+      outDir: `${outDir}main`,
+      emptyOutDir: true,
+      target: "node20",
+      rollupOptions: {
+        input: programs,
+        output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" },
+      },
+    },
+  };
+  // One expression whose value is the function that builds the desktop API, ready to be put into every page.
+  const pageBridge = {
+    ...common,
+    root: desktop,
+    build: {
+      outDir: `${outDir}page-bridge`,
+      emptyOutDir: true,
+      target: "chrome120",
+      lib: {
+        entry: `${desktop}page-bridge/build-desktop-api.ts`,
+        formats: ["iife"],
+        name: "buildDesktopApi",
+        fileName: () => "page-bridge.js",
+      },
+      rollupOptions: { output: { postBanner: "(() => {", postFooter: "return buildDesktopApi })()" } },
+    },
+  };
+  await Promise.all([build(mainProcess), build(pageBridge)]);
+}

@@ -1,0 +1,15 @@
+// `npm run dev`: the development build. Its pages reload in the window as they are saved.
+import { pathToFileURL } from "node:url";
+import { ensureBrowser } from "./setup/ensure-browser.mjs";
+import { installPackages } from "./setup/install-packages.mjs";
+
+installPackages();
+const { createServer } = await import("vite");
+const { buildForDevelopment, pages } = await import("./build/application.mjs");
+
+const buildDir = pathToFileURL(await buildForDevelopment());
+await ensureBrowser(buildDir);
+const server = await createServer({ ...pages, server: { host: "127.0.0.1" } });
+await server.listen();
+process.env.BRIMEL_DEV_SERVER = server.resolvedUrls.local[0];
+await import(new URL("main/main.js", buildDir).href);

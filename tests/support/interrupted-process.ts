@@ -1,0 +1,87 @@
+import { execFile } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
+import { build } from "vite";
+
+const buildFolder = fileURLToPath(new URL("../../.build/interrupted/", import.meta.url));
+const PROCESSES_AT_ONCE = 6;
+
+/** Ends the process for good right before the write, rename or removal with the number CHANGE. */
+const END_BEFORE_CHANGE = `
+const fs = require("node:fs");
+let left = Number(process.env.CHANGE);
+const changes = [
+  [fs, ["writeSync", "writeFileSync", "renameSync", "rmSync", "unlinkSync"]],
+  [fs.promises, ["open", "writeFile", "rename", "rm", "unlink", "cp"]],
+];
+for (const [holder, names] of changes) {
+  for (const name of names) {
+    const change = holder[name];
+    holder[name] = (...args) => {
+      if (--left === 0) process.kill(process.pid, "SIGKILL");
+      return change(...args);
+    };
+  }
+}
+require("node:module").syncBuiltinESMExports();
+`;
+
+export interface InterruptibleProgram {
+  /**
+   * Runs the program again and again, each time ending it one change later, until nothing ends it any more. `prepare`
+   * makes a fresh state for a run and answers the program's arguments; these are answered run by run.
+   */
+  endAtEachChange(prepare: (run: number) => string[] | Promise<string[]>): Promise<string[][]>;
+  remove(): void;
+}
+
+/** Makes a program of a TypeScript file, to see what is left of its work when its process ends in the middle. */
+export async function buildInterruptible(entry: URL): Promise<InterruptibleProgram> {
+  mkdirSync(buildFolder, { recursive: true });
+  const outDir = mkdtempSync(buildFolder);
+  await build({
+    configFile: false,
+    logLevel: "warn",
+    ssr: { noExternal: true, external: ["better-sqlite3", "sqlite-vec", "pino", "sharp", "@napi-rs/keyring"] },
+    build: {
+      ssr: fileURLToPath(entry),
+      outDir,
+      emptyOutDir: true,
+      target: "node20",
+      rollupOptions: { output: { entryFileNames: "program.mjs" } },
+    },
+  });
+  const preload = join(outDir, "end-before-change.cjs");
+  writeFileSync(preload, END_BEFORE_CHANGE);
+
+  const runUntil = async (change: number, args: string[]): Promise<"whole" | "ended"> => {
+    const nodeArgs = ["--require", preload, join(outDir, "program.mjs"), ...args];
+    try {
+      await promisify(execFile)(process.execPath, nodeArgs, { env: { ...process.env, CHANGE: String(change) } });
+      return "whole";
+    } catch (error) {
+      if ((error as { signal?: string }).signal === "SIGKILL") return "ended";
+      throw error;
+    }
+  };
+
+  return {
+    async endAtEachChange(prepare) {
+      const runs: string[][] = [];
+      for (;;) {
+        const batch = Array.from({ length: PROCESSES_AT_ONCE }, async (_, place) => {
+          const change = runs.length + place + 1;
+          const args = await prepare(change);
+          return { args, outcome: await runUntil(change, args) };
+        });
+        for (const { args, outcome } of await Promise.all(batch)) {
+          runs.push(args);
+          if (outcome === "whole") return runs;
+        }
+      }
+    },
+    remove: () => rmSync(outDir, { recursive: true }),
+  };
+}
