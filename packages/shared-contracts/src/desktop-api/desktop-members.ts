@@ -7,6 +7,16 @@ import {
 import type { ToolEvent } from "../desktop-contracts/tool-events";
 import type { ImportedFont, UserPreferences } from "../desktop-contracts/user-preferences";
 import type { ChangedFile, CommitRecord } from "../git-versioning/version-records";
+import type { ImageRelayProgress } from "../model/conversation-images";
+import type { GenerateTextPayload, TextGenerationResponse } from "../model/generation-request";
+import type {
+  EmbeddingResponse,
+  GenerateEmbeddingPayload,
+  GenerateImagePayload,
+  ImageGenerationResponse,
+  RerankPayload,
+  RerankResponse,
+} from "../model/image-embedding-rerank";
 import type { ModelConfigSave, RedactedModelConfig } from "../model/model-configuration";
 import type { TaskPresetResult, TaskPresetSummary } from "../model/task-model-slots";
 import type { ProjectDocument } from "../project-document/project-document";
@@ -141,10 +151,10 @@ export const desktopMembers = {
   listCliModels: request("model:list-cli-models").as<(request: unknown) => unknown>(),
   cliProbeStatus: request("model:cli-probe-status").as<() => unknown>(),
   cliProbeRun: request("model:cli-probe-run").as<(input: unknown) => unknown>(),
-  generateText: request("model:generate-text").as<(payload: unknown) => unknown>(),
-  generateImage: request("model:generate-image").as<(payload: unknown) => unknown>(),
-  generateEmbedding: request("model:generate-embedding").as<(payload: unknown) => unknown>(),
-  rerank: request("model:rerank").as<(payload: unknown) => unknown>(),
+  generateText: request("model:generate-text").as<(payload: GenerateTextPayload) => TextGenerationResponse>(),
+  generateImage: request("model:generate-image").as<(payload: GenerateImagePayload) => ImageGenerationResponse>(),
+  generateEmbedding: request("model:generate-embedding").as<(payload: GenerateEmbeddingPayload) => EmbeddingResponse>(),
+  rerank: request("model:rerank").as<(payload: RerankPayload) => RerankResponse>(),
   usageOverview: request("usage:overview").as<() => UsageOverview>(),
   usageClear: request("usage:clear").as<() => UsageClearReply>(),
 
@@ -295,6 +305,6 @@ export const desktopMembers = {
   onUpdateEvent: push("update:event").as<UpdateEvent>(),
   onToolEvent: push("tool:event").as<ToolEvent>(),
   onAgentStreamEvent: push("agent:stream-event").as<unknown>(),
-  onImageRelayProgress: push("image-relay-progress").as<unknown>(),
+  onImageRelayProgress: push("image-relay-progress").as<ImageRelayProgress>(),
   onBeforeClose: push("app:before-close").as<void>(),
 };

@@ -52,10 +52,12 @@ export function assembleWorldSnapshot(
   attrs: readonly string[] = [],
 ): WorldSnapshotEntry[] {
   return entries
-    .map((entry) => (attrs.length > 0 ? { ...entry, state: narrowed(entry.state, attrs) } : entry))
+    .map((entry) => ({ ...entry, state: narrowState(entry.state, attrs) }))
     .filter((entry) => Object.keys(entry.state).length > 0);
 }
 
-function narrowed(state: ReducedState, attrs: readonly string[]): ReducedState {
+/** Keeps the top-level members named in `attrs`; without any the state stays whole. */
+export function narrowState(state: ReducedState, attrs: readonly string[] = []): ReducedState {
+  if (attrs.length === 0) return state;
   return Object.fromEntries(Object.entries(state).filter(([name]) => attrs.includes(name)));
 }

@@ -47,7 +47,7 @@ export type RevisionGuardArtifact = z.infer<typeof revisionGuardArtifact>;
 /** The model's own part of the artifact. Only the verdict has to be right. */
 const guardReplySchema = z.object({
   verdict: guardVerdictSchema,
-  findings: z.unknown().transform(filterValidFindings),
+  findings: z.unknown().optional().transform(filterValidFindings),
   summary: z.string().catch(""),
 });
 export type GuardReply = z.infer<typeof guardReplySchema>;

@@ -70,7 +70,10 @@ const repliedFinding = z
   .transform(givenFields);
 const repliedReport = z
   .object({
-    findings: z.unknown().transform((findings) => validItems(repliedFinding, findings)),
+    findings: z
+      .unknown()
+      .optional()
+      .transform((findings) => validItems(repliedFinding, findings)),
     summary: trimmedText,
     degraded: z.boolean().catch(false),
     degradationNote: trimmedText.optional().catch(undefined),
