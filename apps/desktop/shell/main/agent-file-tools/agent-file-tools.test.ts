@@ -1,0 +1,131 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import type { ToolEvent } from "@tessary/shared-contracts";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { listFilesHandler } from "./list-files";
+import { readFileHandler } from "./read-file";
+import { searchHandler } from "./search";
+import { createWriteFileHandler } from "./write-file";
+
+let projectDir: string;
+let told: ToolEvent[];
+const writeFileHandler = createWriteFileHandler({ notifyUI: (event) => void told.push(event) });
+
+beforeEach(() => {
+  projectDir = mkdtempSync(join(tmpdir(), "agent-files-"));
+  told = [];
+});
+afterEach(() => rmSync(projectDir, { recursive: true }));
+
+function write(path: string, content: string | Uint8Array): void {
+  const file = join(projectDir, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+}
+
+it("reads a file in numbered pages", () => {
+  write("a.md", "一\r\n二\r\n三\r\n");
+  const read = (offset?: number, limit?: number) =>
+    readFileHandler({ projectDir, params: { filePath: "a.md", offset, limit } });
+  expect(read(0, 2)).toEqual({
+    title: "a.md",
+    output: "1\t一\n2\t二\n_共 4 行，本次显示第 1-2 行——还有更多，翻下一页传 offset=2。_",
+    metadata: { totalLines: 4, returned: 2, hasMore: true, nextOffset: 2 },
+  });
+  expect(read(2)).toEqual({
+    title: "a.md",
+    output: "3\t三\n4\t",
+    metadata: { totalLines: 4, returned: 2, hasMore: false },
+  });
+  expect(read(4)).toEqual({
+    title: "a.md",
+    output: "offset=4 已超出范围——该文件共 4 行。请回退 offset（≤ 3）重查；不传 offset 即从头整读。",
+    metadata: { totalLines: 4, returned: 0, hasMore: false },
+  });
+});
+
+it("writes a file and gives back the text that it replaced", () => {
+  write("chapters/001.md", Uint8Array.from([0xb5, 0xda, 0xd2, 0xbb, 0xd5, 0xc2]));
+  const params = { filePath: "chapters/001.md", content: "雨停了。" };
+  expect(writeFileHandler({ projectDir, params })).toEqual({
+    title: "chapters/001.md",
+    output: "已写入 chapters/001.md（4 字符）",
+    metadata: { previousContent: "第一章", existedBefore: true },
+  });
+  expect(readFileSync(join(projectDir, "chapters/001.md"), "utf8")).toBe("雨停了。");
+  expect(readdirSync(join(projectDir, ".brimel/history/chapters/001.md"))).toHaveLength(1);
+  expect(told).toEqual([{ type: "file:changed", projectPath: projectDir, path: "chapters/001.md" }]);
+  expect(writeFileHandler({ projectDir, params: { filePath: "new/a.md", content: "" } }).metadata).toEqual({
+    previousContent: null,
+    existedBefore: false,
+  });
+});
+
+it("stays inside the project and away from its document", async () => {
+  const content = "";
+  expect(() => readFileHandler({ projectDir, params: { filePath: "../other/a.md" } })).toThrow(
+    `Path escapes project directory: ${join(dirname(projectDir), "other/a.md")}`,
+  );
+  expect(() => readFileHandler({ projectDir, params: { filePath: "a.md" } })).toThrow("未找到文件：a.md");
+  expect(() => writeFileHandler({ projectDir, params: { filePath: "/tmp/a.md", content } })).toThrow("Path escapes");
+  expect(() => writeFileHandler({ projectDir, params: { filePath: "PROJECT.YAML", content } })).toThrow("Managed");
+  expect(() => writeFileHandler({ projectDir, params: { filePath: "a.md", content: { text: "" } } })).toThrow(
+    "content must be a string",
+  );
+  expect(readdirSync(projectDir)).toEqual([]);
+  expect(told).toEqual([]);
+});
+
+it("lists a folder, and says how much it left out", () => {
+  for (const path of ["chapters/old/1.md", "chapters/2.md", ".git/config", "node_modules/a.js"]) write(path, "");
+  symlinkSync(join(projectDir, "chapters"), join(projectDir, "same"));
+  const list = (params: Record<string, unknown>) => {
+    const { title, output, metadata } = listFilesHandler({ projectDir, params });
+    return { title, names: output.split("\n").sort(), ...metadata };
+  };
+  expect(list({})).toEqual({ title: "list: .", names: ["chapters/", "node_modules/"], count: 2, skipped: 1 });
+  expect(list({ dirPath: "chapters", recursive: true })).toEqual({
+    title: "list: chapters",
+    names: ["chapters/2.md", "chapters/old/", "chapters/old/1.md"],
+    count: 3,
+    skipped: 0,
+  });
+  expect(() => list({ dirPath: "missing" })).toThrow("未找到目录：missing");
+  expect(() => list({ dirPath: "chapters/2.md" })).toThrow("不是目录：chapters/2.md");
+});
+
+it("searches the texts of the project line by line", async () => {
+  write("chapters/001.md", "# 第一章\n\n  Rain fell.  \n第二章未到\n");
+  write("旧稿.txt", Uint8Array.from([0xb5, 0xda, 0xd2, 0xbb, 0xd5, 0xc2]));
+  write("scan.pdf", "%PDF-1.7 第一章");
+  write("cover.png", "\x89PNG\0第一章");
+  write(".brimel/a.md", "第一章");
+  write("node_modules/a.md", "第一章");
+  const search = (params: Record<string, unknown>) => searchHandler({ projectDir, params });
+  const chapter = join("chapters", "001.md");
+
+  expect((await search({ query: "第.章$" })).output.split("\n").sort()).toEqual([
+    `${chapter}:1: # 第一章`,
+    "旧稿.txt:1: 第一章",
+  ]);
+  expect(await search({ query: "rain FELL", glob: "*.md" })).toEqual({
+    title: "search: rain FELL",
+    output: `${chapter}:3: Rain fell.`,
+    metadata: { count: 1, skipped: 0 },
+  });
+  expect((await search({ query: "第", glob: "*.md", maxResults: 1 })).metadata.count).toBe(1);
+  expect((await search({ query: "没有这句" })).output).toBe("未找到匹配的内容。");
+
+  await expect(search({ query: "" })).rejects.toThrow("search: query must be a non-empty string");
+  await expect(search({ query: "夜".repeat(1001) })).rejects.toThrow("search: query too long (max 1000 chars)");
+  await expect(search({ query: "[" })).rejects.toThrow("search: invalid regular expression: ");
+});
+
+it("gives up an expression that never comes to an end", async () => {
+  write("a.md", `${"a".repeat(60)}!`);
+  const soon = AbortSignal.timeout(300);
+  const timeout = vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(soon);
+  await expect(searchHandler({ projectDir, params: { query: "(a+)+$" } })).rejects.toThrow("search: timed out");
+  timeout.mockRestore();
+});

@@ -1,0 +1,27 @@
+import { existsSync, readFileSync } from "node:fs";
+import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import { countParameter, type FileToolCall, type FileToolReply, resolveInProject, textParameter } from "./tool-call";
+
+/** Reads a file, or `limit` lines of it from line `offset` on, with their numbers. */
+export function readFileHandler(call: FileToolCall): FileToolReply {
+  const filePath = textParameter(call, "filePath");
+  const offset = countParameter(call, "offset") ?? 0;
+  const limit = countParameter(call, "limit") || undefined;
+  const fullPath = resolveInProject(call.projectDir, filePath);
+  if (!existsSync(fullPath)) throw new Error(`未找到文件：${filePath}`);
+
+  const lines = decodeFileToUtf8(readFileSync(fullPath)).split("\n");
+  const totalLines = lines.length;
+  if (offset >= totalLines) {
+    const output = `offset=${offset} 已超出范围——该文件共 ${totalLines} 行。请回退 offset（≤ ${totalLines - 1}）重查；不传 offset 即从头整读。`;
+    return { title: filePath, output, metadata: { totalLines, returned: 0, hasMore: false } };
+  }
+
+  const shown = lines.slice(offset, limit && offset + limit);
+  const nextOffset = offset + shown.length;
+  const output = shown.map((line, at) => `${offset + at + 1}\t${line}`).join("\n");
+  const metadata = { totalLines, returned: shown.length, hasMore: nextOffset < totalLines };
+  if (!metadata.hasMore) return { title: filePath, output, metadata };
+  const footer = `_共 ${totalLines} 行，本次显示第 ${offset + 1}-${nextOffset} 行——还有更多，翻下一页传 offset=${nextOffset}。_`;
+  return { title: filePath, output: `${output}\n${footer}`, metadata: { ...metadata, nextOffset } };
+}

@@ -1,0 +1,76 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { errorMessage } from "@tessary/model-protocols";
+import Database from "better-sqlite3";
+import type { Logger } from "../logging/process-logger";
+import { migrateWorldSubjectIds } from "../world-store/migrate-subject-ids";
+import { initSchema } from "./schema";
+import { loadSqliteVec } from "./vector-extension";
+
+export interface DatabaseOptions {
+  /** The system's own folder in the author's home. */
+  dataHome: string;
+  resourcesDir: string;
+  log: Logger;
+}
+
+/** The system's one database: registry, indexes and ledgers. */
+export interface StoryDatabase {
+  /**
+   * The one connection, opened on first use. Every call on it is synchronous, so callers never interleave.
+   *
+   * Foreign keys are enforced, as the driver switches them on: a row that refers to another is written after it.
+   */
+  getDb(): Database.Database;
+  /** Everything that `work` writes is stored as a whole, or not at all when it throws. `work` never waits. */
+  transaction<Result>(work: (db: Database.Database) => Result): Result;
+  /** The next `getDb` opens the file again. */
+  closeDb(): void;
+  /** Ask before any statement on a vector table: without the extension there are none. */
+  isSqliteVecAvailable(): boolean;
+}
+
+export function createDatabase({ dataHome, resourcesDir, log }: DatabaseOptions): StoryDatabase {
+  let open: { db: Database.Database; hasVectors: boolean } | undefined;
+
+  const openDatabase = () => {
+    const folder = join(dataHome, "data");
+    mkdirSync(folder, { recursive: true });
+    const db = new Database(join(folder, "projects.db"));
+    try {
+      db.pragma("journal_mode = WAL");
+      const hasVectors = loadSqliteVec(db, resourcesDir, log);
+      initSchema(db, hasVectors, log);
+      try {
+        migrateWorldSubjectIds(db, log);
+      } catch (error) {
+        log.warn(
+          { err: errorMessage(error) },
+          "tessary_world_subject id migration threw at startup (skipped, retried next startup)",
+        );
+      }
+      return { db, hasVectors };
+    } catch (error) {
+      db.close();
+      throw error;
+    }
+  };
+
+  const getDb = () => {
+    open ??= openDatabase();
+    return open.db;
+  };
+
+  return {
+    getDb,
+    transaction(work) {
+      const db = getDb();
+      return db.transaction(() => work(db))();
+    },
+    closeDb() {
+      open?.db.close();
+      open = undefined;
+    },
+    isSqliteVecAvailable: () => open?.hasVectors ?? false,
+  };
+}

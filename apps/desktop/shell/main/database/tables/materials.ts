@@ -1,0 +1,27 @@
+import type { Database } from "better-sqlite3";
+import { createTable } from "../create-table";
+
+/** The register of reference materials, of single projects and of all. */
+export function createMaterialTables(db: Database): void {
+  createTable(db, "tessary_material", {
+    material_id: "TEXT PRIMARY KEY",
+    // 'project' or 'global'; a global material has no project.
+    scope: "TEXT NOT NULL",
+    project_id: "TEXT",
+    // Chooses how the text is cut into passages.
+    kind: "TEXT NOT NULL DEFAULT 'prose'",
+    name: "TEXT NOT NULL",
+    source_path: "TEXT NOT NULL",
+    format: "TEXT NOT NULL",
+    provenance_json: "TEXT NOT NULL",
+    quality_json: "TEXT NOT NULL",
+    chapters_json: "TEXT NOT NULL",
+    chunk_spans_json: "TEXT NOT NULL DEFAULT '[]'",
+    content_hash: "TEXT NOT NULL",
+    // Of the extracted text.
+    char_count: "INTEGER NOT NULL",
+    status: "TEXT NOT NULL DEFAULT 'pending'",
+    updated_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+  });
+  db.exec("CREATE UNIQUE INDEX IF NOT EXISTS idx_tessary_material_scope_path ON tessary_material(scope, source_path)");
+}

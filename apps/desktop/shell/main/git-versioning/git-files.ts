@@ -1,0 +1,58 @@
+import { randomUUID } from "node:crypto";
+import * as files from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { renameWithRetry } from "@tessary/desktop-agent";
+
+/** The git library asks for all files of a work at once, and the system lets one process hold only so many open. */
+const FILES_AT_ONCE = 64;
+
+/**
+ * The disk as the git library sees it. Every file is replaced whole or not at all: half an object or half an index, left
+ * by a process that died, would keep the author from ever making a version again.
+ */
+export const gitFiles = {
+  promises: {
+    ...files,
+    readFile: atMost(FILES_AT_ONCE, files.readFile),
+    writeFile: atMost(FILES_AT_ONCE, replaceFile),
+  },
+};
+
+async function replaceFile(path: string, content: string | Uint8Array, options?: { mode?: number }): Promise<void> {
+  const temporary = join(temporaryFolder(path), `.${basename(path)}.tmp-${randomUUID()}`);
+  try {
+    const file = await files.open(temporary, "wx", options?.mode);
+    try {
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    renameWithRetry(temporary, path);
+  } catch (error) {
+    await files.rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** A forgotten temporary file among the branches or objects of a repository would be taken for one of them. */
+function temporaryFolder(path: string): string {
+  const inRepository = path.lastIndexOf("/.git/");
+  return inRepository === -1 ? dirname(path) : path.slice(0, inRepository + "/.git".length);
+}
+
+function atMost<Args extends unknown[], Result>(limit: number, work: (...args: Args) => Promise<Result>) {
+  const waiting: (() => void)[] = [];
+  let running = 0;
+  return async (...args: Args): Promise<Result> => {
+    if (running < limit) running++;
+    else await new Promise<void>((resolve) => waiting.push(resolve));
+    try {
+      return await work(...args);
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else running--;
+    }
+  };
+}

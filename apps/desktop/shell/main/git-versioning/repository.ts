@@ -1,0 +1,48 @@
+import { rename, rm } from "node:fs/promises";
+import { join, relative, resolve, sep } from "node:path";
+import git from "isomorphic-git";
+import { gitFiles } from "./git-files";
+
+/** What every call of the git library is given. */
+export interface Repository {
+  fs: typeof gitFiles;
+  /** The root of its working tree, which can lie above the project folder. */
+  dir: string;
+  /** What the library has read so far. It is kept for one operation, since others may change the repository. */
+  cache: object;
+}
+
+/** Throws when neither the folder nor one above it is under version management. */
+export async function getGitRoot(dir: string): Promise<string> {
+  return git.findRoot({ fs: gitFiles, filepath: resolve(dir) });
+}
+
+export async function isGitRepo(dir: string): Promise<boolean> {
+  return getGitRoot(dir).then(
+    () => true,
+    () => false,
+  );
+}
+
+export const repositoryAt = (root: string): Repository => ({ fs: gitFiles, dir: root, cache: {} });
+
+export const openRepository = async (dir: string): Promise<Repository> => repositoryAt(await getGitRoot(dir));
+
+export async function createRepository(folder: string): Promise<Repository> {
+  const dir = resolve(folder);
+  // Made under another name first: half a repository would count as one.
+  const unfinished = join(dir, ".git-new");
+  await rm(unfinished, { recursive: true, force: true });
+  await git.init({ fs: gitFiles, dir, gitdir: unfinished, defaultBranch: "main" });
+  await rename(unfinished, join(dir, ".git"));
+  return repositoryAt(dir);
+}
+
+/** The project folder as the repository names it; empty when it is the repository's root. */
+export function scopeOf({ dir }: Repository, projectDir: string): string {
+  return relative(dir, resolve(projectDir)).replaceAll(sep, "/");
+}
+
+export function isInScope(scope: string, path: string): boolean {
+  return scope === "" || path === scope || path.startsWith(`${scope}/`);
+}

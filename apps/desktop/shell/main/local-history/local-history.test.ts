@@ -1,0 +1,113 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { findProjectRootFor } from "./find-project-root";
+import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "./local-history";
+
+let project: string;
+beforeEach(() => {
+  project = mkdtempSync(join(tmpdir(), "local-history-"));
+  write("project.yaml", "");
+});
+afterEach(() => rmSync(project, { recursive: true }));
+
+function write(path: string, content: string): string {
+  const file = join(project, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+  return file;
+}
+
+function versions(path: string): string[] {
+  const folder = join(project, ".brimel", "history", path);
+  return existsSync(folder) ? readdirSync(folder).sort() : [];
+}
+
+function ageNewest(path: string, minutes: number): void {
+  const moment = Date.now() / 1000 - minutes * 60;
+  utimesSync(join(project, ".brimel", "history", path, versions(path).at(-1)!), moment, moment);
+}
+
+it("keeps the text that a save replaces, at most once in ten minutes", () => {
+  const chapter = write("chapters/001.md", "初稿");
+  snapshotToLocalHistory(project, chapter, "二稿");
+  writeFileSync(chapter, "二稿");
+  ageNewest("chapters/001.md", 9);
+  snapshotToLocalHistory(project, chapter, "三稿");
+  expect(versions("chapters/001.md")).toHaveLength(1);
+
+  ageNewest("chapters/001.md", 11);
+  snapshotToLocalHistory(project, chapter, "三稿");
+  const [first, second] = versions("chapters/001.md").map((name) =>
+    readFileSync(join(project, ".brimel/history/chapters/001.md", name), "utf8"),
+  );
+  expect([first, second]).toEqual(["初稿", "二稿"]);
+  expect(versions("chapters/001.md")[0]).toMatch(/^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.md$/);
+  expect(readFileSync(join(project, ".brimel", ".gitignore"), "utf8").trim()).toBe("*");
+});
+
+it.each([
+  [10_000, 7_000, true],
+  [10_000, 8_500, false],
+  [5_000, 2_900, true],
+  [5_000, 3_100, false],
+  [100_000, 81_000, false],
+])("a save right after the last copy, from %i bytes to %i: copied %s", (size, next, isCopied) => {
+  const chapter = write("chapter.md", "x".repeat(size));
+  snapshotToLocalHistory(project, chapter);
+  snapshotToLocalHistory(project, chapter, "x".repeat(next));
+  expect(versions("chapter.md")).toHaveLength(isCopied ? 2 : 1);
+});
+
+it("keeps the last twenty versions, however quickly they came", () => {
+  const chapter = write("chapter.md", "");
+  for (let version = 1; version <= 22; version++) {
+    writeFileSync(chapter, String(version));
+    snapshotToLocalHistory(project, chapter);
+  }
+  const kept = versions("chapter.md").map((name) =>
+    readFileSync(join(project, ".brimel/history/chapter.md", name), "utf8"),
+  );
+  expect(kept).toEqual(Array.from({ length: 20 }, (_, at) => String(at + 3)));
+});
+
+it("copies texts of the work and nothing else", () => {
+  const outside = join(dirname(project), "elsewhere.md");
+  for (const path of ["notes.MD", "cover.png", ".brimel/agent/session.yaml", "old.md/kept.txt"]) {
+    snapshotToLocalHistory(project, write(path, "text"));
+  }
+  snapshotToLocalHistory(project, write("long.txt", "x".repeat(5 * 1024 * 1024 + 1)));
+  snapshotToLocalHistory(project, outside);
+  snapshotToLocalHistory(project, join(project, "missing.md"));
+  snapshotToLocalHistory(project, join(project, "old.md"));
+  expect(readdirSync(join(project, ".brimel", "history")).sort()).toEqual(["notes.MD", "old.md"]);
+  expect(versions("old.md")).toEqual(["kept.txt"]);
+});
+
+it("copies up to 200 texts of a folder that goes", async () => {
+  for (let chapter = 0; chapter < 201; chapter++) write(`old/part/${chapter}.md`, "text");
+  write("old/.hidden/note.md", "");
+  write("old/node_modules/readme.md", "");
+  await snapshotTreeToLocalHistory(project, join(project, "old"));
+  expect(versions("old")).toEqual(["part"]);
+  expect(versions("old/part")).toHaveLength(200);
+});
+
+it("finds the project of a file by the document above it", () => {
+  const older = join(project, "series", "older");
+  write("series/older/project.json", "{}");
+  expect(findProjectRootFor(join(older, "a", "b", "c", "note.md"))).toBe(older);
+  expect(findProjectRootFor(join(project, "chapters", "001.md"))).toBe(project);
+  expect(findProjectRootFor(older)).toBe(project);
+  expect(findProjectRootFor(join(tmpdir(), "note.md"))).toBeNull();
+});

@@ -1,0 +1,75 @@
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { build } from "vite";
+import { afterAll, beforeAll, expect, it } from "vitest";
+
+// Inside the workspace, so that the program finds its packages.
+const folder = mkdtempSync(join(import.meta.dirname, ".process-logger-"));
+const program = join(folder, "program.js");
+afterAll(() => rmSync(folder, { recursive: true }));
+
+beforeAll(async () => {
+  const entry = join(folder, "program.ts");
+  writeFileSync(
+    entry,
+    `import { getLogger } from "../process-logger";
+     import { installGlobalErrorHandlers } from "../global-errors";
+     const log = getLogger();
+     installGlobalErrorHandlers(log);
+     log.debug("for developers");
+     log.warn({ err: "as text" }, "a warning");
+     void Promise.reject(new Error("nobody waited"));
+     setTimeout(() => { throw new Error("nobody caught"); });
+     setTimeout(() => { log.info("still running"); process.exit(0); }, 100);`,
+  );
+  const output = { entryFileNames: "program.js" };
+  await build({
+    configFile: false,
+    logLevel: "error",
+    build: { ssr: entry, outDir: folder, emptyOutDir: false, rollupOptions: { output } },
+  });
+});
+
+function run(environment: Record<string, string>) {
+  const { stdout, stderr } = spawnSync(process.execPath, [program], {
+    env: { PATH: process.env.PATH, HOME: folder, USERPROFILE: folder, ...environment },
+    encoding: "utf8",
+  });
+  return { stdout, stderr };
+}
+
+function readLog(logs: string) {
+  const [file = "", ...others] = readdirSync(logs);
+  expect(others).toEqual([]);
+  expect(file).toMatch(/^desktop-\d{4}-\d\d-\d\d\.log$/);
+  return readFileSync(join(logs, file), "utf8")
+    .trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+}
+
+it("keeps every line of a run that ends abruptly, with the faults that nobody caught", () => {
+  const { stdout } = run({ BRIMEL_LOG_DIR: "" });
+
+  expect(readLog(join(folder, ".brimel", "logs"))).toMatchObject([
+    { level: 40, err: "as text", msg: "a warning" },
+    { level: 60, reason: { message: "nobody waited", stack: expect.any(String) }, msg: "unhandledRejection" },
+    { level: 60, err: { message: "nobody caught", stack: expect.any(String) }, msg: "uncaughtException" },
+    { level: 30, msg: "still running" },
+  ]);
+  expect(stdout).toBe("");
+});
+
+it("adds a readable copy on the developer's console", () => {
+  const logs = join(folder, "elsewhere");
+  const { stdout } = run({ BRIMEL_LOG_DIR: logs, BRIMEL_DEV_SERVER: "http://localhost:5173" });
+
+  expect(stdout).toContain("for developers");
+  expect(readLog(logs)).toHaveLength(4);
+});
+
+it("writes to the standard error stream when there can be no log file", () => {
+  const { stderr } = run({ BRIMEL_LOG_DIR: join(program, "below-a-file") });
+  expect(stderr).toContain("still running");
+});

@@ -1,0 +1,63 @@
+import { mkdirSync, openSync } from "node:fs";
+import { createRequire } from "node:module";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import pino, { type DestinationStream, type LoggerOptions, type StreamEntry } from "pino";
+import { DEVELOPMENT_SERVER } from "../development-server";
+
+export type Logger = Pick<pino.Logger, "debug" | "info" | "warn" | "error" | "fatal"> & {
+  child(fields: Record<string, unknown>): Logger;
+};
+
+/** Errors are written with their stack wherever they stand; texts pass unchanged. */
+export const LOGGER_OPTIONS: LoggerOptions = {
+  serializers: { err: pino.stdSerializers.err, reason: pino.stdSerializers.err },
+};
+
+let logger: Logger | undefined;
+let logsDir: string | undefined;
+
+/** The one logger of the process. The first call fixes the file that it writes to for the whole run. */
+export function getLogger(): Logger {
+  logger ??= buildLogger();
+  return logger;
+}
+
+export function getLogsDir(): string {
+  if (logsDir === undefined) {
+    // Kept even when the folder cannot be made, since messages to the author name it.
+    logsDir = process.env.BRIMEL_LOG_DIR || join(homedir(), ".brimel", "logs");
+    mkdirSync(logsDir, { recursive: true });
+  }
+  return logsDir;
+}
+
+/** The log file of the current day in UTC. */
+export function getCurrentLogFile(): string {
+  return join(getLogsDir(), `desktop-${new Date().toISOString().slice(0, 10)}.log`);
+}
+
+function buildLogger(): Logger {
+  const streams: StreamEntry[] = [{ level: "info", stream: openLogFile() }];
+  if (DEVELOPMENT_SERVER) streams.push({ level: "debug", stream: readableConsole() });
+  return pino({ ...LOGGER_OPTIONS, level: DEVELOPMENT_SERVER ? "debug" : "info" }, pino.multistream(streams));
+}
+
+/** Entries go to the standard error stream when there is no file to write to: the author can still work. */
+function openLogFile(): DestinationStream {
+  try {
+    // An open descriptor, not a name: lines written just before an early exit would be lost with the name.
+    const file = pino.destination({ dest: openSync(getCurrentLogFile(), "a"), sync: false });
+    // Offered no way to flush, the logger cannot push a fatal entry ahead of those that are still being written.
+    return { write: (line) => file.write(line) };
+  } catch (error) {
+    console.error("The log file cannot be written:", error);
+    return pino.destination({ dest: process.stderr.fd, sync: true });
+  }
+}
+
+/** Only development installs the pretty printer, so it is looked for only there. */
+function readableConsole(): DestinationStream {
+  const pretty = createRequire(import.meta.url)("pino-pretty");
+  return pretty({ colorize: true, translateTime: "SYS:HH:MM:ss.l", sync: true });
+}

@@ -1,0 +1,9 @@
+/** What the pages of a packaged build may load and run. */
+export const CSP = [
+  "default-src 'self'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "font-src 'self' data:",
+  "img-src 'self' data: brimel-file: https:",
+  "connect-src 'self' https:",
+].join("; ");

@@ -1,0 +1,63 @@
+import { readlinkSync, realpathSync } from "node:fs";
+import { basename, dirname, join, resolve, sep } from "node:path";
+
+/** More links in a row than this are a circle. */
+const MAX_LINKS = 40;
+
+/** The real path, links followed, of a file or folder that need not exist yet. */
+export function realResolve(target: string): string {
+  const resolved = resolve(target);
+  const missing: string[] = [];
+  let current = resolved;
+  let links = 0;
+  for (;;) {
+    try {
+      return join(realpathSync(current), ...missing);
+    } catch {
+      // A link to a file that does not exist yet: writing to it would create that file.
+      const linked = links < MAX_LINKS ? linkTarget(current) : undefined;
+      if (linked !== undefined) {
+        links++;
+        current = linked;
+        continue;
+      }
+      const parent = dirname(current);
+      if (parent === current) return resolved;
+      missing.unshift(basename(current));
+      current = parent;
+    }
+  }
+}
+
+/** Whether `target` is `base` or lies below it, wherever links lead. */
+export function isSafePath(base: string, target: string): boolean {
+  return containsRealPath(base, realResolve(target));
+}
+
+/** The same for a target whose real path is known, when many bases are asked. */
+export function containsRealPath(base: string, realTarget: string): boolean {
+  const folder = comparable(realResolve(base));
+  const path = comparable(realTarget);
+  return path === folder || path.startsWith(folder + sep);
+}
+
+export function assertWithinProject(projectDir: string, target: string): void {
+  if (!isSafePath(projectDir, target)) throw new Error(`Path escapes project directory: ${resolve(target)}`);
+}
+
+/** The key of tables that hold one entry a project: two ways to write one folder's path give one key. */
+export function normalizeProjectKey(projectPath: string): string {
+  return comparable(resolve(projectPath));
+}
+
+function comparable(path: string): string {
+  return process.platform === "win32" ? path.toLowerCase() : path;
+}
+
+function linkTarget(path: string): string | undefined {
+  try {
+    return resolve(realpathSync(dirname(path)), readlinkSync(path));
+  } catch {
+    return undefined;
+  }
+}

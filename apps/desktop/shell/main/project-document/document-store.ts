@@ -1,0 +1,150 @@
+import { existsSync, readFileSync, rmSync, statSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { type ProjectDocument, type ProjectQuarantine, projectDocumentSchema } from "@tessary/shared-contracts";
+import { finishInterruptedMoves } from "../git-versioning/move-into-place";
+import { snapshotToLocalHistory } from "../local-history/local-history";
+import type { Logger } from "../logging/process-logger";
+import type { ToolEvents } from "../tool-events/notify";
+import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
+import type { Quarantine } from "./quarantine";
+import { readDocument } from "./read-document";
+import { createRecentDocuments } from "./recent-documents";
+import { type FileText, finishInterruptedWrite, writeTogether } from "./write-together";
+import { writeYaml } from "./yaml-text";
+
+export const PROJECT_FILE = "project.yaml";
+
+export interface LoadedProject {
+  /** Shared with everyone who loads it, and frozen: changes are made on a copy. */
+  document: ProjectDocument | null;
+  /** What happened to a file that could not be read as it was. The caller tells the author. */
+  quarantined: ProjectQuarantine | null;
+}
+
+export interface DocumentStoreNeeds {
+  quarantine: Quarantine;
+  toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
+  log: Logger;
+}
+
+export type DocumentStore = ReturnType<typeof createDocumentStore>;
+
+/**
+ * Reads and writes the one document of each project folder. Callers check the folder's path first, and hold the
+ * project's lock from their load to their save.
+ */
+export function createDocumentStore({ quarantine, toolEvents, log }: DocumentStoreNeeds) {
+  const recent = createRecentDocuments();
+  const savedListeners = new Set<(projectDir: string) => void>();
+  /** Damaged files that no backup could be made of: nothing may be written over them. */
+  const onlyCopies = new Set<string>();
+
+  const write = (projectDir: string, document: ProjectDocument, texts: readonly FileText[] = []) => {
+    writeTogether(projectDir, [...texts, { path: PROJECT_FILE, text: writeYaml(document) }]);
+    const file = resolve(projectDir, PROJECT_FILE);
+    recent.put(file, statSync(file), document);
+  };
+
+  const loadProjectWithQuarantine = (projectDir: string): LoadedProject => {
+    finishInterruptedWrite(projectDir, log);
+    finishInterruptedMoves(projectDir, log);
+    const file = resolve(projectDir, PROJECT_FILE);
+    const stats = statSync(file, { throwIfNoEntry: false });
+    onlyCopies.delete(file);
+    if (!stats) return { document: null, quarantined: null };
+    const known = recent.get(file, stats);
+    if (known) return { document: known, quarantined: null };
+
+    const reading = readDocument(readFileSync(file, "utf8"));
+    if (reading === undefined) return { document: null, quarantined: null };
+    if ("refusal" in reading) {
+      const { refusal: reason, isReadable } = reading;
+      if (isReadable) console.warn("[loadProject] schema reject — quarantining", reason, file);
+      const backupPath = quarantine.backupCorruptFile(file);
+      if (backupPath === null) onlyCopies.add(file);
+      return { document: null, quarantined: { backupPath, reason, recovered: false } };
+    }
+
+    const { document, damage: reason } = reading;
+    if (reason === undefined) return { document: recent.put(file, stats, document), quarantined: null };
+    // The damaged file is replaced at once. Were it only taken away, whoever loads next would begin an empty project.
+    const backupPath = quarantine.copyCorruptFile(file);
+    if (backupPath === null) onlyCopies.add(file);
+    else write(projectDir, document);
+    return { document, quarantined: { backupPath, reason, recovered: true } };
+  };
+
+  /** For callers with no way of their own to tell the author what was lost. */
+  const reported = (projectDir: string, { document, quarantined }: LoadedProject): ProjectDocument | null => {
+    if (quarantined) {
+      log.warn({ projectDir, ...quarantined }, "project document quarantined");
+      toolEvents.notifyProjectQuarantined(projectDir, quarantined);
+    }
+    return document;
+  };
+
+  /**
+   * Answers the document as it was saved, shared and frozen like a loaded one. `texts` are chapter files that are written
+   * with it, all of them or none.
+   */
+  const saveProject = (
+    projectDir: string,
+    document: ProjectDocument,
+    texts: readonly FileText[] = [],
+  ): ProjectDocument => {
+    const folder = resolve(projectDir);
+    const file = join(folder, PROJECT_FILE);
+    const checked = projectDocumentSchema.parse(document);
+    if (onlyCopies.has(file) && existsSync(file)) {
+      throw new Error(`Damaged project document could not be backed up and is left as it is: ${file}`);
+    }
+    for (const { path } of texts) snapshotToLocalHistory(folder, join(folder, path));
+    write(folder, checked, texts);
+
+    for (const listener of savedListeners) {
+      try {
+        listener(folder);
+      } catch (error) {
+        console.error("[saveProject] project-saved listener failed", folder, error);
+      }
+    }
+    return checked;
+  };
+
+  const migrateLegacyProjectJsonWithQuarantine = (projectDir: string): LoadedProject => {
+    const loaded = loadProjectWithQuarantine(projectDir);
+    const legacyFile = join(projectDir, LEGACY_META_FILE);
+    if (!existsSync(legacyFile)) return loaded;
+    const legacy = readLegacyMeta(projectDir);
+    // A file that cannot be read has nothing to add, and stays for the author to look at.
+    if (!legacy && loaded.document) return loaded;
+
+    const document = loaded.document
+      ? { ...loaded.document, meta: { ...legacy?.extra, ...loaded.document.meta } }
+      : bootstrapProjectFromMeta(projectDir);
+    const saved = saveProject(projectDir, document);
+    if (legacy) {
+      try {
+        rmSync(legacyFile);
+      } catch (err) {
+        log.debug({ projectDir, err }, "legacy project file stays");
+      }
+    }
+    return { document: saved, quarantined: loaded.quarantined };
+  };
+
+  return {
+    loadProjectWithQuarantine,
+    loadProject: (projectDir: string) => reported(projectDir, loadProjectWithQuarantine(projectDir)),
+    migrateLegacyProjectJsonWithQuarantine,
+    migrateLegacyProjectJson: (projectDir: string) =>
+      reported(projectDir, migrateLegacyProjectJsonWithQuarantine(projectDir)),
+    saveProject,
+
+    /** `listener` hears the resolved project folder after every save, until the answer is called. */
+    subscribeProjectSaved(listener: (projectDir: string) => void): () => void {
+      savedListeners.add(listener);
+      return () => void savedListeners.delete(listener);
+    },
+  };
+}

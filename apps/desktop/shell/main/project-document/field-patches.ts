@@ -1,0 +1,172 @@
+import {
+  applyDecisionActions,
+  type CreativeFieldKey,
+  chapterCandidatePatchDataSchema,
+  creativeFieldKeySchema,
+  FIELD_TO_KEY,
+  type FieldMetadata,
+  type FieldPatchEntry,
+  type FieldPatchSet,
+  markStaleFields,
+  type ProjectDocument,
+  recordOf,
+  storyDecisionActionSchema,
+} from "@tessary/shared-contracts";
+import { z } from "zod";
+import { acceptCandidate, describeMissingChapter } from "./chapter-acceptance";
+import type { DocumentStore } from "./document-store";
+import { nextVersion } from "./new-document";
+import type { FileText } from "./write-together";
+
+export interface SkippedPatch {
+  field: string;
+  reason: "locked";
+}
+
+export interface AppliedPatches {
+  /** The saved document. */
+  applied: ProjectDocument;
+  skipped: SkippedPatch[];
+}
+
+/** What one set of patches has come to so far. Nothing of it is on disk before the set's end. */
+interface Progress {
+  projectDir: string;
+  runId: string;
+  document: ProjectDocument;
+  chapterFiles: Map<string, FileText>;
+  written: CreativeFieldKey[];
+  skipped: SkippedPatch[];
+  chapterFaults: string[];
+  decisionFaults: string[];
+}
+
+export function createFieldPatches({ loadProject, saveProject }: DocumentStore) {
+  /** Applies what an agent proposes, in one change of the document. The caller holds the project's lock. */
+  const applyFieldPatchesWithSkipped = (projectDir: string, { runId, patches }: FieldPatchSet): AppliedPatches => {
+    const document = loadProject(projectDir);
+    if (!document) throw new Error(`Project not found at ${projectDir}`);
+    const progress: Progress = {
+      projectDir,
+      runId,
+      document: { ...document },
+      chapterFiles: new Map(),
+      written: [],
+      skipped: [],
+      chapterFaults: [],
+      decisionFaults: [],
+    };
+    for (const patch of patches) applyPatch(progress, patch);
+    markStale(progress);
+
+    const applied = saveProject(projectDir, nextVersion(progress.document), [...progress.chapterFiles.values()]);
+    const { skipped, chapterFaults, decisionFaults } = progress;
+    // What succeeded stays saved.
+    const faults = chapterFaults.length > 0 ? chapterFaults : decisionFaults;
+    if (faults.length > 0) throw new Error(faults.join("; "));
+    return { applied, skipped };
+  };
+
+  return {
+    applyFieldPatchesWithSkipped,
+    applyFieldPatches: (projectDir: string, patchSet: FieldPatchSet): ProjectDocument =>
+      applyFieldPatchesWithSkipped(projectDir, patchSet).applied,
+  };
+}
+
+function applyPatch(progress: Progress, patch: FieldPatchEntry): void {
+  if (patch.field === "chapter_candidate") acceptChapter(progress, patch.data);
+  else if (patch.field === "story_decisions") decide(progress, patch.data);
+  else {
+    const field = creativeFieldKeySchema.safeParse(patch.field).data;
+    if (field) writeField(progress, field, patch);
+  }
+}
+
+/** Titles and counts come from a model's reply: what of them is of no use is left out when the chapter is accepted. */
+const chapterDataSchema = chapterCandidatePatchDataSchema.extend({
+  runId: z.string().optional(),
+  candidate: z.object({
+    content: z.string(),
+    title: z.string().optional(),
+    summary: z.string().optional(),
+    wordCount: z.number().optional(),
+  }),
+});
+
+function acceptChapter(progress: Progress, data: unknown): void {
+  const given = recordOf(data);
+  if (!given?.chapterId || !given.candidate) return;
+  const { projectDir, document: project, chapterFiles } = progress;
+  const { runId = progress.runId, ...chapter } = chapterDataSchema.parse(given);
+  const accepted = acceptCandidate(projectDir, { ...chapter, project, runId, nowISO: new Date().toISOString() });
+  if (!accepted) {
+    progress.chapterFaults.push(describeMissingChapter(projectDir, chapter.chapterId));
+    return;
+  }
+  progress.document = accepted.document;
+  chapterFiles.set(accepted.file.path, accepted.file);
+}
+
+function decide(progress: Progress, data: unknown): void {
+  const { actions, force } = recordOf(data) ?? {};
+  if (!Array.isArray(actions) || actions.length === 0) return;
+  const checked = z.array(storyDecisionActionSchema).safeParse(actions);
+  if (!checked.success) {
+    progress.decisionFaults.push(`story_decisions actions schema 校验失败: ${z.prettifyError(checked.error)}`);
+    return;
+  }
+  const { novel = { chapters: [] } } = progress.document;
+  const nowISO = new Date().toISOString();
+  const result = applyDecisionActions(novel.story_decisions, checked.data, { nowISO, force: force === true });
+  if (result.ok) progress.document = { ...progress.document, novel: { ...novel, story_decisions: result.next } };
+  else progress.decisionFaults.push(result.error);
+}
+
+function writeField(
+  progress: Progress,
+  field: CreativeFieldKey,
+  { action, data, fieldVersion }: FieldPatchEntry,
+): void {
+  const { document, skipped, written } = progress;
+  const metadata = document.field_metadata?.[field];
+  if (metadata?.locked) {
+    skipped.push({ field, reason: "locked" });
+    return;
+  }
+  if (metadata && fieldVersion < metadata.version) return;
+
+  const key = FIELD_TO_KEY[field];
+  const { [key]: current, ...others } = document;
+  const value = action === "merge" ? merge(current, data) : action === "set" ? data : undefined;
+  // The whole document is checked before it is saved.
+  progress.document = (value === undefined ? others : { ...others, [key]: value }) as ProjectDocument;
+  const { locked = false, dependsOn = [] } = metadata ?? {};
+  describeField(progress, field, { version: fieldVersion, source: "agent", locked, dependsOn, stale: false });
+  written.push(field);
+}
+
+/** Lists are joined and records overlaid, one level deep. Merging nothing changes nothing. */
+function merge(current: unknown, data: unknown): unknown {
+  if (data === undefined || data === null) return current;
+  if (Array.isArray(current) && Array.isArray(data)) return [...current, ...data];
+  const areStructured = [current, data].every((value) => typeof value === "object" && value !== null);
+  return areStructured ? { ...(current as object), ...data } : data;
+}
+
+/** Whatever builds on a written field may no longer fit it, unless it was written along with it. */
+function markStale(progress: Progress): void {
+  const { written } = progress;
+  const affected = written.reduce<CreativeFieldKey[]>((stale, field) => markStaleFields(stale, field), []);
+  for (const field of affected) {
+    if (written.includes(field)) continue;
+    const metadata = progress.document.field_metadata?.[field];
+    const unwritten = { version: 0, source: "agent" as const, locked: false, dependsOn: [] };
+    describeField(progress, field, { ...(metadata ?? unwritten), stale: true });
+  }
+}
+
+function describeField(progress: Progress, field: CreativeFieldKey, metadata: FieldMetadata): void {
+  const { document } = progress;
+  progress.document = { ...document, field_metadata: { ...document.field_metadata, [field]: metadata } };
+}

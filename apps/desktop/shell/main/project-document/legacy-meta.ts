@@ -1,0 +1,55 @@
+import { readFileSync } from "node:fs";
+import { basename, join, resolve } from "node:path";
+import {
+  isRecord,
+  type ProjectDocument,
+  type ProjectMeta,
+  type ProjectType,
+  projectType,
+} from "@tessary/shared-contracts";
+import { createEmptyProjectDocument } from "./new-document";
+
+/** What a project folder held before there was a project document. */
+export const LEGACY_META_FILE = "project.json";
+
+const META_STRING_FIELDS = ["logline", "synopsis", "genre", "theme", "writing_style", "tone"] as const;
+
+export interface LegacyMeta {
+  name?: string;
+  type?: ProjectType;
+  extra: Partial<ProjectMeta>;
+}
+
+/** Nothing when the file is missing or cannot be read. */
+export function readLegacyMeta(projectDir: string): LegacyMeta | undefined {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(readFileSync(join(projectDir, LEGACY_META_FILE), "utf8"));
+  } catch {
+    return undefined;
+  }
+  if (!isRecord(stored)) return undefined;
+
+  const texts = { ...stored, cover_image: stored.coverImage, project_id: stored.projectId };
+  const type = projectType.safeParse(stored.type).data;
+  return {
+    ...filledTexts(stored, ["name"]),
+    ...(type && { type }),
+    extra: filledTexts(texts, [...META_STRING_FIELDS, "cover_image", "project_id"]),
+  };
+}
+
+/** A new document for a folder that has none yet. It is not saved. */
+export function bootstrapProjectFromMeta(projectDir: string): ProjectDocument {
+  const { name = basename(resolve(projectDir)), type, extra } = readLegacyMeta(projectDir) ?? { extra: {} };
+  return createEmptyProjectDocument(name, type, extra);
+}
+
+function filledTexts<Key extends string>(holder: Record<string, unknown>, keys: readonly Key[]) {
+  const filled: Partial<Record<Key, string>> = {};
+  for (const key of keys) {
+    const text = holder[key];
+    if (typeof text === "string" && text.trim() !== "") filled[key] = text;
+  }
+  return filled;
+}

@@ -1,0 +1,33 @@
+import { type Dirent, readdirSync } from "node:fs";
+import { join } from "node:path";
+import type { FolderEntry } from "@tessary/shared-contracts";
+import { pathInProject } from "./project-paths";
+
+const MAX_ENTRIES_PER_DIR = 500;
+
+const byName = new Intl.Collator().compare;
+
+/** What the project tree shows of a folder: `maxDepth` levels, and of each folder the first 500 entries. */
+export function readDirectoryRecursive(dirPath: string, basePath: string, maxDepth: number, depth = 0): FolderEntry[] {
+  if (depth >= maxDepth) return [];
+  return listableEntries(dirPath)
+    .sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || byName(a.name, b.name))
+    .slice(0, MAX_ENTRIES_PER_DIR)
+    .map((entry) => {
+      const fullPath = join(dirPath, entry.name);
+      const listed = { name: entry.name, path: pathInProject(basePath, fullPath), isDir: entry.isDirectory() };
+      if (!listed.isDir) return listed;
+      return { ...listed, children: readDirectoryRecursive(fullPath, basePath, maxDepth, depth + 1) };
+    });
+}
+
+/** Everything in a folder but hidden files and installed packages; nothing when the folder cannot be read. */
+export function listableEntries(dirPath: string): Dirent[] {
+  try {
+    return readdirSync(dirPath, { withFileTypes: true }).filter(
+      ({ name }) => !name.startsWith(".") && name !== "node_modules",
+    );
+  } catch {
+    return [];
+  }
+}

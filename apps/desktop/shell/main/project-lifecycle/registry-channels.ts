@@ -1,0 +1,91 @@
+import { resolve } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import type { Dialogs } from "@tessary/desktop-host";
+import { projectRegistrationInputSchema, type RegisteredProject } from "@tessary/shared-contracts";
+import type { DesktopChannels } from "../channels/desktop-channels";
+import type { AllowedPaths } from "../path-safety/allowed-paths";
+import type { ProjectDocuments } from "../project-document/project-documents";
+import type { ProjectRecord, ProjectRepository } from "../project-registry/project-repository";
+import type { ToolEvents } from "../tool-events/notify";
+import type { ProjectWatcher } from "../tool-events/project-watcher";
+import { withProjectLock } from "./project-lock";
+import { tellQuarantine } from "./tell-quarantine";
+import { loadVerifiedProjectDocument, toRegisteredProject } from "./verify-registration";
+
+const COVER_EXTENSIONS = ["png", "jpg", "jpeg", "webp", "gif", "bmp"];
+
+export interface RegistryChannelsNeeds {
+  dialogs: Pick<Dialogs, "pickFolder" | "pickFiles">;
+  allowedPaths: AllowedPaths;
+  projectDocuments: ProjectDocuments;
+  projectRepository: ProjectRepository;
+  projectWatcher: ProjectWatcher;
+  toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
+}
+
+/** How pages find, register and open projects. */
+export function registerProjectRegistryChannels(channels: DesktopChannels, needs: RegistryChannelsNeeds): void {
+  const { dialogs, allowedPaths, projectDocuments, projectRepository, projectWatcher, toolEvents } = needs;
+
+  const isRegisteredProject = (projectDir: string, registration: ProjectRecord) =>
+    withProjectLock(projectDir, () => {
+      const loaded = loadVerifiedProjectDocument(needs, projectDir, registration);
+      return tellQuarantine(toolEvents, projectDir, loaded) !== null;
+    });
+
+  channels.answer("project:pick-directory", async () => {
+    const folder = await dialogs.pickFolder({ title: "选择项目文件夹", startIn: allowedPaths.getProjectsRoot() });
+    return folder === undefined ? null : allowedPaths.allowPath(folder);
+  });
+
+  channels.answer("project:pick-cover-image", async () => {
+    const [image] = await dialogs.pickFiles({ extensions: COVER_EXTENSIONS });
+    return image === undefined ? null : allowedPaths.allowPath(image);
+  });
+
+  channels.answer("project:ensure-registration", async (input) => {
+    const { name, type, localFingerprint, path, coverImage, ...given } = projectRegistrationInputSchema.parse(input);
+    const folder = resolve(localFingerprint);
+    if (path && resolve(path) !== folder) throw new Error("Project fingerprint must match project path");
+    allowedPaths.assertSafePath(folder);
+
+    const known = projectRepository.getProject(folder);
+    const isKnown = known && !known.deletedAt && (await isRegisteredProject(folder, known));
+    const projectId = isKnown ? known.projectId : given.projectId;
+    // A number counts only when the folder's own document carries it.
+    const document =
+      projectId && tellQuarantine(toolEvents, folder, projectDocuments.loadProjectWithQuarantine(folder));
+    const registration = projectRepository.ensureProject({
+      projectId: document && document.meta.project_id === projectId ? projectId : undefined,
+      name,
+      type,
+      localFingerprint: folder,
+      path: folder,
+      coverImage: coverImage ?? undefined,
+    });
+    return { projectId: registration.projectId, name: registration.name, type: registration.type };
+  });
+
+  channels.answer("project:list-registered", async () => {
+    const projects: RegisteredProject[] = [];
+    for (const registration of projectRepository.listProjects()) {
+      const folder = resolve(registration.path);
+      try {
+        if (!(await isRegisteredProject(folder, registration))) continue;
+      } catch {
+        // A disk that is not connected, for example. The project is listed again once it can be read.
+        continue;
+      }
+      projects.push({ ...toRegisteredProject(registration), path: allowedPaths.allowPath(folder) });
+      await setImmediate();
+    }
+    return projects;
+  });
+
+  channels.answer("project:touch-registration", ({ localFingerprint, coverImage }) =>
+    projectRepository.touchProject({ localFingerprint: resolve(localFingerprint), coverImage }),
+  );
+
+  channels.answer("project:watch", (projectDir) => projectWatcher.watchProject(projectDir));
+  channels.answer("project:unwatch", () => projectWatcher.unwatchProject());
+}

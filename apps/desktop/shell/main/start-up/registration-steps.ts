@@ -1,0 +1,74 @@
+import { mkdirSync } from "node:fs";
+import { registerGitIpc } from "../git-versioning/git-channels";
+import { registerLogChannels } from "../logging/log-channels";
+import { registerConfigIpc } from "../model-settings/config-channels";
+import { registerProjectFileChannels } from "../project-files/file-channels";
+import { registerProjectMetaIpc } from "../project-lifecycle/document-channels";
+import { registerDocxChannels } from "../project-lifecycle/docx-channels";
+import { registerProjectLifecycleChannels } from "../project-lifecycle/lifecycle-channels";
+import { registerProjectRegistryChannels } from "../project-lifecycle/registry-channels";
+import { registerUpdateChannels } from "../updates/update-channels";
+import { registerSystemChannels } from "../window/system-channels";
+import { registerWindowChannels } from "../window/window-channels";
+import type { Application } from "./application";
+import type { Step } from "./run-steps";
+
+/**
+ * Every family of channels, registered before the first page can call it. Families enter at their place in this order:
+ * project, window and system, settings and task presets, models, command-line agent, usage, story and field sync, tasks,
+ * assets, log, updates, versions, agent, craft index, story index, chapter chain, settings documents, author profile,
+ * research, lint, world, inbox, materials, craft, deconstruction.
+ */
+export const registrationSteps: readonly Step<Application>[] = [
+  {
+    name: "projects root",
+    run: ({ platform, allowedPaths }) => allowedPaths.initProjectsRoot(platform.app.facts.documentsDir),
+  },
+  {
+    name: "projects root on disk",
+    run: ({ allowedPaths }) => mkdirSync(allowedPaths.getProjectsRoot(), { recursive: true }),
+    warning: "projects root could not be created",
+  },
+  { name: "project files", run: (application) => registerProjectFileChannels(application.channels, application) },
+  { name: "project documents", run: (application) => registerProjectMetaIpc(application.channels, application) },
+  {
+    name: "Word files",
+    run: (application) =>
+      registerDocxChannels(application.channels, { ...application, dialogs: application.platform.dialogs }),
+  },
+  {
+    name: "project registry",
+    run: (application) =>
+      registerProjectRegistryChannels(application.channels, { ...application, dialogs: application.platform.dialogs }),
+  },
+  {
+    name: "project lifecycle",
+    run: ({ channels, projectLifecycle, platform }) =>
+      registerProjectLifecycleChannels(channels, projectLifecycle, platform.system),
+  },
+  { name: "window", run: ({ channels, platform }) => registerWindowChannels(channels, platform.windows) },
+  {
+    name: "system",
+    run: ({ channels, platform, allowedPaths }) =>
+      registerSystemChannels(channels, { system: platform.system, allowedPaths }),
+  },
+  {
+    name: "saved projects",
+    run({ projectDocuments, toolEvents }) {
+      projectDocuments.subscribeProjectSaved((projectPath) =>
+        toolEvents.notifyUI({ type: "outline:changed", projectPath }),
+      );
+    },
+  },
+  { name: "settings", run: (application) => registerConfigIpc(application.channels, application) },
+  { name: "log", run: ({ channels, log, platform }) => registerLogChannels(channels, log, platform.system) },
+  {
+    name: "updates",
+    run: ({ channels, updates, platform }) => registerUpdateChannels(channels, updates, platform.app.facts.version),
+  },
+  {
+    name: "versions",
+    run: ({ channels, gitVersioning, allowedPaths, log }) =>
+      registerGitIpc(channels, { versions: gitVersioning, allowedPaths, log }),
+  },
+];

@@ -1,0 +1,44 @@
+import type { QuitNotice } from "@tessary/desktop-host";
+import type { Application } from "./application";
+import { runStep, type Step } from "./run-steps";
+
+/** How long child processes of the command-line agent get to end by themselves. */
+export const ANTIGRAVITY_CLI_QUIT_GRACE_MS = 6000;
+
+export interface ShutDown extends Application {
+  /** Keeps the process alive, without windows, for the grace period. */
+  askForGrace(): void;
+}
+
+/** A quit never waits for a step and never fails by one, so each says what to log when it fails. */
+export type ShutDownStep = Step<ShutDown> & { warning: string };
+
+/**
+ * What is stopped before the database closes. Services enter at their place in this order: watchers of craft knowledge,
+ * asset cards, settings documents, chapters, global and project materials; command-line agent, bridge, bridge sessions.
+ */
+export const shutDownSteps: readonly ShutDownStep[] = [];
+
+export function shutDown(application: Application, quit: QuitNotice, steps = shutDownSteps): void {
+  const { database, log, platform } = application;
+  let graceWanted = false;
+  const context: ShutDown = {
+    ...application,
+    askForGrace() {
+      graceWanted = true;
+    },
+  };
+  for (const step of steps) void runStep(step, context, log);
+
+  const closeDatabase = { name: "database", run: database.closeDb, warning: "closeDb on quit failed" };
+  if (!graceWanted) {
+    void runStep(closeDatabase, context, log);
+    return;
+  }
+  quit.hold();
+  setTimeout(() => {
+    void runStep(closeDatabase, context, log);
+    log.info("antigravity-cli quit grace elapsed — forcing app exit");
+    platform.app.exit(0);
+  }, ANTIGRAVITY_CLI_QUIT_GRACE_MS);
+}

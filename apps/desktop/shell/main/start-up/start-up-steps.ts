@@ -1,0 +1,58 @@
+import { LOCAL_FILE_SCHEME } from "@tessary/shared-contracts";
+import { installGlobalErrorHandlers } from "../logging/global-errors";
+import { localFilePath } from "../path-safety/local-file-path";
+import { finishInterruptedCopies } from "../project-lifecycle/unfinished-copies";
+import type { Application } from "./application";
+import { openProjectRegistry } from "./project-registry-opening";
+import { registrationSteps } from "./registration-steps";
+import { runSteps, type Step } from "./run-steps";
+
+/**
+ * The start, from top to bottom. Services enter at their place in this order:
+ * ground (local files, error handlers, registry), usage metering and budget, old usage entries, work that the last run
+ * left unfinished, research proxy, model cores, command-line bridge and its leftovers, background indexing and its
+ * watchers, channels, window, key probes, activation.
+ */
+export const startUpSteps: readonly Step<Application>[] = [
+  {
+    name: "key to the stored credentials",
+    run: ({ platform }) => platform.credentials.prepare(),
+    background: true,
+  },
+  {
+    name: "local files in pages",
+    run({ platform, allowedPaths }) {
+      platform.files.serve(LOCAL_FILE_SCHEME, (address) => localFilePath(address, allowedPaths));
+    },
+  },
+  { name: "uncaught errors", run: ({ log }) => installGlobalErrorHandlers(log) },
+  {
+    name: "first log entry",
+    run({ log, platform }) {
+      log.info({ platform: process.platform, version: platform.app.facts.version }, "desktop main starting");
+    },
+  },
+  { name: "project registry", run: openProjectRegistry },
+  {
+    name: "interrupted project copies",
+    run(application) {
+      if (application.isOnlyInstance) finishInterruptedCopies(application);
+    },
+    warning: "interrupted project copies could not be settled",
+  },
+  {
+    name: "research proxy",
+    run: ({ researchProxy }) => researchProxy.applyResearchProxyFromDisk(),
+    warning: "research proxy startup apply failed - continuing",
+  },
+  { name: "channels", run: (application) => runSteps(registrationSteps, application, application.log) },
+  { name: "main window", run: ({ openWindow }) => openWindow() },
+  {
+    name: "activation without a window",
+    run({ platform, openWindow }) {
+      platform.app.onActivated(() => {
+        if (!platform.windows.current()) void openWindow();
+      });
+    },
+  },
+];

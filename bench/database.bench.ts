@@ -1,0 +1,43 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createDatabase } from "../apps/desktop/shell/main/database/connection";
+import { ENTRY_VECTORS } from "../apps/desktop/shell/main/database/tables/story-entries";
+import { replaceVectorTable } from "../apps/desktop/shell/main/database/vector-tables";
+import { createRecordedLog } from "../apps/desktop/shell/main/logging/recorded-log";
+import { measure } from "./measure";
+
+const home = mkdtempSync(join(tmpdir(), "tessary-database-bench-"));
+const database = createDatabase({ dataHome: home, resourcesDir: home, log: createRecordedLog().log });
+
+const CHARACTERS = [..."天地玄黄宇宙洪荒日月盈昃辰宿列张寒来暑往秋收冬藏闰余成岁律吕调阳云腾致雨露结为霜"];
+const passage = (seed: number) =>
+  Array.from({ length: 300 }, (_, at) => CHARACTERS[(seed * 7 + at * at * 13 + at * seed) % CHARACTERS.length]).join(
+    "",
+  );
+
+database.transaction((db) => {
+  const write = db.prepare(`
+    INSERT INTO tessary_entry (entry_id, project_id, entry_type, name, body_text, content_hash, model)
+    VALUES (?, '00001', 'chapter', '第一章', ?, 'hash', 'embedding')`);
+  for (let entry = 0; entry < 100_000; entry++) write.run(`entry-${entry}`, passage(entry));
+});
+
+await measure(
+  "vectors of 100,000 entries given up for a new embedding model",
+  () => {
+    replaceVectorTable(database.getDb(), ENTRY_VECTORS, 1536);
+  },
+  { limitMs: 1000 },
+);
+await measure(
+  "opening with 100,000 searchable entries",
+  () => {
+    database.closeDb();
+    database.getDb();
+  },
+  { limitMs: 1700 },
+);
+
+database.closeDb();
+rmSync(home, { recursive: true });

@@ -1,0 +1,41 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { searchProjectFiles } from "../apps/desktop/shell/main/project-files/file-search";
+import { createWordCount } from "../apps/desktop/shell/main/project-files/word-count";
+import { measure, record } from "./measure";
+
+const CHAPTERS = 3_000;
+const project = mkdtempSync(join(tmpdir(), "tessary-files-bench-"));
+const chapters = join(project, "chapters");
+const paragraph = "她推开门，雨声忽然近了，灶台边的灯却还亮着。“你怎么才回来？”林晚把碗放下，语气里听不出喜怒。\n\n";
+mkdirSync(chapters);
+for (let chapter = 0; chapter < CHAPTERS; chapter++) {
+  writeFileSync(join(chapters, `${chapter}.md`), `# 第${chapter}章\n\n${paragraph.repeat(80)}`);
+}
+mkdirSync(join(project, "inbox"));
+for (let book = 0; book < 20; book++) {
+  writeFileSync(join(project, "inbox", `${book}.epub`), Buffer.alloc(5_000_000));
+}
+
+const readEverything = () => {
+  for (const name of readdirSync(chapters)) readFileSync(join(chapters, name));
+};
+
+const delay = monitorEventLoopDelay({ resolution: 1 });
+delay.enable();
+await measure(
+  "search of 3,000 chapters for a line that is nowhere",
+  () => searchProjectFiles(project, "林晚.{2,8}祠堂后院$"),
+  { limitMs: 2000, baseline: readEverything },
+);
+delay.disable();
+record({ name: "longest pause of the main process meanwhile", took: delay.max / 1e6, limitMs: 50 });
+
+await measure("first word count of 3,000 chapters", () => createWordCount()(project), { baseline: readEverything });
+const wordCount = createWordCount();
+await wordCount(project);
+await measure("second word count", () => wordCount(project), { baseline: readEverything });
+
+rmSync(project, { recursive: true });

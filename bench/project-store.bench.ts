@@ -1,0 +1,54 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createRecordedLog } from "../apps/desktop/shell/main/logging/recorded-log";
+import { createProjectDocuments } from "../apps/desktop/shell/main/project-document/project-documents";
+import { createQuarantine } from "../apps/desktop/shell/main/project-document/quarantine";
+import { writeYaml } from "../apps/desktop/shell/main/project-document/yaml-text";
+import { sampleDocument } from "../tests/support/sample-project";
+import { measure } from "./measure";
+
+const home = mkdtempSync(join(tmpdir(), "tessary-project-store-bench-"));
+const start = () =>
+  createProjectDocuments({
+    quarantine: createQuarantine(home),
+    toolEvents: { notifyProjectQuarantined: () => undefined },
+    log: createRecordedLog().log,
+  });
+
+const folders = Array.from({ length: 20 }, (_, place) => join(home, `project-${place}`));
+const text = writeYaml(sampleDocument({ chapters: 300, charactersPerChapter: 4_000 }));
+for (const folder of folders) {
+  mkdirSync(folder);
+  writeFileSync(join(folder, "project.yaml"), text);
+}
+const documents = start();
+for (const folder of folders) documents.loadProject(folder);
+await measure(
+  "load 20 unchanged projects",
+  () => {
+    for (const folder of folders) documents.loadProject(folder);
+  },
+  { limitMs: 200 },
+);
+
+const long = join(home, "long");
+mkdirSync(long);
+const file = join(long, "project.yaml");
+const fiveMegabytes = Buffer.from(writeYaml(sampleDocument({ chapters: 1_000, charactersPerChapter: 4_000 })))
+  .subarray(0, 5 * 1024 * 1024)
+  .toString();
+for (const [damage, damaged] of [
+  ["cut off", fiveMegabytes],
+  ["with an open quote near its end", `${fiveMegabytes}\n        summary: "${"断了的句子\n          ".repeat(1_000)}`],
+] as const) {
+  await measure(
+    `open a document of 5 MB ${damage}`,
+    () => {
+      writeFileSync(file, damaged);
+      start().loadProject(long);
+    },
+    { limitMs: 3000, rounds: 3, baseline: () => JSON.stringify(readFileSync(file, "utf8")) },
+  );
+}
+rmSync(home, { recursive: true });
