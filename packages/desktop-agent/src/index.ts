@@ -20,3 +20,8 @@ export * from "./contracts/tool";
 export * from "./contracts/workflow-runtime";
 export * from "./files/atomic-write";
 export * from "./files/decode-text";
+export * from "./runs/abort";
+export * from "./runs/logger";
+export * from "./runs/run-state-store";
+export * from "./sessions/continuations";
+export * from "./sessions/session-store";

@@ -1,4 +1,4 @@
-import type { BalancedAskCategory, ParticipationGear } from "@tessary/shared-contracts";
+import { type BalancedAskCategory, balancedAskCategorySchema, type ParticipationGear } from "@tessary/shared-contracts";
 import { z } from "zod";
 import type { ContextState, PinnedContextItem } from "./context-state";
 import type { PermissionMode } from "./permissions";
@@ -62,6 +62,8 @@ export interface SessionListEntry {
   sessionRole?: SessionRole | null;
   branchFromMessageId?: string | null;
   children: string[];
+  /** The same list as text; only from the index. */
+  childrenJson?: string;
   messageCount: number;
   createdAt: number;
   updatedAt: number;
@@ -72,7 +74,9 @@ export type TruncationResult =
   | { ok: true; removed: number }
   | { ok: false; reason: "not-found" | "running" | "tool-activity" };
 
-export interface ParticipationOptions {
-  balancedAskCategories?: BalancedAskCategory[];
-  trustAdjudication?: boolean;
-}
+/** What the author may choose along with a participation gear. An option that is not given keeps its value. */
+export const participationOptionsSchema = z.object({
+  balancedAskCategories: z.array(balancedAskCategorySchema).min(1).optional(),
+  trustAdjudication: z.boolean().optional(),
+});
+export type ParticipationOptions = z.infer<typeof participationOptionsSchema>;

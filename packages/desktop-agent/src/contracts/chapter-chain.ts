@@ -11,6 +11,7 @@ import type {
   ResearchSuspension,
   RevisionIntent,
   SceneGraph,
+  StoredMentionSignal,
   StoryTimeDriftWarning,
   ThinkingControl,
   WorldPatchInput,
@@ -172,6 +173,10 @@ export interface WorldBackfillResult {
   writeErrors: { episodeId: string; sliceId: string; error: string }[];
 }
 
+export type RecentMentionSignals =
+  | { kind: "ok"; episodes: { episodeId: string; signals: StoredMentionSignal[] }[] }
+  | { kind: "no_project" | "unavailable" };
+
 /** What a node's artifact looks like on the page. */
 export type ChainNodeArtifactSummary =
   | { kind: "line"; line: string }
@@ -218,6 +223,8 @@ export interface ChapterChain {
     result: NodeResult,
     emit: (artifact: ChainNodeArtifact) => void,
   ): void;
+  /** Where the casts that recent chapters declare disagree with their text. Never fails. */
+  fetchRecentMentionSignalsViaTool(projectPath: string): Promise<RecentMentionSignals>;
   /** Reads chapters that were written before there was any world state. */
   backfillWorldState(
     input: WorldBackfillInput,

@@ -35,5 +35,3 @@ export interface LoopOptions
   permissionMode?: PermissionMode;
   behaviorMode?: BehaviorMode;
 }
-
-export type RunLoop = (options: LoopOptions) => Promise<SessionMessage[]>;

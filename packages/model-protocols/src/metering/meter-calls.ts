@@ -9,6 +9,7 @@ import {
 import type { CallContext } from "../call-context";
 import { classifyGenerationFailure } from "../failures/classify-failure";
 import { errorMessage } from "../failures/error-causes";
+import { nameFailedModel } from "../failures/name-failed-model";
 import { type CallIdentity, enforceBudgetGateOrThrow } from "./budget-gate";
 import { dispatchGenerationCallRecord, truncateForLedger, usageToLedgerTokenFields } from "./usage-sink";
 
@@ -51,7 +52,7 @@ export function withEntryUsageMetering<Result>(
     sessionId: normalizeLedgerSessionId(context.sessionId),
     imageCount: report.imageCount,
   };
-  return meterCall(call, work, report.usageOf);
+  return nameFailedModel(model, context, meterCall(call, work, report.usageOf));
 }
 
 export function textCallIdentity(

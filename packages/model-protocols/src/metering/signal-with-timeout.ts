@@ -1,11 +1,14 @@
-/** Aborts with the reason of whichever comes first: the caller's signal or the time-out. */
-export function signalWithTimeout(signal: AbortSignal | undefined, ms: number): AbortSignal {
-  const timeout = AbortSignal.timeout(ms);
-  if (!signal) return timeout;
-  if (signal.aborted) return signal;
-  // Not AbortSignal.any: Node collects its time-out as garbage before it fires, and the call never ends.
+/** Aborts with the reason of whichever comes first: the caller's signal, or a "TimeoutError" with this message. */
+export function signalWithTimeout(signal: AbortSignal | undefined, ms: number, message = "Timed out"): AbortSignal {
+  if (signal?.aborted) return signal;
+  // Not AbortSignal.any with AbortSignal.timeout: Node collects that as garbage before it fires, and the call never ends.
   const first = new AbortController();
-  for (const source of [signal, timeout])
-    source.addEventListener("abort", () => first.abort(source.reason), { once: true, signal: first.signal });
+  const timer = setTimeout(() => first.abort(new DOMException(message, "TimeoutError")), ms);
+  timer.unref();
+  const followCaller = () => {
+    clearTimeout(timer);
+    first.abort(signal?.reason);
+  };
+  signal?.addEventListener("abort", followCaller, { once: true, signal: first.signal });
   return first.signal;
 }

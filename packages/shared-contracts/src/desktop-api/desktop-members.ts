@@ -19,6 +19,8 @@ import type {
 } from "../model/image-embedding-rerank";
 import type { ModelConfigSave, RedactedModelConfig } from "../model/model-configuration";
 import type { TaskPresetResult, TaskPresetSummary } from "../model/task-model-slots";
+import type { CreativeFieldKey } from "../project-document/creative-fields";
+import type { AppliedPatches, FieldPatchSet } from "../project-document/field-patches";
 import type { ProjectDocument } from "../project-document/project-document";
 import type { FileImport, FolderEntry, ImageSaveRequest, SavedImage, SearchHit } from "../project-files/file-records";
 import type {
@@ -31,6 +33,15 @@ import type {
   StoredProjectMeta,
   WriteResult,
 } from "../project-lifecycle/project-requests";
+import type {
+  AssetRecord,
+  AssetUpdate,
+  AssetUpsert,
+  TaskRecord,
+  TaskStatus,
+  TaskUpsert,
+} from "../project-records/task-and-asset-requests";
+import type { StorySyncAnswer, StorySyncRequest } from "../story-sync/story-sync-request";
 import type { UsageClearReply, UsageOverview } from "../usage/usage-overview";
 import { message, push, request } from "./member-kinds";
 import type { UpdateCheckResult, UpdateEvent } from "./update-records";
@@ -112,9 +123,10 @@ export const desktopMembers = {
   openExternal: message("shell:open-external").as<(url: string) => void>(),
 
   // Creative fields
-  syncField: request("field:sync").as<(projectPath: string, field: string, data: unknown) => void>(),
-  applyAgentFieldPatch: request("field:apply-agent-patch").as<(projectPath: string, fieldPatch: unknown) => unknown>(),
-  toggleFieldLock: request("field:toggle-lock").as<(projectPath: string, field: string) => void>(),
+  syncField: request("field:sync").as<(projectPath: string, field: CreativeFieldKey, data: unknown) => void>(),
+  applyAgentFieldPatch:
+    request("field:apply-agent-patch").as<(projectPath: string, fieldPatch: FieldPatchSet) => AppliedPatches>(),
+  toggleFieldLock: request("field:toggle-lock").as<(projectPath: string, field: CreativeFieldKey) => void>(),
 
   // Versions
   gitIsRepo: request("git:is-repo").as<(dir: string) => boolean>(),
@@ -274,16 +286,18 @@ export const desktopMembers = {
   probeResearchDocParser: request("research:probe-doc-parser").as<() => unknown>(),
   canaryProbeVision: request("research:canary-vision").as<(ref: unknown) => unknown>(),
   applyAuthorProfileNote: request("author-profile:apply").as<(input: unknown) => unknown>(),
-  runStorySync: request("storySync:run").as<(payload: unknown) => unknown>(),
+  runStorySync: request("storySync:run").as<(payload: StorySyncRequest) => StorySyncAnswer>(),
 
   // Tasks and image assets
-  listTasks: request("task:list").as<(projectId: string, limit?: number) => unknown>(),
-  upsertTask: request("task:upsert").as<(input: unknown) => void>(),
-  updateTaskStatus: request("task:update-status").as<(taskId: string, status: string, errorMessage?: string) => void>(),
+  listTasks: request("task:list").as<(projectId: string, limit?: number) => TaskRecord[]>(),
+  upsertTask: request("task:upsert").as<(input: TaskUpsert) => void>(),
+  updateTaskStatus:
+    request("task:update-status").as<(taskId: string, status: TaskStatus, errorMessage?: string) => void>(),
   deleteTask: request("task:delete").as<(taskId: string) => void>(),
-  listAssets: request("asset:list").as<(projectId: string) => unknown>(),
-  upsertAsset: request("asset:upsert").as<(input: unknown) => void>(),
-  updateAsset: request("asset:update").as<(projectId: string, assetId: string, fields: unknown) => void>(),
+  listAssets: request("asset:list").as<(projectId: string) => AssetRecord[]>(),
+  upsertAsset: request("asset:upsert").as<(input: AssetUpsert) => void>(),
+  updateAsset:
+    request("asset:update").as<(projectId: string, assetId: string, fields: AssetUpdate["fields"]) => void>(),
   deleteAsset: request("asset:delete").as<(projectId: string, assetId: string) => void>(),
   importAssets: request("asset:import-files").as<(projectDir: string, projectId: string) => string[]>(),
 

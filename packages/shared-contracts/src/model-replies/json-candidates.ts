@@ -6,7 +6,7 @@ export function fencedJsonBlocks(reply: string): string[] {
   return reply
     .split("```")
     .filter((_, place, pieces) => place % 2 === 1 && place < pieces.length - 1)
-    .map((block) => block.replace(/^json/, "").trim())
+    .map((block) => block.replace(/^json/i, "").trim())
     .filter((block) => block !== "");
 }
 

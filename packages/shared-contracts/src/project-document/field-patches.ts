@@ -2,6 +2,7 @@ import { z } from "zod";
 import { countFromZero, nonEmptyText, utcDateTime } from "../record-rules/field-rules";
 import { storyDecisionSchema } from "../story-ledgers/story-decisions";
 import { creativeFieldKeys } from "./creative-fields";
+import type { ProjectDocument } from "./project-document";
 
 /** What a patch may change: a creative field, the texts of the project's meta, a drafted chapter or the decisions. */
 export const patchFieldSchema = z.enum([...creativeFieldKeys, "overview", "chapter_candidate", "story_decisions"]);
@@ -30,6 +31,18 @@ export const fieldPatchSetSchema = z.object({
   patches: z.array(fieldPatchEntrySchema),
 });
 export type FieldPatchSet = z.infer<typeof fieldPatchSetSchema>;
+
+/** What became of a set of patches. */
+export interface AppliedPatches {
+  /** The saved document. */
+  applied: ProjectDocument;
+  skipped: SkippedPatch[];
+}
+
+export interface SkippedPatch {
+  field: string;
+  reason: "locked";
+}
 
 /** The data of a "chapter_candidate" patch: a drafted chapter that waits to be accepted into the novel. */
 export const chapterCandidatePatchDataSchema = z.object({

@@ -1,0 +1,76 @@
+import type { CredentialCipher } from "@tessary/desktop-host";
+import type { Logger } from "../logging/process-logger";
+
+/** Protected texts are longer than this. Keys of earlier versions may stand in the clear, and most are shorter. */
+const LONGEST_UNPROTECTED = 60;
+
+export type KeyProtection = ReturnType<typeof createKeyProtection>;
+
+/** Keeps credentials out of the configuration files: on disk they are encrypted, or not there at all. */
+export function createKeyProtection(credentials: CredentialCipher, log: Logger) {
+  /** By key id: credentials that could not be encrypted. They serve until the process ends. */
+  const heldApiKeys = new Map<string, string>();
+  let keyProtectionWarningLogged = false;
+
+  const isApiKeyEncryptionAvailable = (): boolean => {
+    try {
+      return credentials.available();
+    } catch {
+      return false;
+    }
+  };
+
+  /** Never answers the text itself: what cannot be encrypted becomes the empty text. */
+  const encrypt = (text: string): string => {
+    if (!text) return "";
+    try {
+      if (isApiKeyEncryptionAvailable()) return Buffer.from(credentials.protect(text)).toString("base64");
+    } catch {
+      // The system's message might quote what it was given, so only the outcome is told.
+    }
+    if (!keyProtectionWarningLogged) {
+      keyProtectionWarningLogged = true;
+      log.warn("credential encryption is unavailable — API keys are held for this run only and not written to disk");
+    }
+    return "";
+  };
+
+  /** Nothing for a text that looks protected and cannot be opened now. */
+  const reveal = (stored: string): string | undefined => {
+    if (stored.length <= LONGEST_UNPROTECTED || !/^[A-Za-z0-9+/]+=*$/.test(stored)) return stored;
+    try {
+      return isApiKeyEncryptionAvailable() ? credentials.reveal(Buffer.from(stored, "base64")) : undefined;
+    } catch {
+      return undefined;
+    }
+  };
+
+  /** A long key that an earlier version stored in the clear can look protected, so what does not open is the key. */
+  const decrypt = (stored: string): string => reveal(stored) ?? stored;
+
+  return {
+    isApiKeyEncryptionAvailable,
+    encrypt,
+    decrypt,
+
+    /** The credential of a key, from its file or from this run. */
+    apiKeyOf: (keyId: string, stored: string): string => decrypt(stored) || (heldApiKeys.get(keyId) ?? ""),
+
+    /** What a key's file holds from now on: the text just entered or, without one, the credential it had. */
+    storedFormOf(keyId: string, entered: string, stored: string): string {
+      const kept = entered || reveal(stored);
+      // Wrapping it again, or leaving it out, would lose a credential that opens when the system's store does.
+      if (kept === undefined) return stored;
+      const text = kept || (heldApiKeys.get(keyId) ?? "");
+      const form = encrypt(text);
+      if (text && !form) heldApiKeys.set(keyId, text);
+      else heldApiKeys.delete(keyId);
+      return form;
+    },
+
+    /** Forgets what is held for keys that are gone or need no credential. */
+    holdOnlyFor(keyIds: ReadonlySet<string>): void {
+      for (const keyId of heldApiKeys.keys()) if (!keyIds.has(keyId)) heldApiKeys.delete(keyId);
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { type BgTaskRecord, bgTaskRecordSchema } from "../contracts/background-task";
+import { atomicWriteFileSync, renameWithRetry } from "../files/atomic-write";
+import { decodeFileToUtf8 } from "../files/decode-text";
+import { errorText, logger } from "../runs/logger";
+
+export function bgTasksFilePath(projectPath: string): string {
+  return join(projectPath, ".brimel", "bg-tasks.json");
+}
+
+/** Null when there is a file that cannot be used: its tasks are unknown, and nothing may be written over them. */
+export function loadBgTaskRecords(projectPath: string): BgTaskRecord[] | null {
+  const file = bgTasksFilePath(projectPath);
+  if (!existsSync(file)) return [];
+
+  let text: string;
+  try {
+    text = decodeFileToUtf8(readFileSync(file));
+  } catch (error) {
+    const unreadable = "bg-tasks: bg-tasks.json unreadable (transient IO error) → null; caller must refuse overwrite";
+    logger.warn({ file, err: errorText(error) }, unreadable);
+    return null;
+  }
+
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text);
+  } catch (error) {
+    const malformed = "bg-tasks: bg-tasks.json malformed JSON → null (delete file to reset)";
+    logger.warn({ file, err: errorText(error) }, malformed);
+    return null;
+  }
+  if (!Array.isArray(stored)) {
+    logger.warn({ file }, "bg-tasks: bg-tasks.json not an array → null (delete file to reset)");
+    return null;
+  }
+
+  const records = stored.flatMap((element) => bgTaskRecordSchema.safeParse(element).data ?? []);
+  const dropped = stored.length - records.length;
+  if (dropped > 0) {
+    const total = stored.length;
+    logger.warn({ file, dropped, total }, "bg-tasks: dropped malformed bg task records (per-element parse)");
+  }
+  return records;
+}
+
+export function saveBgTaskRecords(projectPath: string, records: readonly BgTaskRecord[]): void {
+  const file = bgTasksFilePath(projectPath);
+  mkdirSync(dirname(file), { recursive: true });
+  atomicWriteFileSync(file, JSON.stringify(records, null, 2));
+}
+
+/** Keeps a file that cannot be used beside the new one. */
+export function setAsideBgTasksFile(projectPath: string): void {
+  const file = bgTasksFilePath(projectPath);
+  if (existsSync(file)) renameWithRetry(file, `${file}.unusable-${Date.now()}`);
+}

@@ -1,0 +1,82 @@
+import type { AgentSession, SessionStatus } from "../contracts/agent-session";
+import type { BgTaskOutcome } from "../contracts/background-task";
+import type { SubagentDispatch, SubagentRuntime } from "../contracts/child-agents";
+import type { PermissionService } from "../contracts/permissions";
+import { isAbortError } from "../runs/abort";
+import { errorText, logger } from "../runs/logger";
+import { getDefaultRunStateStore, type RunStateStore } from "../runs/run-state-store";
+import { evictSession, updateStatus } from "../sessions/session-store";
+import { createChildSession, requireSession } from "./child-sessions";
+
+export interface SubagentRuntimeOptions {
+  /** What the children of a session may do. */
+  narrowPermission(parent: AgentSession): PermissionService;
+  runState?: RunStateStore;
+}
+
+export function createSubagentRuntime(options: SubagentRuntimeOptions): SubagentRuntime {
+  const { narrowPermission, runState = getDefaultRunStateStore() } = options;
+
+  function prepareChild({ parentSessionId, role, prompt }: SubagentDispatch) {
+    const parent = requireSession(parentSessionId);
+    const session = createChildSession({ parentId: parent.id, agentName: role });
+    return { session, permission: narrowPermission(parent), prompt, role };
+  }
+
+  function endRun(sessionId: string, outcome: BgTaskOutcome): void {
+    switch (outcome.status) {
+      case "completed":
+        runState.completeRun(sessionId);
+        return recordStatus(sessionId, "completed");
+      case "aborted":
+        runState.markAborted(sessionId);
+        return recordStatus(sessionId, "aborted");
+      case "failed":
+        runState.failRun(sessionId, outcome.error);
+        return recordStatus(sessionId, "error", outcome.error);
+    }
+  }
+
+  return {
+    async dispatch(input) {
+      const child = prepareChild(input);
+      const { session, permission, role } = child;
+      try {
+        const { content } = await input.complete(child);
+        return { session, permission, result: { childSessionId: session.id, role, content, status: "completed" } };
+      } finally {
+        evictSession(session.id);
+      }
+    },
+
+    dispatchBackground(input) {
+      const child = prepareChild(input);
+      const { session, permission } = child;
+      const signal = runState.beginRun(session.id, input.signal);
+      recordStatus(session.id, "running");
+      const outcome = outcomeOf(async () => input.complete({ ...child, signal })).then((ended) => {
+        endRun(session.id, ended);
+        return ended;
+      });
+      return { session, permission, childSessionId: session.id, outcome };
+    },
+  };
+}
+
+async function outcomeOf(work: () => Promise<{ content: string }>): Promise<BgTaskOutcome> {
+  try {
+    const { content } = await work();
+    return { status: "completed", content };
+  } catch (error) {
+    return isAbortError(error) ? { status: "aborted" } : { status: "failed", error: errorText(error) };
+  }
+}
+
+/** A full disk must not turn a child's finished work into a failure. */
+function recordStatus(sessionId: string, status: SessionStatus, error?: string): void {
+  try {
+    updateStatus(sessionId, status, error);
+  } catch (cause) {
+    logger.warn({ sessionId, status, err: errorText(cause) }, "child session status could not be stored");
+  }
+}

@@ -1,0 +1,110 @@
+import type { CacheConfig, ContextState } from "../contracts/context-state";
+import type { LoopOptions } from "../contracts/run-loop";
+import type { SessionMessage } from "../contracts/session-message";
+import { calibrationRatioOf, createDefaultContextState, recordCompaction } from "../context/context-state";
+import { hardCutForOverflow } from "../context/hard-cut";
+import { isReasoningRoundTripRequired, prepareContext } from "../context/prepare-context";
+import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
+import { clampRedlinePercent, estimateMessagesTokens, estimateTokens, updateCalibrationRatio } from "../context/token-budget";
+import { logger } from "../runs/logger";
+
+/** What a model call sends beside the system prompt and the tools. */
+export interface FittedConversation {
+  messages: SessionMessage[];
+  cacheConfig: CacheConfig;
+}
+
+export type RunConversation = ReturnType<typeof createRunConversation>;
+
+/** The conversation of one run, kept within the model's window. The session's own messages stay as they are. */
+export function createRunConversation(options: LoopOptions) {
+  const { abort, generate, pinnedContext, contextWindowTokens, redlinePercent, thinkingKind } = options;
+  let earlier = [...options.messages];
+  let produced: SessionMessage[] = [];
+  let state = options.contextState ?? createDefaultContextState();
+
+  const changeState = (next: ContextState) => {
+    state = next;
+    options.onContextStateUpdate?.(next);
+  };
+
+  const compactTo = (kept: readonly SessionMessage[], next: ContextState, compactedCount: number) => {
+    const earlierIds = new Set(earlier.map(({ id }) => id));
+    earlier = kept.filter(({ id }) => earlierIds.has(id));
+    produced = kept.filter(({ id }) => !earlierIds.has(id));
+    changeState(next);
+    options.onCompaction?.(compactedCount);
+  };
+
+  return {
+    /** What the run has added, save what a compaction took away. */
+    produced: () => produced,
+
+    add(message: SessionMessage): void {
+      produced.push(message);
+    },
+
+    /** Before every model call. */
+    async fit(systemPrompt: string): Promise<FittedConversation> {
+      const prepared = await prepareContext({
+        systemPrompt,
+        messages: [...earlier, ...produced],
+        contextState: state,
+        pinnedContext,
+        contextWindowTokens,
+        redlinePercent,
+        thinkingKind,
+        abort,
+        generate: (messages, instructions, signal) =>
+          generate({
+            messages,
+            systemPrompt: instructions,
+            tools: [],
+            abort: signal,
+            taskType: CONTEXT_SUMMARY_TASK_TYPE,
+          }),
+      });
+      const { messages, cacheConfig, compactedCount } = prepared;
+      if (prepared.compactionOccurred) {
+        compactTo(messages, prepared.contextState, compactedCount);
+        logger.info({ compactedCount, retained: messages.length }, "in-loop compaction applied");
+      }
+      options.onContextUsage?.({
+        usedTokens: Math.ceil(prepared.loadTokens * calibrationRatioOf(state)),
+        windowTokens: contextWindowTokens ?? null,
+        redlinePercent: clampRedlinePercent(redlinePercent),
+      });
+      return { messages, cacheConfig };
+    },
+
+    /** After the provider refused `sent` as too long. */
+    cutForOverflow(refusal: unknown, sent: FittedConversation): FittedConversation {
+      const cut = hardCutForOverflow({
+        err: refusal,
+        messages: sent.messages,
+        existingSummary: state.compactedSummary,
+        injectedWindowTokens: contextWindowTokens,
+        reasoningRoundTripRequired: isReasoningRoundTripRequired(thinkingKind),
+      });
+      const { messages, summary, compactedCount, windowTokens } = cut;
+      compactTo(messages, recordCompaction(state, cut), compactedCount);
+      logger.warn(
+        { compactedCount, retained: messages.length, windowTokens },
+        "runLoop: context overflow 400 → one deterministic hard-cut compaction, retrying generate once",
+      );
+      return { messages, cacheConfig: { ...sent.cacheConfig, compactedSummary: summary } };
+    },
+
+    /** Brings later estimates closer to what the provider counted. */
+    calibrate(systemPrompt: string, { messages, cacheConfig }: FittedConversation, promptTokens = 0): void {
+      const estimate =
+        estimateTokens(systemPrompt) +
+        estimateTokens(cacheConfig.pinnedContent) +
+        estimateTokens(cacheConfig.compactedSummary) +
+        estimateMessagesTokens(messages);
+      const ratio = calibrationRatioOf(state);
+      const tokenCalibrationRatio = updateCalibrationRatio(ratio, promptTokens, estimate);
+      if (tokenCalibrationRatio !== ratio) changeState({ ...state, tokenCalibrationRatio });
+    },
+  };
+}

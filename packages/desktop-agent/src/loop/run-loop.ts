@@ -1,0 +1,124 @@
+import { randomUUID } from "node:crypto";
+import type { GenerateReply } from "../contracts/model-call";
+import type { LoopOptions } from "../contracts/run-loop";
+import type { SessionMessage } from "../contracts/session-message";
+import type { ToolContext } from "../contracts/tool";
+import { throwIfAborted } from "../runs/abort";
+import { logger } from "../runs/logger";
+import { filterToolsForPolicy, type ToolPolicy } from "../tools/tool-policy";
+import {
+  readActiveSkillMetadata,
+  readLatestActiveSkillMetadata,
+  resolveLatestActiveSkillMetadata,
+} from "./active-skill";
+import { askModel } from "./ask-model";
+import { createRunConversation } from "./run-conversation";
+import { appendToolDescriptions } from "./system-prompt";
+import { runToolCall, toolMessage } from "./tool-call";
+
+export const MAX_CONSECUTIVE_LENGTH_STOPS = 3;
+export const MAX_CONSECUTIVE_TOOL_ERRORS = 3;
+
+const CONTINUATION = "Continue from where you left off. Execute the next step using the appropriate tool.";
+const CLOSING_REMINDER =
+  "你停下来向用户呈现结果前，必须先调用 present_result 工具声明这次停是否在等用户确认意图（awaiting_intent_confirmation 参数）。请重新呈现并用 present_result 收尾。";
+const CANCELLED_CALL = "Tool call cancelled: the run was stopped by the user before this tool executed.";
+
+/**
+ * One turn of an agent: the model answers, its tool calls run, their results go back to the model, until it stops.
+ * Answers the messages that the turn produced. It fails when it is aborted or a model call fails for good; a tool never
+ * makes it fail.
+ */
+export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
+  const { abort, maxSteps, behaviorMode } = options;
+  const conversation = createRunConversation(options);
+  const record = (message: SessionMessage) => {
+    conversation.add(message);
+    options.onMessage?.(message);
+  };
+
+  let activeSkill = await resolveLatestActiveSkillMetadata(options, readLatestActiveSkillMetadata(options.messages));
+  // Whoever plans or discusses has to say whether a stop waits for the author. One reminder has to be enough.
+  let owesClosing = behaviorMode === "plan" || behaviorMode === "discuss";
+  let lengthStops = 0;
+  let failedSteps = 0;
+
+  for (let step = 1; step <= maxSteps; step++) {
+    throwIfAborted(abort);
+    const policy: ToolPolicy = {
+      sessionMode: options.permissionMode,
+      activeSkillAllowedTools: activeSkill?.allowedTools,
+      activeSkillPermission: activeSkill?.permission,
+    };
+    const tools = filterToolsForPolicy({ tools: options.tools, ...policy });
+    const systemPrompt = appendToolDescriptions(options.systemPrompt, tools);
+    const { id, reply } = await askModel(options, { systemPrompt, tools, conversation, record });
+    const { toolCalls = [], finishReason } = reply;
+
+    if (toolCalls.length === 0 && finishReason !== "length" && owesClosing && step < maxSteps) {
+      owesClosing = false;
+      conversation.add(userMessage(CLOSING_REMINDER));
+      continue;
+    }
+    record(assistantMessage(id, reply));
+    if (toolCalls.length === 0) {
+      if (finishReason !== "length" || ++lengthStops === MAX_CONSECUTIVE_LENGTH_STOPS) break;
+      record(userMessage(CONTINUATION));
+      continue;
+    }
+    lengthStops = 0;
+
+    if (abort.aborted) for (const call of toolCalls) record(toolMessage(call, CANCELLED_CALL));
+    throwIfAborted(abort);
+    const context = toolContext(options);
+    const outcomes = await Promise.all(toolCalls.map((call) => runToolCall(call, { tools, policy, context })));
+    for (const { message } of outcomes) {
+      record(message);
+      const metadata = message.toolResults?.[0]?.metadata;
+      activeSkill = readActiveSkillMetadata(metadata) ?? activeSkill;
+      if (metadata?.presentResult) owesClosing = false;
+    }
+    throwIfAborted(abort);
+
+    failedSteps = outcomes.every(({ message }) => message.content.startsWith("Error:")) ? failedSteps + 1 : 0;
+    if (failedSteps === MAX_CONSECUTIVE_TOOL_ERRORS) {
+      logger.warn({ sessionId: options.sessionId }, "too many consecutive tool errors, breaking loop");
+      break;
+    }
+    if (outcomes.some(({ terminal }) => terminal)) break;
+  }
+  return conversation.produced();
+}
+
+function toolContext(options: LoopOptions): ToolContext {
+  const { sessionId, projectPath, abort, skillExecutor, spawnDepth = 0 } = options;
+  const { emitChildEvent, emitChainEvent, emitConfirmation } = options;
+  return {
+    sessionId,
+    projectPath,
+    abort,
+    skillExecutor,
+    spawnDepth,
+    emitChildEvent,
+    emitChainEvent,
+    emitConfirmation,
+  };
+}
+
+function userMessage(content: string): SessionMessage {
+  return { id: randomUUID(), role: "user", content, createdAt: Date.now() };
+}
+
+function assistantMessage(id: string, reply: GenerateReply): SessionMessage {
+  const { content, toolCalls, reasoning, reasoningSignature, modelRef, fallbackTrace } = reply;
+  return {
+    id,
+    role: "assistant",
+    content,
+    ...(toolCalls?.length && { toolCalls }),
+    ...(reasoning && { reasoning }),
+    ...(reasoningSignature && { reasoningSignature }),
+    ...(modelRef && { generatedBy: { ...modelRef, ...(fallbackTrace && { fallbackFrom: fallbackTrace }) } }),
+    createdAt: Date.now(),
+  };
+}

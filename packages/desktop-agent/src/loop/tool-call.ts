@@ -1,0 +1,74 @@
+import { randomUUID } from "node:crypto";
+import { parseJson, type ToolCallResult } from "@tessary/shared-contracts";
+import type { SessionMessage, StoredToolResult } from "../contracts/session-message";
+import type { ToolContext, ToolDefinition } from "../contracts/tool";
+import { errorText, logger } from "../runs/logger";
+import {
+  AUTO_APPLY_SELF_REVIEW_MESSAGE,
+  assertToolAllowed,
+  enforceAutoApplyTier,
+  shouldGateAutoApply,
+  type ToolPolicy,
+} from "../tools/tool-policy";
+import { parseToolCallArguments } from "./tool-arguments";
+
+export interface ToolCallOutcome {
+  message: SessionMessage;
+  /** The tool ends the run. */
+  terminal?: boolean;
+}
+
+interface ToolStep {
+  /** What the model was offered. */
+  tools: readonly ToolDefinition[];
+  policy: ToolPolicy;
+  context: ToolContext;
+}
+
+/** Runs one call of a model. It never fails: whatever goes wrong is the call's result, for the model to read. */
+export async function runToolCall(call: ToolCallResult, { tools, policy, context }: ToolStep): Promise<ToolCallOutcome> {
+  const answer = (output: string, metadata?: Record<string, unknown>) => toolMessage(call, output, metadata);
+
+  try {
+    assertToolAllowed({ toolName: call.name, ...policy });
+  } catch (refusal) {
+    return { message: answer(`Error: ${errorText(refusal)}`) };
+  }
+  const tool = tools.find(({ id }) => id === call.name);
+  if (!tool) return { message: answer(`Error: tool "${call.name}" not found`) };
+
+  try {
+    const { sessionMode, activeSkillPermission } = policy;
+    const requested = readArguments(call);
+    const parameters = enforceAutoApplyTier(call.name, requested, sessionMode, activeSkillPermission);
+    if (parameters !== requested) {
+      const entry = { tool: call.name, mode: sessionMode ?? "suggest" };
+      logger.info(entry, "autoApply tier enforcement: non-auto mode, autoApply forced to false (CR-002)");
+    }
+    if (shouldGateAutoApply(call.name, parameters)) {
+      logger.info({ tool: call.name }, "autoApply self-review gate: intercepted");
+      return { message: answer(AUTO_APPLY_SELF_REVIEW_MESSAGE) };
+    }
+    const { output, metadata, terminal } = await tool.execute(parameters, context);
+    return { message: answer(output, metadata), terminal };
+  } catch (error) {
+    logger.error({ tool: call.name, err: errorText(error) }, "tool execution failed");
+    return { message: answer(`Error: ${errorText(error)}`) };
+  }
+}
+
+export function toolMessage(
+  { id, name }: ToolCallResult,
+  output: string,
+  metadata?: Record<string, unknown>,
+): SessionMessage {
+  const result: StoredToolResult = { toolCallId: id, toolName: name, output, ...(metadata && { metadata }) };
+  return { id: randomUUID(), role: "tool", content: output, toolResults: [result], createdAt: Date.now() };
+}
+
+/** Repairs the call itself as well: the conversation goes back to the model with it, and providers refuse broken JSON. */
+function readArguments(call: ToolCallResult): unknown {
+  const parameters = parseToolCallArguments(call.arguments);
+  if (parseJson(call.arguments) === undefined) call.arguments = JSON.stringify(parameters);
+  return parameters;
+}

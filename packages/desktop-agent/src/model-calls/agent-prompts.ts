@@ -1,0 +1,65 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { isRecord } from "@tessary/shared-contracts";
+import { load } from "js-yaml";
+import { errorText, logger } from "../runs/logger";
+
+/** What a role is told: its instructions, and the message that every task fills in. Both may be empty. */
+export interface AgentPrompt {
+  system: string;
+  userTemplate: string;
+}
+
+export const DEFAULT_PROMPTS_DIR = join(import.meta.dirname, "..", "..", "prompts");
+
+let promptsDir = DEFAULT_PROMPTS_DIR;
+const promptCache = new Map<string, AgentPrompt>();
+
+/** The folder with one file a role. */
+export function setPromptsBaseDir(folder: string): void {
+  promptsDir = folder;
+  promptCache.clear();
+}
+
+export function resolvePromptsDir(): string {
+  return promptsDir;
+}
+
+/** A missing file never fails the caller and is looked for again; a broken one stays empty until the next start. */
+export async function loadAgentPrompt(role: string): Promise<AgentPrompt> {
+  const known = promptCache.get(role);
+  if (known) return known;
+  let text: string;
+  try {
+    text = await readFile(join(promptsDir, `${role}.yaml`), "utf8");
+  } catch (error) {
+    logger.warn({ role, err: errorText(error) }, "loadAgentPrompt: failed to read prompt file → degrade to empty");
+    return { system: "", userTemplate: "" };
+  }
+  const prompt = parseAgentPromptYaml(text);
+  promptCache.set(role, prompt);
+  return prompt;
+}
+
+export function parseAgentPromptYaml(text: string): AgentPrompt {
+  let fields: unknown;
+  try {
+    fields = load(text.replace(/^\uFEFF/, ""));
+  } catch (error) {
+    logger.warn({ err: errorText(error) }, "parseAgentPromptYaml: malformed yaml → degrade to empty");
+  }
+  const { system, user } = isRecord(fields) ? fields : {};
+  return {
+    system: typeof system === "string" ? system : "",
+    userTemplate: typeof user === "string" ? user : "",
+  };
+}
+
+/** Fills in every `{{name}}`. What was filled in is not looked through again: it is the story's own text. */
+export function renderTemplate(template: string, variables: Readonly<Record<string, string | null | undefined>>): string {
+  return template.replace(/\{\{(\w+)\}\}/g, (_, name: string) => {
+    if (Object.hasOwn(variables, name)) return variables[name] ?? "";
+    logger.warn({ name }, "renderTemplate: missing var replaced with empty string");
+    return "";
+  });
+}

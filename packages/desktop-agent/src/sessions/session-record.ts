@@ -1,0 +1,123 @@
+import {
+  characterBoundary,
+  isRecord,
+  PARTICIPATION_GEAR_DEFAULT,
+  type ParticipationGear,
+  participationGearSchema,
+} from "@tessary/shared-contracts";
+import { z } from "zod";
+import {
+  type AgentSession,
+  BEHAVIOR_MODE_DEFAULT,
+  type BehaviorMode,
+  behaviorModeSchema,
+  participationOptionsSchema,
+  type SessionRole,
+  sessionStatusSchema,
+} from "../contracts/agent-session";
+import type { ContextState, PinnedContextItem } from "../contracts/context-state";
+import { PERMISSION_MODE_DEFAULT, type PermissionMode, permissionModeSchema } from "../contracts/permissions";
+import type { MessageRetention, SessionMessage } from "../contracts/session-message";
+import type { SerializedSkillRunState } from "../contracts/skill-run";
+
+const AGENT_NAME_DEFAULT = "writer";
+const TITLE_CHARS = 60;
+/** A tool message whose outputs are longer together can be given up first. */
+const COMPRESSIBLE_OUTPUT_CHARS = 2000;
+
+export interface NewSessionOptions {
+  agentName: string;
+  projectPath: string;
+  id?: string;
+  permissionMode?: PermissionMode;
+  behaviorMode?: BehaviorMode;
+  participationGear?: ParticipationGear;
+  messages?: SessionMessage[];
+  parentId?: string;
+  children?: string[];
+  branchFromMessageId?: string;
+  sessionRole?: SessionRole;
+}
+
+export function newSession(options: NewSessionOptions & { id: string }, now: number): AgentSession {
+  return {
+    ...options,
+    status: "idle",
+    permissionMode: options.permissionMode ?? PERMISSION_MODE_DEFAULT,
+    behaviorMode: options.behaviorMode ?? BEHAVIOR_MODE_DEFAULT,
+    participationGear: validGear.parse(options.participationGear),
+    messages: options.messages ?? [],
+    children: options.children ?? [],
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+const validGear = participationGearSchema.catch(PARTICIPATION_GEAR_DEFAULT);
+const optionalText = z.string().optional().catch(undefined);
+const optionalRecord = <Value>() => z.custom<Value>(isRecord).optional().catch(undefined);
+
+/**
+ * A session without its messages, as the meta file holds it and in the order of its keys. What is missing or damaged
+ * loads as its default, so that no stored value ever keeps a conversation from opening or widens an agent's rights.
+ */
+const storedSessionSchema = z.object({
+  agentName: z.string().catch(AGENT_NAME_DEFAULT),
+  status: sessionStatusSchema.catch("idle"),
+  permissionMode: permissionModeSchema.catch(PERMISSION_MODE_DEFAULT),
+  behaviorMode: behaviorModeSchema.catch(BEHAVIOR_MODE_DEFAULT),
+  participationGear: validGear,
+  balancedAskCategories: participationOptionsSchema.shape.balancedAskCategories.catch(undefined),
+  trustAdjudication: participationOptionsSchema.shape.trustAdjudication.catch(undefined),
+  hardEscalatePolicy: z.literal("auto").optional().catch(undefined),
+  parentId: optionalText,
+  children: z.array(z.string()).catch([]),
+  branchFromMessageId: optionalText,
+  sessionRole: z.enum(["child", "fork"]).optional().catch(undefined),
+  createdAt: z.number().optional().catch(undefined),
+  updatedAt: z.number().optional().catch(undefined),
+  error: optionalText,
+  skillRunState: optionalRecord<SerializedSkillRunState>(),
+  contextState: optionalRecord<ContextState>(),
+  pinnedContext: z.custom<PinnedContextItem[]>(Array.isArray).optional().catch(undefined),
+});
+export type StoredSession = z.infer<typeof storedSessionSchema>;
+
+export function readStoredSession(meta: unknown): StoredSession {
+  return storedSessionSchema.parse(isRecord(meta) ? meta : {});
+}
+
+export function storedSessionText(session: AgentSession): string {
+  const { id, projectPath, agentName } = session;
+  const stored = Object.keys(storedSessionSchema.shape).map((key) => [key, session[key as keyof StoredSession]]);
+  return JSON.stringify({ id, agentName, projectPath, ...Object.fromEntries(stored) }, null, 2);
+}
+
+/** The project path is where the files were found: a project may have moved since they were written. */
+export function restoreSession(
+  place: { id: string; projectPath: string },
+  meta: unknown,
+  messages: SessionMessage[],
+  now: number,
+): AgentSession {
+  const stored = readStoredSession(meta);
+  return {
+    ...place,
+    ...stored,
+    messages,
+    createdAt: stored.createdAt ?? messages[0]?.createdAt ?? now,
+    updatedAt: stored.updatedAt ?? messages.at(-1)?.createdAt ?? now,
+  };
+}
+
+export function deriveTitle({ messages }: Pick<AgentSession, "messages">): string {
+  const content = messages.find(({ role }) => role === "user")?.content;
+  if (content === undefined) return "New conversation";
+  return content.length > TITLE_CHARS ? `${content.slice(0, characterBoundary(content, TITLE_CHARS))}...` : content;
+}
+
+export function classifyRetention({ role, toolResults = [] }: SessionMessage): MessageRetention {
+  if (role === "user") return "critical";
+  const outputChars = toolResults.reduce((sum, { output }) => sum + output.length, 0);
+  return role === "tool" && outputChars > COMPRESSIBLE_OUTPUT_CHARS ? "compressible" : "normal";
+}

@@ -1,0 +1,235 @@
+import { randomUUID } from "node:crypto";
+import type { ParticipationGear } from "@tessary/shared-contracts";
+import type {
+  AgentSession,
+  BehaviorMode,
+  ParticipationOptions,
+  SessionListEntry,
+  SessionStatus,
+  TruncationResult,
+} from "../contracts/agent-session";
+import type { PermissionMode } from "../contracts/permissions";
+import type { SessionMessage } from "../contracts/session-message";
+import {
+  appendMessage,
+  isPlainFileName,
+  loadMessagesFromFile,
+  overwriteMessagesFile,
+  readMetaFile,
+  removeSessionFiles,
+  sessionFiles,
+  storedSessionIds,
+  writeSessionFile,
+} from "./session-files";
+import { createSessionIndex } from "./session-index";
+import {
+  classifyRetention,
+  type NewSessionOptions,
+  newSession,
+  readStoredSession,
+  restoreSession,
+  storedSessionText,
+} from "./session-record";
+
+export const MAX_CACHED_SESSIONS = 20;
+
+/**
+ * The agent sessions in memory and their files in the project folders. Operations that take only an id act on cached
+ * sessions; for any other id they change nothing.
+ */
+export interface SessionStore {
+  createSession(options: NewSessionOptions): AgentSession;
+  /** Never reads the disk. */
+  getSession(id: string): AgentSession | undefined;
+  loadSession(id: string, projectPath: string): AgentSession | undefined;
+  listSessions(projectPath: string): SessionListEntry[];
+  /** False, and nothing deleted, when the session is not cached. */
+  deleteSession(id: string): boolean;
+  /** The files stay. */
+  evictSession(id: string): void;
+  /** Takes the message and all that follow it out, unless a tool has acted since. */
+  truncateSessionFromMessage(id: string, messageId: string): TruncationResult;
+  addMessage(id: string, message: SessionMessage): void;
+  updateStatus(id: string, status: SessionStatus, error?: string): void;
+  updateSessionPermissionMode(id: string, mode: PermissionMode): void;
+  updateSessionBehaviorMode(id: string, mode: BehaviorMode): void;
+  updateSessionParticipationGear(id: string, gear: ParticipationGear, options?: ParticipationOptions): void;
+  /** Writes everything but the messages. Call it after a change to the record itself. */
+  persistSession(session: AgentSession): void;
+  sessionExistsOnDisk(projectPath: string, id: string): boolean;
+  /** Before the project's folder is moved or deleted: nothing in memory may write to the old place any more. */
+  releaseProjectSessions(projectPath: string): void;
+}
+
+export function createSessionStore(): SessionStore {
+  const cache = new Map<string, AgentSession>();
+  /** The ids in the order of their last access, the oldest first. */
+  const accessOrder = new Set<string>();
+  const index = createSessionIndex(function* (projectPath, listed) {
+    for (const id of storedSessionIds(projectPath)) {
+      const session = listed.has(id) ? undefined : readSession(id, projectPath);
+      if (session) yield session;
+    }
+  });
+
+  function touchSession(id: string): void {
+    accessOrder.delete(id);
+    accessOrder.add(id);
+    evictOldSessions(id);
+  }
+
+  /** A running session stays, and so does the one just asked for: its caller is about to work with it. */
+  function evictOldSessions(justAccessed: string): void {
+    for (const id of [...accessOrder]) {
+      if (cache.size <= MAX_CACHED_SESSIONS) return;
+      if (id === justAccessed) continue;
+      accessOrder.delete(id);
+      if (cache.get(id)?.status === "running") accessOrder.add(id);
+      else cache.delete(id);
+    }
+  }
+
+  function evictSession(id: string): void {
+    cache.delete(id);
+    accessOrder.delete(id);
+  }
+
+  function persistSession(session: AgentSession): void {
+    writeSessionFile(sessionFiles(session.projectPath, session.id).meta, storedSessionText(session));
+    index.save(session);
+  }
+
+  function update(id: string, changes: Partial<AgentSession>): void {
+    const session = cache.get(id);
+    if (!session) return;
+    Object.assign(session, changes, { updatedAt: Date.now() });
+    persistSession(session);
+  }
+
+  return {
+    persistSession,
+
+    createSession(options) {
+      const session = newSession({ ...options, id: options.id ?? randomUUID() }, Date.now());
+      const { id, projectPath, messages } = session;
+      if (messages.length > 0) overwriteMessagesFile(projectPath, id, messages);
+      persistSession(session);
+      cache.set(id, session);
+      return session;
+    },
+
+    getSession(id) {
+      const session = cache.get(id);
+      if (session) touchSession(id);
+      return session;
+    },
+
+    loadSession(id, projectPath) {
+      const cached = cache.get(id);
+      if (cached) return cached;
+      const session = readSession(id, projectPath);
+      if (!session) return undefined;
+      cache.set(id, session);
+      touchSession(id);
+      return session;
+    },
+
+    listSessions: (projectPath) => index.list(projectPath) ?? listSessionsByFiles(projectPath),
+
+    deleteSession(id) {
+      const session = cache.get(id);
+      if (!session) return false;
+      index.remove(session);
+      removeSessionFiles(session.projectPath, id);
+      cache.delete(id);
+      return true;
+    },
+
+    evictSession,
+
+    releaseProjectSessions(projectPath) {
+      for (const session of [...cache.values()]) if (session.projectPath === projectPath) evictSession(session.id);
+      index.close(projectPath);
+    },
+
+    truncateSessionFromMessage(id, messageId) {
+      const session = cache.get(id);
+      if (!session) return { ok: false, reason: "not-found" };
+      if (session.status === "running") return { ok: false, reason: "running" };
+      const from = session.messages.findIndex((message) => message.id === messageId);
+      if (from < 0) return { ok: false, reason: "not-found" };
+      const removed = session.messages.slice(from);
+      if (removed.some(hasToolActivity)) return { ok: false, reason: "tool-activity" };
+
+      const messages = session.messages.slice(0, from);
+      // The file first: a full disk then leaves memory and file as they were.
+      overwriteMessagesFile(session.projectPath, id, messages);
+      update(id, { messages });
+      return { ok: true, removed: removed.length };
+    },
+
+    addMessage(id, message) {
+      const session = cache.get(id);
+      if (!session) return;
+      message.retention ??= classifyRetention(message);
+      session.messages.push(message);
+      session.updatedAt = Date.now();
+      appendMessage(session.projectPath, id, message);
+    },
+
+    updateStatus: (id, status, error) => update(id, error === undefined ? { status } : { status, error }),
+    updateSessionPermissionMode: (id, permissionMode) => update(id, { permissionMode }),
+    updateSessionBehaviorMode: (id, behaviorMode) => update(id, { behaviorMode }),
+    updateSessionParticipationGear(id, participationGear, { balancedAskCategories, trustAdjudication } = {}) {
+      update(id, {
+        participationGear,
+        ...(balancedAskCategories !== undefined && { balancedAskCategories }),
+        ...(trustAdjudication !== undefined && { trustAdjudication }),
+      });
+    },
+
+    sessionExistsOnDisk: (projectPath, id) => cache.has(id) || readSession(id, projectPath) !== undefined,
+  };
+}
+
+function readSession(id: string, projectPath: string): AgentSession | undefined {
+  if (!isPlainFileName(id)) return undefined;
+  const meta = readMetaFile(projectPath, id);
+  const messages = loadMessagesFromFile(projectPath, id);
+  if (meta === undefined && messages.length === 0) return undefined;
+  return restoreSession({ id, projectPath }, meta, messages, Date.now());
+}
+
+/** Without an index: what the meta files alone can tell. */
+function listSessionsByFiles(projectPath: string): SessionListEntry[] {
+  return storedSessionIds(projectPath).map((id) => {
+    const stored = readStoredSession(readMetaFile(projectPath, id));
+    const { agentName, status, parentId, sessionRole, branchFromMessageId, children, createdAt, updatedAt } = stored;
+    const known = { agentName, status, parentId, sessionRole, branchFromMessageId, children };
+    const times = { createdAt: createdAt ?? 0, updatedAt: updatedAt ?? 0 };
+    return { id, title: id, projectPath, ...known, ...times, messageCount: 0 };
+  });
+}
+
+function hasToolActivity({ role, toolCalls = [], toolResults = [] }: SessionMessage): boolean {
+  return role === "tool" || toolCalls.length > 0 || toolResults.length > 0;
+}
+
+/** The process's one store. */
+export const {
+  createSession,
+  getSession,
+  loadSession,
+  listSessions,
+  deleteSession,
+  evictSession,
+  truncateSessionFromMessage,
+  addMessage,
+  updateStatus,
+  updateSessionPermissionMode,
+  updateSessionBehaviorMode,
+  updateSessionParticipationGear,
+  persistSession,
+  sessionExistsOnDisk,
+  releaseProjectSessions,
+} = createSessionStore();

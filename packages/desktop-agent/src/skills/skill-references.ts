@@ -1,0 +1,37 @@
+import { readFile } from "node:fs/promises";
+import { resolve } from "node:path";
+import type { ReferencePayload } from "../contracts/skill-run";
+
+const EXCERPT_LINES = 3;
+
+export interface ReferenceRequest {
+  skillDir: string;
+  /** Relative to the skill's folder, or absolute. */
+  referencePath: string;
+  mode: string;
+  maxLines?: number;
+  /** What it holds is not read again. */
+  cache?: Map<string, ReferencePayload>;
+}
+
+export async function loadReference(request: ReferenceRequest): Promise<ReferencePayload> {
+  const { skillDir, referencePath, mode, maxLines, cache } = request;
+  const path = resolve(skillDir, referencePath);
+  const key = `${path}:${mode}:${maxLines ?? ""}`;
+  const cached = cache?.get(key);
+  if (cached) return cached;
+  const payload = { key, path, mode, content: buildReferencePayload(await readFile(path, "utf8"), mode, maxLines) };
+  cache?.set(key, payload);
+  return payload;
+}
+
+/** "full" is the whole text, "excerpt" its first lines, and any other mode a summary of at least two lines. */
+export function buildReferencePayload(raw: string, mode: string, maxLines = EXCERPT_LINES): string {
+  if (mode === "full") return raw;
+  const lines = raw.split(/\r?\n/).filter((line) => line.trim() !== "");
+  if (mode === "excerpt") return lines.slice(0, maxLines).join("\n");
+  return lines
+    .slice(0, Math.max(2, maxLines))
+    .join("\n")
+    .trim();
+}
