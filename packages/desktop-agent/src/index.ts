@@ -1,4 +1,6 @@
 // The one public entry of the agent package.
+export * from "./background-tasks/task-registry";
+export * from "./built-in-tools/register-built-in-tools";
 export * from "./contracts/agent-session";
 export * from "./contracts/background-task";
 export * from "./contracts/chapter-chain";
@@ -20,8 +22,17 @@ export * from "./contracts/tool";
 export * from "./contracts/workflow-runtime";
 export * from "./files/atomic-write";
 export * from "./files/decode-text";
+export * from "./model-calls/agent-prompts";
+export * from "./model-calls/context-policy";
+export { setGenerateTextFn } from "./model-calls/generate";
+export * from "./model-calls/task-slots";
 export * from "./runs/abort";
 export * from "./runs/logger";
 export * from "./runs/run-state-store";
 export * from "./sessions/continuations";
 export * from "./sessions/session-store";
+export * from "./skills/package-switches";
+export * from "./skills/skill-packages";
+export * from "./tools/tool-executor";
+export * from "./tools/tool-policy";
+export * from "./tools/tool-registry";

@@ -14,26 +14,28 @@ export function loadBgTaskRecords(projectPath: string): BgTaskRecord[] | null {
   const file = bgTasksFilePath(projectPath);
   if (!existsSync(file)) return [];
 
+  const unusable = (warning: string, error?: unknown) => {
+    logger.warn({ file, ...(error !== undefined && { err: errorText(error) }) }, warning);
+    return null;
+  };
+
   let text: string;
   try {
     text = decodeFileToUtf8(readFileSync(file));
   } catch (error) {
-    const unreadable = "bg-tasks: bg-tasks.json unreadable (transient IO error) → null; caller must refuse overwrite";
-    logger.warn({ file, err: errorText(error) }, unreadable);
-    return null;
+    return unusable(
+      "bg-tasks: bg-tasks.json unreadable (transient IO error) → null; caller must refuse overwrite",
+      error,
+    );
   }
-
   let stored: unknown;
   try {
     stored = JSON.parse(text);
   } catch (error) {
-    const malformed = "bg-tasks: bg-tasks.json malformed JSON → null (delete file to reset)";
-    logger.warn({ file, err: errorText(error) }, malformed);
-    return null;
+    return unusable("bg-tasks: bg-tasks.json malformed JSON → null (delete file to reset)", error);
   }
   if (!Array.isArray(stored)) {
-    logger.warn({ file }, "bg-tasks: bg-tasks.json not an array → null (delete file to reset)");
-    return null;
+    return unusable("bg-tasks: bg-tasks.json not an array → null (delete file to reset)");
   }
 
   const records = stored.flatMap((element) => bgTaskRecordSchema.safeParse(element).data ?? []);

@@ -24,17 +24,13 @@ export function createSubagentRuntime(options: SubagentRuntimeOptions): Subagent
   }
 
   function endRun(sessionId: string, outcome: BgTaskOutcome): void {
-    switch (outcome.status) {
-      case "completed":
-        runState.completeRun(sessionId);
-        return recordStatus(sessionId, "completed");
-      case "aborted":
-        runState.markAborted(sessionId);
-        return recordStatus(sessionId, "aborted");
-      case "failed":
-        runState.failRun(sessionId, outcome.error);
-        return recordStatus(sessionId, "error", outcome.error);
-    }
+    const { status } = outcome;
+    if (status === "completed") runState.completeRun(sessionId);
+    else if (status === "aborted") runState.markAborted(sessionId);
+    else runState.failRun(sessionId, outcome.error);
+
+    if (status === "failed") recordStatus(sessionId, "error", outcome.error);
+    else recordStatus(sessionId, status);
   }
 
   return {

@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { GenerationDelta } from "@tessary/model-protocols";
 import { isRecord } from "@tessary/shared-contracts";
+import { isContextOverflowSeamError } from "../context/overflow-errors";
 import type { GenerateReply } from "../contracts/model-call";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { SessionMessage } from "../contracts/session-message";
 import type { ToolDefinition } from "../contracts/tool";
-import { isContextOverflowSeamError } from "../context/overflow-errors";
-import { isAbortError, throwIfAborted } from "../runs/abort";
+import { throwIfAborted } from "../runs/abort";
 import { errorText, logger } from "../runs/logger";
 import type { RunConversation } from "./run-conversation";
 
@@ -24,8 +24,8 @@ interface ArrivedText {
 }
 
 /**
- * One answer of the model, under the id that its streamed pieces carry. When the run is stopped or the stream breaks,
- * what the author already saw is recorded before the failure goes on.
+ * One answer of the model, under the id that its streamed pieces carry. Whatever ends it early, a stop, a broken stream
+ * or a full disk, the text that the author already saw is recorded before the failure goes on.
  */
 export async function askModel(options: LoopOptions, step: ModelStep): Promise<{ id: string; reply: GenerateReply }> {
   const { abort, emitDelta, generate } = options;
@@ -51,8 +51,7 @@ export async function askModel(options: LoopOptions, step: ModelStep): Promise<{
     if (!reply.toolCalls?.length) throwIfAborted(abort);
     return { id, reply };
   } catch (error) {
-    const partial = readStreamInterrupted(error) ?? (isAbortError(error) ? arrived : undefined);
-    if (partial) persistAbortedPartial(id, partial, step.record);
+    persistAbortedPartial(id, readStreamInterrupted(error) ?? arrived, step.record);
     throw error;
   }
 }

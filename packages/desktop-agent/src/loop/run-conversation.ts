@@ -1,11 +1,16 @@
-import type { CacheConfig, ContextState } from "../contracts/context-state";
-import type { LoopOptions } from "../contracts/run-loop";
-import type { SessionMessage } from "../contracts/session-message";
 import { calibrationRatioOf, createDefaultContextState, recordCompaction } from "../context/context-state";
 import { hardCutForOverflow } from "../context/hard-cut";
 import { isReasoningRoundTripRequired, prepareContext } from "../context/prepare-context";
 import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
-import { clampRedlinePercent, estimateMessagesTokens, estimateTokens, updateCalibrationRatio } from "../context/token-budget";
+import {
+  clampRedlinePercent,
+  estimateMessagesTokens,
+  estimateTokens,
+  updateCalibrationRatio,
+} from "../context/token-budget";
+import type { CacheConfig, ContextState } from "../contracts/context-state";
+import type { LoopOptions } from "../contracts/run-loop";
+import type { SessionMessage } from "../contracts/session-message";
 import { logger } from "../runs/logger";
 
 /** What a model call sends beside the system prompt and the tools. */

@@ -5,8 +5,9 @@ import { parseJson } from "@tessary/shared-contracts";
  * characters before them.
  */
 export function parseToolCallArguments(raw: string): unknown {
-  const value = parseJson(raw) ?? parseJson(lastRecordIn(raw)) ?? {};
-  return typeof value === "string" ? (parseJson(value) ?? value) : value;
+  const written = parseJson(raw) ?? parseJson(lastRecordIn(raw)) ?? {};
+  const unwrapped = typeof written === "string" ? parseJson(written) : written;
+  return unwrapped === undefined ? written : (unwrapped ?? {});
 }
 
 function lastRecordIn(raw: string): string {

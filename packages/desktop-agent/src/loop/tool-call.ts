@@ -26,7 +26,10 @@ interface ToolStep {
 }
 
 /** Runs one call of a model. It never fails: whatever goes wrong is the call's result, for the model to read. */
-export async function runToolCall(call: ToolCallResult, { tools, policy, context }: ToolStep): Promise<ToolCallOutcome> {
+export async function runToolCall(
+  call: ToolCallResult,
+  { tools, policy, context }: ToolStep,
+): Promise<ToolCallOutcome> {
   const answer = (output: string, metadata?: Record<string, unknown>) => toolMessage(call, output, metadata);
 
   try {

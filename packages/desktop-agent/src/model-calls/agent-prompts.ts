@@ -56,7 +56,10 @@ export function parseAgentPromptYaml(text: string): AgentPrompt {
 }
 
 /** Fills in every `{{name}}`. What was filled in is not looked through again: it is the story's own text. */
-export function renderTemplate(template: string, variables: Readonly<Record<string, string | null | undefined>>): string {
+export function renderTemplate(
+  template: string,
+  variables: Readonly<Record<string, string | null | undefined>>,
+): string {
   return template.replace(/\{\{(\w+)\}\}/g, (_, name: string) => {
     if (Object.hasOwn(variables, name)) return variables[name] ?? "";
     logger.warn({ name }, "renderTemplate: missing var replaced with empty string");

@@ -112,7 +112,30 @@ export function buildImagesParts(content: string, images: readonly MessageImage[
   return parts;
 }
 
-function toolFunction({ id, description, parameters }: ToolDefinition): ToolFunction {
-  const { $schema: _, ...schema } = z.toJSONSchema(parameters, { target: "draft-7", io: "input" });
-  return { type: "function", function: { name: id, description, parameters: schema } };
+const toolFunctions = new WeakMap<ToolDefinition, ToolFunction>();
+
+/** Rendered once a tool: doing it for all of them takes longer than a frame, and every request carries them. */
+function toolFunction(tool: ToolDefinition): ToolFunction {
+  const known = toolFunctions.get(tool);
+  if (known) return known;
+  const { id, description, parameters } = tool;
+  const rendered: ToolFunction = {
+    type: "function",
+    function: { name: id, description, parameters: parameterSchema(parameters) },
+  };
+  toolFunctions.set(tool, rendered);
+  return rendered;
+}
+
+function parameterSchema(parameters: z.ZodType): object {
+  const { $schema: _, ...schema } = z.toJSONSchema(parameters, {
+    target: "draft-7",
+    io: "input",
+    override({ jsonSchema }) {
+      // The bounds that every integer has in this language tell a model nothing.
+      if (jsonSchema.minimum === Number.MIN_SAFE_INTEGER) delete jsonSchema.minimum;
+      if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+    },
+  });
+  return schema;
 }

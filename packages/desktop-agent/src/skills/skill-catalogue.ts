@@ -32,10 +32,14 @@ export async function buildSkillCatalog(
 
 async function skillRoots(projectPath: string, extraRoots: readonly string[]) {
   const packages = await listPackageFolders(projectPath);
+  const packageRoots = packages.map(async ({ name, path }) => ({
+    path: await resolveSkillRoot(path),
+    packageName: name,
+  }));
   return uniqueRoots([
     { path: join(projectPath, ".brimel", "skills"), packageName: "skills" },
     ...extraRoots.map((path) => ({ path, packageName: inferPackageName(path) })),
-    ...(await Promise.all(packages.map(async ({ name, path }) => ({ path: await resolveSkillRoot(path), packageName: name })))),
+    ...(await Promise.all(packageRoots)),
   ]);
 }
 

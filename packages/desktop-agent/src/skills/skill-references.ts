@@ -30,8 +30,5 @@ export function buildReferencePayload(raw: string, mode: string, maxLines = EXCE
   if (mode === "full") return raw;
   const lines = raw.split(/\r?\n/).filter((line) => line.trim() !== "");
   if (mode === "excerpt") return lines.slice(0, maxLines).join("\n");
-  return lines
-    .slice(0, Math.max(2, maxLines))
-    .join("\n")
-    .trim();
+  return lines.slice(0, Math.max(2, maxLines)).join("\n").trim();
 }

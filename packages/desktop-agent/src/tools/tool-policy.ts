@@ -1,5 +1,10 @@
 import { isRecord } from "@tessary/shared-contracts";
-import { PERMISSION_MODE_DEFAULT, type PermissionMode, permissionModeSchema, type ToolClass } from "../contracts/permissions";
+import {
+  PERMISSION_MODE_DEFAULT,
+  type PermissionMode,
+  permissionModeSchema,
+  type ToolClass,
+} from "../contracts/permissions";
 import type { ToolDefinition } from "../contracts/tool";
 
 export const MODE_RANK: Readonly<Record<PermissionMode, number>> = { readonly: 0, suggest: 1, auto: 2 };
@@ -69,7 +74,10 @@ export function classifyTool(toolName: string): ToolClass {
 }
 
 /** A skill can narrow the session's mode, never widen it. A mode that nobody knows counts as the default one. */
-export function stricterMode(sessionMode: PermissionMode | undefined, skillPermission?: PermissionMode): PermissionMode {
+export function stricterMode(
+  sessionMode: PermissionMode | undefined,
+  skillPermission?: PermissionMode,
+): PermissionMode {
   const mode = permissionModeSchema.catch(PERMISSION_MODE_DEFAULT).parse(sessionMode);
   return skillPermission && MODE_RANK[skillPermission] < MODE_RANK[mode] ? skillPermission : mode;
 }

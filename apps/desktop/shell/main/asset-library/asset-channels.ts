@@ -1,0 +1,70 @@
+import type { Dialogs } from "@tessary/desktop-host";
+import { errorMessage } from "@tessary/model-protocols";
+import { assetDeleteSchema, assetUpdateSchema, assetUpsertSchema } from "@tessary/shared-contracts";
+import type { DesktopChannels } from "../channels/desktop-channels";
+import type { Logger } from "../logging/process-logger";
+import type { AllowedPaths } from "../path-safety/allowed-paths";
+import type { ToolEvents } from "../tool-events/notify";
+import type { AssetRecords } from "./asset-records";
+import { importImages } from "./import-images";
+
+const INDEX_LAGS = "tessary reindex failed (source row committed; derived index may lag)";
+
+/** Lets agents find an asset by its name and summary. */
+export interface AssetIndex {
+  reindexAsset(projectId: string, assetId: string): unknown;
+  reindexAssetDelete(projectId: string, assetId: string): unknown;
+}
+
+export interface AssetChannelsNeeds {
+  assetRecords: AssetRecords;
+  /** Without one, assets are listed but not found by searches. */
+  assetIndex?: AssetIndex;
+  allowedPaths: Pick<AllowedPaths, "assertSafePath">;
+  dialogs: Dialogs;
+  toolEvents: Pick<ToolEvents, "notifyUI">;
+  log: Logger;
+}
+
+/** The project's pictures, as the assets panel keeps them. */
+export function registerAssetIpc({ answer }: DesktopChannels, needs: AssetChannelsNeeds): void {
+  const { assetRecords, assetIndex, allowedPaths, log } = needs;
+
+  /** The change itself is stored by now, and stays so whatever becomes of the index. */
+  const follow = async (assetId: string, warning: string, work: (index: AssetIndex) => unknown): Promise<void> => {
+    try {
+      if (assetIndex) await work(assetIndex);
+    } catch (error) {
+      log.warn({ err: errorMessage(error), assetId }, warning);
+    }
+  };
+  const indexAsset = (projectId: string, assetId: string, warning: string) =>
+    follow(assetId, warning, (index) => index.reindexAsset(projectId, assetId));
+
+  answer("asset:list", assetRecords.listAssets);
+
+  answer("asset:upsert", async (input) => {
+    const asset = assetUpsertSchema.parse(input);
+    assetRecords.upsertAsset(asset);
+    await indexAsset(asset.projectId, asset.assetId, `asset upsert: ${INDEX_LAGS}`);
+  });
+
+  answer("asset:update", async (projectId, assetId, fields) => {
+    assetRecords.updateAsset(assetUpdateSchema.parse({ projectId, assetId, fields }));
+    await indexAsset(projectId, assetId, `asset update: ${INDEX_LAGS}`);
+  });
+
+  answer("asset:delete", async (projectId, assetId) => {
+    assetRecords.deleteAsset(assetDeleteSchema.parse({ projectId, assetId }));
+    const warning = "asset delete: tessary reindex failed (source row deleted; derived index may lag)";
+    await follow(assetId, warning, (index) => index.reindexAssetDelete(projectId, assetId));
+  });
+
+  answer("asset:import-files", async (projectDir, projectId) => {
+    allowedPaths.assertSafePath(projectDir);
+    return importImages(projectDir, projectId, {
+      ...needs,
+      indexAsset: (assetId) => indexAsset(projectId, assetId, "asset import: tessary reindex failed"),
+    });
+  });
+}

@@ -1,0 +1,35 @@
+import { creativeFieldKeySchema, fieldPatchSetSchema } from "@tessary/shared-contracts";
+import type { DesktopChannels } from "../channels/desktop-channels";
+import type { AllowedPaths } from "../path-safety/allowed-paths";
+import type { ProjectDocuments } from "../project-document/project-documents";
+import { withProjectLock } from "../project-lifecycle/project-lock";
+import type { FieldEdits } from "./field-edits";
+
+export interface FieldChannelsNeeds {
+  fieldEdits: FieldEdits;
+  projectDocuments: Pick<ProjectDocuments, "applyFieldPatchesWithSkipped">;
+  allowedPaths: Pick<AllowedPaths, "assertSafePath">;
+}
+
+/** How pages write the fields in which a story is planned. */
+export function registerFieldSyncIpc({ answer }: DesktopChannels, needs: FieldChannelsNeeds): void {
+  const { fieldEdits, projectDocuments, allowedPaths } = needs;
+
+  answer("field:sync", async (projectPath, field, data) => {
+    allowedPaths.assertSafePath(projectPath);
+    const key = creativeFieldKeySchema.parse(field);
+    await withProjectLock(projectPath, () => fieldEdits.onFieldEdited(projectPath, key, data));
+  });
+
+  answer("field:toggle-lock", async (projectPath, field) => {
+    allowedPaths.assertSafePath(projectPath);
+    const key = creativeFieldKeySchema.parse(field);
+    await withProjectLock(projectPath, () => fieldEdits.toggleFieldLock(projectPath, key));
+  });
+
+  answer("field:apply-agent-patch", async (projectPath, fieldPatch) => {
+    allowedPaths.assertSafePath(projectPath);
+    const patchSet = fieldPatchSetSchema.parse(fieldPatch);
+    return withProjectLock(projectPath, () => projectDocuments.applyFieldPatchesWithSkipped(projectPath, patchSet));
+  });
+}

@@ -1,0 +1,38 @@
+import { z } from "zod";
+import { errorText } from "../runs/logger";
+import { defineTool } from "../tools/define-tool";
+
+const parametersSchema = z.object({
+  agentType: z
+    .string()
+    .describe("The role or type of the subagent, e.g. story-architect, narrative-writer, consistency-checker"),
+  prompt: z
+    .string()
+    .describe(
+      "Task description and all relevant context for the subagent — it does not share your conversation history",
+    ),
+});
+
+/** Hands a task to a child agent and waits for its answer. A child that fails is an answer, too. */
+export const spawnAgentTool = defineTool({
+  id: "spawn_agent",
+  description:
+    "Spawn a focused subagent (e.g. story-architect, character-designer) to complete a specialized task. The subagent runs in its own child session with full tool access, then returns its final answer. Use when a skill explicitly asks you to dispatch a subagent, or when a sub-task benefits from a dedicated focused agent.",
+  parameters: parametersSchema,
+  async execute(given, { sessionId, abort, skillExecutor, spawnDepth = 0, emitChildEvent }) {
+    const parameters = parametersSchema.safeParse(given);
+    if (!parameters.success) return { title: "spawn_agent", output: `Error: ${z.prettifyError(parameters.error)}` };
+    const { agentType, prompt } = parameters.data;
+    const title = `spawn_agent: ${agentType}`;
+    if (!skillExecutor) {
+      return { title, output: "Subagent dispatch is unavailable in this context (no runtime bound)." };
+    }
+    try {
+      const options = { abort, spawnDepth, emitChildEvent };
+      const { content } = await skillExecutor.runSubagent(sessionId, agentType, prompt, options);
+      return { title, output: content || `Subagent "${agentType}" completed without output.` };
+    } catch (error) {
+      return { title, output: `Subagent "${agentType}" failed: ${errorText(error)}` };
+    }
+  },
+});
