@@ -10,11 +10,14 @@ const registry = promiseRegistrySchema.parse({
     kind: at % 7 === 0 ? "payoff" : "advance",
   })),
 });
-const payoff = { promiseId: "p1", sceneRef: "s-new", kind: "payoff" } as const;
+const chapterBeats = Array.from({ length: 20 }, (_, at) => ({
+  type: "add_beat" as const,
+  beat: { promiseId: `p${at}`, sceneRef: "s-new", kind: "payoff" as const },
+}));
 
 await measure(
-  "one more beat among 5,000 promises and 50,000 beats",
-  () => applyPromiseActions(registry, [{ type: "add_beat", beat: payoff }]),
+  "a chapter's 20 beats among 5,000 promises and 50,000 beats",
+  () => applyPromiseActions(registry, chapterBeats),
   { limitMs: 50, baseline: () => registry.beats.filter((beat) => beat.kind === "payoff") },
 );
 

@@ -1,13 +1,16 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createMemoryPlatform } from "@tessary/desktop-host";
 import type { GenerationCallRecord } from "@tessary/model-protocols";
 import { DEFAULT_USER_PREFERENCES } from "@tessary/shared-contracts";
 import { createDatabase } from "../apps/desktop/shell/main/database/connection";
 import { createRecordedLog } from "../apps/desktop/shell/main/logging/recorded-log";
+import { createModelSettings } from "../apps/desktop/shell/main/model-settings/model-config";
 import { createUsageLedger } from "../apps/desktop/shell/main/usage/ledger-store";
 import { createMonthlyBudget } from "../apps/desktop/shell/main/usage/monthly-budget";
 import { buildUsageOverview } from "../apps/desktop/shell/main/usage/usage-overview";
+import { createPreferencesFile } from "../apps/desktop/shell/main/user-preferences/preferences-file";
 import { measure } from "./measure";
 
 const home = mkdtempSync(join(tmpdir(), "tessary-usage-bench-"));
@@ -31,12 +34,29 @@ const call: GenerationCallRecord = {
 database.transaction(() => {
   for (let row = 0; row < 100_000; row++) ledger.insertUsageLog({ ...call, modelId: `m${row % 12}` });
 });
-const needs = {
-  ledger,
-  log,
-  readModelConfig: () => ({ keys: [] }),
-  readUserPreferences: () => ({ ...DEFAULT_USER_PREFERENCES, budgetHardCny: 100 }),
-};
+
+// A relay offers hundreds of models, and its whole list is stored with the key.
+const { credentials } = createMemoryPlatform({ facts: { userDataDir: home, documentsDir: home } });
+const { readModelConfig, writeModelConfig } = createModelSettings({ home, credentials, log });
+writeModelConfig({
+  keys: ["k", "relay", "house", "spare"].map((id) => ({
+    id,
+    name: id,
+    protocol: "openai-compatible",
+    baseUrl: "https://models.example",
+    apiKey: "secret",
+    models: Array.from({ length: 100 }, (_, model) => ({
+      id: `m${model}`,
+      alias: `m${model}`,
+      capability: "text",
+      enabled: true,
+      pricing: { inputPerMillion: 2, outputPerMillion: 8 },
+    })),
+  })),
+});
+const { readUserPreferences, writeUserPreferences } = createPreferencesFile(home, log);
+writeUserPreferences({ ...DEFAULT_USER_PREFERENCES, budgetHardCny: 1_000_000 });
+const needs = { ledger, log, readModelConfig, readUserPreferences };
 const monthlyBudget = createMonthlyBudget(needs);
 
 await measure("first budget check after the start, 100,000 calls this month", monthlyBudget.budgetGate, {

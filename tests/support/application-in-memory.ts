@@ -29,7 +29,6 @@ export async function startApplicationInMemory(home: string): Promise<Applicatio
     updateRepository: "",
     pages: { kind: "bundle", dir: home, policy: "" },
     bridge: "",
-    preferences: () => ({ interfaceScale: 1, autoCheckUpdates: false }),
   });
   return {
     platform,

@@ -1,15 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { characterBoundary } from "@tessary/shared-contracts";
 import type { BgTaskHandle, BgTaskNotify, BgTaskOutcome, BgTaskRecord } from "../contracts/background-task";
 import { createAbortError } from "../runs/abort";
 import { errorText, logger } from "../runs/logger";
+import { bgTaskDigest } from "./digest-line";
 import { bgTasksFilePath, loadBgTaskRecords, saveBgTaskRecords, setAsideBgTasksFile } from "./task-file";
 
 export const MAX_BG_PER_PROJECT = 3;
 export const BG_TASK_RECORD_CAP = 10;
 export const BG_TASK_TIMEOUT_MS = 30 * 60 * 1000;
-const DIGEST_CHARS = 120;
 
 export class BgCapacityError extends Error {
   override readonly name = "BgCapacityError";
@@ -73,7 +72,7 @@ export class BgTaskRegistry {
       childSessionId,
       role,
       projectPath,
-      promptDigest: prompt.slice(0, characterBoundary(prompt, DIGEST_CHARS)),
+      promptDigest: bgTaskDigest(prompt),
       status: "running",
       startedAt: now,
       updatedAt: now,

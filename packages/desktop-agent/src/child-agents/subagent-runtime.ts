@@ -1,11 +1,12 @@
-import type { AgentSession, SessionStatus } from "../contracts/agent-session";
+import type { AgentSession } from "../contracts/agent-session";
 import type { BgTaskOutcome } from "../contracts/background-task";
 import type { SubagentDispatch, SubagentRuntime } from "../contracts/child-agents";
 import type { PermissionService } from "../contracts/permissions";
 import { isAbortError } from "../runs/abort";
-import { errorText, logger } from "../runs/logger";
+import { errorText } from "../runs/logger";
 import { getDefaultRunStateStore, type RunStateStore } from "../runs/run-state-store";
-import { evictSession, updateStatus } from "../sessions/session-store";
+import { recordStatus } from "../sessions/record-status";
+import { evictSession } from "../sessions/session-store";
 import { createChildSession, requireSession } from "./child-sessions";
 
 export interface SubagentRuntimeOptions {
@@ -65,14 +66,5 @@ async function outcomeOf(work: () => Promise<{ content: string }>): Promise<BgTa
     return { status: "completed", content };
   } catch (error) {
     return isAbortError(error) ? { status: "aborted" } : { status: "failed", error: errorText(error) };
-  }
-}
-
-/** A full disk must not turn a child's finished work into a failure. */
-function recordStatus(sessionId: string, status: SessionStatus, error?: string): void {
-  try {
-    updateStatus(sessionId, status, error);
-  } catch (cause) {
-    logger.warn({ sessionId, status, err: errorText(cause) }, "child session status could not be stored");
   }
 }

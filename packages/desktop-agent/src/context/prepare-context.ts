@@ -1,4 +1,4 @@
-import { THINKING_PROFILES, type ThinkingKind } from "@tessary/shared-contracts";
+import { clampRedlinePercent, THINKING_PROFILES, type ThinkingKind } from "@tessary/shared-contracts";
 import type { CacheConfig, ContextState, PinnedContextItem } from "../contracts/context-state";
 import type { Summarizer } from "../contracts/model-call";
 import type { SessionMessage } from "../contracts/session-message";
@@ -11,7 +11,6 @@ import { renderPinnedContext } from "./pinned-context";
 import { COMPACTION_PRESERVE_RECENT, compactWithSummarization, type SummaryCompaction } from "./summary-compaction";
 import {
   COMPACTION_TARGET_RATIO,
-  clampRedlinePercent,
   estimateMessagesTokens,
   estimateTokens,
   isProjectionOverflow,

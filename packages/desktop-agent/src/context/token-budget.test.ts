@@ -2,7 +2,6 @@ import { expect, it, test } from "vitest";
 import type { PinnedContextItem } from "../contracts/context-state";
 import { renderPinnedContext } from "./pinned-context";
 import {
-  clampRedlinePercent,
   estimateMessagesTokens,
   isProjectionOverflow,
   resolveContextWindowTokens,
@@ -28,7 +27,6 @@ test("the red line and the room for the answer", () => {
   expect(isProjectionOverflow(967_232)).toBe(false);
   expect(isProjectionOverflow(967_233)).toBe(true);
 
-  expect([30, 120, 80, undefined, Number.NaN].map(clampRedlinePercent)).toEqual([50, 100, 80, 95, 95]);
   const windows = [0, -5, Number.POSITIVE_INFINITY, undefined, 8_000].map(resolveContextWindowTokens);
   expect(windows).toEqual([1_000_000, 1_000_000, 1_000_000, 1_000_000, 8_000]);
 

@@ -1,4 +1,4 @@
-import { estimateTextTokens } from "@tessary/shared-contracts";
+import { DEFAULT_REDLINE_PERCENT, estimateTextTokens } from "@tessary/shared-contracts";
 import type { SessionMessage } from "../contracts/session-message";
 
 /** The window when nobody knows the model's own. All figures are estimated tokens unless they say otherwise. */
@@ -6,9 +6,6 @@ export const CONTEXT_WINDOW = 1_000_000;
 /** The share of the window that a compaction aims at. */
 export const COMPACTION_TARGET_RATIO = 0.5;
 export const COMPACTION_TARGET_TOKENS = CONTEXT_WINDOW * COMPACTION_TARGET_RATIO;
-export const DEFAULT_REDLINE_PERCENT = 95;
-export const REDLINE_PERCENT_MIN = 50;
-export const REDLINE_PERCENT_MAX = 100;
 /** Stays free for the answer. */
 export const CONTEXT_REPLY_RESERVE_TOKENS = 32_768;
 export const IMAGE_TOKEN_BUDGET = 2_500;
@@ -36,11 +33,6 @@ export function estimateMessagesTokens(messages: readonly SessionMessage[]): num
 
 export function resolveContextWindowTokens(value: number | undefined): number {
   return value !== undefined && Number.isFinite(value) && value > 0 ? value : CONTEXT_WINDOW;
-}
-
-export function clampRedlinePercent(value: number | undefined): number {
-  if (value === undefined || !Number.isFinite(value)) return DEFAULT_REDLINE_PERCENT;
-  return Math.min(REDLINE_PERCENT_MAX, Math.max(REDLINE_PERCENT_MIN, value));
 }
 
 /** Whether the conversation has reached the author's red line. */

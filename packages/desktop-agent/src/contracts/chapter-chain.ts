@@ -2,8 +2,9 @@ import type {
   AcceptSkipReason,
   ArcBeat,
   ArchiveIssue,
+  ChainNodeArtifactSummary,
+  ChainRunStatus,
   ChapterAcceptance,
-  ChapterBrief,
   CompileReport,
   FieldPatchEntry,
   GenerateFallbackEntry,
@@ -25,14 +26,16 @@ import type { TaskSlotResolver } from "./production-functions";
 import type { ChainNodeArtifact, ChainNodeStatus, ChainPiece, ChainToolCall, ModelFallback } from "./stream-events";
 import type { EmitChainEvent } from "./tool";
 
-/** The node id under which a chapter run reports on itself as a whole. */
-export const CHAIN_RUN_SENTINEL_NODE_ID = "__chain_run__";
-
-export type ChainRunStatus = "running" | "paused" | "blocked" | "error" | "aborted" | "completed";
+export {
+  CHAIN_RUN_SENTINEL_NODE_ID,
+  type ChainFindingRow,
+  type ChainNodeArtifactSummary,
+  type ChainPauseKind,
+  type ChainRunStatus,
+} from "@tessary/shared-contracts";
 
 /** Where a run may stop for the author. "verdict" means "final". */
 export type CheckpointStage = "brief" | "draft" | "revision-guard" | "final" | "verdict";
-export type ChainPauseKind = "escalate" | "brief" | "draft" | "revision-guard" | "final";
 
 /** A run of the chapter chain. The engine goes on changing the record that it handed out. */
 export interface RunSnapshot {
@@ -176,21 +179,6 @@ export interface WorldBackfillResult {
 export type RecentMentionSignals =
   | { kind: "ok"; episodes: { episodeId: string; signals: StoredMentionSignal[] }[] }
   | { kind: "no_project" | "unavailable" };
-
-/** What a node's artifact looks like on the page. */
-export type ChainNodeArtifactSummary =
-  | { kind: "line"; line: string }
-  | { kind: "brief-card"; brief: ChapterBrief }
-  | { kind: "findings"; verdict?: string; summary: string; findings: ChainFindingRow[]; total: number }
-  | { kind: "items"; label: string; items: string[]; total: number }
-  | { kind: "route-decision"; decision: string; reason: string };
-
-export interface ChainFindingRow {
-  label: string;
-  severity: string;
-  quote: string;
-  note: string;
-}
 
 /**
  * The chapter chain as the runtime calls it. The runtime drives a run, stores it and tells of it; what the nodes do and

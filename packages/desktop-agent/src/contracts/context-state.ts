@@ -1,42 +1,7 @@
-/** What a session remembers of its compactions. Every change makes a new record. */
-export interface ContextState {
-  compactionCount: number;
-  /** Messages removed by all compactions together. */
-  totalCompactedMessages: number;
-  /** Factor from estimated to reported prompt tokens; 1 at the start. */
-  tokenCalibrationRatio: number;
-  /** Stands for the messages that were compacted away. */
-  compactedSummary?: string;
-  lastCompactionAt?: number;
-  /** SHA-256 of the last state note that was appended. */
-  lastSessionStateNoteHash?: string;
-}
-
-/** A text that travels ahead of the conversation with every request. */
-export interface PinnedContextItem {
-  id: string;
-  /** Shown in the item's heading. */
-  type: string;
-  label: string;
-  content: string;
-  /** Higher comes first. */
-  priority: number;
-  createdAt: number;
-  /** "auto" for items that the system maintains. */
-  source: string;
-}
+export type { ContextState, ContextUsage, PinnedContextItem } from "@tessary/shared-contracts";
 
 /** The two texts that go ahead of the messages, each as an exchange of its own. */
 export interface CacheConfig {
   pinnedContent?: string;
   compactedSummary?: string;
-}
-
-/** How full the model's window is, for the author's gauge. */
-export interface ContextUsage {
-  usedTokens: number;
-  /** Null when no window is configured. */
-  windowTokens: number | null;
-  /** Where compaction begins, in percent of the window. */
-  redlinePercent: number;
 }

@@ -1,25 +1,15 @@
-import { z } from "zod";
+import type { PendingConfirmation, ResolvedConfirmation } from "@tessary/shared-contracts";
 
-/**
- * What an agent may change: nothing, proposals for the author's review, or everything. A session without a mode counts
- * as "suggest".
- */
-export const permissionModeSchema = z.enum(["readonly", "suggest", "auto"]);
-export type PermissionMode = z.infer<typeof permissionModeSchema>;
-export const PERMISSION_MODE_DEFAULT: PermissionMode = "suggest";
+export {
+  PERMISSION_MODE_DEFAULT,
+  type PendingConfirmation,
+  type PermissionMode,
+  permissionModeSchema,
+  type ResolvedConfirmation,
+} from "@tessary/shared-contracts";
 
 /** "diff" tools hand a patch to the author, the others do their work at once. */
 export type ToolClass = "read" | "diff" | "write" | "dangerous";
-
-/** A tool call that waits for the author's yes or no. */
-export interface PendingConfirmation {
-  sessionId: string;
-  callId: string;
-  /** The tool's id. */
-  name: string;
-  input: unknown;
-  createdAt: number;
-}
 
 export type PermissionDecision =
   | { action: "allow"; class: string }
@@ -32,9 +22,4 @@ export interface PermissionService {
   getPending(sessionId: string): PendingConfirmation | undefined;
   /** Throws when the session has no open question with this call id. */
   resolvePending(sessionId: string, callId: string, approved: boolean): ResolvedConfirmation;
-}
-
-export interface ResolvedConfirmation {
-  callId: string;
-  approved: boolean;
 }

@@ -1,5 +1,7 @@
 import type { DeltaCallback } from "@tessary/model-protocols";
 import type {
+  ConversationMessage,
+  ConversationRequest,
   GenerateTextPayload,
   SlotAssignment,
   TaskModelSlot,
@@ -18,20 +20,15 @@ export type GenerateTextFunction = (
   callbacks?: { onDelta?: DeltaCallback; onFallback?: (notice: ModelFallback) => void },
 ) => Promise<TextGenerationResponse>;
 
-/** The gateway's payload, save that images are still pointers to files: the gateway reads them. */
+/** The pictures are still pointers to files: the gateway reads them. */
 export interface AgentGeneratePayload extends Omit<GenerateTextPayload, "request"> {
-  request: Omit<GenerateTextPayload["request"], "messages"> & { messages: readonly AgentPayloadMessage[] };
+  request: Omit<ConversationRequest, "messages"> & { messages: readonly AgentPayloadMessage[] };
 }
 
-type GatewayMessage = GenerateTextPayload["request"]["messages"][number];
+/** Tool results also name their tool, for providers that tell the conversation in words. */
 export type AgentPayloadMessage =
-  | Exclude<GatewayMessage, { role: "user" } | { role: "tool" }>
-  | { role: "tool"; toolCallId: string; toolName: string; content: string }
-  | { role: "user"; content: string | AgentPayloadPart[] };
-
-export type AgentPayloadPart =
-  | { type: "text"; text: string }
-  | { type: "image"; image: { path: string; b64hash: string; projectPath?: string } };
+  | Exclude<ConversationMessage, { role: "tool" }>
+  | (Extract<ConversationMessage, { role: "tool" }> & { toolName: string });
 
 /** The model that the author gave to a kind of work, if any. */
 export type TaskSlotResolver = (slot: TaskModelSlot) => SlotAssignment | undefined;

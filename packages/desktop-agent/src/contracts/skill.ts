@@ -1,13 +1,10 @@
+import type { SkillIdentity } from "@tessary/shared-contracts";
 import type { PermissionMode } from "./permissions";
 
+export type { SkillListEntry, SkillPackageEntry } from "@tessary/shared-contracts";
+
 /** A local instruction pack that extends the agents. */
-export interface SkillDefinition {
-  /** From a "SKILL.md" or a "skill.json". */
-  format: "directory" | "manifest";
-  name: string;
-  description?: string;
-  /** The skill's folder. */
-  location: string;
+export interface SkillDefinition extends SkillIdentity {
   entryPath: string;
   /** The instructions. */
   prompt: string;
@@ -19,7 +16,6 @@ export interface SkillDefinition {
   visibility?: "visible" | "hidden";
   /** Narrows the session's mode while the skill is active; it never widens it. */
   permission?: PermissionMode;
-  source: "project" | "external";
   rawSource?: string;
   compiledPlan?: SkillPlan;
   workflow?: { steps: SkillWorkflowStep[] };
@@ -60,17 +56,3 @@ export type SkillWorkflowStep = { id: string } & (
   | { type: "confirm"; toolName: string; input: unknown }
   | { type: "skill"; skill: string }
 );
-
-/** A skill as the page lists it. */
-export interface SkillListEntry
-  extends Pick<SkillDefinition, "name" | "description" | "location" | "format" | "source"> {
-  capabilities: string[];
-}
-
-/** A package of skills with the author's switches. */
-export interface SkillPackageEntry {
-  name: string;
-  path: string;
-  enabled: boolean;
-  skills: { name: string; description?: string; enabled: boolean }[];
-}

@@ -1,4 +1,4 @@
-import type { ParticipationGear } from "@tessary/shared-contracts";
+import type { MessageAttachment, NewSession, ParticipationGear, SkillRequest } from "@tessary/shared-contracts";
 import type {
   AgentSession,
   BehaviorMode,
@@ -31,6 +31,8 @@ import type { SessionMessage, SystemMessageKind } from "./session-message";
 import type { SkillDefinition, SkillListEntry } from "./skill";
 import type { SkillContext, SkillExecutionContext, SkillExecutionResult, SkillRunState } from "./skill-run";
 import type { RuntimeEventPayload } from "./stream-events";
+
+export type { MessageAttachment, NewSession } from "@tessary/shared-contracts";
 
 /**
  * The one object of the main process through which agents work. Operations that need a session find it in the session
@@ -103,11 +105,7 @@ export interface WorkflowRuntime {
   /** The same as `loadSkillsForSession`. */
   listSkillNames(sessionId: string): Promise<string[]>;
   /** Loads a skill that the author named and records where the session stood; its workflow does not run. */
-  executeSkillByName(
-    sessionId: string,
-    skillName: string,
-    request?: string | { artifactIds?: string[]; referenceIds?: string[] },
-  ): Promise<NamedSkillResult>;
+  executeSkillByName(sessionId: string, skillName: string, request?: SkillRequest): Promise<NamedSkillResult>;
 
   listContinuations(sessionId: string): ContinuationListEntry[];
   restoreContinuation(sessionId: string, continuationId: string): RestoredContinuation;
@@ -150,14 +148,6 @@ export type SkillExecutor = Pick<
   | "runBackfill"
 >;
 
-export interface NewSession {
-  agentName: string;
-  projectPath: string;
-  mode?: PermissionMode;
-  behaviorMode?: BehaviorMode;
-  participationGear?: ParticipationGear;
-}
-
 export interface LeaderTurnInput {
   sessionId: string;
   /** The author's own text, or the message of an event. */
@@ -171,28 +161,3 @@ export interface StreamedTurnInput extends LeaderTurnInput {
   /** Only of a turn that tells the leader of an event. */
   messageKind?: SystemMessageKind;
 }
-
-/** What the author pinned to a message. */
-export type MessageAttachment =
-  | {
-      type: "selection";
-      id: string;
-      label: string;
-      text: string;
-      sourceType: "chapter" | "file";
-      chapterId?: string;
-      filePath?: string;
-      anchor: { quote: string; prefix: string; suffix: string; rangeHint: { from: number; to: number } };
-    }
-  | { type: "chapter"; id: string; label: string }
-  | {
-      type: "file";
-      /** Relative to the project folder; "pattern:" and a value names a structure pattern instead. */
-      id: string;
-      label: string;
-      preview?: string;
-      description?: string;
-      describedAt?: number;
-      fileMtime?: number;
-    }
-  | { type: "image"; id: string; label: string; path: string; b64hash: string };

@@ -12,6 +12,13 @@ export type ProjectDocumentReading =
   | { problem: "missing" | "unreadable" | "not YAML"; error: string }
   | { problem: "not a mapping" };
 
+let findKnownProject: (projectPath: string) => Promise<StoredProject | undefined> = async () => undefined;
+
+/** The application knows most documents already. A long one is then parsed once for everyone, and beside other work. */
+export function setKnownProjects(find: typeof findKnownProject): void {
+  findKnownProject = find;
+}
+
 /** The last file that was parsed. A long novel's document takes over a second. */
 let latest: { fileState: string; reading: ProjectDocumentReading } | undefined;
 
@@ -19,6 +26,8 @@ let latest: { fileState: string; reading: ProjectDocumentReading } | undefined;
 export async function readProjectDocument(projectPath: string): Promise<ProjectDocumentReading> {
   const file = join(projectPath, "project.yaml");
   try {
+    const project = await findKnownProject(projectPath);
+    if (project) return { project };
     // Asked before the text is read: a change in between shows at the next call.
     const { size, mtimeMs, ino } = await stat(file);
     const fileState = `${file} ${size} ${mtimeMs} ${ino}`;

@@ -34,7 +34,7 @@ const closingContract = paragraph`收尾契约（plan/discuss 模式强制）：
 const behaviorLines: Readonly<Record<BehaviorMode, readonly string[]>> = {
   normal: [],
   plan: [
-    paragraph`Behavior mode = plan. 凡是要动作品的新方向，先给一份简短的计划：目标、改哪里、分几步。作者点头再动手。
+    paragraph`Behavior mode = plan. 凡是会改动作品的新方向，先给一份简短的计划：目标、改哪里、分几步。作者点头再动手。
       作者确认了你提的计划，下一轮就直接执行，不再确认第二遍。`,
     closingContract,
   ],

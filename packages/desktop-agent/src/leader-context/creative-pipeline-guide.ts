@@ -26,7 +26,7 @@ export function creativePipelineGuide(permissionMode: PermissionMode): string[] 
       新手可以从三个预设里挑：「轻装上阵」（边写边长结构，但每个登场人物仍先有一句话基础卡）、
       「骨架先行」（先立大纲骨架和人物）、「深谋远虑」（细化好再动笔），随时能换。答案用 creative_preferences_update 记下。`,
 
-    // Writing in a mode that may change nothing could never save the card.
+    // Where nothing may be written, the card could never be saved.
     ...(permissionMode === "readonly" ? [] : [styleCard]),
 
     paragraph`还缺什么怎么补（write_chapter 被拦下时工具会说缺什么，对号入座）：

@@ -1,7 +1,7 @@
-import type { ToolCallResult, ToolFunction } from "@tessary/shared-contracts";
+import type { ConversationPart, ToolCallResult, ToolFunction } from "@tessary/shared-contracts";
 import { z } from "zod";
 import type { GenerateCall } from "../contracts/model-call";
-import type { AgentPayloadMessage, AgentPayloadPart } from "../contracts/production-functions";
+import type { AgentPayloadMessage } from "../contracts/production-functions";
 import type { MessageImage, SessionMessage } from "../contracts/session-message";
 import type { ToolDefinition } from "../contracts/tool";
 import { logger } from "../runs/logger";
@@ -32,7 +32,7 @@ export function messagesToPayload({ messages, systemPrompt, tools, cacheConfig, 
         .filter(({ toolCallId }) => declaredIds.has(toolCallId))
         .map(({ toolCallId, toolName, output }) => ({ role, toolCallId, toolName, content: output }));
     }
-    return [{ role, content: images.length > 0 ? buildImagesParts(content, images) : content }];
+    return [images.length > 0 ? { role, content: buildImagesParts(content, images) } : { role, content }];
   };
 
   return {
@@ -104,8 +104,8 @@ function assistantPayload(message: SessionMessage): AgentPayloadMessage {
 /**
  * The gateway reads the image files and gives each model what it can take. Providers refuse an empty text beside them.
  */
-export function buildImagesParts(content: string, images: readonly MessageImage[]): AgentPayloadPart[] {
-  const parts: AgentPayloadPart[] = content.trim() ? [{ type: "text", text: content }] : [];
+export function buildImagesParts(content: string, images: readonly MessageImage[]): ConversationPart[] {
+  const parts: ConversationPart[] = content.trim() ? [{ type: "text", text: content }] : [];
   for (const { path, b64hash, projectPath } of images) {
     parts.push({ type: "image", image: { path, b64hash, ...(projectPath && { projectPath }) } });
   }

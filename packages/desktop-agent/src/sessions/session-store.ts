@@ -10,6 +10,7 @@ import type {
 } from "../contracts/agent-session";
 import type { PermissionMode } from "../contracts/permissions";
 import type { SessionMessage } from "../contracts/session-message";
+import { normalizeProjectKey } from "../files/project-key";
 import {
   appendMessage,
   isPlainFileName,
@@ -148,7 +149,10 @@ export function createSessionStore(): SessionStore {
     evictSession,
 
     releaseProjectSessions(projectPath) {
-      for (const session of [...cache.values()]) if (session.projectPath === projectPath) evictSession(session.id);
+      const project = normalizeProjectKey(projectPath);
+      for (const { id, projectPath: path } of [...cache.values()]) {
+        if (normalizeProjectKey(path) === project) evictSession(id);
+      }
       index.close(projectPath);
     },
 

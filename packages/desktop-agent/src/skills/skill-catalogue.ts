@@ -1,5 +1,6 @@
-import { isAbsolute, join, relative, sep } from "node:path";
+import { join } from "node:path";
 import type { SkillCatalog, SkillDefinition } from "../contracts/skill";
+import { isInside } from "../files/inside-folder";
 import { loadSkillFromDir } from "./load-skill";
 import { inferPackageName, listFolders, listPackageFolders, resolveSkillRoot, uniqueRoots } from "./package-folders";
 import { loadSkillsConfig, packageSwitches } from "./package-switches";
@@ -41,9 +42,4 @@ async function skillRoots(projectPath: string, extraRoots: readonly string[]) {
     ...extraRoots.map((path) => ({ path, packageName: inferPackageName(path) })),
     ...(await Promise.all(packageRoots)),
   ]);
-}
-
-function isInside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return !isAbsolute(way) && way.split(sep)[0] !== "..";
 }

@@ -62,6 +62,8 @@ export interface ProtocolCalls {
   "Page.handleJavaScriptDialog"(params: { accept: boolean }): void;
   "Page.navigate"(params: { url: string }): { errorText?: string };
   "Page.reload"(): void;
+  /** Forgets every page but the one that is shown. */
+  "Page.resetNavigationHistory"(): void;
   "Page.setLifecycleEventsEnabled"(params: { enabled: boolean }): void;
   "Page.stopLoading"(): void;
 

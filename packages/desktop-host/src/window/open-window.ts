@@ -98,7 +98,10 @@ export async function openWindow(spec: WindowSpec, surroundings: WindowSurroundi
     if (connected.isOpen() && name === "firstPaint" && frameId === targetId) events.emit("firstFrame");
   });
   page.on("Page.loadEventFired", () => {
-    if (connected.isOpen()) events.emit("loaded");
+    if (!connected.isOpen()) return;
+    // A mouse with a "back" button would otherwise lead from the author's text to the blank page before ours.
+    page.send("Page.resetNavigationHistory").catch(windowGone);
+    events.emit("loaded");
   });
   page.on("Inspector.targetCrashed", () => {
     page

@@ -36,7 +36,9 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
     const parts = cutIntoParts(`[${waiting.join()}]`, PART_LENGTH);
     waiting = [];
     parts.forEach((part, index) => {
-      call("function (part, isLast) { this.receive(part, isLast); }", part, index === parts.length - 1).catch(pageLeft);
+      // Written into the source: the browser takes six times as long to hand over Chinese text as an argument.
+      const isLast = index === parts.length - 1;
+      call(`function () { this.receive(${JSON.stringify(part)}, ${isLast}); }`).catch(pageLeft);
     });
   };
 

@@ -40,7 +40,7 @@ export class AnthropicReply implements AnswerReader {
         break;
       case "message_delta":
         this.stopReason = textField(event.delta, "stop_reason") ?? this.stopReason;
-        this.takeUsage({ output_tokens: numberField(event.usage, "output_tokens") });
+        this.takeUsage(event.usage);
         break;
       case "message_stop":
         this.answer.isComplete = true;
@@ -110,10 +110,11 @@ export class AnthropicReply implements AnswerReader {
     this.calls.push({ ...call, arguments: safeParseJson(call.arguments) === undefined ? "{}" : call.arguments });
   }
 
+  /** Counts only grow. Some providers know them all at the start, others leave zeros there and tell at the end. */
   private takeUsage(usage: unknown): void {
     for (const counter of [...INPUT_COUNTERS, "output_tokens"]) {
       const count = numberField(usage, counter);
-      if (count !== undefined) this.counts[counter] = count;
+      if (count !== undefined) this.counts[counter] = Math.max(count, this.counts[counter] ?? 0);
     }
   }
 

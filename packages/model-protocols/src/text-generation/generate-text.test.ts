@@ -265,6 +265,23 @@ test("an answer that was finished before the connection broke is whole", async (
   expect(await stream()).toMatchObject({ text: "从前", finishReason: "stop" });
 });
 
+test("the prompt is counted also where a provider tells its size only at the end", async () => {
+  const events = [
+    { type: "message_start", message: { usage: { input_tokens: 0, output_tokens: 0 } } },
+    { type: "content_block_delta", index: 0, delta: { type: "text_delta", text: "从前" } },
+    { type: "message_delta", delta: {}, usage: { input_tokens: 100, cache_read_input_tokens: 900, output_tokens: 20 } },
+    { type: "message_stop" },
+  ];
+  const raw = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
+  const { stream } = await provider("anthropic-compatible", { raw, contentType: "text/event-stream" });
+  expect((await stream()).usage).toEqual({
+    promptTokens: 1000,
+    completionTokens: 20,
+    cacheReadTokens: 900,
+    totalTokens: 1020,
+  });
+});
+
 test("a dead address says what is wrong with it, and the ledger has one row for the call", async () => {
   const { model, server, stream } = await provider("openai-compatible");
   await server.close();

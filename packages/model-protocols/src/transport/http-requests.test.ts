@@ -1,9 +1,12 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ModelServer, startModelServer } from "../../../../tests/support/model-server";
+import { classifyGenerationFailure } from "../failures/classify-failure";
 import { ProtocolSchemaError } from "../failures/protocol-errors";
 import { normalizeBaseUrl } from "./base-address";
 import { getJson, postJson, postSse } from "./http-requests";
-import { withRetry } from "./retry";
+import { isRetryableProtocolError, withRetry } from "./retry";
 
 let server: ModelServer;
 beforeEach(async () => {
@@ -44,6 +47,19 @@ test("no error text repeats the credential", async () => {
   const address = await failureOf(postJson({ url: "https://author:cret@models.invalid/v1", body }));
   expect(address).toBeInstanceOf(ProtocolSchemaError);
   expect(String(address)).not.toContain("cret");
+});
+
+test("a reply that breaks off is a failed connection: it is asked for again, and another model may do better", async () => {
+  const brokenOff = createServer((_request, response) => {
+    response.writeHead(200, { "content-type": "application/json" }).write('{"choices":');
+    setTimeout(() => response.destroy(), 20);
+  });
+  await new Promise<void>((listening) => brokenOff.listen(0, "127.0.0.1", listening));
+  const { port } = brokenOff.address() as AddressInfo;
+  const failure = await failureOf(postJson({ url: `http://127.0.0.1:${port}/v1/embeddings`, body }));
+  brokenOff.close();
+  expect(isRetryableProtocolError(failure)).toBe(true);
+  expect(classifyGenerationFailure(failure)).toMatchObject({ kind: "network", eligible: true });
 });
 
 test("a reply that is no JSON reads as nothing", async () => {

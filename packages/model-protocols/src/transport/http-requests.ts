@@ -79,7 +79,12 @@ async function send(method: string, request: HttpRequest, body?: BodyInit): Prom
 
 async function readReply({ response, sentHeaders }: Exchange, messageOf = httpErrorMessage): Promise<unknown> {
   if (!response.ok) throw await refusalOf(response, sentHeaders, messageOf);
-  return safeParseJson(await response.text());
+  return safeParseJson(await response.text().catch(rejectAsFailedConnection));
+}
+
+/** The client says only "terminated" of a reply that breaks off. Nobody has read any of it, so it counts as none. */
+function rejectAsFailedConnection(error: unknown): never {
+  throw error instanceof TypeError ? new TypeError("fetch failed", { cause: error }) : error;
 }
 
 /** A body that breaks off must not hide the status that came before it. */

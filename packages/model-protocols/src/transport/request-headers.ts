@@ -50,7 +50,7 @@ export function withoutCredentials(text: string, headers: RequestHeaders): strin
   let cleaned = text;
   for (const [name, value] of Object.entries(headers)) {
     const secret = value.replace(/^\w+ /, "");
-    if (secret.length >= SHORTEST_SECRET && /authorization|key|token|secret|cookie/.test(name))
+    if (secret.length >= SHORTEST_SECRET && /auth|key|token|secret|password|cookie/.test(name))
       cleaned = cleaned.replaceAll(secret, "***");
   }
   return cleaned;

@@ -40,8 +40,11 @@ export function acceptChapterCandidateCore(landing: CandidateLanding): LandedCan
   updatedChapter.generated_at = nowISO;
 
   const updatedNovel = { ...novel, chapters: novel.chapters.with(place, updatedChapter) };
-  if (storyDecisions.length > 0) {
-    updatedNovel.story_decisions = [...(novel.story_decisions ?? []), ...storyDecisions];
+  // A run may land twice, and what the author has since made of its decision stays.
+  const recorded = new Set(novel.story_decisions?.map(({ id }) => id));
+  const newDecisions = storyDecisions.filter(({ id }) => !recorded.has(id));
+  if (newDecisions.length > 0) {
+    updatedNovel.story_decisions = [...(novel.story_decisions ?? []), ...newDecisions];
   }
 
   const { title, summary, summary_source, word_count, status, last_run_id, generated_at } = updatedChapter;

@@ -83,6 +83,9 @@ test("a landed candidate updates the chapter's record and leaves the given docum
   expect(landed?.updatedProject.novel?.chapters[0]).toMatchObject({ title: "雨夜", sections: [{ word_count: 5 }] });
   expect(landed?.updatedProject.novel?.story_decisions).toEqual(storyDecisions);
   expect(project).toEqual(before);
+
+  const again = landed && { ...landing, project: landed.updatedProject, candidate, storyDecisions };
+  expect(again && acceptChapterCandidateCore(again)?.updatedProject).toEqual(landed?.updatedProject);
 });
 
 test("what a candidate does not name, or names in a form the document refuses, stays as it was", () => {

@@ -1,3 +1,5 @@
+import { groupByKey } from "../record-rules/keyed-list";
+
 // An episode of the outline and a chapter of the manuscript belong together when `index` equals `sort_order`. Where that
 // is not one to one, there is no answer: a guess would overwrite the wrong chapter.
 
@@ -35,6 +37,21 @@ export function resolveEpisodeIdForChapter(
   const episode = onlyOne(episodeOutlines?.filter(({ index }) => index === chapter?.sort_order));
   if (!episode) return undefined;
   return resolveChapterIdForEpisode(episodeOutlines, novelChapters, episode.id) === chapterId ? episode.id : undefined;
+}
+
+/** The episode of every chapter that has one, found in one go: a long novel has thousands. */
+export function episodesByChapter<Episode extends PlannedEpisode>(
+  episodeOutlines: readonly Episode[],
+  novelChapters: readonly RegisteredChapter[],
+): Map<string, Episode> {
+  const chaptersAt = groupByKey(novelChapters, ({ sort_order }) => sort_order);
+  const episodes = new Map<string, Episode>();
+  for (const [index, episodesAt] of groupByKey(episodeOutlines, (episode) => episode.index)) {
+    const chapter = onlyOne(chaptersAt.get(index));
+    const episode = onlyOne(episodesAt);
+    if (chapter && episode) episodes.set(chapter.id, episode);
+  }
+  return episodes;
 }
 
 export function countChaptersAtSortOrder(

@@ -25,6 +25,10 @@ test("an episode without a chapter gets a file that sorts into its place", () =>
 test.each([
   ["the episode already has a chapter", { episodeId: "e1" }],
   ["chapters before it are missing", { episodeId: "e5" }],
+  [
+    "a chapter that was moved has the file's name",
+    { episodeId: "e2", novelChapters: [...novelChapters, { id: "第03章", sort_order: 5 }] },
+  ],
   ["the episode is unknown", { episodeId: "e7" }],
   ["the caller wants a chapter of its own", { episodeId: "e2", directChapterId: "序章" }],
 ])("no file is planned when %s", (_, request) => {

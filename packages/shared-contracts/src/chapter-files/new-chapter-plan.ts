@@ -22,7 +22,7 @@ export interface NewChapterRequest {
   title?: string;
 }
 
-/** Nothing where a new file would not take the episode's place in the book. */
+/** Nothing where a new file would not take the episode's place in the book, or would take another chapter's name. */
 export function planAutoCreateChapter(request: NewChapterRequest): NewChapterPlan | undefined {
   const { episodeId, episodeOutlines, novelChapters = [], directChapterId, title = "" } = request;
   const episode = episodeOutlines?.find(({ id }) => id === episodeId);
@@ -31,6 +31,8 @@ export function planAutoCreateChapter(request: NewChapterRequest): NewChapterPla
   const number = `第${String(episode.index + 1).padStart(2, "0")}章`;
   const segment = sanitizeChapterStemSegment(title);
   const stem = segment ? `${number}-${segment}` : number;
+  // A chapter that was moved keeps its file name: the new file would take the place of its text.
+  if (novelChapters.some(({ id }) => id === stem)) return undefined;
 
   const files = novelChapters.map(({ id, sort_order }) => ({
     fileName: `${id}.md`,

@@ -1,14 +1,14 @@
 import { z } from "zod";
 import { bracketSpan, parseJson } from "../model-replies/json-candidates";
 import { findInReply } from "../model-replies/reply-json";
+import { trimmedText } from "../record-rules/field-rules";
 import { validItems } from "../record-rules/valid-items";
 
-const filledText = z.string().trim().min(1);
-const adjudicationOptionSchema = z.object({ label: filledText, reason: filledText });
+const adjudicationOptionSchema = z.object({ label: trimmedText, reason: trimmedText });
 
 /** What the adjudicator advises on a chapter that was put before the author. */
 const adjudicationSchema = z.object({
-  analysis: filledText,
+  analysis: trimmedText,
   recommendation: z
     .string()
     .trim()

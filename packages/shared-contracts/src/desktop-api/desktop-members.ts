@@ -1,3 +1,22 @@
+import type {
+  AgentMessageAnswer,
+  AgentMessageRequest,
+  AgentRunRefusal,
+  NewSession,
+  SkillRequest,
+} from "../agent/agent-requests";
+import type {
+  AgentSession,
+  BehaviorMode,
+  ParticipationOptions,
+  SessionListEntry,
+  TruncationResult,
+} from "../agent/agent-session";
+import type { BgTaskRecord } from "../agent/background-task";
+import type { ContinuationListEntry, NamedSkillResult, RestoredContinuation } from "../agent/continuations";
+import type { PermissionMode, ResolvedConfirmation } from "../agent/permissions";
+import type { SkillListEntry, SkillPackageEntry } from "../agent/skill-lists";
+import type { AgentStreamEvent } from "../agent/stream-events";
 import {
   CRAFT_DISTILL_PROGRESS_CHANNEL,
   DECON_PROGRESS_CHANNEL,
@@ -41,6 +60,7 @@ import type {
   TaskStatus,
   TaskUpsert,
 } from "../project-records/task-and-asset-requests";
+import type { ParticipationGear } from "../run-records/participation";
 import type { StorySyncAnswer, StorySyncRequest } from "../story-sync/story-sync-request";
 import type { UsageClearReply, UsageOverview } from "../usage/usage-overview";
 import { message, push, request } from "./member-kinds";
@@ -171,40 +191,42 @@ export const desktopMembers = {
   usageClear: request("usage:clear").as<() => UsageClearReply>(),
 
   // Agent sessions
-  createAgentSession: request("agent:create-session").as<(input: unknown) => unknown>(),
-  getAgentSession: request("agent:get-session").as<(id: string, projectPath: string) => unknown>(),
+  createAgentSession: request("agent:create-session").as<(input: NewSession) => AgentSession>(),
+  getAgentSession: request("agent:get-session").as<(id: string, projectPath: string) => AgentSession | null>(),
   setAgentSessionMode:
-    request("agent:set-session-mode").as<(sessionId: string, projectPath: string, mode: string) => { ok: boolean }>(),
+    request("agent:set-session-mode").as<
+      (sessionId: string, projectPath: string, mode: PermissionMode) => { ok: boolean }
+    >(),
   setAgentSessionBehaviorMode: request("agent:set-session-behavior-mode").as<
-    (sessionId: string, projectPath: string, behaviorMode: string) => { ok: boolean }
+    (sessionId: string, projectPath: string, behaviorMode: BehaviorMode) => { ok: boolean }
   >(),
   setAgentSessionParticipationGear: request("agent:set-session-participation-gear").as<
-    (
-      sessionId: string,
-      projectPath: string,
-      gear: string,
-      options?: { balancedAskCategories?: string[]; trustAdjudication?: boolean },
-    ) => { ok: boolean }
+    (sessionId: string, projectPath: string, gear: ParticipationGear, options?: ParticipationOptions) => { ok: boolean }
   >(),
   listAgentSessions:
-    request("agent:list-sessions").as<(projectPath: string, opts?: { includeAllRoles?: boolean }) => unknown>(),
-  listAgentBgTasks: request("agent:bg-tasks").as<(projectPath?: string) => unknown>(),
+    request("agent:list-sessions").as<
+      (projectPath: string, opts?: { includeAllRoles?: boolean }) => { sessions: SessionListEntry[] }
+    >(),
+  listAgentBgTasks: request("agent:bg-tasks").as<(projectPath?: string) => { tasks: BgTaskRecord[] }>(),
   deleteAgentSession: request("agent:delete-session").as<(id: string, projectPath: string) => boolean>(),
-  truncateAgentSession: request("agent:truncate-session").as<(sessionId: string, messageId: string) => unknown>(),
-  streamAgentMessage: request("agent:stream-message").as<(input: unknown) => unknown>(),
+  truncateAgentSession:
+    request("agent:truncate-session").as<(sessionId: string, messageId: string) => TruncationResult>(),
+  streamAgentMessage: request("agent:stream-message").as<(input: AgentMessageRequest) => AgentMessageAnswer>(),
   resolveAgentConfirmation:
     request("agent:resolve-confirmation").as<
-      (sessionId: string, callId: string, approved: boolean) => { callId: string; approved: boolean }
+      (sessionId: string, callId: string, approved: boolean) => ResolvedConfirmation
     >(),
-  listAgentSkills: request("agent:list-skills").as<(projectPath: string) => unknown>(),
+  listAgentSkills: request("agent:list-skills").as<(projectPath: string) => SkillListEntry[]>(),
   executeAgentSkill:
-    request("agent:execute-skill").as<(sessionId: string, skillName: string, request: unknown) => unknown>(),
-  listAgentContinuations: request("agent:list-continuations").as<(sessionId: string) => unknown>(),
+    request("agent:execute-skill").as<
+      (sessionId: string, skillName: string, request?: SkillRequest) => NamedSkillResult | AgentRunRefusal
+    >(),
+  listAgentContinuations: request("agent:list-continuations").as<(sessionId: string) => ContinuationListEntry[]>(),
   restoreAgentContinuation:
-    request("agent:restore-continuation").as<(sessionId: string, continuationId: string) => unknown>(),
+    request("agent:restore-continuation").as<(sessionId: string, continuationId: string) => RestoredContinuation>(),
   abortAgentRun: request("agent:abort-run").as<(sessionId: string) => boolean>(),
   compactAgentSession: request("agent:compact-session").as<(sessionId: string) => boolean>(),
-  listSkillPackages: request("agent:list-skill-packages").as<(projectPath: string) => unknown>(),
+  listSkillPackages: request("agent:list-skill-packages").as<(projectPath: string) => SkillPackageEntry[]>(),
   setPackageEnabled:
     request("agent:set-package-enabled").as<(packageName: string, enabled: boolean) => { ok: boolean }>(),
   setSkillEnabled:
@@ -318,7 +340,7 @@ export const desktopMembers = {
   onDeconProgress: push(DECON_PROGRESS_CHANNEL).as<unknown>(),
   onUpdateEvent: push("update:event").as<UpdateEvent>(),
   onToolEvent: push("tool:event").as<ToolEvent>(),
-  onAgentStreamEvent: push("agent:stream-event").as<unknown>(),
+  onAgentStreamEvent: push("agent:stream-event").as<AgentStreamEvent>(),
   onImageRelayProgress: push("image-relay-progress").as<ImageRelayProgress>(),
   onBeforeClose: push("app:before-close").as<void>(),
 };

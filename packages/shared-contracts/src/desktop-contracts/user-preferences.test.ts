@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import {
   clampBudgetCny,
   clampInterfaceScale,
+  clampRedlinePercent,
   clampUsageRetentionDays,
   normalizeBudgetCaps,
   validateBudgetCapsForSave,
@@ -22,6 +23,10 @@ test.each([
     days,
     cap,
   ]);
+});
+
+test("the red line lies in the upper half of the context window", () => {
+  expect([30, 120, 80, undefined, Number.NaN].map(clampRedlinePercent)).toEqual([50, 100, 80, 95, 95]);
 });
 
 test.each([

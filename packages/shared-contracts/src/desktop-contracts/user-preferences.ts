@@ -9,6 +9,10 @@ export const USAGE_RETENTION_DAYS_MAX = 730;
 
 export const BUDGET_CNY_MAX = 1_000_000;
 
+export const DEFAULT_REDLINE_PERCENT = 95;
+export const REDLINE_PERCENT_MIN = 50;
+export const REDLINE_PERCENT_MAX = 100;
+
 export interface UserPreferences {
   /** "system", "light" or "dark" */
   theme: string;
@@ -56,7 +60,7 @@ export const DEFAULT_USER_PREFERENCES: Readonly<UserPreferences> = Object.freeze
   editorLineHeight: 1.75,
   wallpaperOpacity: 1,
   wallpaperFrostBlur: 0,
-  contextCompaction: Object.freeze({ redlinePercent: 95 }),
+  contextCompaction: Object.freeze({ redlinePercent: DEFAULT_REDLINE_PERCENT }),
   interfaceScale: INTERFACE_SCALE_DEFAULT,
   usageRetentionDays: USAGE_RETENTION_DAYS_DEFAULT,
 });
@@ -78,7 +82,7 @@ export function clampUsageRetentionDays(value: unknown): number {
 }
 
 export function clampRedlinePercent(value: unknown): number {
-  return clampNumber(value, 50, 100) ?? DEFAULT_USER_PREFERENCES.contextCompaction.redlinePercent;
+  return clampNumber(value, REDLINE_PERCENT_MIN, REDLINE_PERCENT_MAX) ?? DEFAULT_REDLINE_PERCENT;
 }
 
 export function clampWallpaperOpacity(value: unknown): number {

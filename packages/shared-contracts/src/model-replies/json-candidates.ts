@@ -1,12 +1,12 @@
 /**
- * The contents of the fenced code blocks of a model's reply, in order, without the label "json". Any other label stays
+ * The contents of the fenced code blocks of a model's reply, in order, without their label. Anything but `label` stays
  * in the text, which then does not read as JSON. An open fence at the end begins no block.
  */
-export function fencedJsonBlocks(reply: string): string[] {
+export function fencedJsonBlocks(reply: string, label = /^json/): string[] {
   return reply
     .split("```")
     .filter((_, place, pieces) => place % 2 === 1 && place < pieces.length - 1)
-    .map((block) => block.replace(/^json/i, "").trim())
+    .map((block) => block.replace(label, "").trim())
     .filter((block) => block !== "");
 }
 

@@ -45,6 +45,10 @@ test("an anchor outside the text is drawn back into it", () => {
   });
 });
 
+test("the context of an anchor holds no half characters", () => {
+  expect(buildSelectionAnchor("😀雪停了😀", "停", 3, 4, 2)).toMatchObject({ prefix: "😀雪", suffix: "了" });
+});
+
 test("occurrences may overlap", () => {
   expect(findExactOccurrenceRanges("哈哈哈", "哈哈").map(({ from }) => from)).toEqual([0, 1]);
   expect(findExactOccurrenceRanges("哈哈哈", "")).toEqual([]);

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { nonEmptyText } from "../record-rules/field-rules";
+import { characterBoundary } from "../text/character-boundary";
 
 /** Remembers a selected passage so that it is found again after the text around it has changed. */
 export const selectionAnchorSchema = z.object({
@@ -23,8 +24,8 @@ export function buildSelectionAnchor(
   const end = Math.min(Math.max(to, start), text.length);
   return {
     quote: selectedText,
-    prefix: text.slice(Math.max(0, start - contextChars), start),
-    suffix: text.slice(end, end + contextChars),
+    prefix: text.slice(characterBoundary(text, Math.max(0, start - contextChars)), start),
+    suffix: text.slice(end, characterBoundary(text, end + contextChars)),
     rangeHint: { from: start, to: end },
   };
 }

@@ -29,6 +29,12 @@ linked_entities: []
 正文`);
 });
 
+test("a key is found in quotation marks, too", () => {
+  expect(updateFrontmatter("---\n\"tags\": [旧]\n'type': a\n---\n", { type: "b", tags: ["新"] })).toBe(
+    "---\ntags: ['新']\ntype: 'b'\n---\n",
+  );
+});
+
 test("line breaks stay as the author's editor writes them", () => {
   expect(updateFrontmatter("\uFEFF---\r\ntype: a\r\n---\r\n正文\r\n", { type: "b", tags: ["c"] })).toBe(
     "---\r\ntype: 'b'\r\ntags: ['c']\r\n---\r\n正文\r\n",

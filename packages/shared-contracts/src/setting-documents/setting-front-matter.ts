@@ -23,7 +23,8 @@ export interface SettingMdParts {
   body: string;
 }
 
-const TOP_LEVEL_KEY = /^([A-Za-z_][\w-]*) *:/;
+/** Some editors quote the keys. One that is not recognised would stand there twice and make the whole unreadable. */
+const TOP_LEVEL_KEY = /^(["']?)([A-Za-z_][\w-]*)\1 *:/;
 /** What belongs to the key above it: anything indented, and list items that were left unindented. */
 const VALUE_LINE = /^(?:\s+\S|-(?:\s|$))/;
 const BLANK_OR_COMMENT = /^(?:#|\s*$)/;
@@ -74,7 +75,7 @@ function replaceKeys(lines: readonly string[], replacements: ReadonlyMap<string,
       continue;
     }
     if (insideReplacedKey && VALUE_LINE.test(line)) continue;
-    const key = TOP_LEVEL_KEY.exec(line)?.[1] ?? "";
+    const key = TOP_LEVEL_KEY.exec(line)?.[2] ?? "";
     const replacement = missing.get(key);
     insideReplacedKey = replacements.has(key);
     if (!insideReplacedKey) kept.push(line);

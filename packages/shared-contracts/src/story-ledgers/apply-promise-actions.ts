@@ -15,49 +15,54 @@ import { putBeat } from "./put-beat";
 
 /** Applies the actions, then brings the status of every promise, touched or not, in line with its beats. */
 export function applyPromiseActions(registry: PromiseRegistry, actions: readonly PromiseAction[]): PromiseRegistry {
-  const changed = actions.reduce(applyAction, registry);
-  const beatsByPromise = groupByKey(changed.beats, (beat) => beat.promiseId);
-  const promises = changed.promises.map((promise) => {
+  // One copy serves the whole batch: a long story has tens of thousands of beats.
+  const draft = { ...registry, promises: [...registry.promises], beats: [...registry.beats] };
+  for (const action of actions) applyAction(draft, action);
+
+  const beatsByPromise = groupByKey(draft.beats, (beat) => beat.promiseId);
+  const promises = draft.promises.map((promise) => {
     const status = resolvePromiseFulfillment(promise, beatsByPromise.get(promise.id) ?? []);
     return status === promise.status ? promise : { ...promise, status };
   });
-  return { ...changed, promises };
+  return { ...draft, promises };
 }
 
-function applyAction(registry: PromiseRegistry, action: PromiseAction): PromiseRegistry {
-  const { promises, beats } = registry;
+function applyAction(draft: PromiseRegistry, action: PromiseAction): void {
   switch (action.type) {
     case "add_promise": {
       const { promise, firstBeat } = action;
-      return {
-        ...registry,
-        promises: writePromise(promises, promise),
-        beats: firstBeat ? upsertBeat(beats, normalizeBeat({ ...firstBeat, promiseId: promise.id })) : beats,
-      };
+      writePromise(draft.promises, promise);
+      if (firstBeat) writeBeat(draft.beats, normalizeBeat({ ...firstBeat, promiseId: promise.id }));
+      break;
     }
     case "add_beat":
-      return { ...registry, beats: upsertBeat(beats, normalizeBeat(action.beat)) };
+      writeBeat(draft.beats, normalizeBeat(action.beat));
+      break;
     case "update_beat": {
-      const at = beats.findIndex((beat) => beat.id === action.beatId);
-      const beat = beats[at];
-      return beat ? { ...registry, beats: beats.with(at, { ...beat, ...givenFields(action.patch) }) } : registry;
+      const at = draft.beats.findIndex((beat) => beat.id === action.beatId);
+      const beat = draft.beats[at];
+      if (beat) draft.beats[at] = { ...beat, ...givenFields(action.patch) };
+      break;
     }
     case "remove_promise":
-      return {
-        ...registry,
-        promises: removeAllByKey(promises, action.promiseId, (promise) => promise.id),
-        beats: removeAllByKey(beats, action.promiseId, (beat) => beat.promiseId),
-      };
+      draft.promises = removeAllByKey(draft.promises, action.promiseId, (promise) => promise.id);
+      draft.beats = removeAllByKey(draft.beats, action.promiseId, (beat) => beat.promiseId);
+      break;
     case "remove_beat":
-      return { ...registry, beats: removeAllByKey(beats, action.beatId, (beat) => beat.id) };
+      draft.beats = removeAllByKey(draft.beats, action.beatId, (beat) => beat.id);
+      break;
   }
 }
 
-function writePromise(promises: PromiseEntry[], write: PromiseEntryWrite): PromiseEntry[] {
+function writePromise(promises: PromiseEntry[], write: PromiseEntryWrite): void {
   const at = promises.findIndex((promise) => promise.id === write.id);
-  return at === -1
-    ? [...promises, promiseEntrySchema.parse(write)]
-    : promises.with(at, promiseEntrySchema.parse({ ...promises[at], ...givenFields(write) }));
+  if (at === -1) promises.push(promiseEntrySchema.parse(write));
+  else promises[at] = promiseEntrySchema.parse({ ...promises[at], ...givenFields(write) });
+}
+
+/** A promise has one beat per scene: a second one replaces the first, whatever its kind. */
+function writeBeat(beats: PromiseBeat[], beat: PromiseBeat): void {
+  putBeat(beats, beat, (other) => other.promiseId === beat.promiseId && other.sceneRef === beat.sceneRef);
 }
 
 /** A beat without an id is known by its promise and scene. */
@@ -65,7 +70,9 @@ export function normalizeBeat(beat: PromiseBeatWrite): PromiseBeat {
   return promiseBeatSchema.parse({ ...beat, id: beat.id ?? `${beat.promiseId}::${beat.sceneRef}` });
 }
 
-/** A promise has one beat per scene: a second one replaces the first, whatever its kind. */
+/** The beats with one more, or with one replaced. */
 export function upsertBeat(beats: readonly PromiseBeat[], beat: PromiseBeat): PromiseBeat[] {
-  return putBeat(beats, beat, (other) => other.promiseId === beat.promiseId && other.sceneRef === beat.sceneRef);
+  const next = [...beats];
+  writeBeat(next, beat);
+  return next;
 }

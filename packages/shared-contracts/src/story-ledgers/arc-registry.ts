@@ -61,8 +61,15 @@ export const arcLedgerUpdateRequestSchema = z.object({
 export type ArcLedgerUpdateRequest = z.infer<typeof arcLedgerUpdateRequestSchema>;
 
 export function applyArcLedgerActions(registry: ArcRegistry, actions: readonly ArcLedgerAction[]): ArcRegistry {
-  const beats = actions.reduce((current, { beat }) => upsertArcBeat(current, normalizeArcBeat(beat)), registry.beats);
+  const beats = [...registry.beats];
+  for (const { beat } of actions) writeArcBeat(beats, normalizeArcBeat(beat));
   return { ...registry, beats };
+}
+
+/** An arc has one beat per episode and action: declaring it again replaces the first. */
+function writeArcBeat(beats: ArcBeat[], beat: ArcBeat): void {
+  const { arcRef, episodeId, action } = beat;
+  putBeat(beats, beat, (other) => other.arcRef === arcRef && other.episodeId === episodeId && other.action === action);
 }
 
 /** A beat without an id is known by its arc, episode and action. */
@@ -70,11 +77,9 @@ export function normalizeArcBeat(beat: ArcBeatWrite): ArcBeat {
   return arcBeatSchema.parse({ ...beat, id: beat.id ?? `${beat.arcRef}::${beat.episodeId}::${beat.action}` });
 }
 
-/** An arc has one beat per episode and action: declaring it again replaces the first. */
+/** The beats with one more, or with one replaced. */
 export function upsertArcBeat(beats: readonly ArcBeat[], beat: ArcBeat): ArcBeat[] {
-  return putBeat(
-    beats,
-    beat,
-    ({ arcRef, episodeId, action }) => arcRef === beat.arcRef && episodeId === beat.episodeId && action === beat.action,
-  );
+  const next = [...beats];
+  writeArcBeat(next, beat);
+  return next;
 }

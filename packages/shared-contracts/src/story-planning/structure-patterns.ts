@@ -38,7 +38,7 @@ export const PATTERN_SEEDS: Readonly<Record<SeededPattern, PatternSeed>> = {
     name: "锚点单线",
     description: "一条主线直奔核心锚点，不设支线。",
     growthRule:
-      "故事要加长，就沿这条主线往深处写：在线上增设锚点场，每一个都汇向核心锚点。线数始终为一，不另开支线。锚点放在哪里、场切到多细，由你按故事判断。",
+      "故事要加长，就沿这条主线往深处写：在线上增设锚点场，每一个都汇向核心锚点。线数始终为一，不另开支线。锚点放在哪里、场景分得多细，由你按故事判断。",
     skeleton: {
       lines: [mainLine("n_anchor")],
       nodes: [scene("n_start", "normal", "l_main"), scene("n_anchor", "core-anchor", "l_main")],
@@ -50,7 +50,7 @@ export const PATTERN_SEEDS: Readonly<Record<SeededPattern, PatternSeed>> = {
     name: "总分总莲花",
     description: "多条线如花瓣般从四周向内收拢，汇于同一个全局核心锚点。",
     growthRule:
-      "每新开一条支线，都要汇向同一个核心锚点。支线数量随故事需要而定，骨架只用两条线示意形态。锚点放在哪里、场切到多细，由你按故事判断。",
+      "每新开一条支线，都要汇向同一个核心锚点。支线数量随故事需要而定，骨架只用两条线示意形态。锚点放在哪里、场景分得多细，由你按故事判断。",
     skeleton: {
       lines: [
         mainLine("n_core"),
@@ -69,7 +69,7 @@ export const PATTERN_SEEDS: Readonly<Record<SeededPattern, PatternSeed>> = {
     name: "主副双线",
     description: "主线与副线各自收拢，在共享的锚点相遇。",
     growthRule:
-      "每新开一条副线，都要自行收拢，并在共享的核心锚点与主线相遇。副线数量随故事需要而定，骨架只用两条线示意形态。锚点放在哪里、场切到多细，由你按故事判断。",
+      "每新开一条副线，都要自行收拢，并在共享的核心锚点与主线相遇。副线数量随故事需要而定，骨架只用两条线示意形态。锚点放在哪里、场景分得多细，由你按故事判断。",
     skeleton: {
       lines: [
         mainLine("n_merge"),
@@ -88,7 +88,7 @@ export const PATTERN_SEEDS: Readonly<Record<SeededPattern, PatternSeed>> = {
     name: "递进阶梯拼图",
     description: "一条主线逐级而上，每个阶段立一个次级锚点，合在一起拼出终极目标。",
     growthRule:
-      "每新增一个阶段，就添一个次级锚点，把终极目标再揭开一角；阶段与阶段以因果相承。阶段数量随故事需要而定，骨架只用两个阶段示意形态。锚点放在哪里、场切到多细，由你按故事判断。",
+      "每新增一个阶段，就添一个次级锚点，把终极目标再揭开一角；阶段与阶段以因果相承。阶段数量随故事需要而定，骨架只用两个阶段示意形态。锚点放在哪里、场景分得多细，由你按故事判断。",
     skeleton: {
       lines: [mainLine("n_final")],
       nodes: [
@@ -104,7 +104,7 @@ export const PATTERN_SEEDS: Readonly<Record<SeededPattern, PatternSeed>> = {
     name: "并列弱主线",
     description: "若干事件单元并列于一条平行世界观线，只由一个弱的全局锚点维系，彼此永不汇合。",
     growthRule:
-      "新单元加入平行世界观线，各自以世界事件或主题为锚，单元之间不连因果边。单元数量随故事需要而定，骨架只用两个单元示意形态。单元放在哪里、场切到多细，由你按故事判断。",
+      "新单元加入平行世界观线，各自以世界事件或主题为锚，单元之间不连因果边。单元数量随故事需要而定，骨架只用两个单元示意形态。单元放在哪里、场景分得多细，由你按故事判断。",
     skeleton: {
       lines: [
         { id: "l_parallel", name: "平行线", topology_role: "parallel-worldview", worldEventRef: "we_world_event" },
@@ -118,7 +118,7 @@ export const PATTERN_SEEDS: Readonly<Record<SeededPattern, PatternSeed>> = {
     name: "三线交互",
     description: "主线、独立单元与暗藏线并行，暗藏线在与主线交汇处揭出真相。",
     growthRule:
-      "无论写成几条线，三种角色始终俱在：向交汇点收拢的主线，永不汇合的平行世界观独立单元，以及交汇之前一直隐而不露的暗藏线。线的数量随故事需要而定。暗藏线在哪里交汇、场切到多细，由你按故事判断。",
+      "无论写成几条线，三种角色始终俱在：向交汇点收拢的主线，永不汇合的平行世界观独立单元，以及交汇之前一直隐而不露的暗藏线。线的数量随故事需要而定。暗藏线在哪里交汇、场景分得多细，由你按故事判断。",
     skeleton: {
       lines: [
         mainLine("n_reveal"),

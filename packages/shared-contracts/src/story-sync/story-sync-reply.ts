@@ -47,7 +47,7 @@ export function parseStorySyncResponse(text: string, expected: StorySyncExpectat
 /** A reply that begins as JSON is taken whole, so that remarks after it are noticed. */
 export function extractJsonBlock(reply: string): string | undefined {
   const text = reply.trim();
-  return text.startsWith("{") ? text : (fencedJsonBlocks(text)[0] ?? bracketSpan(text));
+  return text.startsWith("{") ? text : (fencedJsonBlocks(text, /^json/i)[0] ?? bracketSpan(text));
 }
 
 /** What can be merged into the plan without replacing anything that was written since the model read it. */

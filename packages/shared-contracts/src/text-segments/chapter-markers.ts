@@ -59,13 +59,13 @@ function markerAttributes(line: string): Map<string, string> | undefined {
   return new Map(Array.from(pairs, ([, name = "", quoted, bare]) => [name, quoted ?? bare ?? ""]));
 }
 
-function escapeMarkerTitle(title: string): string {
+export function escapeMarkerTitle(title: string): string {
   return title
     .replace(/[\r\n]+/g, " ")
     .replaceAll('"', "&quot;")
     .replaceAll("-->", "--&gt;");
 }
 
-function unescapeMarkerTitle(title: string): string {
+export function unescapeMarkerTitle(title: string): string {
   return title.replaceAll("--&gt;", "-->").replaceAll("&quot;", '"');
 }

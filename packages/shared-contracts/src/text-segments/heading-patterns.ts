@@ -21,14 +21,14 @@ const ANY_NUMERAL = HANZI_NUMERAL_CLASS + DIGITS;
 const SMALL_HANZI = "一二三四五六七八九十";
 
 /** "第一章 风起" and "第一章：风起" are headings; "第一章风起" may as well be the beginning of a sentence. */
-const TITLED_TAIL = "(?:[ \\t\\u3000：:、，,·・.．（]\\s*(\\S.*))?";
+export const TITLED_TAIL = "(?:[ \\t\\u3000：:、，,·・.．（]\\s*(\\S.*))?";
 /** After a closing bracket or a full stop the title may follow at once. */
-const DIRECT_TAIL = "\\s*(\\S.*)?";
+export const DIRECT_TAIL = "\\s*(\\S.*)?";
 
-const UNIT_CHARS = ["卷", "部", "章", "回", "节", "集", "话", "幕", "场", "篇", "辑", "册"];
+export const UNIT_CHARS = ["卷", "部", "章", "回", "节", "集", "话", "幕", "场", "篇", "辑", "册"];
 
 /** A heading keeps to one system: "第1２章" is a slip of the keyboard, not a chapter. */
-const NUMERAL_SYSTEMS = [
+export const NUMERAL_SYSTEMS = [
   { key: "hanzi", label: "汉字数字", digits: HANZI_NUMERAL_CLASS },
   { key: "arabic", label: "阿拉伯数字", digits: ARABIC },
   { key: "fullwidth", label: "全角数字", digits: FULLWIDTH },
@@ -42,7 +42,7 @@ interface PatternRow {
   shape: string;
 }
 
-const UNIT_PATTERNS: PatternRow[] = UNIT_CHARS.flatMap((unit) =>
+export const UNIT_PATTERNS: PatternRow[] = UNIT_CHARS.flatMap((unit) =>
   NUMERAL_SYSTEMS.map(({ key, label, digits }) => ({
     id: `di-${unit}-${key}`,
     format: `第X${unit}·${label}`,

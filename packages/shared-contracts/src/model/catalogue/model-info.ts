@@ -5,8 +5,19 @@ import { REGISTRY_ENTRIES, type RegistryEntry } from "./registry-entries";
 /** What the catalogue tells about one model id. */
 export type ModelInfo = Omit<RegistryEntry, "pattern">;
 
+/** A relay's key lists hundreds of models, and every model call reads all of them. */
+const knownInfo = new Map<string, ModelInfo>();
+
 /** Never fails: a model that no entry knows is taken for a text model. */
-export function resolveModelInfo(modelId: string): ModelInfo {
+export function resolveModelInfo(modelId: string): Readonly<ModelInfo> {
+  const known = knownInfo.get(modelId);
+  if (known) return known;
+  const info = lookUp(modelId);
+  knownInfo.set(modelId, info);
+  return info;
+}
+
+function lookUp(modelId: string): ModelInfo {
   const entry = matchRegistryEntry(modelId);
   if (entry) return infoFromEntry(entry, buildAlias(entry, modelId));
   const name = withoutVendor(modelId);
@@ -15,7 +26,7 @@ export function resolveModelInfo(modelId: string): ModelInfo {
 }
 
 /** The same, with the limits that the author set for this model in place of the catalogue's. */
-export function resolveModelInfoWithDefaults(modelId: string, defaults?: ModelDefaults): ModelInfo {
+export function resolveModelInfoWithDefaults(modelId: string, defaults?: ModelDefaults): Readonly<ModelInfo> {
   const info = resolveModelInfo(modelId);
   const { contextWindow = info.limits?.contextWindow, maxOutputTokens = info.limits?.maxOutputTokens } = defaults ?? {};
   if (contextWindow === undefined && maxOutputTokens === undefined) return info;

@@ -1,0 +1,129 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ResolvedModel } from "@tessary/shared-contracts";
+import { createDatabase } from "../apps/desktop/shell/main/database/connection";
+import { createRecordedLog } from "../apps/desktop/shell/main/logging/recorded-log";
+import { createProjectDocuments } from "../apps/desktop/shell/main/project-document/project-documents";
+import { createQuarantine } from "../apps/desktop/shell/main/project-document/quarantine";
+import { createProjectRepository } from "../apps/desktop/shell/main/project-registry/project-repository";
+import { createStoryIndex } from "../apps/desktop/shell/main/story-index/story-index";
+import { floatArrayToBuffer } from "../apps/desktop/shell/main/story-index/vector-table";
+import { deleteVectors } from "../apps/desktop/shell/main/story-index/write-entry";
+import { createWorldStore } from "../apps/desktop/shell/main/world-store/world-store";
+import { makeSampleProject } from "../tests/support/sample-project";
+import { measure, record } from "./measure";
+
+const CHAPTERS = 3_000;
+const ENTRIES = 100_000;
+const DIMENSION = 1024;
+const PROJECT = "00001";
+
+const home = mkdtempSync(join(tmpdir(), "tessary-story-index-bench-"));
+const projectDir = join(home, "长夜");
+makeSampleProject({ folder: projectDir, chapters: CHAPTERS });
+
+const { log } = createRecordedLog();
+const database = createDatabase({ dataHome: home, resourcesDir: home, log });
+const toolEvents = { notifyProjectQuarantined: () => undefined };
+const { loadProject } = createProjectDocuments({ quarantine: createQuarantine(home), toolEvents, log });
+// As it is when a project is open.
+loadProject(projectDir);
+let documentLoads = 0;
+
+const vectors = Array.from({ length: 64 }, (_, seed) =>
+  Array.from({ length: DIMENSION }, (_, at) => Math.sin(seed * 0.7 + at * (1 + seed))),
+);
+const vector = (seed: number) => vectors[seed % vectors.length] ?? [];
+let embedded = 0;
+const storyIndex = createStoryIndex({
+  database,
+  projectRepository: createProjectRepository(database),
+  projectDocuments: {
+    loadProject(folder) {
+      documentLoads++;
+      return loadProject(folder);
+    },
+  },
+  worldStore: createWorldStore(database),
+  resolveEmbeddingModel: () => ({ modelId: "embedder" }) as ResolvedModel,
+  resolveSummaryModel: () => undefined,
+  log,
+  // The provider answers at once, so that our own part is measured.
+  embed: async (_model, texts) => texts.map(() => vector(embedded++)),
+});
+
+/** The longest time for which nothing else got its turn. */
+async function longestPause(work: () => Promise<unknown>): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  const turn = () => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+  };
+  const timer = setInterval(turn, 1);
+  await work();
+  turn();
+  clearInterval(timer);
+  return longest;
+}
+
+const rebuild = (force: boolean) => storyIndex.rebuildChapterChunks(PROJECT, projectDir, { force });
+let pause = 0;
+const measurePause = async () => {
+  pause = await longestPause(() => rebuild(true));
+};
+await measure(`passages and vectors of ${CHAPTERS} chapters made anew`, measurePause, { rounds: 1 });
+record({ name: "the longest pause for everything else meanwhile", took: pause });
+if (documentLoads !== 1) throw new Error(`The project document was loaded ${documentLoads} times in one run`);
+await measure(`the same ${CHAPTERS} chapters looked through, unchanged`, () => rebuild(false), { rounds: 3 });
+
+const entryIds = database.getDb().prepare<[], string>("SELECT entry_id FROM tessary_entry").pluck().all();
+await measure(
+  `vectors of 100 entries deleted among ${entryIds.length}`,
+  () => database.transaction((db) => deleteVectors(db, entryIds.splice(0, 100))),
+  {
+    limitMs: 50,
+    baseline: () => database.getDb().prepare("DELETE FROM entry_vec WHERE entry_id = ?").run(entryIds.pop()),
+  },
+);
+
+database.transaction((db) => {
+  const texts = db.prepare<[], string>("SELECT body_text FROM tessary_entry").pluck().all();
+  const write = db.prepare(`
+    INSERT INTO tessary_entry (entry_id, project_id, entry_type, source_kind, name, body_text, content_hash, model)
+    VALUES (?, '00002', 'chapter', 'chapter', '第一章', ?, 'hash', 'embedder')`);
+  for (let entry = texts.length; entry < ENTRIES; entry++) write.run(`entry-${entry}`, texts[entry % texts.length]);
+});
+const byWords = database.getDb().prepare(`
+  SELECT tessary_entry.entry_id FROM entry_fts JOIN tessary_entry ON tessary_entry.rowid = entry_fts.rowid
+  WHERE entry_fts MATCH ? AND project_id = '${PROJECT}' ORDER BY rank LIMIT 20`);
+const words = [
+  "引路灯",
+  "账本有两页",
+  "船底的窟窿",
+  "他把灯",
+  "欠着",
+  "没有撬过",
+  "小时候",
+  "一句话也不肯说",
+  "月底还清",
+];
+const times = Array.from({ length: 100 }, (_, at) => {
+  const start = performance.now();
+  byWords.all(`"${words[at % words.length]}"`);
+  return performance.now() - start;
+});
+const slowest = times.sort((a, b) => a - b)[94] ?? 0;
+record({ name: `search by words among ${ENTRIES} entries, 95 of 100 within`, took: slowest, limitMs: 20 });
+
+const byMeaning = database
+  .getDb()
+  .prepare(`SELECT entry_id FROM entry_vec WHERE embedding MATCH ? AND project_id = '${PROJECT}' AND k = 20`);
+await measure(`search by meaning in a project of ${CHAPTERS} chapters`, () =>
+  byMeaning.all(floatArrayToBuffer(vector(3))),
+);
+await measure("a start finds all vectors in order", () => storyIndex.reconcileEmbeddingIndexOnStartup());
+
+database.closeDb();
+rmSync(home, { recursive: true });

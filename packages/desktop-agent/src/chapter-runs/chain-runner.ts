@@ -1,0 +1,170 @@
+import { isFilledText, recordOf } from "@tessary/shared-contracts";
+import type { AgentSession } from "../contracts/agent-session";
+import type {
+  ChainAborted,
+  ChainLoop,
+  ChainPauseKind,
+  ChainRunOptions,
+  ChainRunSummary,
+  ChapterChain,
+  CheckpointStage,
+  RunChainOptions,
+  RunSnapshot,
+} from "../contracts/chapter-chain";
+import type { WorkflowRuntime } from "../contracts/workflow-runtime";
+import { resolveTaskModel } from "../model-calls/task-slots";
+import { isAbortError } from "../runs/abort";
+import { errorText, logger } from "../runs/logger";
+import { getSession } from "../sessions/session-store";
+import type { RuntimeParts } from "../workflow/runtime-parts";
+import { createChainReporter } from "./chain-events";
+import { takeChainGuard } from "./chain-guard";
+import { onBackgroundLane, requireChapterChain } from "./chain-parts";
+import { type ChainStart, goesOnWithStoredRun, prepareChainStart } from "./chain-start";
+
+/** The refusal's error text begins with it. */
+export const CHAIN_RUN_ACTIVE_ERROR_PREFIX = "chain_run_active";
+
+export const CHAPTER_CHAIN_LOOPS: readonly ChainLoop[] = [
+  // The plan, until its reviewer lets it pass.
+  { from: "brief-compiler-node", through: "brief-reviewer-node", cap: 2 },
+  // The text, until the route judge does.
+  { from: "revision-optimizer-node", through: "route-agent", cap: 3 },
+];
+
+/** The one way to start a chapter run, to go on with a paused one and to redo a part of it. */
+export function createChainRunner(parts: RuntimeParts): WorkflowRuntime["runChapterChain"] {
+  return async (parentSessionId, initialArtifacts, options = {}) => {
+    const chain = requireChapterChain(parts);
+    const parent = getSession(parentSessionId);
+    const guard = parent && takeChainGuard(parent.projectPath, parentSessionId, goesOnWithStoredRun(options));
+    if (guard && "heldBy" in guard) {
+      const { heldBy } = guard;
+      logger.info(
+        { heldBy },
+        "chapter chain rejected: another chain already active in this project (chain_run_active)",
+      );
+      return { status: "error", errors: [`${CHAIN_RUN_ACTIVE_ERROR_PREFIX}|heldBy=${heldBy}`] };
+    }
+
+    let isPaused = false;
+    try {
+      const start = prepareChainStart(
+        chain,
+        options,
+        initialArtifacts,
+        parts.runState.getChainSnapshot(parentSessionId),
+      );
+      const { result } = await parts.subagents.dispatch({
+        parentSessionId,
+        role: "chapter-chain",
+        prompt: "",
+        complete: async ({ session }) => {
+          const summary = await walkChain({ parts, chain, parentSessionId, session, options, start });
+          return { content: JSON.stringify(summary) };
+        },
+      });
+      const summary: ChainRunSummary = JSON.parse(result.content);
+      isPaused = summary.status === "paused";
+      return summary;
+    } finally {
+      guard?.runEnded(isPaused);
+    }
+  };
+}
+
+interface ChainCall {
+  parts: RuntimeParts;
+  chain: ChapterChain;
+  parentSessionId: string;
+  /** The chain's own. */
+  session: AgentSession;
+  options: ChainRunOptions;
+  start: ChainStart;
+}
+
+async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
+  const { parts, chain, parentSessionId, session, options, start } = call;
+  const { requirement = "", abort: signal = new AbortController().signal, onAccept, emitChainEvent } = options;
+  const reporter = emitChainEvent && createChainReporter(chain, parentSessionId, emitChainEvent);
+  const nodes = chain.createChapterChainNodes({
+    generate: onBackgroundLane(parts.generate, session.id),
+    resolveSlot: resolveTaskModel,
+    session,
+    signal,
+    ...reporter?.nodeCallbacks,
+  });
+  const stageOf = (run: RunSnapshot) => chain.resolveCheckpointStage(nodes, run.currentNodeId);
+
+  const { artifacts: initialArtifacts, completedNodes: resumedCompletedNodes } = start;
+  for (const nodeId of resumedCompletedNodes ?? []) reporter?.engineCallbacks.onNodeDone(nodeId, "done");
+  try {
+    const run = await chain.runChain(
+      {
+        chain: nodes,
+        initialArtifacts,
+        requirement,
+        loops: CHAPTER_CHAIN_LOOPS,
+        resumedCompletedNodes,
+        onCheckpoint: createCheckpointStep(call),
+        ...reporter?.engineCallbacks,
+        ...(onAccept && { onAccept, nowISO: options.nowISO ?? new Date().toISOString() }),
+      },
+      { sessionContext: session, signal },
+    );
+    const stage = stageOf(run);
+    reporter?.runEnded(run.status, deriveSentinelPauseKind(run, stage));
+    const pausedStage = run.status === "paused" && !run.escalatePause ? stage : undefined;
+    return chain.summarizeRunSnapshot(run, pausedStage && { pausedStage });
+  } catch (error) {
+    if (!isChainAborted(error)) throw error;
+    const { snapshot: run } = error;
+    const reason = signal.reason && errorText(signal.reason);
+    logger.warn({ nodeId: run.currentNodeId, stage: stageOf(run), reason }, "chapter chain aborted");
+    reporter?.runEnded(run.status);
+    return chain.summarizeRunSnapshot(run);
+  }
+}
+
+/** What the author is asked for, when the run waits for them. */
+export function deriveSentinelPauseKind(
+  { status, escalatePause }: RunSnapshot,
+  stage: CheckpointStage | undefined,
+): ChainPauseKind | undefined {
+  if (status !== "paused") return undefined;
+  if (escalatePause) return "escalate";
+  return stage === "verdict" ? "final" : stage;
+}
+
+function createCheckpointStep({ parts, chain, parentSessionId, session, options }: ChainCall) {
+  let archivedDraft: unknown;
+
+  async function archiveDraft({ artifacts }: RunSnapshot): Promise<void> {
+    const draft = artifacts["draft.initial"];
+    if (!draft || draft === archivedDraft) return;
+    const text = recordOf(draft)?.text;
+    const episodeId = recordOf(artifacts.chapter_brief_input)?.episodeId;
+    const file = await chain.writeDraftCheckpointArchive(
+      session.projectPath,
+      isFilledText(episodeId) ? episodeId : "",
+      isFilledText(text) ? text : "",
+    );
+    if (file === undefined) return;
+    archivedDraft = draft;
+    logger.info({ episodeId, file }, "chapter draft archived");
+  }
+
+  const onCheckpoint: RunChainOptions["onCheckpoint"] = async (stage, run) => {
+    // Before anything waits: an aborted run reports its end without waiting for this. And the record itself, not a copy:
+    // the chain marks the pause in it after this has answered.
+    parts.runState.setChainSnapshot(parentSessionId, run);
+    logger.debug({ parentSessionId, runId: run.runId, stage }, "chapter run stored");
+    if (stage === "draft") await archiveDraft(run);
+    return chain.decideCheckpointPause(stage, run, options.mode);
+  };
+  return onCheckpoint;
+}
+
+function isChainAborted(error: unknown): error is ChainAborted {
+  return isAbortError(error) && recordOf(error)?.snapshot !== undefined;
+}

@@ -1,0 +1,22 @@
+import type { ChapterRuns, RuntimeParts } from "../workflow/runtime-parts";
+import { createBackfill } from "./backfill";
+import { isChainRunningFor, releaseActiveChainGuardForSession } from "./chain-guard";
+import { createChainRunner } from "./chain-runner";
+import { createReExtraction } from "./re-extraction";
+
+export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
+  const { runState } = parts;
+  return {
+    runChapterChain: createChainRunner(parts),
+    getChainSnapshot: (sessionId) => runState.getChainSnapshot(sessionId),
+    clearChainSnapshot(sessionId) {
+      // A run at work would store its record again and pause in a project that others had been let into.
+      if (isChainRunningFor(sessionId)) return false;
+      releaseActiveChainGuardForSession(sessionId);
+      return runState.clearChainSnapshot(sessionId);
+    },
+    runBackfill: createBackfill(parts),
+    reExtractChapter: createReExtraction(parts),
+    releaseActiveChainGuardForSession,
+  };
+}

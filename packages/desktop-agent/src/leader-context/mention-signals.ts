@@ -1,0 +1,47 @@
+import { isFilledText, isRecord, listOf, recordsIn } from "@tessary/shared-contracts";
+import { errorText, logger } from "../runs/logger";
+import { toolRegistry } from "../tools/tool-registry";
+import type { EpisodeMentionSignals, MentionSignals } from "./session-state";
+
+/** Where the cast that the writer declared and the last chapters disagree. */
+export async function loadMentionSignalsForLeader(projectPath: string): Promise<MentionSignals> {
+  if (!projectPath) return { kind: "silent" };
+  const recent = await fetchRecentMentionSignalsViaTool(projectPath);
+  if (recent.kind === "no_project") return { kind: "silent" };
+  if (recent.kind === "unavailable") return { kind: "degraded" };
+  const { episodes } = recent;
+  return { kind: "info", info: { episodes, total: episodes.flatMap(({ signals }) => signals).length } };
+}
+
+export type RecentMentionSignals =
+  | { kind: "ok"; episodes: EpisodeMentionSignals[] }
+  | { kind: "no_project" }
+  | { kind: "unavailable" };
+
+/** The ledger lies in the main process's database, which agents reach through its tool alone. Never throws. */
+export async function fetchRecentMentionSignalsViaTool(projectPath: string): Promise<RecentMentionSignals> {
+  const tool = toolRegistry.get("query_mentions");
+  if (!tool) return { kind: "unavailable" };
+  try {
+    const context = { sessionId: "", projectPath, abort: new AbortController().signal };
+    const { metadata } = await tool.execute({ view: "signals" }, context);
+    if (metadata?.reason === "project_not_registered") return { kind: "no_project" };
+    if (metadata?.ok !== true || !Array.isArray(metadata.episodes)) return { kind: "unavailable" };
+    return { kind: "ok", episodes: recordsIn(metadata.episodes).flatMap(readEpisode) };
+  } catch (error) {
+    logger.warn(
+      { projectPath, err: errorText(error) },
+      "fetchRecentMentionSignalsViaTool: query_mentions signals view failed → graceful unavailable",
+    );
+    return { kind: "unavailable" };
+  }
+}
+
+function readEpisode({ episodeId, signals }: Record<string, unknown>): EpisodeMentionSignals[] {
+  const readable = listOf(signals).filter(isMentionSignal);
+  return isFilledText(episodeId) && readable.length > 0 ? [{ episodeId, signals: readable }] : [];
+}
+
+function isMentionSignal(signal: unknown): signal is EpisodeMentionSignals["signals"][number] {
+  return isRecord(signal) && isFilledText(signal.kind) && typeof signal.episodeId === "string";
+}

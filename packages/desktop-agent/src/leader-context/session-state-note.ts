@@ -1,0 +1,75 @@
+import { createHash, randomUUID } from "node:crypto";
+import { createDefaultContextState } from "../context/context-state";
+import type { AgentSession } from "../contracts/agent-session";
+import { addMessage, persistSession } from "../sessions/session-store";
+import { loadAuthorProfileForLeader } from "./author-profile";
+import { loadBgPendingResultsForLeader } from "./background-results";
+import { loadMentionSignalsForLeader } from "./mention-signals";
+import {
+  loadArcCoverageForLeader,
+  loadOpenDecisionsForLeader,
+  loadPipelineStageForLeader,
+  loadSettingCoverageForLeader,
+  loadStaleFieldsForLeader,
+  loadStructureIssuesForLeader,
+} from "./project-loaders";
+import type { SessionState } from "./session-state";
+import { buildSessionStateSnapshot } from "./state-snapshot";
+
+/**
+ * Tells the leader how project and session stand, unless the last note in the conversation already says so. A note that
+ * was compacted away is written again.
+ */
+export async function appendSessionStateNote(session: AgentSession): Promise<void> {
+  const snapshot = filterStateTags(buildSessionStateSnapshot(await takeStock(session)));
+  const hash = createHash("sha256").update(snapshot).digest("hex");
+  const content = [
+    "[session state note — system-injected status, not user input]",
+    '<session_state readonly="true">',
+    snapshot,
+    "</session_state>",
+  ].join("\n");
+
+  const lastNote = session.messages.findLast(({ kind }) => kind === "session_state_note");
+  if (session.contextState?.lastSessionStateNoteHash === hash && lastNote?.content === content) return;
+  addMessage(session.id, {
+    id: randomUUID(),
+    role: "user",
+    kind: "session_state_note",
+    content,
+    createdAt: Date.now(),
+  });
+  const contextState = session.contextState ?? createDefaultContextState();
+  session.contextState = { ...contextState, lastSessionStateNoteHash: hash };
+  persistSession(session);
+}
+
+async function takeStock(session: AgentSession): Promise<SessionState> {
+  const { id, projectPath } = session;
+  const structure = await loadStructureIssuesForLeader(projectPath);
+  const stale = await loadStaleFieldsForLeader(projectPath);
+  const coverage = await loadSettingCoverageForLeader(projectPath);
+  const decisions = await loadOpenDecisionsForLeader(projectPath);
+  return {
+    session,
+    structureIssues: structure?.top,
+    structureIssuesTotal: structure?.total,
+    staleFields: stale?.staleFields,
+    staleTotal: stale?.total,
+    settingCoverage: coverage?.top,
+    settingCoverageTotal: coverage?.total,
+    characterCardCount: coverage?.characterCardCount,
+    openDecisions: decisions?.top,
+    openDecisionsTotal: decisions?.total,
+    arcCoverage: (await loadArcCoverageForLeader(projectPath)) ?? undefined,
+    pipelineStage: (await loadPipelineStageForLeader(projectPath)) ?? undefined,
+    authorProfile: await loadAuthorProfileForLeader(),
+    mentionSignals: await loadMentionSignalsForLeader(projectPath),
+    bgPendingResults: loadBgPendingResultsForLeader(id) ?? undefined,
+  };
+}
+
+/** The story's own text must not open or close the note's frame. */
+function filterStateTags(snapshot: string): string {
+  return snapshot.replace(/<\/?session_state[^>]*>/g, "[filtered-tag]");
+}

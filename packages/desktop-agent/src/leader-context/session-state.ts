@@ -1,0 +1,83 @@
+import type {
+  ArcProgressionGap,
+  BatchRunState,
+  CreativeFieldKey,
+  CreativePreferences,
+  PipelineStageFacts,
+  SceneGraphIssue,
+  SettingCoverageGap,
+  StoredMentionSignal,
+  StoryDecision,
+} from "@tessary/shared-contracts";
+import type { AgentSession } from "../contracts/agent-session";
+import type { BgTaskRecord } from "../contracts/background-task";
+
+/**
+ * What the leader is told at the start of a turn. An absent finding could not be looked for; an empty list was looked for
+ * and is clean. The lists are short: the totals count everything that was found.
+ */
+export interface SessionState {
+  session: Partial<
+    Pick<AgentSession, "permissionMode" | "participationGear" | "balancedAskCategories" | "trustAdjudication">
+  >;
+  pipelineStage?: PipelineStage;
+  /** Null when the file cannot be read, and empty when there is none. */
+  authorProfile?: { content: string } | null;
+  settingCoverage?: readonly Pick<SettingCoverageGap, "severity" | "message">[];
+  settingCoverageTotal?: number;
+  characterCardCount?: number;
+  arcCoverage?: ArcCoverage;
+  mentionSignals?: MentionSignals;
+  /** Absent when nothing waits. */
+  bgPendingResults?: BgPendingResults;
+  /** Newest first. */
+  openDecisions?: readonly Pick<StoryDecision, "id" | "summary" | "risk" | "relatedEpisodeId">[];
+  openDecisionsTotal?: number;
+  /** Errors first. */
+  structureIssues?: readonly Omit<SceneGraphIssue, "code">[];
+  structureIssuesTotal?: number;
+  staleFields?: readonly CreativeFieldKey[];
+  staleTotal?: number;
+  /** The batch of chapters that is being written. */
+  activeBatch?: Pick<BatchRunState, "batchId" | "orderedSceneIds" | "doneSceneIds" | "suspendedSceneIds" | "gear">;
+}
+
+export interface PipelineStage {
+  facts: PipelineStageFacts;
+  preferences?: CreativePreferences;
+  preferencesParseFailed: boolean;
+}
+
+export interface ArcCoverage {
+  /** The characters that have a growth curve, and their number. */
+  characterIds: string[];
+  totalCurves: number;
+  gapTop: Pick<ArcProgressionGap, "message">[];
+  gapTotal: number;
+  hasCharacterCards: boolean;
+  /** Stored entries that are no curves. */
+  skippedCurveCount: number;
+}
+
+export interface EpisodeMentionSignals {
+  episodeId: string;
+  signals: StoredMentionSignal[];
+}
+
+export type MentionSignals =
+  | { kind: "info"; info: { episodes: EpisodeMentionSignals[]; total: number } }
+  | { kind: "degraded" }
+  /** There is nothing to say, not even that something is missing. */
+  | { kind: "silent" };
+
+/** Finished background tasks whose results nobody has fetched, oldest first. */
+export interface BgPendingResults {
+  top: BgPendingResult[];
+  total: number;
+}
+
+export interface BgPendingResult extends Pick<BgTaskRecord, "taskId" | "role" | "childSessionId"> {
+  /** The beginning of the task's prompt. */
+  digest: string;
+  completedAt: number;
+}

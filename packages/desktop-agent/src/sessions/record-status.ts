@@ -1,0 +1,12 @@
+import type { SessionStatus } from "../contracts/agent-session";
+import { errorText, logger } from "../runs/logger";
+import { updateStatus } from "./session-store";
+
+/** For the end of a run: a full disk must neither keep it open nor hide how it really ended. */
+export function recordStatus(sessionId: string, status: SessionStatus, error?: string): void {
+  try {
+    updateStatus(sessionId, status, error);
+  } catch (cause) {
+    logger.warn({ sessionId, status, err: errorText(cause) }, "session status could not be stored");
+  }
+}

@@ -1,0 +1,57 @@
+import { cancelBgTasksForChildSession, cancelBgTasksForParent } from "../background-tasks/task-registry";
+import type { WorkflowRuntime } from "../contracts/workflow-runtime";
+import { normalizeProjectKey } from "../files/project-key";
+import * as store from "../sessions/session-store";
+import type { ChapterRuns } from "./runtime-parts";
+
+type SessionOperations = Pick<
+  WorkflowRuntime,
+  | "createSession"
+  | "getSession"
+  | "setSessionPermissionMode"
+  | "setSessionBehaviorMode"
+  | "listSessions"
+  | "deleteSession"
+  | "truncateSessionFromMessage"
+>;
+
+/** The author's conversations as the runtime's callers see them. */
+export function createSessionOperations(
+  chapterRuns: Pick<ChapterRuns, "releaseActiveChainGuardForSession">,
+): SessionOperations {
+  return {
+    createSession: ({ mode, ...session }) => store.createSession({ ...session, permissionMode: mode }),
+
+    getSession(sessionId, projectPath) {
+      const cached = store.getSession(sessionId);
+      if (!projectPath) return cached;
+      if (!cached) return store.loadSession(sessionId, projectPath);
+      return normalizeProjectKey(cached.projectPath) === normalizeProjectKey(projectPath) ? cached : undefined;
+    },
+
+    setSessionPermissionMode: (sessionId, mode) =>
+      whileIdle(sessionId, () => store.updateSessionPermissionMode(sessionId, mode)),
+    setSessionBehaviorMode: (sessionId, mode) =>
+      whileIdle(sessionId, () => store.updateSessionBehaviorMode(sessionId, mode)),
+
+    listSessions: (projectPath) => ({ sessions: projectPath ? store.listSessions(projectPath) : [] }),
+
+    deleteSession(sessionId, projectPath) {
+      if (projectPath) store.loadSession(sessionId, projectPath);
+      cancelBgTasksForParent(sessionId);
+      cancelBgTasksForChildSession(sessionId);
+      chapterRuns.releaseActiveChainGuardForSession(sessionId);
+      return store.deleteSession(sessionId);
+    },
+
+    truncateSessionFromMessage: store.truncateSessionFromMessage,
+  };
+}
+
+/** A turn keeps the modes that it began with. */
+function whileIdle(sessionId: string, change: () => void): boolean {
+  const session = store.getSession(sessionId);
+  if (!session || session.status === "running") return false;
+  change();
+  return true;
+}

@@ -1,0 +1,176 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { AgentSession, AgentStreamEvent } from "@tessary/shared-contracts";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type RunningApplication, startApplication, temporaryHome } from "../support/application";
+import { type ModelServer, type ScriptedReply, startModelServer } from "../support/model-server";
+import { makeSampleProject } from "../support/sample-project";
+
+const CONTEXT_WINDOW = 200_000;
+
+let home: string;
+let folder: string;
+let server: ModelServer;
+let application: RunningApplication;
+
+beforeEach(async () => {
+  home = temporaryHome();
+  folder = join(home, "Documents", "Tessary", "雾江灯谱");
+  makeSampleProject({ folder, chapters: 12 });
+  server = await startModelServer();
+  writeModelSettings();
+  application = await startApplication({ home });
+});
+afterEach(async () => {
+  await application.kill();
+  await server.close();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** With the credential in the clear, as an early version left it: it serves where the system keeps none. */
+function writeModelSettings(): void {
+  const keyFile = join(home, ".brimel", "model", "keys", "key_001.yaml");
+  mkdirSync(dirname(keyFile), { recursive: true });
+  writeFileSync(
+    keyFile,
+    `id: key_001
+baseUrl: ${server.address}
+apiKey: sk-clear
+models.0.id: writer-large
+models.0.capability: text
+models.0.enabled: true
+models.0.defaults.contextWindow: ${CONTEXT_WINDOW}
+`,
+  );
+  const taskModels = "dialogue.keyId: key_001\ndialogue.modelId: writer-large\n";
+  writeFileSync(join(home, ".brimel", "model", "task-models.yaml"), taskModels);
+}
+
+const createSession = (): Promise<string> =>
+  application.page.evaluate(async (projectPath) => {
+    const api = window.brimelDesktop;
+    await api.ensureProjectRegistration({ name: "雾江灯谱", type: "novel", localFingerprint: projectPath });
+    return (await api.createAgentSession({ agentName: "writer", projectPath, mode: "auto" })).id;
+  }, folder);
+
+const readSession = (sessionId: string): Promise<AgentSession> =>
+  application.page.evaluate(
+    async ({ sessionId, folder }) => {
+      const session = await window.brimelDesktop.getAgentSession(sessionId, folder);
+      if (!session) throw new Error("The session is gone");
+      return session;
+    },
+    { sessionId, folder },
+  );
+
+/** What the page hears of one message, up to the answer of its request. `stopAt`: the author then presses stop. */
+const say = (sessionId: string, content: string, stopAt?: AgentStreamEvent["type"]) =>
+  application.page.evaluate(
+    async ({ stopAt, ...message }) => {
+      const api = window.brimelDesktop;
+      const events: AgentStreamEvent[] = [];
+      const endListening = api.onAgentStreamEvent((event) => {
+        events.push(event);
+        if (event.type === stopAt) void api.abortAgentRun(message.sessionId);
+      });
+      const answer = await api.streamAgentMessage(message);
+      endListening();
+      return { answer, events };
+    },
+    { sessionId, content, stopAt },
+  );
+
+/** The order of events, with the pieces of one answer as one. */
+function road(events: readonly AgentStreamEvent[]): string[] {
+  const names = events.map(({ type, data }) => (type === "child" ? `child ${data.event.type}` : type));
+  return names.filter((name, at) => !name.endsWith("delta") || name !== names[at - 1]);
+}
+
+test("the leader answers a long conversation with tools and a child agent, and a killed process loses none of it", async () => {
+  const sessionId = await createSession();
+  server.answer(() => "记下了。");
+  const draft = "河边的镇子，夜里点灯。".repeat(7000);
+  for (let at = 1; at <= 7; at++) { const t = Date.now(); await say(sessionId, `第 ${at} 稿：${draft}`); console.log("T", at, Date.now() - t); }
+
+  const question = "灯的设定前后一致吗？";
+  const twoTools = [
+    { id: "files", name: "list_files", input: {} },
+    { id: "document", name: "read_file", input: { filePath: "project.yaml", limit: 3 } },
+  ];
+  const task = { agentType: "continuity-checker", prompt: "查每一章的灯。" };
+  const toolsDone = () => server.requests.at(-1)?.body.messages?.filter(({ role }) => role === "tool").length;
+  server.answer(({ prompt, body }): ScriptedReply => {
+    if (!body.tools) return "- 镇子在河边，夜里点灯。";
+    if (prompt.includes(task.prompt) && !prompt.includes(question)) return "第三章的灯是灭的。";
+    if (toolsDone() === 0) return { text: "我先看看。", toolCalls: twoTools };
+    if (toolsDone() === 2) return { toolCalls: [{ id: "child", name: "spawn_agent", input: task }] };
+    return "不一致：第三章的灯是灭的。";
+  });
+  const { answer, events } = await say(sessionId, question);
+
+  expect(answer).toEqual({ status: "completed" });
+  expect(road(events)).toEqual([
+    ...["compaction", "context-usage", "delta", "assistant", "tool", "tool"],
+    ...["context-usage", "delta", "assistant", "child started", "child delta", "child assistant", "tool"],
+    ...["context-usage", "delta", "assistant", "done"],
+  ]);
+  const results = events.flatMap((event) => (event.type === "tool" ? event.data.results : []));
+  expect(results.map(({ toolCallId, output }) => [toolCallId, output.split("\n")[0]])).toEqual([
+    ["files", "chapters/"],
+    ["document", "1\tmeta:"],
+    ["child", "第三章的灯是灭的。"],
+  ]);
+  expect(server.requests.at(-1)?.prompt).toContain("镇子在河边，夜里点灯。\n");
+
+  console.log("T question", Date.now()); const { messages } = await readSession(sessionId);console.log("T read", Date.now());
+  server.answer(() => ({ text: "好的，我这就", breakOff: { afterCharacters: 4, how: "stalled" } }));
+  void say(sessionId, "那就改第三章。").catch(() => undefined);
+  await expect.poll(async () => (await readSession(sessionId)).messages.length).toBeGreaterThan(messages.length);
+  await application.kill();
+
+  application = await startApplication({ home });
+  await expect.poll(async () => (await readSession(sessionId)).status).toBe("idle");
+  console.log("T restarted", Date.now());
+  const restored = await readSession(sessionId);
+  expect(restored.messages.slice(0, messages.length)).toEqual(messages);
+  expect(restored.messages.at(messages.length)?.content).toBe("那就改第三章。");
+  server.answer(() => "接着改。");
+  expect((await say(sessionId, "继续。")).answer).toEqual({ status: "completed" });
+});
+
+test("a turn that fails says why and keeps what had arrived, and the next message works", async () => {
+  const sessionId = await createSession();
+  const readMissing = { toolCalls: [{ name: "read_file", input: { filePath: "chapters/没有.md" } }] };
+  const lastMessages = async (count: number) =>
+    (await readSession(sessionId)).messages.slice(-count).map(({ kind, content }) => [kind, content]);
+  const goOn = async () => {
+    server.script("好，接着来。");
+    expect((await say(sessionId, "继续。")).answer).toEqual({ status: "completed" });
+  };
+
+  server.answer(() => ({ status: 401 }));
+  const refused = await say(sessionId, "你好。");
+  expect(refused.answer).toMatchObject({ status: "error", message: expect.stringContaining("Incorrect API key") });
+  expect(refused.events.at(-1)).toMatchObject({ type: "error", data: { message: expect.stringContaining("API key") } });
+  expect(await readSession(sessionId)).toMatchObject({ status: "error" });
+  await goOn();
+
+  server.script({ text: "第一句。第二句。", breakOff: { afterCharacters: 4, how: "connection-lost" } });
+  expect((await say(sessionId, "写两句。")).answer).toMatchObject({ status: "error" });
+  expect(await lastMessages(1)).toEqual([["aborted_partial", "第一句。"]]);
+  await goOn();
+
+  server.script(readMissing, "没有这一章。");
+  expect((await say(sessionId, "读一下。")).answer).toEqual({ status: "completed" });
+  expect(await lastMessages(2)).toEqual([
+    [undefined, "Error: 未找到文件：chapters/没有.md"],
+    [undefined, "没有这一章。"],
+  ]);
+
+  server.script(readMissing, { connection: "silent" });
+  const stopped = await say(sessionId, "再读一下。", "tool");
+  expect(stopped.answer).toMatchObject({ status: "aborted" });
+  expect(stopped.events.at(-1)).toMatchObject({ type: "done", data: { status: "aborted" } });
+  expect(await lastMessages(1)).toEqual([[undefined, "Error: 未找到文件：chapters/没有.md"]]);
+  await goOn();
+});
