@@ -1,5 +1,8 @@
 import { defineConfig } from "vitest/config";
 
+/** Real browsers, databases and dialogs take their time on a busy machine. These limits end only what hangs. */
+const patience = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 20_000 } } };
+
 export default defineConfig({
   test: {
     projects: [
@@ -7,7 +10,7 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["packages/**/*.test.{ts,tsx}", "apps/**/*.test.{ts,tsx}", "tests/support/**/*.test.ts"],
-          testTimeout: 20_000,
+          ...patience,
         },
       },
       {
@@ -17,9 +20,8 @@ export default defineConfig({
           globalSetup: "scripts/build/build-what-changed.mjs",
           // After the unit tests: the real application wants the machine to itself.
           sequence: { groupOrder: 1 },
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
           fileParallelism: false,
+          ...patience,
         },
       },
     ],

@@ -11,6 +11,7 @@ const programs = {
   main: `${desktop}shell/main/main.ts`,
   "start-desktop": `${desktop}shell/main/start-up/start-desktop.ts`,
   "find-browser": `${repository}packages/desktop-host/src/browser/find-browser.ts`,
+  "document-thread": `${desktop}shell/main/project-document/document-thread.ts`,
   "master-key-process": `${repository}packages/desktop-host/src/credentials/master-key-process.js`,
 };
 

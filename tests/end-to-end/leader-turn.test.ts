@@ -90,7 +90,7 @@ test("the leader answers a long conversation with tools and a child agent, and a
   const sessionId = await createSession();
   server.answer(() => "记下了。");
   const draft = "河边的镇子，夜里点灯。".repeat(7000);
-  for (let at = 1; at <= 7; at++) { const t = Date.now(); await say(sessionId, `第 ${at} 稿：${draft}`); console.log("T", at, Date.now() - t); }
+  for (let at = 1; at <= 7; at++) await say(sessionId, `第 ${at} 稿：${draft}`);
 
   const question = "灯的设定前后一致吗？";
   const twoTools = [
@@ -122,7 +122,7 @@ test("the leader answers a long conversation with tools and a child agent, and a
   ]);
   expect(server.requests.at(-1)?.prompt).toContain("镇子在河边，夜里点灯。\n");
 
-  console.log("T question", Date.now()); const { messages } = await readSession(sessionId);console.log("T read", Date.now());
+  const { messages } = await readSession(sessionId);
   server.answer(() => ({ text: "好的，我这就", breakOff: { afterCharacters: 4, how: "stalled" } }));
   void say(sessionId, "那就改第三章。").catch(() => undefined);
   await expect.poll(async () => (await readSession(sessionId)).messages.length).toBeGreaterThan(messages.length);
@@ -130,7 +130,6 @@ test("the leader answers a long conversation with tools and a child agent, and a
 
   application = await startApplication({ home });
   await expect.poll(async () => (await readSession(sessionId)).status).toBe("idle");
-  console.log("T restarted", Date.now());
   const restored = await readSession(sessionId);
   expect(restored.messages.slice(0, messages.length)).toEqual(messages);
   expect(restored.messages.at(messages.length)?.content).toBe("那就改第三章。");

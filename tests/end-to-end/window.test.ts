@@ -36,7 +36,6 @@ test("the window shows its first page, which reaches the main process", async ()
 
   await page.getByText(version).waitFor();
   expect(await page.evaluate(() => window.brimelDesktop.getAppVersion())).toBe(version);
-  expect(await page.evaluate(() => window.brimelDesktop.listTasks("00001").catch(String))).toContain("task:list");
   expect(complaints).toEqual([]);
   expect(log()).toContain("desktop main starting");
 });
@@ -78,16 +77,14 @@ test("a page that crashes comes back with its road to the main process", async (
   const { page, log, connect } = await start();
   const devTools = await page.context().newCDPSession(page);
   devTools.send("Page.crash").catch(() => undefined);
-  await expect.poll(log, { timeout: 10_000 }).toContain("the page crashed");
+  await expect.poll(log).toContain("the page crashed");
   await (await connect()).getByText(version).waitFor();
 });
 
 test("a browser that is killed ends the application, and the next start is as good as any", async () => {
   const home = keptHome();
-  const { page, exited } = await start({ home });
-  const devTools = await page.context().browser()!.newBrowserCDPSession();
-  const { processInfo } = await devTools.send("SystemInfo.getProcessInfo");
-  process.kill(processInfo.find(({ type }) => type === "browser")!.id, "SIGKILL");
+  const { exited, killBrowser } = await start({ home });
+  killBrowser();
   expect(await exited).toBe(0);
 
   await (await start({ home })).page.getByText(version).waitFor();

@@ -32,6 +32,7 @@ export interface RunningApplication {
   /** Closes the window as the author would; kills an application that does not end within ten seconds. */
   close(): Promise<void>;
   kill(): Promise<void>;
+  killBrowser(): void;
 }
 
 /** The whole built application in a home folder of its own, without a screen. */
@@ -40,7 +41,7 @@ export async function startApplication(settings: ApplicationSettings = {}): Prom
   const portFile = join(home, ".config", "Tessary", "browser", "DevToolsActivePort");
   rmSync(portFile, { force: true });
 
-  const { process, exited, output } = runApplication({ ...settings, home });
+  const { process: mainProcess, exited, output } = runApplication({ ...settings, home });
   const port = await Promise.race([firstLine(portFile), exited]);
   if (typeof port !== "string") throw new Error(`The application ended before it opened its window:\n${output()}`);
   const drivers: Browser[] = [];
@@ -55,30 +56,44 @@ export async function startApplication(settings: ApplicationSettings = {}): Prom
     return page;
   };
   const page = await connect();
+  const devTools = await page.context().browser()?.newBrowserCDPSession();
+  const { processInfo = [] } = (await devTools?.send("SystemInfo.getProcessInfo")) ?? {};
+  const browser = processInfo.find(({ type }) => type === "browser");
+  const killBrowser = () => {
+    if (!browser) return;
+    try {
+      process.kill(-browser.id, "SIGKILL"); // with all its helpers
+    } catch {
+      // It has ended already.
+    }
+  };
 
   const leave = async () => {
     await exited;
+    // After a killed application its browser ends too, but still writes into the home folder for a moment.
+    killBrowser();
     await Promise.all(drivers.map((driver) => driver.close()));
     if (!settings.home) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   };
   const kill = () => {
-    process.kill("SIGKILL");
+    mainProcess.kill("SIGKILL");
     return leave();
   };
   return {
     page,
     home,
-    process,
+    process: mainProcess,
     exited,
     log: () => readLog(home),
     connect,
     async close() {
-      const limit = setTimeout(() => process.kill("SIGKILL"), 10_000);
+      const limit = setTimeout(() => mainProcess.kill("SIGKILL"), 10_000);
       await page.evaluate(() => window.brimelDesktop.close()).catch(() => undefined);
       await leave();
       clearTimeout(limit);
     },
     kill,
+    killBrowser,
   };
 }
 

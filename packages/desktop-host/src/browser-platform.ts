@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { findBrowser } from "./browser/find-browser";
+import { makeTemporaryProfile } from "./browser/temporary-profile";
 import { createCredentialCipher } from "./credentials/credential-cipher";
 import { createDialogs } from "./dialogs/dialogs";
 import { type GivenFacts, readAppFacts } from "./lifecycle/app-facts";
@@ -44,7 +42,11 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
       async open(spec) {
         if (window) throw new Error("The application already has its window");
         const program = findBrowser();
-        const profileDir = lock.isOurs() ? profileFolder(program, facts.userDataDir) : throwawayProfile(() => window);
+        // A profile serves one browser at a time, so the application's own belongs to whoever holds the instance lock.
+        // A start without it, such as a smoke run beside an open window, gets one that goes with the process.
+        const profileDir = lock.isOurs()
+          ? profileFolder(program, facts.userDataDir)
+          : makeTemporaryProfile("tessary-window-", () => window?.kill()).dir;
         window = await openWindow(spec, {
           program,
           profileDir,
@@ -75,17 +77,4 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
     credentials: createCredentialCipher(facts.name),
     research: createBrowsingPartition(findBrowser),
   };
-}
-
-/**
- * A profile serves one browser at a time, so the application's own belongs to whoever holds the instance lock. A start
- * without it, such as a smoke run beside an open window, gets one that goes with the process.
- */
-function throwawayProfile(current: () => BrowserWindow | undefined): string {
-  const dir = mkdtempSync(join(tmpdir(), "tessary-window-"));
-  process.once("exit", () => {
-    current()?.kill();
-    rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
-  });
-  return dir;
 }

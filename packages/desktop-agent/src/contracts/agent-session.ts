@@ -1,3 +1,4 @@
+// Pages know these records, too, so they stand in the contracts that both sides share.
 export {
   type AgentSession,
   BEHAVIOR_MODE_DEFAULT,

@@ -8,6 +8,8 @@ export interface LaunchedBrowser {
   process: ChildProcess;
   /** Settles with the last lines of the browser's own complaints when its process is gone. */
   exited: Promise<string>;
+  /** Ends the browser with all its helpers at once; what its pages stored last may be lost. */
+  kill(): void;
 }
 
 export interface LaunchOptions {
@@ -36,7 +38,25 @@ export function launchBrowser({ program, profileDir, flags }: LaunchOptions): La
     child.once("close", () => resolve(complaints.trim()));
   });
   const [, , , commands, answers] = child.stdio;
-  return { connection: connectToBrowser(commands as Writable, answers as Readable), process: child, exited };
+  return {
+    connection: connectToBrowser(commands as Writable, answers as Readable),
+    process: child,
+    exited,
+    kill: () => killWithHelpers(child),
+  };
+}
+
+/** Killed alone, a browser leaves helpers that go on writing into its profile for a moment. */
+function killWithHelpers(browser: ChildProcess): void {
+  if (process.platform === "win32" || browser.pid === undefined) {
+    browser.kill("SIGKILL");
+    return;
+  }
+  try {
+    process.kill(-browser.pid, "SIGKILL");
+  } catch {
+    // All of them have ended already.
+  }
 }
 
 const runsAsRoot = process.getuid?.() === 0;

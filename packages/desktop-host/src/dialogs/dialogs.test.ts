@@ -7,15 +7,19 @@ import { launchBrowser } from "../browser/launch-browser";
 import { missingPrograms, startForTest, usePrivateHome, usePrivateScreen } from "../system/private-desktop";
 import { createDialogs } from "./dialogs";
 
-vi.setConfig({ testTimeout: 60_000 }); // a busy machine takes its time to start a browser
-
 const missing = missingPrograms("Xvfb", "xdotool", "zenity");
+
+/** A dialog can be on the screen before it listens, so the keys are pressed again until it has gone. */
+const PRESS_UNTIL_GONE = `
+  xdotool search --sync --onlyvisible --name "^$0$"
+  while xdotool search --onlyvisible --name "^$0$"; do
+    xdotool search --onlyvisible --name "^$0$" windowfocus sleep 0.5 key "$@"
+    sleep 0.5
+  done`;
 
 /** Presses keys in the window of this title as soon as it is on the screen. */
 async function press(title: string, ...keys: string[]) {
-  const window = ["search", "--sync", "--onlyvisible", "--name", `^${title}$`, "windowfocus", "--sync"];
-  const command = ["LC_ALL=C.UTF-8", "xdotool", ...window, "sleep", "0.5", "key", ...keys];
-  await once(startForTest("env", command), "exit");
+  await once(startForTest("env", ["LC_ALL=C.UTF-8", "sh", "-c", PRESS_UNTIL_GONE, title, ...keys]), "exit");
 }
 
 test.skipIf(missing)(`folders and save targets are picked in a dialog of the system${missing}`, async () => {

@@ -7,8 +7,6 @@ import type { RequestFacts } from "../platform";
 import { createBrowsingPartition } from "./browsing-partition";
 import { PageLoadTimeout } from "./hidden-page";
 
-vi.setConfig({ testTimeout: 60_000 }); // a busy machine takes its time to start a browser
-
 const research = createBrowsingPartition(findBrowser);
 afterAll(() => research.dispose());
 beforeEach(async () => {

@@ -1,9 +1,6 @@
-import { rmSync } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { launchBrowser } from "../browser/launch-browser";
 import type { ProtocolEvents } from "../browser/protocol";
+import { makeTemporaryProfile } from "../browser/temporary-profile";
 import type { HiddenPage, ProxyChoice, RequestFacts } from "../platform";
 import { type GuardedPage, openHiddenPage, type PageSize } from "./hidden-page";
 
@@ -26,17 +23,9 @@ export async function startResearchBrowser(
   program: string,
   isAllowed: (request: RequestFacts) => boolean | Promise<boolean>,
 ): Promise<ResearchBrowser> {
-  const profileDir = await mkdtemp(join(tmpdir(), "tessary-research-"));
-  const { connection, process: browser, exited } = launchBrowser({ program, profileDir, flags: FLAGS });
-  const leaveNothing = () => {
-    browser.kill("SIGKILL");
-    rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 });
-  };
-  process.once("exit", leaveNothing);
-  const ended = exited.then(async () => {
-    process.off("exit", leaveNothing);
-    await rm(profileDir, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined); // it is temporary
-  });
+  const profile = makeTemporaryProfile("tessary-research-", () => kill());
+  const { connection, exited, kill } = launchBrowser({ program, profileDir: profile.dir, flags: FLAGS });
+  const ended = exited.then(profile.remove);
   /** By the id of their target, which is also that of their top frame. */
   const pages = new Map<string, GuardedPage>();
 

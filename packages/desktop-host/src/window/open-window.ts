@@ -90,7 +90,7 @@ export async function openWindow(spec: WindowSpec, surroundings: WindowSurroundi
       destroyed = true;
       return endBrowser(browser);
     },
-    kill: () => void browser.process.kill("SIGKILL"),
+    kill: browser.kill,
     setScale: (scale) => setDefaultZoom(connection, scale),
   };
 
@@ -119,8 +119,8 @@ export async function openWindow(spec: WindowSpec, surroundings: WindowSurroundi
 }
 
 /** Closes the page without asking it. On macOS the browser would stay behind without a window. */
-async function endBrowser({ connection, targetId, process, exited }: WindowBrowser): Promise<void> {
-  const limit = setTimeout(() => process.kill("SIGKILL"), ENDING_LIMIT_MS);
+async function endBrowser({ connection, targetId, kill, exited }: WindowBrowser): Promise<void> {
+  const limit = setTimeout(kill, ENDING_LIMIT_MS);
   await connection.send("Target.closeTarget", { targetId }).catch(windowGone);
   await connection.send("Browser.close").catch(windowGone);
   await exited;

@@ -24,7 +24,7 @@ test.skipIf(process.platform === "win32")(
     await gone;
 
     const browser = await startWindowBrowser(options);
-    await expect.poll(() => isRunning(Number(pid)), { timeout: 5000 }).toBe(false);
+    await expect.poll(() => isRunning(Number(pid))).toBe(false);
     await browser.connection.send("Browser.close");
     await browser.exited;
   },

@@ -10,67 +10,60 @@ import { createFileSchemes } from "./serve-requests";
 
 const missing = missingPrograms("Xvfb", "openbox", "xdotool");
 
-test.skipIf(missing)(
-  `the author moves, sizes, scales and closes the window${missing}`,
-  { timeout: 60_000 },
-  async () => {
-    const home = await usePrivateHome();
-    await usePrivateScreen();
-    startForTest("openbox", []);
-    const dir = join(home, "pages");
-    mkdirSync(dir);
-    writeFileSync(join(dir, "index.html"), "<!doctype html><title>长夜</title>");
+test.skipIf(missing)(`the author moves, sizes, scales and closes the window${missing}`, async () => {
+  const home = await usePrivateHome();
+  await usePrivateScreen();
+  startForTest("openbox", []);
+  const dir = join(home, "pages");
+  mkdirSync(dir);
+  writeFileSync(join(dir, "index.html"), "<!doctype html><title>长夜</title>");
 
-    const window = await openWindow(
-      {
-        pages: { kind: "bundle", dir, policy: "default-src 'self'" },
-        title: "Tessary",
-        background: "#fff",
-        scale: 1,
-        bounds: { x: 40, y: 50, width: 1000, height: 700 },
-        minimum: { width: 900, height: 600 },
-        maximised: true,
-        bridge: "() => ({})",
-      },
-      {
-        program: findBrowser(),
-        profileDir: join(home, "profile"),
-        headless: false,
-        extraFlags: [],
-        locale: "zh-CN",
-        handlers: createMessageHandlers(),
-        schemes: createFileSchemes(),
-      },
-    );
-    onTestFinished(() => window.destroy());
-    await new Promise<void>((resolve) => window.on("loaded", resolve));
-    const settled = vi.fn();
-    window.on("boundsSettled", settled);
-    const patient = { timeout: 10_000 };
-    const scale = async () =>
-      (await window.page.send("Runtime.evaluate", { expression: "devicePixelRatio" })).result.value;
+  const window = await openWindow(
+    {
+      pages: { kind: "bundle", dir, policy: "default-src 'self'" },
+      title: "Tessary",
+      background: "#fff",
+      scale: 1,
+      bounds: { x: 40, y: 50, width: 1000, height: 700 },
+      minimum: { width: 900, height: 600 },
+      maximised: true,
+      bridge: "() => ({})",
+    },
+    {
+      program: findBrowser(),
+      profileDir: join(home, "profile"),
+      headless: false,
+      extraFlags: [],
+      locale: "zh-CN",
+      handlers: createMessageHandlers(),
+      schemes: createFileSchemes(),
+    },
+  );
+  onTestFinished(() => window.destroy());
+  await new Promise<void>((resolve) => window.on("loaded", resolve));
+  const settled = vi.fn();
+  window.on("boundsSettled", settled);
+  const scale = async () =>
+    (await window.page.send("Runtime.evaluate", { expression: "devicePixelRatio" })).result.value;
 
-    await expect.poll(window.isMaximised, patient).toBe(true);
-    expect(window.normalBounds()).toEqual({ x: 40, y: 50, width: 1000, height: 700 });
-    expect(await window.workAreas()).toEqual([{ x: 0, y: 0, width: 1280, height: 900 }]);
-    window.toggleMaximised();
-    await expect
-      .poll(() => settled.mock.lastCall, patient)
-      .toEqual([{ x: 40, y: 50, width: 1000, height: 700 }, false]);
+  await expect.poll(window.isMaximised).toBe(true);
+  expect(window.normalBounds()).toEqual({ x: 40, y: 50, width: 1000, height: 700 });
+  expect(await window.workAreas()).toEqual([{ x: 0, y: 0, width: 1280, height: 900 }]);
+  window.toggleMaximised();
+  await expect.poll(() => settled.mock.lastCall).toEqual([{ x: 40, y: 50, width: 1000, height: 700 }, false]);
 
-    const id = xdotool("search", "--sync", "--onlyvisible", "--name", "^长夜$").trim();
-    xdotool("windowsize", id, "500", "650");
-    await expect.poll(() => settled.mock.lastCall?.[0], patient).toMatchObject({ width: 900, height: 650 });
+  const id = xdotool("search", "--sync", "--onlyvisible", "--name", "^长夜$").trim();
+  xdotool("windowsize", id, "500", "650");
+  await expect.poll(() => settled.mock.lastCall?.[0]).toMatchObject({ width: 900, height: 650 });
 
-    expect(await window.setScale(1.3)).toBe("now");
-    expect(await scale()).toBeCloseTo(1.3);
+  expect(await window.setScale(1.3)).toBe("now");
+  expect(await scale()).toBeCloseTo(1.3);
 
-    const asked = vi.fn();
-    window.on("closeAsked", asked);
-    xdotool("windowfocus", "--sync", id, "key", "alt+F4");
-    await expect.poll(() => asked.mock.calls.length, patient).toBe(1);
-    expect(await scale()).toBeCloseTo(1.3);
-  },
-);
+  const asked = vi.fn();
+  window.on("closeAsked", asked);
+  xdotool("windowfocus", "--sync", id, "key", "alt+F4");
+  await expect.poll(() => asked.mock.calls.length).toBe(1);
+  expect(await scale()).toBeCloseTo(1.3);
+});
 
 const xdotool = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8" });

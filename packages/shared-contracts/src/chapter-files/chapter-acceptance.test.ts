@@ -57,6 +57,7 @@ test("a departure from the plan that the author confirmed is recorded as such", 
 test.each([
   ["no-nowiso", {}, { ...context, nowISO: "" }],
   ["no-draft", { "draft.initial": { text: "" } }, context],
+  ["no-draft", { "draft.initial": { text: " \n" } }, context],
   ["no-draft", { "draft.initial": [draft] }, context],
   ["no-chapter", { "draft.initial": draft }, { ...context, novelChapters: [] }],
 ])("acceptance is skipped with %s", (skipReason, artifacts, given) => {

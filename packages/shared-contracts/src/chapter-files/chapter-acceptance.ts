@@ -93,7 +93,8 @@ export function buildAcceptStoryDecisions(input: {
 
 function candidateFromDraft(artifact: unknown): ChapterCandidate | undefined {
   const { text, title, wordCount } = recordOf(artifact) ?? {};
-  if (typeof text !== "string" || text === "") return undefined;
+  // A reply of blanks alone must not take the place of a written chapter.
+  if (typeof text !== "string" || text.trim() === "") return undefined;
   return {
     content: text,
     ...(typeof title === "string" && { title }),

@@ -26,12 +26,15 @@ export interface StoryDatabase {
   transaction<Result>(work: (db: Database.Database) => Result): Result;
   /** The next `getDb` opens the file again. */
   closeDb(): void;
+  /** For the end of the application. Work that is still under way fails, instead of opening the file once more. */
+  closeForGood(): void;
   /** Ask before any statement on a vector table: without the extension there are none. */
   isSqliteVecAvailable(): boolean;
 }
 
 export function createDatabase({ dataHome, resourcesDir, log }: DatabaseOptions): StoryDatabase {
   let open: { db: Database.Database; hasVectors: boolean } | undefined;
+  let isClosedForGood = false;
 
   const openDatabase = () => {
     const folder = join(dataHome, "data");
@@ -57,8 +60,14 @@ export function createDatabase({ dataHome, resourcesDir, log }: DatabaseOptions)
   };
 
   const getDb = () => {
+    if (isClosedForGood) throw new Error("The database is closed, as the application ends");
     open ??= openDatabase();
     return open.db;
+  };
+
+  const closeDb = () => {
+    open?.db.close();
+    open = undefined;
   };
 
   return {
@@ -67,9 +76,10 @@ export function createDatabase({ dataHome, resourcesDir, log }: DatabaseOptions)
       const db = getDb();
       return db.transaction(() => work(db))();
     },
-    closeDb() {
-      open?.db.close();
-      open = undefined;
+    closeDb,
+    closeForGood() {
+      isClosedForGood = true;
+      closeDb();
     },
     isSqliteVecAvailable: () => open?.hasVectors ?? false,
   };

@@ -1,6 +1,6 @@
+import { normalizeProjectKey } from "@tessary/desktop-agent";
 import git from "isomorphic-git";
 import type { Logger } from "../logging/process-logger";
-import { normalizeProjectKey } from "../path-safety/containment";
 import { createWorkQueues } from "../project-lifecycle/work-queues";
 import type { ToolEvents } from "../tool-events/notify";
 import { getCommitDiff, getFileAtCommit, listCommits } from "./history";

@@ -94,13 +94,16 @@ it("copies texts of the work and nothing else", () => {
   expect(versions("old.md")).toEqual(["kept.txt"]);
 });
 
-it("copies up to 200 texts of a folder that goes", async () => {
-  for (let chapter = 0; chapter < 201; chapter++) write(`old/part/${chapter}.md`, "text");
+it("keeps every text of a folder that goes", async () => {
+  for (let chapter = 0; chapter < 250; chapter++) write(`old/part/${chapter}.md`, `text ${chapter}`);
   write("old/.hidden/note.md", "");
   write("old/node_modules/readme.md", "");
   await snapshotTreeToLocalHistory(project, join(project, "old"));
+  rmSync(join(project, "old"), { recursive: true });
   expect(versions("old")).toEqual(["part"]);
-  expect(versions("old/part")).toHaveLength(200);
+  expect(versions("old/part")).toHaveLength(250);
+  const [last = ""] = versions("old/part/249.md");
+  expect(readFileSync(join(project, ".brimel/history/old/part/249.md", last), "utf8")).toBe("text 249");
 });
 
 it("finds the project of a file by the document above it", () => {

@@ -1,4 +1,14 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, type Stats, statSync } from "node:fs";
+import {
+  type Dirent,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  type Stats,
+  statSync,
+} from "node:fs";
 import { extname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { atomicWriteFileSync } from "@tessary/desktop-agent";
@@ -14,7 +24,6 @@ const MIN_INTERVAL_MS = 10 * 60 * 1000;
 /** A save that takes away more than this many bytes, and more than this share, may be a mishap. */
 const SHRINK_FORCE_MIN_CHARS = 2000;
 const SHRINK_FORCE_RATIO = 0.2;
-const MAX_TREE_SNAPSHOT_FILES = 200;
 
 /**
  * Copies a text file as it stands into the project's history, from where the author can fetch it back. To be called
@@ -23,6 +32,46 @@ const MAX_TREE_SNAPSHOT_FILES = 200;
  * copied must not keep the author from saving.
  */
 export function snapshotToLocalHistory(projectRoot: string, fullPath: string, nextContent?: string): void {
+  keepVersion(projectRoot, fullPath, copyVersion, nextContent);
+}
+
+/** The same for every text of a folder that is about to be deleted. Other work goes on meanwhile. */
+export async function snapshotTreeToLocalHistory(projectRoot: string, dirPath: string): Promise<void> {
+  for (const entry of visibleEntries(dirPath)) {
+    const path = join(dirPath, entry.name);
+    if (entry.isDirectory()) await snapshotTreeToLocalHistory(projectRoot, path);
+    else if (TEXT_EXT_RE.test(entry.name)) {
+      keepVersion(projectRoot, path, linkVersion);
+      await setImmediate();
+    }
+  }
+}
+
+function visibleEntries(folder: string): Dirent[] {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true });
+    return entries.filter(({ name }) => !name.startsWith(".") && name !== "node_modules");
+  } catch {
+    // As for a single file: what can be kept is kept, and the removal goes on.
+    return [];
+  }
+}
+
+type Keep = (file: string, version: string) => void;
+
+const copyVersion: Keep = (file, version) => atomicWriteFileSync(version, readFileSync(file));
+
+/** A second name for a file that is about to lose its first: thousands of chapters are kept in a moment. */
+const linkVersion: Keep = (file, version) => {
+  try {
+    linkSync(file, version);
+  } catch {
+    // Some disks, such as most memory sticks, know no second names.
+    copyVersion(file, version);
+  }
+};
+
+function keepVersion(projectRoot: string, fullPath: string, keep: Keep, nextContent?: string): void {
   try {
     const file = resolve(fullPath);
     const path = relative(resolve(projectRoot), file);
@@ -34,33 +83,10 @@ export function snapshotToLocalHistory(projectRoot: string, fullPath: string, ne
     if (nextContent !== undefined && isCoveredByNewest(versions, stats, nextContent)) return;
     mkdirSync(versions, { recursive: true });
     const version = unusedStampedPath((stamp) => join(versions, stamp + extname(file)));
-    atomicWriteFileSync(version, readFileSync(file));
+    keep(file, version);
     for (const old of versionNames(versions).slice(0, -KEEP_PER_FILE)) rmSync(join(versions, old), { force: true });
   } catch {
     // The history is a second net. The write or removal that it was to cover goes on.
-  }
-}
-
-/** The same for the text files of a folder that is about to be deleted, up to 200 of them. Other work goes on meanwhile. */
-export async function snapshotTreeToLocalHistory(projectRoot: string, dirPath: string): Promise<void> {
-  let budget = MAX_TREE_SNAPSHOT_FILES;
-  const visit = async (folder: string): Promise<void> => {
-    for (const entry of readdirSync(folder, { withFileTypes: true })) {
-      if (budget === 0) return;
-      if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
-      const path = join(folder, entry.name);
-      if (entry.isDirectory()) await visit(path);
-      else if (TEXT_EXT_RE.test(entry.name)) {
-        budget--;
-        snapshotToLocalHistory(projectRoot, path);
-        await setImmediate();
-      }
-    }
-  };
-  try {
-    await visit(dirPath);
-  } catch {
-    // As for a single file: what could be copied is copied, and the removal goes on.
   }
 }
 

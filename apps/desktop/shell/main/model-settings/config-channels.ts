@@ -13,7 +13,7 @@ import type { StoryIndex } from "../story-index/story-index";
 import { createImportedFonts } from "../user-preferences/imported-fonts";
 import type { PreferencesFile } from "../user-preferences/preferences-file";
 import { createWallpaper } from "../user-preferences/wallpaper";
-import { type ModelSettings, redactModelConfig } from "./model-config";
+import type { ModelSettings } from "./model-config";
 
 export interface ConfigChannelsNeeds {
   platform: Platform;
@@ -32,7 +32,7 @@ export function registerConfigIpc(channels: DesktopChannels, needs: ConfigChanne
   const wallpaper = createWallpaper(userDataDir, platform.dialogs);
   allowedPaths.allowPath(wallpaper.wallpaperDir);
 
-  channels.answer("config:load-model", () => redactModelConfig(modelSettings.readModelConfig()));
+  channels.answer("config:load-model", modelSettings.readModelConfigForPages);
   channels.answer("config:save-model", async (config) => {
     const checked = modelConfigSaveSchema.parse(normalizeTaskModelsForParse(config));
     // Early in a run the key that opens the stored credentials may still be on its way.

@@ -17,6 +17,12 @@ export interface KeyFilesNeeds {
 /** The author's keys, one file each, so that a damaged file costs one key and not all. */
 export function createKeyFiles({ home, protection, log }: KeyFilesNeeds) {
   const keysDir = getKeysDir(home);
+  /** Ids of the keys that the pages hold; unknown until the pages have asked for them. */
+  let shownKeyIds: ReadonlySet<string> | undefined;
+  const noteShownKeys = (keys: readonly ApiKeyEntry[]): void => {
+    shownKeyIds = new Set(keys.map(({ id }) => id));
+  };
+  const wasShown = (keyId: string): boolean => shownKeyIds?.has(keyId) ?? true;
 
   /** In the order in which the keys were made, since that is how their ids are counted. */
   const keyFileNames = () =>
@@ -32,6 +38,9 @@ export function createKeyFiles({ home, protection, log }: KeyFilesNeeds) {
   return {
     exist: () => existsSync(keysDir),
 
+    /** The pages hold these keys from now on. Only those can be missing from what they save because the author said so. */
+    noteShownKeys,
+
     readKeys(): ApiKeyEntry[] {
       return keyFileNames().flatMap((file) => {
         const lines = linesOf(join(keysDir, file));
@@ -40,28 +49,30 @@ export function createKeyFiles({ home, protection, log }: KeyFilesNeeds) {
       });
     },
 
-    /** Writes these keys and deletes the files of those left out. An empty `apiKey` keeps the stored credential. */
+    /**
+     * Writes these keys and deletes the files of those left out. An empty `apiKey` keeps the stored credential. A file
+     * that a virus scanner or a sync tool holds, or held when the pages asked for the keys, stays where it is.
+     */
     writeKeys(keys: readonly ApiKeyEntry[]): void {
       for (const { id } of keys) if (!isFileName(id)) throw new Error(`Key id '${id}' cannot be used as a file name`);
+      if (new Set(keys.map(({ id }) => id)).size < keys.length) throw new Error("Two keys have the same id");
       mkdirSync(keysDir, { recursive: true });
       const storedApiKeys = new Map<string, string>();
       const leftOut: string[] = [];
       for (const file of keyFileNames()) {
         const lines = linesOf(join(keysDir, file));
         const id = lines && keyIdIn(lines);
+        if (id) storedApiKeys.set(id, storedApiKeyIn(lines));
         const successor = keys.find((key) => fileNameOf(key.id) === file);
-        if (id) {
-          storedApiKeys.set(id, storedApiKeyIn(lines));
-          if (!successor) leftOut.push(file);
-        } else if (successor && needsApiKey(successor) && !successor.apiKey) {
-          throw new Error(`密钥“${successor.name}”的文件暂时读不出来，这次没有保存任何改动，请稍后再试。`);
-        } else {
-          // A virus scanner or a sync tool may hold it: it was missing on the page, and is not the author's to lose.
-          log.warn({ file }, "key file cannot be read — left as it is");
-        }
+        if (successor) {
+          if (!id && needsApiKey(successor) && !successor.apiKey)
+            throw new Error(`密钥“${successor.name}”的文件暂时读不出来，这次没有保存任何改动，请稍后再试。`);
+        } else if (id && wasShown(id)) leftOut.push(file);
+        else log.warn({ file }, "key file was missing on the page — left as it is");
       }
       for (const file of leftOut) rmSync(join(keysDir, file), { force: true });
       for (const key of keys) writeKey(keysDir, key, storedApiKeys.get(key.id) ?? "");
+      noteShownKeys(keys);
       protection.holdOnlyFor(new Set(keys.filter(needsApiKey).map(({ id }) => id)));
     },
 

@@ -202,6 +202,32 @@ describe("a save", () => {
     expect(settings.readModelConfig().keys).toMatchObject([{ name: "主力" }]);
   });
 
+  it("deletes only keys that the page knew", () => {
+    const { settings } = startRun();
+    const file = modelFolder("keys", "key_002.yaml");
+    settings.writeModelConfig({ keys: [key(), key({ id: "key_002" })] });
+    const stored = readFileSync(file);
+    // Held by another program just while the page asks.
+    rmSync(file);
+    mkdirSync(file);
+    const onPage = settings.readModelConfigForPages();
+    rmSync(file, { recursive: true });
+    writeFileSync(file, stored);
+
+    settings.writeModelConfig({ keys: onPage.keys });
+    expect(startRun().apiKeys()).toEqual(["sk-secret", "sk-secret"]);
+    settings.readModelConfigForPages();
+    settings.writeModelConfig({ keys: onPage.keys });
+    expect(startRun().apiKeys()).toEqual(["sk-secret"]);
+  });
+
+  it("refuses two keys with one id", () => {
+    const { settings } = startRun();
+    settings.writeModelConfig({ keys: [key()] });
+    expect(() => settings.writeModelConfig({ keys: [key(), key({ apiKey: "sk-other" })] })).toThrow("same id");
+    expect(startRun().apiKeys()).toEqual(["sk-secret"]);
+  });
+
   it.each(["../escape", "a\\b", "..", ""])("refuses the key id %j before anything changes", (id) => {
     const { settings } = startRun();
     settings.writeModelConfig({ keys: [key()] });

@@ -35,6 +35,18 @@ export function createModelSettings({ home, credentials, log }: ModelSettingsNee
     if (keys.length > 0) keyFiles.createWith(keys);
   };
 
+  const readModelConfig = (): ModelConfig => {
+    if (!keyFiles.exist()) migrateFromProfiles();
+    return {
+      keys: keyFiles.exist() ? healDerivedModelFields(keyFiles.readKeys()) : [],
+      embeddingModel: designated.readEmbeddingModel(),
+      rerankModel: designated.readRerankModel(),
+      visionModel: designated.readVisionModel(),
+      taskModels: taskModels.readTaskModelSlots(),
+      activePreset: taskPresets.readActiveTaskPreset(),
+    };
+  };
+
   return {
     ...taskModels,
     ...taskPresets,
@@ -43,16 +55,13 @@ export function createModelSettings({ home, credentials, log }: ModelSettingsNee
     decrypt: protection.decrypt,
     isApiKeyEncryptionAvailable: protection.isApiKeyEncryptionAvailable,
 
-    readModelConfig(): ModelConfig {
-      if (!keyFiles.exist()) migrateFromProfiles();
-      return {
-        keys: keyFiles.exist() ? healDerivedModelFields(keyFiles.readKeys()) : [],
-        embeddingModel: designated.readEmbeddingModel(),
-        rerankModel: designated.readRerankModel(),
-        visionModel: designated.readVisionModel(),
-        taskModels: taskModels.readTaskModelSlots(),
-        activePreset: taskPresets.readActiveTaskPreset(),
-      };
+    readModelConfig,
+
+    /** The configuration that the pages edit and send back. */
+    readModelConfigForPages(): RedactedModelConfig {
+      const config = readModelConfig();
+      keyFiles.noteShownKeys(config.keys);
+      return redactModelConfig(config);
     },
 
     /** The slots are the author's own choice from now on, whichever preset they came from. */

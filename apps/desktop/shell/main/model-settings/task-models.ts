@@ -34,31 +34,27 @@ export function createTaskModels(home: string, log: Logger) {
   const taskModelsFile = join(getModelDir(home), "task-models.yaml");
   let taskModelsCache: { mtimeMs: number; size: number; slots: TaskModelRecord | undefined } | undefined;
 
-  const readSlots = (path: string): TaskModelRecord | undefined => {
-    try {
-      return slotsIn(readFlatFile(path), log);
-    } catch (err) {
-      log.warn({ err }, "task-models sidecar read failed — every slot falls back to auto-pick");
-      return undefined;
-    }
-  };
-
   return {
     taskModelsFile,
 
     /** Nothing when no slot has a model of its own, or when the file cannot tell. */
     readTaskModelSlots(path = taskModelsFile): TaskModelRecord | undefined {
       const stats = statusOf(path);
-      if (path !== taskModelsFile) return stats && readSlots(path);
-      if (!stats) {
-        taskModelsCache = undefined;
+      if (!stats) return undefined;
+      const { mtimeMs, size } = stats;
+      const isCacheable = path === taskModelsFile;
+      if (isCacheable && taskModelsCache?.mtimeMs === mtimeMs && taskModelsCache.size === size) {
+        return taskModelsCache.slots;
+      }
+      try {
+        const slots = slotsIn(readFlatFile(path), log);
+        if (isCacheable) taskModelsCache = { mtimeMs, size, slots };
+        return slots;
+      } catch (err) {
+        // Not remembered: another program may hold the file for a moment, and the author's choices count again after it.
+        log.warn({ err }, "task-models sidecar read failed — every slot falls back to auto-pick");
         return undefined;
       }
-      const { mtimeMs, size } = stats;
-      if (taskModelsCache?.mtimeMs !== mtimeMs || taskModelsCache.size !== size) {
-        taskModelsCache = { mtimeMs, size, slots: readSlots(path) };
-      }
-      return taskModelsCache.slots;
     },
 
     writeTaskModels(slots: TaskModelRecord | undefined, { filePath, activePreset }: TaskModelsWrite = {}): void {

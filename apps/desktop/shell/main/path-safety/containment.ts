@@ -45,11 +45,6 @@ export function assertWithinProject(projectDir: string, target: string): void {
   if (!isSafePath(projectDir, target)) throw new Error(`Path escapes project directory: ${resolve(target)}`);
 }
 
-/** The key of tables that hold one entry a project: two ways to write one folder's path give one key. */
-export function normalizeProjectKey(projectPath: string): string {
-  return comparable(resolve(projectPath));
-}
-
 function comparable(path: string): string {
   return process.platform === "win32" ? path.toLowerCase() : path;
 }

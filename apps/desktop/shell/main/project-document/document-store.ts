@@ -1,16 +1,17 @@
-import { existsSync, readFileSync, rmSync, statSync } from "node:fs";
+import { existsSync, rmSync, type Stats, statSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { type ProjectDocument, type ProjectQuarantine, projectDocumentSchema } from "@tessary/shared-contracts";
+import type { ProjectDocument, ProjectQuarantine } from "@tessary/shared-contracts";
 import { finishInterruptedMoves } from "../git-versioning/move-into-place";
 import { snapshotToLocalHistory } from "../local-history/local-history";
 import type { Logger } from "../logging/process-logger";
 import type { ToolEvents } from "../tool-events/notify";
+import { checkDocument, seal, writeDocument } from "./checked-document";
 import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
 import type { Quarantine } from "./quarantine";
-import { readDocument } from "./read-document";
+import { createReadAhead } from "./read-ahead";
+import { readDocumentFile } from "./read-document";
 import { createRecentDocuments } from "./recent-documents";
 import { type FileText, finishInterruptedWrite, writeTogether } from "./write-together";
-import { writeYaml } from "./yaml-text";
 
 export const PROJECT_FILE = "project.yaml";
 
@@ -35,14 +36,31 @@ export type DocumentStore = ReturnType<typeof createDocumentStore>;
  */
 export function createDocumentStore({ quarantine, toolEvents, log }: DocumentStoreNeeds) {
   const recent = createRecentDocuments();
+  const ahead = createReadAhead(recent, log);
   const savedListeners = new Set<(projectDir: string) => void>();
   /** Damaged files that no backup could be made of: nothing may be written over them. */
   const onlyCopies = new Set<string>();
 
+  /**
+   * Reads a long document in a thread of its own, so that a load right after it takes no time. Never fails: the load reads
+   * what could not be read ahead.
+   */
+  const readAhead = (projectDir: string): Promise<void> => ahead.readAhead(resolve(projectDir, PROJECT_FILE));
+
   const write = (projectDir: string, document: ProjectDocument, texts: readonly FileText[] = []) => {
-    writeTogether(projectDir, [...texts, { path: PROJECT_FILE, text: writeYaml(document) }]);
+    writeTogether(projectDir, [...texts, { path: PROJECT_FILE, text: writeDocument(document) }]);
     const file = resolve(projectDir, PROJECT_FILE);
     recent.put(file, statSync(file), document);
+  };
+
+  const repair = (projectDir: string, file: string, damaged: Stats, document: ProjectDocument) => {
+    try {
+      write(projectDir, seal(document));
+    } catch (err) {
+      // On a full or locked disk the author can still read on. The next save repairs the file.
+      log.warn({ projectDir, err }, "damaged project document could not be replaced yet");
+      recent.put(file, damaged, document);
+    }
   };
 
   const loadProjectWithQuarantine = (projectDir: string): LoadedProject => {
@@ -55,7 +73,7 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
     const known = recent.get(file, stats);
     if (known) return { document: known, quarantined: null };
 
-    const reading = readDocument(readFileSync(file, "utf8"));
+    const reading = ahead.takeDamaged(file, stats) ?? readDocumentFile(file);
     if (reading === undefined) return { document: null, quarantined: null };
     if ("refusal" in reading) {
       const { refusal: reason, isReadable } = reading;
@@ -70,7 +88,7 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
     // The damaged file is replaced at once. Were it only taken away, whoever loads next would begin an empty project.
     const backupPath = quarantine.copyCorruptFile(file);
     if (backupPath === null) onlyCopies.add(file);
-    else write(projectDir, document);
+    else repair(projectDir, file, stats, document);
     return { document, quarantined: { backupPath, reason, recovered: true } };
   };
 
@@ -94,7 +112,7 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
   ): ProjectDocument => {
     const folder = resolve(projectDir);
     const file = join(folder, PROJECT_FILE);
-    const checked = projectDocumentSchema.parse(document);
+    const checked = checkDocument(document);
     if (onlyCopies.has(file) && existsSync(file)) {
       throw new Error(`Damaged project document could not be backed up and is left as it is: ${file}`);
     }
@@ -134,6 +152,16 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
   };
 
   return {
+    readAhead,
+
+    /** The document when it can be had without a load, which may have to repair its file. */
+    async knownProject(projectDir: string): Promise<ProjectDocument | undefined> {
+      await readAhead(projectDir);
+      const file = resolve(projectDir, PROJECT_FILE);
+      const stats = statSync(file, { throwIfNoEntry: false });
+      return stats && recent.get(file, stats);
+    },
+
     loadProjectWithQuarantine,
     loadProject: (projectDir: string) => reported(projectDir, loadProjectWithQuarantine(projectDir)),
     migrateLegacyProjectJsonWithQuarantine,

@@ -114,7 +114,7 @@ it("accepts a drafted chapter and keeps the former text", () => {
   expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toEqual([
     "---\norder: 3\n---\n旧的正文",
   ]);
-  expect(readdirSync(join(project, ".brimel"))).not.toContain("unfinished-save.json");
+  expect(readdirSync(join(project, ".brimel"))).not.toContain("unfinished-save");
 });
 
 it("saves what succeeded before it reports what did not", () => {

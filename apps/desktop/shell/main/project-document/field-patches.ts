@@ -1,33 +1,24 @@
 import {
+  type AppliedPatches,
   applyDecisionActions,
   type CreativeFieldKey,
   chapterCandidatePatchDataSchema,
   creativeFieldKeySchema,
   FIELD_TO_KEY,
-  type FieldMetadata,
   type FieldPatchEntry,
   type FieldPatchSet,
   markStaleFields,
   type ProjectDocument,
   recordOf,
+  type SkippedPatch,
   storyDecisionActionSchema,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { acceptCandidate, describeMissingChapter } from "./chapter-acceptance";
+import { describeField, withStaleFields } from "./describe-fields";
 import type { DocumentStore } from "./document-store";
 import { nextVersion } from "./new-document";
 import type { FileText } from "./write-together";
-
-export interface SkippedPatch {
-  field: string;
-  reason: "locked";
-}
-
-export interface AppliedPatches {
-  /** The saved document. */
-  applied: ProjectDocument;
-  skipped: SkippedPatch[];
-}
 
 /** What one set of patches has come to so far. Nothing of it is on disk before the set's end. */
 interface Progress {
@@ -140,9 +131,10 @@ function writeField(
   const { [key]: current, ...others } = document;
   const value = action === "merge" ? merge(current, data) : action === "set" ? data : undefined;
   // The whole document is checked before it is saved.
-  progress.document = (value === undefined ? others : { ...others, [key]: value }) as ProjectDocument;
+  const changed = (value === undefined ? others : { ...others, [key]: value }) as ProjectDocument;
   const { locked = false, dependsOn = [] } = metadata ?? {};
-  describeField(progress, field, { version: fieldVersion, source: "agent", locked, dependsOn, stale: false });
+  const described = { version: fieldVersion, source: "agent", locked, dependsOn, stale: false } as const;
+  progress.document = describeField(changed, field, described);
   written.push(field);
 }
 
@@ -158,15 +150,6 @@ function merge(current: unknown, data: unknown): unknown {
 function markStale(progress: Progress): void {
   const { written } = progress;
   const affected = written.reduce<CreativeFieldKey[]>((stale, field) => markStaleFields(stale, field), []);
-  for (const field of affected) {
-    if (written.includes(field)) continue;
-    const metadata = progress.document.field_metadata?.[field];
-    const unwritten = { version: 0, source: "agent" as const, locked: false, dependsOn: [] };
-    describeField(progress, field, { ...(metadata ?? unwritten), stale: true });
-  }
-}
-
-function describeField(progress: Progress, field: CreativeFieldKey, metadata: FieldMetadata): void {
-  const { document } = progress;
-  progress.document = { ...document, field_metadata: { ...document.field_metadata, [field]: metadata } };
+  const unwritten = affected.filter((field) => !written.includes(field));
+  progress.document = withStaleFields(progress.document, unwritten);
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isRecord } from "@tessary/shared-contracts";
+import { isFilledText, isRecord } from "@tessary/shared-contracts";
 
 /** A time stamp as older versions wrote it: a blank between date and time, and any number of decimals. */
 const PYAML_TIMESTAMP_RE = /^(\d{4}-\d{2}-\d{2}) (\d{2}:\d{2}:\d{2})(?:\.(\d+))?(?: ?(?:\+00:00|Z))?$/;
@@ -26,8 +26,4 @@ export function repairMetaDefaults(document: Record<string, unknown>): void {
   const storyboard = isRecord(document.storyboard) ? document.storyboard : {};
   document.storyboard = storyboard;
   if (!Array.isArray(storyboard.shots)) storyboard.shots = [];
-}
-
-function isFilledText(value: unknown): boolean {
-  return typeof value === "string" && value !== "";
 }

@@ -1,3 +1,6 @@
+import { isUtf8 } from "node:buffer";
+import { readFileSync } from "node:fs";
+import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import { isRecord, type ProjectDocument, projectDocumentSchema } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { normalizeMetaTimestamp, repairMetaDefaults } from "./meta-repair";
@@ -10,6 +13,18 @@ export type DocumentReading =
   | { document: ProjectDocument; damage?: string }
   /** The text may still be readable, and yet be no project document. */
   | { refusal: string; isReadable: boolean };
+
+/**
+ * Some editors save in another encoding. Such a file counts as damaged, so that the original is kept: not every letter
+ * need have survived.
+ */
+export function readDocumentFile(file: string): DocumentReading | undefined {
+  const bytes = readFileSync(file);
+  if (isUtf8(bytes)) return readDocument(bytes.toString());
+  const reading = readDocument(decodeFileToUtf8(bytes));
+  if (!reading || "refusal" in reading) return reading;
+  return { ...reading, damage: reading.damage ?? "The file is not in UTF-8" };
+}
 
 /** Reads the text of a project document of any version. Nothing when the text is empty or a single word. */
 export function readDocument(text: string): DocumentReading | undefined {

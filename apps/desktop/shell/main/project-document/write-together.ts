@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, renameWithRetry } from "@tessary/desktop-agent";
 import { z } from "zod";
 import { BRIMEL_DIR, ensureHistoryBase } from "../local-history/local-history";
 import type { Logger } from "../logging/process-logger";
@@ -10,67 +10,76 @@ import { assertWithinProject } from "../path-safety/containment";
 /** A text on its way into a file of the project, named relative to the project folder. */
 export interface FileText {
   path: string;
-  text: string;
+  text: string | Uint8Array;
 }
 
-/** Each text with the fingerprint of what the file held before; null when there was no file. */
-const intentSchema = z.array(z.object({ path: z.string(), text: z.string(), former: z.string().nullable() }));
+/** In the order of the prepared files, each with the fingerprint of what it replaces; null when there was no file. */
+const planSchema = z.array(z.object({ path: z.string(), former: z.string().nullable() }));
 
 /**
- * Writes several files that are only right together, such as a chapter and the document that tells about it. Their texts
- * are first kept in one file of their own: once that stands, the next load finishes whatever a crash interrupts. A
- * write that is refused, such as on a full disk, leaves all files as they were.
+ * Writes several files that are only right together, such as a chapter and the document that tells about it. They are
+ * first made ready in a folder of their own: once their plan stands, the next load finishes whatever a crash interrupts.
+ * A write that is refused, such as on a full disk, leaves all files as they were.
  */
 export function writeTogether(projectDir: string, files: readonly FileText[]): void {
   const [only, second] = files;
   if (only && !second) {
-    writeText(projectDir, only);
+    const file = join(projectDir, only.path);
+    mkdirSync(dirname(file), { recursive: true });
+    atomicWriteFileSync(file, only.text);
     return;
   }
   const formers = files.map(({ path }) => readIfThere(join(projectDir, path)));
-  const intent = files.map((file, at) => ({ ...file, former: fingerprint(formers[at]) }));
   ensureHistoryBase(projectDir);
-  atomicWriteFileSync(intentFile(projectDir), JSON.stringify(intent));
-
+  const workshop = workshopOf(projectDir);
+  rmSync(workshop, { recursive: true, force: true });
+  mkdirSync(workshop);
   let written = 0;
   try {
-    for (const file of files) {
-      writeText(projectDir, file);
+    for (const [at, { text }] of files.entries()) atomicWriteFileSync(preparedFile(projectDir, at), text);
+    const plan = files.map(({ path }, at) => ({ path, former: fingerprint(formers[at]) }));
+    atomicWriteFileSync(planOf(projectDir), JSON.stringify(plan));
+    for (const { path } of files) {
+      takePlace(projectDir, written, path);
       written++;
     }
   } catch (error) {
     for (const [at, { path }] of files.slice(0, written).entries()) putBack(join(projectDir, path), formers[at]);
-    rmSync(intentFile(projectDir));
+    // The plan first: without it, what a crash leaves of the rest is never used.
+    rmSync(planOf(projectDir), { force: true });
+    rmSync(workshop, { recursive: true, force: true });
     throw error;
   }
-  rmSync(intentFile(projectDir), { force: true });
+  // All files are in their places: a program that looks into the folder must not make this a failed save.
+  rmSync(workshop, { recursive: true, maxRetries: 3 });
 }
 
 /** To be called before the project's files are read. What the author has changed since the crash stays. */
 export function finishInterruptedWrite(projectDir: string, log: Logger): void {
-  const file = intentFile(projectDir);
-  if (!existsSync(file)) return;
+  if (!existsSync(planOf(projectDir))) return;
   try {
-    for (const { former, ...intended } of intentSchema.parse(JSON.parse(readFileSync(file, "utf8")))) {
-      const target = join(projectDir, intended.path);
-      assertWithinProject(projectDir, target);
-      if (fingerprint(readIfThere(target)) === former) writeText(projectDir, intended);
+    const plan = planSchema.parse(JSON.parse(readFileSync(planOf(projectDir), "utf8")));
+    for (const [at, { path, former }] of plan.entries()) {
+      const file = join(projectDir, path);
+      assertWithinProject(projectDir, file);
+      const isWaiting = existsSync(preparedFile(projectDir, at)) && fingerprint(readIfThere(file)) === former;
+      if (isWaiting) takePlace(projectDir, at, path);
     }
-    rmSync(file);
+    rmSync(workshopOf(projectDir), { recursive: true });
     log.info({ projectDir }, "interrupted save finished");
   } catch (err) {
     log.warn({ projectDir, err }, "interrupted save could not be finished");
   }
 }
 
-function intentFile(projectDir: string): string {
-  return join(projectDir, BRIMEL_DIR, "unfinished-save.json");
-}
+const workshopOf = (projectDir: string): string => join(projectDir, BRIMEL_DIR, "unfinished-save");
+const planOf = (projectDir: string): string => join(workshopOf(projectDir), "plan.json");
+const preparedFile = (projectDir: string, at: number): string => join(workshopOf(projectDir), `prepared-${at}`);
 
-function writeText(projectDir: string, { path, text }: FileText): void {
+function takePlace(projectDir: string, at: number, path: string): void {
   const file = join(projectDir, path);
   mkdirSync(dirname(file), { recursive: true });
-  atomicWriteFileSync(file, text);
+  renameWithRetry(preparedFile(projectDir, at), file);
 }
 
 function putBack(file: string, former: Uint8Array | undefined): void {

@@ -1,14 +1,6 @@
-import { CORE_SCHEMA, dump, legacyMapTag, loadAll, YAMLException } from "js-yaml";
+import { dump } from "js-yaml";
 
-/** Has no dates: time stamps stay the texts that they are in the file. A list or record as a key becomes a text. */
-const SCHEMA = CORE_SCHEMA.withTags(legacyMapTag);
-
-/** The value of a YAML text, null when there is none. */
-export function readYaml(text: string): unknown {
-  const documents = loadAll(text, { schema: SCHEMA });
-  if (documents.length > 1) throw new YAMLException("expected a single document in the stream, but found more");
-  return documents[0] ?? null;
-}
+export { readYaml } from "@tessary/desktop-agent";
 
 /** Long texts stay on one line, so that versions of a file differ only where the author changed something. */
 export function writeYaml(value: unknown): string {

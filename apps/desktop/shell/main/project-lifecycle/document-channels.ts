@@ -112,8 +112,9 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
     });
   });
 
-  channels.answer("project:load-document", (projectDir) => {
+  channels.answer("project:load-document", async (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
+    await projectDocuments.readAhead(projectDir);
     try {
       return load(projectDir);
     } catch {

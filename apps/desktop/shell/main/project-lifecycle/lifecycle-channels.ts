@@ -1,13 +1,19 @@
 import type { SystemOpener } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../channels/desktop-channels";
+import type { Logger } from "../logging/process-logger";
 import type { ProjectLifecycle } from "./project-lifecycle";
+import { stopBackgroundTasks } from "./stop-background-tasks";
 
 export function registerProjectLifecycleChannels(
   channels: DesktopChannels,
   { duplicateProject, renameProject, deleteProject }: ProjectLifecycle,
   { moveToTrash }: Pick<SystemOpener, "moveToTrash">,
+  log: Logger,
 ): void {
   channels.answer("project:duplicate", duplicateProject);
   channels.answer("project:rename", renameProject);
-  channels.answer("project:delete", (projectPath) => deleteProject(projectPath, moveToTrash));
+  channels.answer("project:delete", async (projectPath) => {
+    await stopBackgroundTasks(projectPath, log);
+    return deleteProject(projectPath, moveToTrash);
+  });
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, renameSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { releaseProjectSessions } from "@tessary/desktop-agent";
 import {
   findDiskNameViolation,
   type ProjectDeletionAnswer,
@@ -19,6 +20,7 @@ import type { ProjectDocuments } from "../project-document/project-documents";
 import type { ProjectRecord, ProjectRepository } from "../project-registry/project-repository";
 import type { ToolEvents } from "../tool-events/notify";
 import { copyProject, remapProjectFile } from "./copy-project";
+import type { OpenProject } from "./open-project";
 import { withProjectLock } from "./project-lock";
 import { tellQuarantine } from "./tell-quarantine";
 import { unfinishedCopyBeside } from "./unfinished-copies";
@@ -31,6 +33,7 @@ export interface ProjectLifecycleNeeds {
   database: Pick<StoryDatabase, "transaction">;
   projectRepository: ProjectRepository;
   projectDocuments: ProjectDocuments;
+  openProject: Pick<OpenProject, "letGoOf">;
   allowedPaths: AllowedPaths;
   toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
   log: Logger;
@@ -44,7 +47,7 @@ export type ProjectLifecycle = ReturnType<typeof createProjectLifecycle>;
 
 /** What the list of projects does with a whole project. Nothing here throws: every failure has its code. */
 export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
-  const { database, projectRepository, projectDocuments, allowedPaths, toolEvents, log } = needs;
+  const { database, projectRepository, projectDocuments, openProject, allowedPaths, toolEvents, log } = needs;
 
   const run = async <Answer>(
     action: Action,
@@ -150,6 +153,8 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
         return withProjectLock(folder, async () => {
           if (existsSync(folder)) {
             if (!loadVerified(folder, registration)) return refuse("not-found");
+            openProject.letGoOf(folder);
+            releaseProjectSessions(folder);
             await trash(folder);
           }
           allowedPaths.revokePath(folder);

@@ -1,7 +1,13 @@
-import { normalizeProjectKey } from "../path-safety/containment";
+import { normalizeProjectKey } from "@tessary/desktop-agent";
 import { createWorkQueues } from "./work-queues";
 
 const enqueue = createWorkQueues();
+let prepareTurn: (projectPath: string) => Promise<void> | undefined = () => undefined;
+
+/** Nearly every operation loads the project's document. `prepare` runs before each, so that this takes no time. */
+export function setTurnPreparation(prepare: typeof prepareTurn): void {
+  prepareTurn = prepare;
+}
 
 /**
  * Runs an operation that reads, changes and saves a project's document while no other one does. An operation must never
@@ -11,5 +17,8 @@ export function withProjectLock<Result>(
   projectPath: string,
   operation: () => Result | Promise<Result>,
 ): Promise<Result> {
-  return enqueue(normalizeProjectKey(projectPath), operation);
+  return enqueue(normalizeProjectKey(projectPath), () => {
+    const preparation = prepareTurn(projectPath);
+    return preparation ? preparation.then(operation) : operation();
+  });
 }

@@ -7,7 +7,7 @@ import type { AllowedPaths } from "../path-safety/allowed-paths";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import type { ProjectRecord, ProjectRepository } from "../project-registry/project-repository";
 import type { ToolEvents } from "../tool-events/notify";
-import type { ProjectWatcher } from "../tool-events/project-watcher";
+import type { OpenProject } from "./open-project";
 import { withProjectLock } from "./project-lock";
 import { tellQuarantine } from "./tell-quarantine";
 import { loadVerifiedProjectDocument, toRegisteredProject } from "./verify-registration";
@@ -19,13 +19,13 @@ export interface RegistryChannelsNeeds {
   allowedPaths: AllowedPaths;
   projectDocuments: ProjectDocuments;
   projectRepository: ProjectRepository;
-  projectWatcher: ProjectWatcher;
+  openProject: Pick<OpenProject, "watchProject" | "unwatchProject">;
   toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
 }
 
 /** How pages find, register and open projects. */
 export function registerProjectRegistryChannels(channels: DesktopChannels, needs: RegistryChannelsNeeds): void {
-  const { dialogs, allowedPaths, projectDocuments, projectRepository, projectWatcher, toolEvents } = needs;
+  const { dialogs, allowedPaths, projectDocuments, projectRepository, openProject, toolEvents } = needs;
 
   const isRegisteredProject = (projectDir: string, registration: ProjectRecord) =>
     withProjectLock(projectDir, () => {
@@ -52,6 +52,7 @@ export function registerProjectRegistryChannels(channels: DesktopChannels, needs
     const known = projectRepository.getProject(folder);
     const isKnown = known && !known.deletedAt && (await isRegisteredProject(folder, known));
     const projectId = isKnown ? known.projectId : given.projectId;
+    await projectDocuments.readAhead(folder);
     // A number counts only when the folder's own document carries it.
     const document =
       projectId && tellQuarantine(toolEvents, folder, projectDocuments.loadProjectWithQuarantine(folder));
@@ -86,6 +87,6 @@ export function registerProjectRegistryChannels(channels: DesktopChannels, needs
     projectRepository.touchProject({ localFingerprint: resolve(localFingerprint), coverImage }),
   );
 
-  channels.answer("project:watch", (projectDir) => projectWatcher.watchProject(projectDir));
-  channels.answer("project:unwatch", () => projectWatcher.unwatchProject());
+  channels.answer("project:watch", openProject.watchProject);
+  channels.answer("project:unwatch", openProject.unwatchProject);
 }

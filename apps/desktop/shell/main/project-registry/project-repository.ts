@@ -1,6 +1,7 @@
 import type { ProjectType } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../database/connection";
+import { withoutNulls } from "../database/without-nulls";
 
 /** A project folder as this machine knows it. */
 export interface ProjectRecord {
@@ -184,7 +185,5 @@ function findProject(db: Database, condition: string, value: string): ProjectRec
 }
 
 function rowToRecord(row: ProjectRow): ProjectRecord {
-  const fields = Object.entries(row).filter(([, value]) => value !== null);
-  // Only columns of optional fields can hold null.
-  return { ...(Object.fromEntries(fields) as ProjectRow), identityBackfillPending: row.identityBackfillPending === 1 };
+  return { ...withoutNulls(row), identityBackfillPending: row.identityBackfillPending === 1 };
 }

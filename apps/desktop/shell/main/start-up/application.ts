@@ -1,22 +1,37 @@
 import { join } from "node:path";
 import type { Platform } from "@tessary/desktop-host";
+import { createAgentHost } from "../agent/agent-host";
+import { createAssetRecords } from "../asset-library/asset-records";
 import { createDesktopChannels } from "../channels/desktop-channels";
 import { createDatabase } from "../database/connection";
+import { createFieldEdits } from "../field-sync/field-edits";
 import { createGitVersioning } from "../git-versioning/git-versioning";
 import type { Logger } from "../logging/process-logger";
 import { type MainWindowNeeds, openMainWindow } from "../main-window/open-main-window";
+import { createCircuitBreaker } from "../model-gateway/circuit-breaker";
+import { createImageParts } from "../model-gateway/image-parts";
+import { createModelGateway } from "../model-gateway/model-gateway";
+import { createModelResolution } from "../model-gateway/resolve-model";
 import { createModelSettings } from "../model-settings/model-config";
 import { createResearchProxy } from "../model-settings/research-proxy";
 import { createAllowedPaths } from "../path-safety/allowed-paths";
 import { createProjectDocuments } from "../project-document/project-documents";
 import { createQuarantine } from "../project-document/quarantine";
+import { createOpenProject } from "../project-lifecycle/open-project";
 import { createProjectLifecycle } from "../project-lifecycle/project-lifecycle";
 import { createProjectRepository } from "../project-registry/project-repository";
+import { createIndexWatchers } from "../story-index/index-watchers";
+import { createStoryIndex } from "../story-index/story-index";
 import { createStoryMemory } from "../story-memory/story-memory";
+import { createTaskRecords } from "../task-records/task-records";
 import { createToolEvents } from "../tool-events/notify";
 import { createProjectWatcher } from "../tool-events/project-watcher";
+import { createToolHandlers } from "../tool-handlers/handler-table";
+import { createToolDispatcher } from "../tool-handlers/tool-dispatcher";
 import { createUpdates } from "../updates/updates";
+import { createUsage } from "../usage/usage";
 import { createPreferencesFile } from "../user-preferences/preferences-file";
+import { createWorldStore } from "../world-store/world-store";
 
 export interface ApplicationOptions extends Pick<MainWindowNeeds, "pages" | "bridge"> {
   platform: Platform;
@@ -53,6 +68,41 @@ export function createApplication(options: ApplicationOptions) {
   const preferencesFile = createPreferencesFile(home, log);
   const projectDocuments = createProjectDocuments({ quarantine, toolEvents, log });
   const projectRepository = createProjectRepository(database);
+  const modelSettings = createModelSettings({ home, credentials: platform.credentials, log });
+  const { readModelConfig } = modelSettings;
+  const models = createModelResolution(readModelConfig);
+  const imageParts = createImageParts({
+    models,
+    readModelConfig,
+    allowedPaths,
+    listProjectDirs: () => projectRepository.listProjects().map(({ path }) => path),
+    notifyRelayProgress: (progress) => channels.push("image-relay-progress", progress),
+    log,
+  });
+  const modelGateway = createModelGateway({ models, imageParts, breaker: createCircuitBreaker(log), log });
+  const toolDispatcher = createToolDispatcher({ handlers: createToolHandlers({ toolEvents }), allowedPaths, log });
+  const worldStore = createWorldStore(database);
+  const { resolveEmbeddingModel, resolveSummaryModel } = models;
+  const storyIndexNeeds = {
+    database,
+    projectRepository,
+    projectDocuments,
+    worldStore,
+    resolveEmbeddingModel: () => resolveEmbeddingModel(),
+    resolveSummaryModel: () => resolveSummaryModel(),
+    log,
+  };
+  const storyIndex = createStoryIndex(storyIndexNeeds);
+  const indexWatchers = createIndexWatchers({ ...storyIndexNeeds, storyIndex, allowedPaths });
+  const projectWatcher = createProjectWatcher({ toolEvents, allowedPaths, log });
+  const openProject = createOpenProject({
+    projectWatcher,
+    indexWatchers,
+    storyIndex,
+    projectRepository,
+    toolEvents,
+    log,
+  });
   return {
     platform,
     log,
@@ -63,19 +113,33 @@ export function createApplication(options: ApplicationOptions) {
     updates,
     allowedPaths,
     toolEvents,
+    toolDispatcher,
     gitVersioning: createGitVersioning({ toolEvents, log }),
-    projectWatcher: createProjectWatcher({ toolEvents, allowedPaths, log }),
+    projectWatcher,
+    openProject,
     projectDocuments,
+    fieldEdits: createFieldEdits(projectDocuments),
     storyMemory: createStoryMemory(quarantine),
     database,
+    taskRecords: createTaskRecords(database),
+    assetRecords: createAssetRecords(database),
+    worldStore,
+    storyIndex,
+    indexWatchers,
     preferencesFile,
-    modelSettings: createModelSettings({ home, credentials: platform.credentials, log }),
+    modelSettings,
+    models,
+    imageParts,
+    modelGateway,
+    agentHost: createAgentHost({ channels, modelGateway, models, modelSettings, preferencesFile, toolDispatcher, log }),
+    usage: createUsage({ database, readModelConfig, readUserPreferences: preferencesFile.readUserPreferences, log }),
     researchProxy: createResearchProxy({ home, research: platform.research, log }),
     projectRepository,
     projectLifecycle: createProjectLifecycle({
       database,
       projectRepository,
       projectDocuments,
+      openProject,
       allowedPaths,
       toolEvents,
       log,

@@ -1,13 +1,20 @@
 import { mkdirSync } from "node:fs";
+import { registerAgentIpc } from "../agent/agent-channels";
+import { registerAssetIpc } from "../asset-library/asset-channels";
+import { registerFieldSyncIpc } from "../field-sync/field-channels";
 import { registerGitIpc } from "../git-versioning/git-channels";
 import { registerLogChannels } from "../logging/log-channels";
+import { registerModelGatewayIpc } from "../model-gateway/model-channels";
 import { registerConfigIpc } from "../model-settings/config-channels";
 import { registerProjectFileChannels } from "../project-files/file-channels";
 import { registerProjectMetaIpc } from "../project-lifecycle/document-channels";
 import { registerDocxChannels } from "../project-lifecycle/docx-channels";
 import { registerProjectLifecycleChannels } from "../project-lifecycle/lifecycle-channels";
 import { registerProjectRegistryChannels } from "../project-lifecycle/registry-channels";
+import { registerStorySyncIpc } from "../story-sync/run-story-sync";
+import { registerTaskIpc } from "../task-records/task-records";
 import { registerUpdateChannels } from "../updates/update-channels";
+import { registerUsageIpc } from "../usage/usage-channels";
 import { registerSystemChannels } from "../window/system-channels";
 import { registerWindowChannels } from "../window/window-channels";
 import type { Application } from "./application";
@@ -43,8 +50,8 @@ export const registrationSteps: readonly Step<Application>[] = [
   },
   {
     name: "project lifecycle",
-    run: ({ channels, projectLifecycle, platform }) =>
-      registerProjectLifecycleChannels(channels, projectLifecycle, platform.system),
+    run: ({ channels, projectLifecycle, platform, log }) =>
+      registerProjectLifecycleChannels(channels, projectLifecycle, platform.system, log),
   },
   { name: "window", run: ({ channels, platform }) => registerWindowChannels(channels, platform.windows) },
   {
@@ -52,6 +59,11 @@ export const registrationSteps: readonly Step<Application>[] = [
     run: ({ channels, platform, allowedPaths }) =>
       registerSystemChannels(channels, { system: platform.system, allowedPaths }),
   },
+  { name: "settings", run: (application) => registerConfigIpc(application.channels, application) },
+  { name: "models", run: ({ channels, modelGateway }) => registerModelGatewayIpc(channels, modelGateway) },
+  { name: "usage", run: (application) => registerUsageIpc(application.channels, application) },
+  { name: "story sync", run: ({ channels, models }) => registerStorySyncIpc(channels, models) },
+  { name: "field sync", run: (application) => registerFieldSyncIpc(application.channels, application) },
   {
     name: "saved projects",
     run({ projectDocuments, toolEvents }) {
@@ -60,7 +72,16 @@ export const registrationSteps: readonly Step<Application>[] = [
       );
     },
   },
-  { name: "settings", run: (application) => registerConfigIpc(application.channels, application) },
+  { name: "tasks", run: ({ channels, taskRecords }) => registerTaskIpc(channels, taskRecords) },
+  {
+    name: "assets",
+    run: (application) =>
+      registerAssetIpc(application.channels, {
+        ...application,
+        assetIndex: application.storyIndex,
+        dialogs: application.platform.dialogs,
+      }),
+  },
   { name: "log", run: ({ channels, log, platform }) => registerLogChannels(channels, log, platform.system) },
   {
     name: "updates",
@@ -71,4 +92,5 @@ export const registrationSteps: readonly Step<Application>[] = [
     run: ({ channels, gitVersioning, allowedPaths, log }) =>
       registerGitIpc(channels, { versions: gitVersioning, allowedPaths, log }),
   },
+  { name: "agent", run: (application) => registerAgentIpc(application.channels, application) },
 ];

@@ -17,7 +17,30 @@ export type ShutDownStep = Step<ShutDown> & { warning: string };
  * What is stopped before the database closes. Services enter at their place in this order: watchers of craft knowledge,
  * asset cards, settings documents, chapters, global and project materials; command-line agent, bridge, bridge sessions.
  */
-export const shutDownSteps: readonly ShutDownStep[] = [];
+export const shutDownSteps: readonly ShutDownStep[] = [
+  {
+    name: "asset card watcher",
+    run: ({ indexWatchers }) => indexWatchers.stopAssetCardsWatcher(),
+    warning: "stopAssetCardsWatcher on quit failed",
+  },
+  {
+    name: "settings document watcher",
+    run: ({ indexWatchers }) => indexWatchers.stopSettingMdWatcher(),
+    warning: "stopSettingMdWatcher on quit failed",
+  },
+  {
+    name: "chapter watcher",
+    run: ({ indexWatchers }) => indexWatchers.stopChapterChunkWatcher(),
+    warning: "stopChapterChunkWatcher on quit failed",
+  },
+  {
+    name: "command-line agent",
+    run({ modelGateway, askForGrace }) {
+      if (modelGateway.wasAntigravityCliUsed()) askForGrace();
+    },
+    warning: "command-line agent on quit failed",
+  },
+];
 
 export function shutDown(application: Application, quit: QuitNotice, steps = shutDownSteps): void {
   const { database, log, platform } = application;
@@ -30,7 +53,7 @@ export function shutDown(application: Application, quit: QuitNotice, steps = shu
   };
   for (const step of steps) void runStep(step, context, log);
 
-  const closeDatabase = { name: "database", run: database.closeDb, warning: "closeDb on quit failed" };
+  const closeDatabase = { name: "database", run: database.closeForGood, warning: "closeDb on quit failed" };
   if (!graceWanted) {
     void runStep(closeDatabase, context, log);
     return;

@@ -38,7 +38,11 @@ it("opens the window with every channel answered or refused by name", async () =
   const { platform, settings, messages } = prepare();
   await startApplication(settings);
 
-  expect(messages()).toEqual(["desktop main starting", "sqlite-vec extension loaded", "project registry initialized"]);
+  expect(messages().slice(0, 3)).toEqual([
+    "desktop main starting",
+    "sqlite-vec extension loaded",
+    "project registry initialized",
+  ]);
   expect(await platform.page.request("app:get-version")).toBe("0.0.0");
   await expect(platform.page.request("deconstruction:nobody")).rejects.toThrow('"deconstruction:nobody"');
   expect(platform.resolveFile(`brimel-file://${home}/Tessary/a.png`)).toBe(join(home, "Tessary", "a.png"));

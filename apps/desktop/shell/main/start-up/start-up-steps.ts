@@ -1,6 +1,11 @@
+import { setKnownProjects } from "@tessary/desktop-agent";
+import { setBudgetGate, setGenerationUsageSink } from "@tessary/model-protocols";
 import { LOCAL_FILE_SCHEME } from "@tessary/shared-contracts";
+import { reconcileStaleProjectRuns } from "../agent/left-runs";
+import { installTextAgentDegradationEventFace } from "../agent/text-agent-toast";
 import { installGlobalErrorHandlers } from "../logging/global-errors";
 import { localFilePath } from "../path-safety/local-file-path";
+import { setTurnPreparation } from "../project-lifecycle/project-lock";
 import { finishInterruptedCopies } from "../project-lifecycle/unfinished-copies";
 import type { Application } from "./application";
 import { openProjectRegistry } from "./project-registry-opening";
@@ -34,6 +39,28 @@ export const startUpSteps: readonly Step<Application>[] = [
   },
   { name: "project registry", run: openProjectRegistry },
   {
+    name: "long project documents",
+    run({ projectDocuments }) {
+      setTurnPreparation(projectDocuments.readAhead);
+      setKnownProjects(projectDocuments.knownProject);
+    },
+  },
+  {
+    name: "usage metering and budget",
+    run({ usage }) {
+      setGenerationUsageSink(usage.insertUsageLog);
+      setBudgetGate(usage.budgetGate);
+    },
+  },
+  {
+    name: "old usage entries",
+    run({ usage, preferencesFile, log }) {
+      const pruned = usage.pruneExpiredLedger(preferencesFile.readUserPreferences().usageRetentionDays);
+      if (pruned > 0) log.info({ pruned }, "usage ledger: startup retention prune removed expired rows");
+    },
+    warning: "usage ledger: startup retention prune failed (non-fatal)",
+  },
+  {
     name: "interrupted project copies",
     run(application) {
       if (application.isOnlyInstance) finishInterruptedCopies(application);
@@ -45,7 +72,31 @@ export const startUpSteps: readonly Step<Application>[] = [
     run: ({ researchProxy }) => researchProxy.applyResearchProxyFromDisk(),
     warning: "research proxy startup apply failed - continuing",
   },
+  {
+    name: "vectors of the story index",
+    async run({ isOnlyInstance, platform, storyIndex }) {
+      if (!isOnlyInstance) return;
+      // Without the stored keys there would seem to be no embedding model.
+      await platform.credentials.prepare();
+      await storyIndex.reconcileEmbeddingIndexOnStartup();
+    },
+    background: true,
+    warning: "embedding index startup reconcile failed - continuing",
+  },
   { name: "channels", run: (application) => runSteps(registrationSteps, application, application.log) },
+  {
+    name: "agent runs that the last start left",
+    async run(application) {
+      if (application.isOnlyInstance) await reconcileStaleProjectRuns(application);
+    },
+    background: true,
+    warning: "projectRunGate: stale-run reconciliation failed (non-fatal)",
+  },
+  {
+    name: "notice of the command-line text agent",
+    run: ({ toolEvents, platform }) =>
+      installTextAgentDegradationEventFace(toolEvents.notifyUI, () => platform.windows.current() !== undefined),
+  },
   { name: "main window", run: ({ openWindow }) => openWindow() },
   {
     name: "activation without a window",

@@ -1,0 +1,77 @@
+import { resolve } from "node:path";
+import { errorMessage } from "@tessary/model-protocols";
+import type { Logger } from "../logging/process-logger";
+import type { ProjectRepository } from "../project-registry/project-repository";
+import type { IndexWatchers } from "../story-index/index-watchers";
+import { findRenewableProject } from "../story-index/renewable-projects";
+import type { StoryIndex } from "../story-index/story-index";
+import type { ToolEvents } from "../tool-events/notify";
+import type { ProjectWatcher } from "../tool-events/project-watcher";
+
+export interface OpenProjectNeeds {
+  projectWatcher: Pick<ProjectWatcher, "watchProject" | "unwatchProject">;
+  indexWatchers: IndexWatchers;
+  storyIndex: Pick<StoryIndex, "reindexAssetCards" | "reindexAllSettingMd" | "rebuildChapterChunks">;
+  projectRepository: Pick<ProjectRepository, "getProject">;
+  toolEvents: Pick<ToolEvents, "notifyUI">;
+  log: Logger;
+}
+
+export type OpenProject = ReturnType<typeof createOpenProject>;
+
+/** Follows the files of the one project that the author has open. */
+export function createOpenProject(needs: OpenProjectNeeds) {
+  const { projectWatcher, indexWatchers, storyIndex, projectRepository, toolEvents, log } = needs;
+  let openFolder: string | undefined;
+
+  const indexAssetCards = async (projectPath: string) => {
+    const event = { type: "tessary:indexed", kind: "asset_cards", projectPath } as const;
+    try {
+      const { reindexed: count } = await storyIndex.reindexAssetCards(projectPath);
+      if (count > 0) toolEvents.notifyUI({ ...event, count, status: "success" });
+    } catch (err) {
+      log.warn({ err, projectDir: projectPath }, "asset_cards open-project backfill failed — continuing");
+      toolEvents.notifyUI({ ...event, count: 0, status: "error", message: errorMessage(err) });
+    }
+  };
+
+  const unwatchProject = () => {
+    openFolder = undefined;
+    projectWatcher.unwatchProject();
+    indexWatchers.stopAssetCardsWatcher();
+    indexWatchers.stopSettingMdWatcher();
+    indexWatchers.stopChapterChunkWatcher();
+  };
+
+  return {
+    unwatchProject,
+
+    /** Also brings the index in line with whatever was changed while the project was closed; nobody waits for that. */
+    watchProject(projectDir: string): void {
+      projectWatcher.watchProject(projectDir);
+      const folder = resolve(projectDir);
+      openFolder = folder;
+
+      indexWatchers.startAssetCardsWatcher(projectDir);
+      void indexAssetCards(projectDir);
+
+      indexWatchers.startSettingMdWatcher(projectDir);
+      storyIndex
+        .reindexAllSettingMd(projectDir)
+        .catch((err) => log.warn({ err, projectDir }, "setting_md open-project backfill failed - continuing"));
+
+      indexWatchers.startChapterChunkWatcher(projectDir);
+      const project = findRenewableProject(projectRepository, folder);
+      if (project) {
+        storyIndex
+          .rebuildChapterChunks(project.projectId, folder)
+          .catch((err) => log.warn({ err, projectDir }, "chapter chunk open-project backfill failed - continuing"));
+      }
+    },
+
+    /** A folder that is about to go away would otherwise look like a project whose texts were all deleted. */
+    letGoOf(folder: string): void {
+      if (openFolder === folder) unwatchProject();
+    },
+  };
+}

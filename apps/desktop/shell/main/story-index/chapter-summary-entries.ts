@@ -1,0 +1,140 @@
+import type { ChapterStateSummary, ProjectDocument, ResolvedModel } from "@tessary/shared-contracts";
+import type { Logger } from "../logging/process-logger";
+import type { WorldStore } from "../world-store/world-store";
+import { type ChapterChunks, type ReindexOptions, truncateSynopsisForSummary } from "./chapter-chunks";
+import type { EmbeddingWarnings } from "./embed-texts";
+import type { EmbeddingCalls } from "./embedding-calls";
+import { chapterSummaryEntryId } from "./entry-ids";
+import { createProjectSnapshot } from "./project-snapshot";
+import { type EntryWriter, hashOf } from "./write-entry";
+
+export const CHAPTER_SUMMARY_SOURCE_KIND = "chapter_summary";
+
+const SUMMARY_EMBEDDING: EmbeddingCalls = { taskType: "chapter-summary-embed", timeoutMs: 60_000, textsPerCall: 1 };
+
+const WARNINGS: EmbeddingWarnings = {
+  otherModel: "chapter summary reindex: model mismatch (prevailing vs resolved) - FTS-only",
+  refusedVector: () => "chapter summary reindex: embedding dim mismatch - FTS-only",
+  failedCall: "chapter summary reindex: embed failed - FTS-only",
+};
+
+export interface SummaryReindexOptions extends ReindexOptions {
+  /** All vectors of the project are being renewed: the stored ones do not say which model to keep to. */
+  renewing?: boolean;
+}
+
+export interface ChapterSummaryEntriesNeeds {
+  writer: EntryWriter;
+  chapterChunks: Pick<ChapterChunks, "reindexChapter">;
+  resolveEmbeddingModel: () => ResolvedModel | undefined;
+  loadProject: (projectDir: string) => ProjectDocument | null;
+  worldStore: Pick<WorldStore, "listChapterSummaries">;
+  log: Logger;
+}
+
+export type ChapterSummaryEntries = ReturnType<typeof createChapterSummaryEntries>;
+
+/** Lets a chapter be found by what it leaves behind: its cast, its open promises, what is due in the next one. */
+export function createChapterSummaryEntries(needs: ChapterSummaryEntriesNeeds) {
+  const { writer, chapterChunks, resolveEmbeddingModel, loadProject, worldStore, log } = needs;
+
+  const deleteChapterSummaryEntry = (projectId: string, episodeId: string): void => {
+    const entryId = chapterSummaryEntryId(projectId, episodeId);
+    const sourceKind = writer.readStoredEntry(projectId, entryId)?.sourceKind;
+    if (sourceKind !== undefined && sourceKind !== CHAPTER_SUMMARY_SOURCE_KIND) {
+      log.warn(
+        { entryId, projectId, sourceKind },
+        "chapter summary reindex: entry_id collides with a non-chapter_summary row - skipping delete",
+      );
+      return;
+    }
+    writer.deleteIndexEntry(projectId, entryId);
+  };
+
+  return {
+    deleteChapterSummaryEntry,
+
+    /** Also brings the chapter's passages in line, since they are found by its synopsis. */
+    async reindexChapterSummaryEntry(
+      projectId: string,
+      projectDir: string,
+      episodeId: string,
+      options: SummaryReindexOptions = {},
+    ): Promise<void> {
+      const { force, renewing, resolveModel = resolveEmbeddingModel } = options;
+      const [stored] = worldStore.listChapterSummaries(projectId, { episodeIds: [episodeId] });
+      const bodyText = stored ? buildChapterSummaryBodyText(stored.summary) : "";
+      if (!stored || bodyText.trim() === "") {
+        deleteChapterSummaryEntry(projectId, episodeId);
+        return;
+      }
+
+      const { episodeIndex, summary } = stored;
+      const id = chapterSummaryEntryId(projectId, episodeId);
+      const hash = hashOf({ index: episodeIndex, body: bodyText });
+      const entry = writer.readStoredEntry(projectId, id);
+      const model = resolveModel();
+      const isOfOtherModel = model !== undefined && (entry?.model ?? model.modelId) !== model.modelId;
+      if (!force && !isOfOtherModel && entry?.contentHash === hash) return;
+      await writer.writeIndexEntry(
+        {
+          projectId,
+          id,
+          sourceKind: CHAPTER_SUMMARY_SOURCE_KIND,
+          type: CHAPTER_SUMMARY_SOURCE_KIND,
+          name: episodeIndex === null ? `${episodeId} 摘要` : `第${episodeIndex + 1}章摘要`,
+          bodyText,
+          summary: { text: truncateSynopsisForSummary(summary.synopsis) },
+          hash,
+          vectorTexts: [{ kind: "body", text: bodyText }],
+        },
+        {
+          calls: SUMMARY_EMBEDDING,
+          warnings: WARNINGS,
+          logFields: { projectId, episodeId },
+          force: force || isOfOtherModel || renewing,
+          resolveModel: () => model,
+        },
+      );
+
+      try {
+        const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
+        const chapterId = snapshot.resolveChapterIdForEpisode(episodeId);
+        if (chapterId === undefined) return;
+        await chapterChunks.reindexChapter(projectId, projectDir, chapterId, { force, resolveModel, snapshot });
+      } catch (err) {
+        log.warn(
+          { err, projectId, episodeId },
+          "chapter summary reindex: synopsis-linked chunk reindex failed - watcher/backfill will reconcile",
+        );
+      }
+    },
+  };
+}
+
+/** Only what the chapter has something to say about. */
+export function buildChapterSummaryBodyText(summary: ChapterStateSummary): string {
+  const { synopsis, characterEndStates, relationshipChanges, foreshadowChanges, newEntities } = summary;
+  const nameOf = ({ name, subjectId }: { name?: string; subjectId: string }) => name || subjectId;
+  const titleOf = ({ title }: { title: string }) => title;
+  const lists = [
+    { label: "出场角色：", items: characterEndStates.map(nameOf), separator: "、" },
+    {
+      label: "关系变化：",
+      items: relationshipChanges.map(({ subjectId, path, summary: change }) =>
+        change?.trim() ? `${subjectId}：${change.trim()}` : `${subjectId}${path}`,
+      ),
+      separator: "；",
+    },
+    {
+      label: "伏笔进展：",
+      items: foreshadowChanges.map(({ title, stageChange: { from, to } }) => `${title}（${from}→${to}）`),
+      separator: "；",
+    },
+    { label: "新登场：", items: newEntities.map((entity) => `${nameOf(entity)}（${entity.type}）`), separator: "、" },
+    { label: "未决承诺：", items: summary.openPromises.map(titleOf), separator: "、" },
+    { label: "下章回收：", items: summary.nextChapterPayoffs.map(titleOf), separator: "、" },
+  ];
+  const lines = lists.map(({ label, items, separator }) => (items.length > 0 ? label + items.join(separator) : ""));
+  return [synopsis?.trim(), ...lines].filter(Boolean).join("\n");
+}
