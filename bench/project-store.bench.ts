@@ -35,6 +35,19 @@ await measure(
 const long = join(home, "long");
 mkdirSync(long);
 const file = join(long, "project.yaml");
+documents.saveProject(long, sampleDocument({ chapters: 3_000, charactersPerChapter: 4_000 }));
+await measure(
+  "save a changed chapter title among 3,000 chapters",
+  () => {
+    const document = documents.loadProject(long);
+    const [first, ...others] = document?.novel?.chapters ?? [];
+    if (!document || !first) throw new Error("The document lost its chapters");
+    const chapters = [{ ...first, title: `${first.title}。` }, ...others];
+    documents.saveProject(long, { ...document, novel: { ...document.novel, chapters } });
+  },
+  { baseline: () => JSON.stringify(documents.loadProject(long)) },
+);
+
 const fiveMegabytes = Buffer.from(writeYaml(sampleDocument({ chapters: 1_000, charactersPerChapter: 4_000 })))
   .subarray(0, 5 * 1024 * 1024)
   .toString();

@@ -26,7 +26,7 @@ makeSampleProject({ folder: projectDir, chapters: CHAPTERS });
 const { log } = createRecordedLog();
 const database = createDatabase({ dataHome: home, resourcesDir: home, log });
 const toolEvents = { notifyProjectQuarantined: () => undefined };
-const { loadProject } = createProjectDocuments({ quarantine: createQuarantine(home), toolEvents, log });
+const { loadProject, readAhead } = createProjectDocuments({ quarantine: createQuarantine(home), toolEvents, log });
 // As it is when a project is open.
 loadProject(projectDir);
 let documentLoads = 0;
@@ -40,6 +40,7 @@ const storyIndex = createStoryIndex({
   database,
   projectRepository: createProjectRepository(database),
   projectDocuments: {
+    readAhead,
     loadProject(folder) {
       documentLoads++;
       return loadProject(folder);

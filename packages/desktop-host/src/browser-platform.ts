@@ -26,6 +26,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
   const schemes = createFileSchemes();
   const lock = createInstanceLock(facts.userDataDir);
   let window: BrowserWindow | undefined;
+  let isOpening = false;
 
   const app = createAppLifecycle({
     facts,
@@ -36,26 +37,35 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
   // The browser does not hear these signals, so that the page can save before it closes.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, app.quit);
 
+  /**
+   * A profile serves one browser at a time, so the application's own belongs to whoever holds the instance lock. A start
+   * without it, such as a smoke run beside an open window, gets one that goes with the process.
+   */
+  const profileFor = (program: string) =>
+    lock.isOurs()
+      ? profileFolder(program, facts.userDataDir)
+      : makeTemporaryProfile("tessary-window-", () => window?.kill()).dir;
+
   return {
     app,
     windows: {
       async open(spec) {
-        if (window) throw new Error("The application already has its window");
-        const program = findBrowser();
-        // A profile serves one browser at a time, so the application's own belongs to whoever holds the instance lock.
-        // A start without it, such as a smoke run beside an open window, gets one that goes with the process.
-        const profileDir = lock.isOurs()
-          ? profileFolder(program, facts.userDataDir)
-          : makeTemporaryProfile("tessary-window-", () => window?.kill()).dir;
-        window = await openWindow(spec, {
-          program,
-          profileDir,
-          headless: spec.hidden || options.headless || false,
-          extraFlags: options.extraBrowserFlags ?? [],
-          locale: facts.locale,
-          handlers,
-          schemes,
-        });
+        if (window || isOpening) throw new Error("The application already has its window");
+        isOpening = true;
+        try {
+          const program = findBrowser();
+          window = await openWindow(spec, {
+            program,
+            profileDir: profileFor(program),
+            headless: spec.hidden || options.headless || false,
+            extraFlags: options.extraBrowserFlags ?? [],
+            locale: facts.locale,
+            handlers,
+            schemes,
+          });
+        } finally {
+          isOpening = false;
+        }
         window.on("closed", () => {
           window = undefined;
           // This may end the process, so whoever else listens comes first.

@@ -4,3 +4,4 @@ export * from "./memory/memory-platform";
 export * from "./page-wire";
 export * from "./platform";
 export { PageLoadTimeout } from "./research/hidden-page";
+export { isInSight } from "./window/in-sight";

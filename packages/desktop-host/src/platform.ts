@@ -147,7 +147,10 @@ export interface SystemOpener {
 }
 
 export interface CredentialCipher {
-  /** Fetches the master key once, within three seconds. Never throws. */
+  /**
+   * Fetches the master key, once. Settles within three seconds and never throws; a key that comes later, because the
+   * author had to unlock the system's store, counts from then on.
+   */
   prepare(): Promise<void>;
   available(): boolean;
   /** Throws when not available. */

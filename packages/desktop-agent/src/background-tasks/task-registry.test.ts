@@ -144,6 +144,15 @@ it("gives up a task that never ends, but believes its late end", async () => {
   expect(stopped.read()).toMatchObject({ status: "aborted", error });
 });
 
+it("does not bring a deleted project back when its task ends late", async () => {
+  const task = dispatch();
+  registry.forgetProject(projectPath);
+  rmSync(projectPath, { recursive: true });
+  await task.end({ status: "completed", content: "迟到的结果" });
+  expect(readdirSync(home)).toEqual([]);
+  expect(registry.listByProject(projectPath)).toEqual([]);
+});
+
 it("forgets the oldest fetched results first, and none that nobody has fetched", async () => {
   const claimed = new Set([1, 4, 9]);
   store(Array.from({ length: 12 }, (_, at) => record(`bg_${at}`, { updatedAt: at + 1, claimed: claimed.has(at) })));

@@ -155,16 +155,29 @@ export class BgTaskRegistry {
     return interrupted;
   }
 
+  /** After the project was deleted: a late end must not bring its folder back, nor show in a new project of its name. */
+  forgetProject(projectPath: string): void {
+    for (const { taskId } of this.listByProject(projectPath)) {
+      this.dropLiveTask(taskId);
+      this.records.delete(taskId);
+    }
+    this.knownFiles.delete(normalizeProjectPathForCompare(projectPath));
+  }
+
   /** The last end wins: work that the watchdog gave up may still arrive. */
   private settleTask(taskId: string, outcome: BgTaskOutcome): void {
-    clearTimeout(this.liveTasks.get(taskId)?.watchdog);
-    this.liveTasks.delete(taskId);
+    this.dropLiveTask(taskId);
     const record = this.records.get(taskId);
     if (!record) return;
     const { status } = outcome;
     if (status === "completed") this.change(record, { status, result: { content: outcome.content }, error: undefined });
     else if (status === "failed") this.change(record, { status, error: outcome.error });
     else this.change(record, { status });
+  }
+
+  private dropLiveTask(taskId: string): void {
+    clearTimeout(this.liveTasks.get(taskId)?.watchdog);
+    this.liveTasks.delete(taskId);
   }
 
   /** Work that never ends would hold its project's place for good. */

@@ -21,6 +21,8 @@ import {
 export interface PrepareContextInput {
   /** The whole of it, tool descriptions included. */
   systemPrompt: string;
+  /** What the definitions of the tools take beside it. */
+  toolTokens?: number;
   messages: readonly SessionMessage[];
   contextState: ContextState;
   pinnedContext?: readonly PinnedContextItem[];
@@ -49,12 +51,12 @@ export function isReasoningRoundTripRequired(thinkingKind: ThinkingKind | undefi
 
 /** Makes the conversation fit into the model's window before each call, by a summary and, where that fails, by a cut. */
 export async function prepareContext(input: PrepareContextInput): Promise<PreparedContext> {
-  const { messages, contextState } = input;
+  const { messages, contextState, toolTokens = 0 } = input;
   const windowTokens = resolveContextWindowTokens(input.contextWindowTokens);
   const redlinePercent = clampRedlinePercent(input.redlinePercent);
   const ratio = calibrationRatioOf(contextState);
   const pinnedContent = renderPinnedContext(input.pinnedContext ?? []);
-  const fixedTokens = estimateTokens(input.systemPrompt) + estimateTokens(pinnedContent);
+  const fixedTokens = estimateTokens(input.systemPrompt) + toolTokens + estimateTokens(pinnedContent);
 
   const loadOf = (summary: string | undefined, kept: readonly SessionMessage[]) =>
     fixedTokens + estimateTokens(summary) + estimateMessagesTokens(kept);

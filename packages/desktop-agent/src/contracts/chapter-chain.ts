@@ -12,7 +12,6 @@ import type {
   ResearchSuspension,
   RevisionIntent,
   SceneGraph,
-  StoredMentionSignal,
   StoryTimeDriftWarning,
   ThinkingControl,
   WorldPatchInput,
@@ -176,10 +175,6 @@ export interface WorldBackfillResult {
   writeErrors: { episodeId: string; sliceId: string; error: string }[];
 }
 
-export type RecentMentionSignals =
-  | { kind: "ok"; episodes: { episodeId: string; signals: StoredMentionSignal[] }[] }
-  | { kind: "no_project" | "unavailable" };
-
 /**
  * The chapter chain as the runtime calls it. The runtime drives a run, stores it and tells of it; what the nodes do and
  * how they follow each other is the chain's.
@@ -211,8 +206,6 @@ export interface ChapterChain {
     result: NodeResult,
     emit: (artifact: ChainNodeArtifact) => void,
   ): void;
-  /** Where the casts that recent chapters declare disagree with their text. Never fails. */
-  fetchRecentMentionSignalsViaTool(projectPath: string): Promise<RecentMentionSignals>;
   /** Reads chapters that were written before there was any world state. */
   backfillWorldState(
     input: WorldBackfillInput,

@@ -30,7 +30,7 @@ interface ArrivedText {
 export async function askModel(options: LoopOptions, step: ModelStep): Promise<{ id: string; reply: GenerateReply }> {
   const { abort, emitDelta, generate } = options;
   const { systemPrompt, tools, conversation } = step;
-  let sent = await conversation.fit(systemPrompt);
+  let sent = await conversation.fit(step);
 
   const id = randomUUID();
   const arrived: ArrivedText = { text: "", reasoning: "" };
@@ -46,7 +46,7 @@ export async function askModel(options: LoopOptions, step: ModelStep): Promise<{
       sent = conversation.cutForOverflow(error, sent);
       return ask();
     });
-    conversation.calibrate(systemPrompt, sent, reply.usage?.promptTokens);
+    conversation.calibrate(step, sent, reply.usage?.promptTokens);
     // Calls that already arrived get results that say so; an answer without any ends here.
     if (!reply.toolCalls?.length) throwIfAborted(abort);
     return { id, reply };

@@ -5,8 +5,10 @@ import { isReasoningRoundTripRequired, prepareContext } from "../context/prepare
 import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
 import { estimateMessagesTokens, estimateTokens, updateCalibrationRatio } from "../context/token-budget";
 import type { CacheConfig, ContextState } from "../contracts/context-state";
+import type { GenerateCall } from "../contracts/model-call";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { SessionMessage } from "../contracts/session-message";
+import { estimateToolTokens } from "../model-calls/request-payload";
 import { logger } from "../runs/logger";
 
 /** What a model call sends beside the system prompt and the tools. */
@@ -14,6 +16,9 @@ export interface FittedConversation {
   messages: SessionMessage[];
   cacheConfig: CacheConfig;
 }
+
+/** What the agent is told, and with what it may work. */
+type Equipment = Pick<GenerateCall, "systemPrompt" | "tools">;
 
 export type RunConversation = ReturnType<typeof createRunConversation>;
 
@@ -46,9 +51,10 @@ export function createRunConversation(options: LoopOptions) {
     },
 
     /** Before every model call. */
-    async fit(systemPrompt: string): Promise<FittedConversation> {
+    async fit({ systemPrompt, tools }: Equipment): Promise<FittedConversation> {
       const prepared = await prepareContext({
         systemPrompt,
+        toolTokens: estimateToolTokens(tools),
         messages: [...earlier, ...produced],
         contextState: state,
         pinnedContext,
@@ -96,10 +102,15 @@ export function createRunConversation(options: LoopOptions) {
       return { messages, cacheConfig: { ...sent.cacheConfig, compactedSummary: summary } };
     },
 
-    /** Brings later estimates closer to what the provider counted. */
-    calibrate(systemPrompt: string, { messages, cacheConfig }: FittedConversation, promptTokens = 0): void {
+    /**
+     * Brings later estimates closer to what the provider counted. The tools have to be in the estimate: in a young
+     * conversation they are most of the request, and the factor would make a long one seem to outgrow every window.
+     */
+    calibrate({ systemPrompt, tools }: Equipment, sent: FittedConversation, promptTokens = 0): void {
+      const { messages, cacheConfig } = sent;
       const estimate =
         estimateTokens(systemPrompt) +
+        estimateToolTokens(tools) +
         estimateTokens(cacheConfig.pinnedContent) +
         estimateTokens(cacheConfig.compactedSummary) +
         estimateMessagesTokens(messages);

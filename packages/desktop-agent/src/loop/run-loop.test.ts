@@ -127,7 +127,7 @@ describe("a tool call", () => {
     ["a tool that throws", "search", {}, "Error: disk full"],
     ["a tool beyond the session's mode", "write_file", {}, 'Error: tool "write_file" requires auto mode'],
     ["an object behind stray characters", "read_file", 'json{"filePath":"a.md"}', '{"filePath":"a.md"}'],
-    ["arguments cut off", "read_file", '{"filePath":"a', "{}"],
+    ["arguments cut off behind a part of them", "read_file", '{"filePath":"a","lines":{"limit":1}', "{}"],
     ["an object inside a text", "read_file", '"{\\"limit\\":1}"', '{"limit":1}'],
     ["a change that would skip the review", "outline_update", { autoApply: true }, '{"autoApply":false}'],
   ])("answers the model: %s", async (_, name, input, output) => {
@@ -271,6 +271,17 @@ describe("a conversation that outgrows the window", () => {
       expect(prompt).not.toContain("5 长夜");
       expect(prompt).toContain("6 长夜");
     }
+  });
+
+  it("is measured with the tools, whose definitions go out with every request", async () => {
+    const wordy = { ...echo("read_file"), description: "x".repeat(35_000) };
+    const usage = { promptTokens: 20_000 };
+    const { run, states } = start([], {
+      tools: [wordy],
+      generate: async () => ({ content: "好", finishReason: "stop", usage }),
+    });
+    await run;
+    expect(states.at(-1)?.tokenCalibrationRatio).toBeCloseTo(1, 1);
   });
 
   it("is cut once after a refusal, and the new summary goes out with the second try", async () => {

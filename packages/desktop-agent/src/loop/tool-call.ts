@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { parseToolArguments } from "@tessary/model-protocols";
 import { parseJson, type ToolCallResult } from "@tessary/shared-contracts";
 import type { SessionMessage, StoredToolResult } from "../contracts/session-message";
 import type { ToolContext, ToolDefinition } from "../contracts/tool";
@@ -10,7 +11,6 @@ import {
   shouldGateAutoApply,
   type ToolPolicy,
 } from "../tools/tool-policy";
-import { parseToolCallArguments } from "./tool-arguments";
 
 export interface ToolCallOutcome {
   message: SessionMessage;
@@ -69,9 +69,9 @@ export function toolMessage(
   return { id: randomUUID(), role: "tool", content: output, toolResults: [result], createdAt: Date.now() };
 }
 
-/** Repairs the call itself as well: the conversation goes back to the model with it, and providers refuse broken JSON. */
+/** Repairs the call itself as well: it stays in the conversation, and whoever reads it there expects JSON. */
 function readArguments(call: ToolCallResult): unknown {
-  const parameters = parseToolCallArguments(call.arguments);
+  const parameters = parseToolArguments(call.arguments);
   if (parseJson(call.arguments) === undefined) call.arguments = JSON.stringify(parameters);
   return parameters;
 }

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord } from "@tessary/shared-contracts";
-import { load } from "js-yaml";
+import { readYaml } from "../files/read-yaml";
 import { errorText, logger } from "../runs/logger";
 
 /** What a role is told: its instructions, and the message that every task fills in. Both may be empty. */
@@ -44,7 +44,7 @@ export async function loadAgentPrompt(role: string): Promise<AgentPrompt> {
 export function parseAgentPromptYaml(text: string): AgentPrompt {
   let fields: unknown;
   try {
-    fields = load(text.replace(/^\uFEFF/, ""));
+    fields = readYaml(text);
   } catch (error) {
     logger.warn({ err: errorText(error) }, "parseAgentPromptYaml: malformed yaml → degrade to empty");
   }

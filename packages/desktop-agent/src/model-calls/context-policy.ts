@@ -1,4 +1,5 @@
 import type { ContextPolicy, ContextPolicyProvider } from "../contracts/production-functions";
+import { errorText, logger } from "../runs/logger";
 
 let provider: ContextPolicyProvider | undefined;
 
@@ -10,7 +11,8 @@ export function setContextPolicyProvider(readPolicy: ContextPolicyProvider): voi
 export function readContextPolicy(): ContextPolicy | undefined {
   try {
     return provider?.();
-  } catch {
+  } catch (error) {
+    logger.warn({ err: errorText(error) }, "context policy unavailable, the default red line holds");
     return undefined;
   }
 }

@@ -1,5 +1,6 @@
 import type { ConversationPart, ToolCallResult, ToolFunction } from "@tessary/shared-contracts";
 import { z } from "zod";
+import { estimateTokens } from "../context/token-budget";
 import type { GenerateCall } from "../contracts/model-call";
 import type { AgentPayloadMessage } from "../contracts/production-functions";
 import type { MessageImage, SessionMessage } from "../contracts/session-message";
@@ -125,6 +126,11 @@ function toolFunction(tool: ToolDefinition): ToolFunction {
   };
   toolFunctions.set(tool, rendered);
   return rendered;
+}
+
+/** What the tools add to every request. */
+export function estimateToolTokens(tools: readonly ToolDefinition[]): number {
+  return tools.reduce((tokens, tool) => tokens + estimateTokens(JSON.stringify(toolFunction(tool))), 0);
 }
 
 function parameterSchema(parameters: z.ZodType): object {

@@ -61,6 +61,11 @@ export class RunStateStore {
     return true;
   }
 
+  /** The sessions at work, those included that were told to stop. */
+  activeSessionIds(): string[] {
+    return [...this.activeRuns.keys()];
+  }
+
   resumeRun(sessionId: string): RunCheckpoint | undefined {
     const checkpoint = this.getSnapshot(sessionId)?.checkpoint;
     if (checkpoint) this.change(sessionId, { status: "idle", error: undefined });

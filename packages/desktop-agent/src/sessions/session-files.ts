@@ -47,12 +47,16 @@ export function writeSessionFile(file: string, text: string): void {
   atomicWriteFileSync(file, text);
 }
 
-/** Undefined for a missing file and, with a warning, for one that holds no JSON. */
+/**
+ * Undefined for a missing file and, with a warning, for one that holds no JSON. One that cannot be read right now fails:
+ * the defaults that a session would open with would soon be written over it.
+ */
 export function readMetaFile(projectPath: string, sessionId: string): unknown {
   const { meta } = sessionFiles(projectPath, sessionId);
   if (!existsSync(meta)) return undefined;
+  const text = readFileSync(meta, "utf8");
   try {
-    return JSON.parse(readFileSync(meta, "utf8"));
+    return JSON.parse(text);
   } catch (error) {
     logger.warn({ sessionId, err: errorText(error) }, "session meta file unreadable, loading from messages alone");
     return undefined;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import type BetterSqlite from "better-sqlite3";
@@ -61,28 +61,30 @@ export function createSessionIndex(
   unlistedSessions: (projectPath: string, listed: ReadonlySet<string>) => Iterable<AgentSession>,
 ): SessionIndex {
   const dbCache = new Map<string, Database>();
-  let isAvailable = true;
+  /** Index files that could not be opened. Trying each time would slow down every message of their projects. */
+  const unusable = new Set<string>();
 
   const close = (projectPath: string) => {
     const file = indexFile(projectPath);
     dbCache.get(file)?.close();
     dbCache.delete(file);
+    unusable.delete(file);
   };
 
   const getDb = (projectPath: string): Database | undefined => {
-    if (!isAvailable) return undefined;
     const file = indexFile(projectPath);
+    if (unusable.has(file)) return undefined;
     // The project was deleted, and perhaps another one made in its place.
     if (!existsSync(file)) close(projectPath);
     const opened = dbCache.get(file);
     if (opened) return opened;
     try {
-      const db = openIndex(file);
+      const db = openOrRenewIndex(file);
       dbCache.set(file, db);
       attempt("completed", { projectPath }, () => addUnlistedSessions(db, projectPath));
       return db;
     } catch (error) {
-      isAvailable = false;
+      unusable.add(file);
       logger.warn({ file, err: errorText(error) }, "session index unavailable, listing sessions by their files");
       return undefined;
     }
@@ -126,6 +128,19 @@ export function createSessionIndex(
 
 function indexFile(projectPath: string): string {
   return join(sessionsFolder(projectPath), "index.db");
+}
+
+/** What is in a damaged index also stands in the session files. */
+function openOrRenewIndex(file: string): Database {
+  try {
+    return openIndex(file);
+  } catch (error) {
+    const { code = "" } = error as NodeJS.ErrnoException;
+    if (!["SQLITE_NOTADB", "SQLITE_CORRUPT"].includes(code)) throw error;
+    logger.warn({ file, err: errorText(error) }, "session index damaged, reading the sessions again");
+    for (const ending of ["", "-wal", "-shm"]) rmSync(file + ending, { force: true });
+    return openIndex(file);
+  }
 }
 
 function openIndex(file: string): Database {

@@ -100,6 +100,38 @@ describe("what an earlier process left", () => {
     expect(warnings()).toEqual(["session meta file unreadable, loading from messages alone"]);
   });
 
+  it("holds the messages that a full disk refused at first", () => {
+    const { id } = leader();
+    const contents = () =>
+      createSessionStore()
+        .loadSession(id, projectPath)
+        ?.messages.map(({ content }) => content);
+    const whileDiskRefuses = (work: () => void) => {
+      const [file, aside] = [join(folder(), `${id}.jsonl`), join(folder(), "aside")];
+      renameSync(file, aside);
+      mkdirSync(file);
+      expect(work).toThrow();
+      rmSync(file, { recursive: true });
+      renameSync(aside, file);
+    };
+    store.addMessage(id, message("写第一章"));
+    whileDiskRefuses(() => store.addMessage(id, message("好。", { role: "assistant" })));
+    store.addMessage(id, message("接着写"));
+    expect(contents()).toEqual(["写第一章", "好。", "接着写"]);
+
+    whileDiskRefuses(() => store.addMessage(id, message("再写")));
+    store.updateStatus(id, "error", "disk full");
+    expect(contents()).toEqual(["写第一章", "好。", "接着写", "再写"]);
+  });
+
+  it("is not replaced by defaults when the disk cannot read it right now", () => {
+    writeFiles("busy", { messages: `${JSON.stringify(message("一"))}\n` });
+    mkdirSync(join(folder(), "busy.meta.json"));
+    writeFiles("other", { meta: "{}" });
+    expect(() => store.loadSession("busy", projectPath)).toThrow();
+    expect(store.listSessions(projectPath)).toMatchObject([{ id: "other" }]);
+  });
+
   it("loses no new message to a line that was cut off", () => {
     const { id } = leader();
     store.addMessage(id, message("写下了"));
@@ -126,6 +158,15 @@ it("never turns an id into a path that leads elsewhere", () => {
   expect(store.sessionExistsOnDisk(projectPath, "x")).toBe(true);
   expect(store.deleteSession(outside)).toBe(false);
   expect(() => leader(outside)).toThrow("not a plain file name");
+});
+
+it("brings no file back for an agent that still holds a deleted session", () => {
+  const [deleted, ofDeletedProject] = [leader(), leader()];
+  store.deleteSession(deleted.id);
+  store.releaseProjectSessions(projectPath);
+  rmSync(folder(), { recursive: true });
+  for (const session of [deleted, ofDeletedProject]) store.persistSession(session);
+  expect(existsSync(folder())).toBe(false);
 });
 
 it("cuts a conversation off at a message, unless a tool has acted since", () => {
@@ -203,6 +244,10 @@ describe("the list of sessions", () => {
     old.exec("INSERT INTO sessions VALUES ('old', '旧的', 'writer', '', 'idle', 1, 1, 1)");
     old.close();
     expect(titles(store)).toEqual(["失而复得", "旧的"]);
+
+    store.releaseProjectSessions(projectPath);
+    writeFileSync(join(folder(), "index.db"), "not a database".repeat(100));
+    expect(titles(store)).toEqual(["失而复得"]);
   });
 
   it("follows a project that was moved", () => {
@@ -230,6 +275,9 @@ describe("the list of sessions", () => {
       { id: "a", title: "a", agentName: "writer", messageCount: 0 },
       { id: "damaged", title: "damaged", updatedAt: 0 },
     ]);
+    const another = join(projectPath, "another");
+    store.createSession({ agentName: "writer", projectPath: another });
+    expect(store.listSessions(another)).toMatchObject([{ title: "New conversation" }]);
   });
 });
 

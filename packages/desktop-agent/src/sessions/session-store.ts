@@ -11,6 +11,7 @@ import type {
 import type { PermissionMode } from "../contracts/permissions";
 import type { SessionMessage } from "../contracts/session-message";
 import { normalizeProjectKey } from "../files/project-key";
+import { errorText, logger } from "../runs/logger";
 import {
   appendMessage,
   isPlainFileName,
@@ -66,9 +67,13 @@ export function createSessionStore(): SessionStore {
   const cache = new Map<string, AgentSession>();
   /** The ids in the order of their last access, the oldest first. */
   const accessOrder = new Set<string>();
+  /** Sessions with messages that a full disk refused. Their files are written whole as soon as it takes them again. */
+  const unstored = new WeakSet<AgentSession>();
+  /** Sessions whose files are gone. An agent that still holds one must not bring them back. */
+  const discarded = new WeakSet<AgentSession>();
   const index = createSessionIndex(function* (projectPath, listed) {
     for (const id of storedSessionIds(projectPath)) {
-      const session = listed.has(id) ? undefined : readSession(id, projectPath);
+      const session = listed.has(id) ? undefined : whenReadable(id, () => readSession(id, projectPath));
       if (session) yield session;
     }
   });
@@ -79,15 +84,19 @@ export function createSessionStore(): SessionStore {
     evictOldSessions(id);
   }
 
-  /** A running session stays, and so does the one just asked for: its caller is about to work with it. */
+  /** The one just asked for stays: its caller is about to work with it. */
   function evictOldSessions(justAccessed: string): void {
     for (const id of [...accessOrder]) {
       if (cache.size <= MAX_CACHED_SESSIONS) return;
       if (id === justAccessed) continue;
       accessOrder.delete(id);
-      if (cache.get(id)?.status === "running") accessOrder.add(id);
+      if (isNeededInMemory(cache.get(id))) accessOrder.add(id);
       else cache.delete(id);
     }
+  }
+
+  function isNeededInMemory(session: AgentSession | undefined): boolean {
+    return session !== undefined && (session.status === "running" || unstored.has(session));
   }
 
   function evictSession(id: string): void {
@@ -96,8 +105,25 @@ export function createSessionStore(): SessionStore {
   }
 
   function persistSession(session: AgentSession): void {
+    if (discarded.has(session)) return;
     writeSessionFile(sessionFiles(session.projectPath, session.id).meta, storedSessionText(session));
     index.save(session);
+    if (unstored.has(session)) rewriteMessages(session);
+  }
+
+  function rewriteMessages(session: AgentSession): void {
+    overwriteMessagesFile(session.projectPath, session.id, session.messages);
+    unstored.delete(session);
+  }
+
+  function storeNewMessage(session: AgentSession, message: SessionMessage): void {
+    try {
+      if (unstored.has(session)) rewriteMessages(session);
+      else appendMessage(session.projectPath, session.id, message);
+    } catch (error) {
+      unstored.add(session);
+      throw error;
+    }
   }
 
   function update(id: string, changes: Partial<AgentSession>): void {
@@ -142,6 +168,7 @@ export function createSessionStore(): SessionStore {
       if (!session) return false;
       index.remove(session);
       removeSessionFiles(session.projectPath, id);
+      discarded.add(session);
       cache.delete(id);
       return true;
     },
@@ -150,8 +177,10 @@ export function createSessionStore(): SessionStore {
 
     releaseProjectSessions(projectPath) {
       const project = normalizeProjectKey(projectPath);
-      for (const { id, projectPath: path } of [...cache.values()]) {
-        if (normalizeProjectKey(path) === project) evictSession(id);
+      for (const session of [...cache.values()]) {
+        if (normalizeProjectKey(session.projectPath) !== project) continue;
+        discarded.add(session);
+        evictSession(session.id);
       }
       index.close(projectPath);
     },
@@ -178,7 +207,7 @@ export function createSessionStore(): SessionStore {
       message.retention ??= classifyRetention(message);
       session.messages.push(message);
       session.updatedAt = Date.now();
-      appendMessage(session.projectPath, id, message);
+      storeNewMessage(session, message);
     },
 
     updateStatus: (id, status, error) => update(id, error === undefined ? { status } : { status, error }),
@@ -204,10 +233,20 @@ function readSession(id: string, projectPath: string): AgentSession | undefined 
   return restoreSession({ id, projectPath }, meta, messages, Date.now());
 }
 
+/** For lists, in which one file that cannot be read must not hide the other sessions. */
+function whenReadable<Value>(sessionId: string, read: () => Value): Value | undefined {
+  try {
+    return read();
+  } catch (error) {
+    logger.warn({ sessionId, err: errorText(error) }, "session could not be read for the list");
+    return undefined;
+  }
+}
+
 /** Without an index: what the meta files alone can tell. */
 function listSessionsByFiles(projectPath: string): SessionListEntry[] {
   return storedSessionIds(projectPath).map((id) => {
-    const stored = readStoredSession(readMetaFile(projectPath, id));
+    const stored = readStoredSession(whenReadable(id, () => readMetaFile(projectPath, id)));
     const { agentName, status, parentId, sessionRole, branchFromMessageId, children, createdAt, updatedAt } = stored;
     const known = { agentName, status, parentId, sessionRole, branchFromMessageId, children };
     const times = { createdAt: createdAt ?? 0, updatedAt: updatedAt ?? 0 };

@@ -203,6 +203,19 @@ it("refuses a second message while the first is being answered", async () => {
   expect((await say("写吧", { runtime })).failure).toBeUndefined();
 });
 
+it("stops working for a conversation that the author deletes", async () => {
+  const runtime = createRuntime();
+  replies = [
+    () => {
+      expect(runtime.deleteSession(session.id, projectPath)).toBe(true);
+      return looksUp();
+    },
+  ];
+  expect((await say("写吧", { runtime })).end).toEqual({ type: "done", data: { status: "aborted" } });
+  expect(calls).toHaveLength(1);
+  expect(loadSession(session.id, projectPath)).toBeUndefined();
+});
+
 it("works on when the window is gone", async () => {
   const sendEvent = () => {
     throw new Error("window closed");

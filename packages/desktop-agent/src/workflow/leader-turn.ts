@@ -10,7 +10,7 @@ import { isAbortError, throwIfAborted } from "../runs/abort";
 import { errorText, logger } from "../runs/logger";
 import { requireCachedSession } from "../sessions/cached-session";
 import { recordStatus } from "../sessions/record-status";
-import { addMessage, getSession, persistSession, updateStatus } from "../sessions/session-store";
+import { addMessage, persistSession, updateStatus } from "../sessions/session-store";
 import { captureDialogueModel, createDialogueGenerate, type DialogueModel, dialogueSessionKey } from "./dialogue-model";
 import { buildMainRunConfig, type RunConfiguration } from "./run-configuration";
 import type { EventTurns, RuntimeParts } from "./runtime-parts";
@@ -143,7 +143,7 @@ export function createLeaderTurns(parts: LeaderTurnParts): Pick<WorkflowRuntime,
       },
       onMessage: (message) => {
         record(turn, message);
-        if (isStateUnsaved && getSession(id)) persistSession(session);
+        if (isStateUnsaved) persistSession(session);
         isStateUnsaved = false;
       },
       onCompaction: (compactedCount) =>

@@ -1,6 +1,7 @@
 import { cancelBgTasksForChildSession, cancelBgTasksForParent } from "../background-tasks/task-registry";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { normalizeProjectKey } from "../files/project-key";
+import type { RunStateStore } from "../runs/run-state-store";
 import * as store from "../sessions/session-store";
 import type { ChapterRuns } from "./runtime-parts";
 
@@ -17,6 +18,7 @@ type SessionOperations = Pick<
 
 /** The author's conversations as the runtime's callers see them. */
 export function createSessionOperations(
+  runState: Pick<RunStateStore, "abortRun">,
   chapterRuns: Pick<ChapterRuns, "releaseActiveChainGuardForSession">,
 ): SessionOperations {
   return {
@@ -38,6 +40,8 @@ export function createSessionOperations(
 
     deleteSession(sessionId, projectPath) {
       if (projectPath) store.loadSession(sessionId, projectPath);
+      // It would work on for nobody, and hold its project where no page could stop it.
+      runState.abortRun(sessionId);
       cancelBgTasksForParent(sessionId);
       cancelBgTasksForChildSession(sessionId);
       chapterRuns.releaseActiveChainGuardForSession(sessionId);

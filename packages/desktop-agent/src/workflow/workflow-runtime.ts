@@ -85,7 +85,7 @@ export function createWorkflowRuntime(options: WorkflowRuntimeOptions = {}): Wor
   }
 
   const runtime: WorkflowRuntime = {
-    ...createSessionOperations({ releaseActiveChainGuardForSession }),
+    ...createSessionOperations(runState, { releaseActiveChainGuardForSession }),
     ...createLeaderTurns({ ...parts, commandLineLane, scheduleBgWakeFlush }),
     ...delegation,
     ...eventTurns,

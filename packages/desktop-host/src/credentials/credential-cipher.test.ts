@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { createServer } from "node:net";
+import { createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { firstOutput, missingPrograms, startForTest, usePrivateBus, usePrivateHome } from "../system/private-desktop";
@@ -16,11 +16,12 @@ test.skipIf(missing)(`what one run protects, the next run reveals${missing}`, as
 
   const first = createCredentialCipher("Tessary Test");
   await first.prepare();
-  expect(first.available()).toBe(true);
+  await expect.poll(first.available).toBe(true);
   const bytes = first.protect("钥匙 sk-1");
 
   const second = createCredentialCipher("Tessary Test");
   await second.prepare();
+  await expect.poll(second.available).toBe(true);
   expect(second.reveal(bytes)).toBe("钥匙 sk-1");
   // Stored keys are told from keys in clear by this length.
   expect(Buffer.from(first.protect("")).toString("base64").length).toBeGreaterThan(60);
@@ -43,7 +44,8 @@ test("without a store nothing is protected, and nothing is given out in the clea
 
 test("a store that never answers holds nothing up for more than three seconds", async () => {
   const home = await usePrivateHome();
-  const deafBus = createServer((socket) => socket.resume()).listen(join(home, "bus"));
+  const callers: Socket[] = [];
+  const deafBus = createServer((caller) => callers.push(caller.resume())).listen(join(home, "bus"));
   await once(deafBus, "listening");
   vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(home, "bus")}`);
 
@@ -53,4 +55,5 @@ test("a store that never answers holds nothing up for more than three seconds", 
   expect(performance.now() - start).toBeLessThan(4500);
   expect(cipher.available()).toBe(false);
   deafBus.close();
+  for (const caller of callers) caller.destroy();
 });

@@ -1,11 +1,15 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { CredentialCipher } from "../platform";
 import { fetchMasterKey } from "./fetch-master-key";
 import { openSealedText, sealText } from "./sealed-text";
 
+/** Nobody waits longer for the key, while the author may still be typing the password that unlocks it. */
+const PATIENCE_MS = 3000;
+
 /** Protects credentials with a key that lives in the system's credential store, under the name `service`. */
 export function createCredentialCipher(service: string): CredentialCipher {
   let key: Buffer | undefined;
-  let fetching: Promise<void> | undefined;
+  let prepared: Promise<void> | undefined;
 
   const masterKey = () => {
     if (!key) throw new Error("The system's credential store cannot be used.");
@@ -14,10 +18,12 @@ export function createCredentialCipher(service: string): CredentialCipher {
 
   return {
     prepare() {
-      fetching ??= fetchMasterKey(service).then((fetched) => {
-        key = fetched;
-      });
-      return fetching;
+      const fetched = () =>
+        fetchMasterKey(service).then((masterKey) => {
+          key = masterKey;
+        });
+      prepared ??= Promise.race([fetched(), delay(PATIENCE_MS, undefined, { ref: false })]);
+      return prepared;
     },
     available: () => key !== undefined,
     protect: (text) => sealText(masterKey(), text),

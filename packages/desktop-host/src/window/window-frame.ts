@@ -1,6 +1,7 @@
 import type { BrowserSession } from "../browser/browser-connection";
 import type { WindowBounds, WindowState } from "../browser/protocol";
 import type { AppWindow, Rect, WindowEvents, WindowSpec } from "../platform";
+import { isInSight } from "./in-sight";
 
 type FrameMembers = "minimise" | "toggleMaximised" | "raise" | "isMaximised" | "normalBounds";
 
@@ -31,10 +32,27 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
       .then(({ windowState }) => change({ windowState: choose(windowState) }))
       .catch(windowGone);
 
+  const workAreas = async (): Promise<Rect[]> => {
+    const { screenInfos } = await page.send("Emulation.getScreenInfos");
+    return screenInfos.map((screen) => ({
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+    }));
+  };
+
   // A maximised window tells only its maximised bounds; those to come back to are remembered here.
   let normal: Rect = { ...placed(await look()), ...spec.bounds };
   let seen = "";
   let settled = "";
+
+  /** Where a window has to go whose display was taken away since it stood there. Not every system sees to that. */
+  const placeInSight = async (window: Rect): Promise<{ left?: number; top?: number }> => {
+    const displays = await workAreas();
+    const [display] = displays;
+    return display && !isInSight(window, displays) ? { left: display.x, top: display.y } : {};
+  };
 
   const follow = async () => {
     const bounds = await look();
@@ -48,9 +66,10 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
     const wanted = {
       width: Math.max(width, spec.minimum?.width ?? 0),
       height: Math.max(height, spec.minimum?.height ?? 0),
+      ...(await placeInSight(normal)),
     };
-    const isTooSmall = wanted.width > width || wanted.height > height;
-    if (windowState === "normal" && isTooSmall) await change(wanted);
+    const isUsable = wanted.width === width && wanted.height === height && wanted.left === undefined;
+    if (windowState === "normal" && !isUsable) await change(wanted);
     else onBoundsSettled(normal, windowState !== "normal");
   };
 
@@ -66,15 +85,7 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
         .catch(windowGone),
     isMaximised: async () => (await look()).windowState === "maximized",
     normalBounds: () => normal,
-    async workAreas() {
-      const { screenInfos } = await page.send("Emulation.getScreenInfos");
-      return screenInfos.map((screen) => ({
-        x: screen.availLeft,
-        y: screen.availTop,
-        width: screen.availWidth,
-        height: screen.availHeight,
-      }));
-    },
+    workAreas,
     stopFollowing: () => clearInterval(timer),
   };
 }

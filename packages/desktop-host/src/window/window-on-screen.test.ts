@@ -4,31 +4,21 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { findBrowser } from "../browser/find-browser";
 import { createMessageHandlers } from "../messages/message-handlers";
+import type { WindowSpec } from "../platform";
 import { missingPrograms, startForTest, usePrivateHome, usePrivateScreen } from "../system/private-desktop";
 import { openWindow } from "./open-window";
 import { createFileSchemes } from "./serve-requests";
 
 const missing = missingPrograms("Xvfb", "openbox", "xdotool");
 
-test.skipIf(missing)(`the author moves, sizes, scales and closes the window${missing}`, async () => {
+async function openOnScreen(spec: Pick<WindowSpec, "bounds" | "minimum" | "maximised">) {
   const home = await usePrivateHome();
-  await usePrivateScreen();
-  startForTest("openbox", []);
   const dir = join(home, "pages");
   mkdirSync(dir);
   writeFileSync(join(dir, "index.html"), "<!doctype html><title>长夜</title>");
-
+  const pages = { kind: "bundle", dir, policy: "default-src 'self'" } as const;
   const window = await openWindow(
-    {
-      pages: { kind: "bundle", dir, policy: "default-src 'self'" },
-      title: "Tessary",
-      background: "#fff",
-      scale: 1,
-      bounds: { x: 40, y: 50, width: 1000, height: 700 },
-      minimum: { width: 900, height: 600 },
-      maximised: true,
-      bridge: "() => ({})",
-    },
+    { ...spec, pages, title: "Tessary", background: "#fff", scale: 1, bridge: "() => ({})" },
     {
       program: findBrowser(),
       profileDir: join(home, "profile"),
@@ -41,6 +31,17 @@ test.skipIf(missing)(`the author moves, sizes, scales and closes the window${mis
   );
   onTestFinished(() => window.destroy());
   await new Promise<void>((resolve) => window.on("loaded", resolve));
+  return window;
+}
+
+test.skipIf(missing)(`the author moves, sizes, scales and closes the window${missing}`, async () => {
+  await usePrivateScreen();
+  startForTest("openbox", []);
+  const window = await openOnScreen({
+    bounds: { x: 40, y: 50, width: 1000, height: 700 },
+    minimum: { width: 900, height: 600 },
+    maximised: true,
+  });
   const settled = vi.fn();
   window.on("boundsSettled", settled);
   const scale = async () =>
@@ -64,6 +65,12 @@ test.skipIf(missing)(`the author moves, sizes, scales and closes the window${mis
   xdotool("windowfocus", "--sync", id, "key", "alt+F4");
   await expect.poll(() => asked.mock.calls.length).toBe(1);
   expect(await scale()).toBeCloseTo(1.3);
+});
+
+test.skipIf(missing)(`a window from a display that is gone comes back into sight${missing}`, async () => {
+  await usePrivateScreen(); // and nobody on it who looks after windows
+  const window = await openOnScreen({ bounds: { x: 3000, y: 50, width: 1000, height: 700 } });
+  await expect.poll(window.normalBounds).toEqual({ x: 0, y: 0, width: 1000, height: 700 });
 });
 
 const xdotool = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8" });

@@ -137,7 +137,7 @@ test("the window leaves neither its page nor opens further ones", async () => {
   await inPage("location.href = 'https://example.org/'; undefined");
   expect(await refused).toEqual(["https://example.org/"]);
 
-  await inPage("open('/index.html'); elsewhere.click(); undefined");
+  await inPage("open('/index.html'); elsewhere.click(); history.back(); undefined");
   await press("t", CTRL);
   await press("n", CTRL);
   expect(await inPage("[origin, ...keys]")).toEqual(["https://app.brimel.invalid", "t untouched", "n untouched"]);

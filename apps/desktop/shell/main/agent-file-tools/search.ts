@@ -6,7 +6,7 @@ export async function searchHandler(call: FileToolCall): Promise<FileToolReply> 
   const { results, skipped } = await searchProjectFilesWithStats(
     call.projectDir,
     query,
-    countParameter(call, "maxResults"),
+    countParameter(call, "maxResults") || undefined,
     typeof glob === "string" ? glob : undefined,
   );
   return {

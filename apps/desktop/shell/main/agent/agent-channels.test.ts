@@ -105,14 +105,10 @@ it("lists the author's own conversations, and reaches no folder outside the auth
   }
 });
 
-it("ends a project's background work before the project goes to the trash", async () => {
-  const work = { name: "长夜", type: "novel" } as const;
-  const { projectId } = await ask("project:ensure-registration", { ...work, localFingerprint: project });
-  await ask("project:save-meta", project, { ...work, projectId });
-  const id = await newSession();
-  let trashedAtEnd: number | undefined;
+/** Work beside the conversation that takes a while to wind down once it is told to stop. */
+function startBackgroundTask(parentSessionId: string, onStop?: () => void): void {
   getBgTaskRegistry().dispatchBg({
-    parentSessionId: id,
+    parentSessionId,
     projectPath: project,
     role: "researcher",
     prompt: "查一查灯会。",
@@ -120,16 +116,39 @@ it("ends a project's background work before the project goes to the trash", asyn
     start: ({ signal }) => {
       const outcome = new Promise<{ status: "aborted" }>((end) => {
         signal.addEventListener("abort", () => {
-          trashedAtEnd = application.platform.author.trashed.length;
+          onStop?.();
           setTimeout(end, 60, { status: "aborted" });
         });
       });
       return { childSessionId: "child", outcome };
     },
   });
+}
+
+it("ends all work in a project before the project goes to the trash", async () => {
+  const work = { name: "长夜", type: "novel" } as const;
+  const { projectId } = await ask("project:ensure-registration", { ...work, localFingerprint: project });
+  await ask("project:save-meta", project, { ...work, projectId });
+  const id = await newSession();
+  server.script({ connection: "silent" });
+  const turn = ask("agent:stream-message", { sessionId: id, content: "写一章。" });
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1));
+  let trashedAtEnd: number | undefined;
+  startBackgroundTask(id, () => {
+    trashedAtEnd = application.platform.author.trashed.length;
+  });
 
   expect(await ask("project:delete", project)).toEqual({ ok: true });
   expect(trashedAtEnd).toBe(0);
-  expect((await ask("agent:bg-tasks", project)).tasks).toMatchObject([{ status: "aborted" }]);
   expect(application.platform.author.trashed).toEqual([project]);
+  expect(await turn).toMatchObject({ status: "aborted" });
+});
+
+it("ends the background work of a project that the author leaves", async () => {
+  startBackgroundTask(await newSession());
+  await ask("project:watch", project);
+  await ask("project:unwatch");
+  await vi.waitFor(async () => {
+    expect((await ask("agent:bg-tasks", project)).tasks).toMatchObject([{ status: "aborted" }]);
+  });
 });

@@ -44,12 +44,16 @@ function triggers({ name, content, id, searched }: FullTextIndex): Record<string
   // The index finds the terms to remove by the very texts that were added.
   const remove = `INSERT INTO ${name}(${name}, rowid, ${columns.join(", ")}) VALUES ('delete', ${valuesOf("old")});`;
   const trigger = (suffix: string, event: string, work: string) => ({
-    [`${content}_${suffix}`]: `CREATE TRIGGER ${content}_${suffix} AFTER ${event} ON ${content} BEGIN ${work} END`,
+    [`${content}_${suffix}`]: `CREATE TRIGGER ${content}_${suffix} AFTER ${event} ON ${content} ${work}`,
   });
   return {
-    ...trigger("ai", "INSERT", add),
-    ...trigger("ad", "DELETE", remove),
-    // Hashes and models change on every row at once when embeddings are redone; the texts need no new index for that.
-    ...trigger("au", `UPDATE OF ${columns.join(", ")}`, `${remove} ${add}`),
+    ...trigger("ai", "INSERT", `BEGIN ${add} END`),
+    ...trigger("ad", "DELETE", `BEGIN ${remove} END`),
+    // Most updates only bring new vectors for the same texts, which need no new index.
+    ...trigger(
+      "au",
+      `UPDATE OF ${columns.join(", ")}`,
+      `WHEN (${valuesOf("old")}) IS NOT (${valuesOf("new")}) BEGIN ${remove} ${add} END`,
+    ),
   };
 }

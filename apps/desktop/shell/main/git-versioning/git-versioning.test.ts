@@ -149,7 +149,7 @@ describe("the timeline", () => {
     await versions.createNode(project, "新");
     await versions.createBranch(project, "旧", start?.oid ?? "");
     write("chapters/ch-1.md", "还没保存");
-    await expect(versions.checkoutBranch(project, "旧")).rejects.toThrow();
+    await expect(versions.checkoutBranch(project, "旧")).rejects.toThrow("chapters/ch-1.md。请先创建一个版本");
     expect(read("chapters/ch-1.md")).toBe("还没保存");
     git(project, "checkout", "-f", "--detach");
     expect(await versions.currentBranch(project)).toBe("HEAD");

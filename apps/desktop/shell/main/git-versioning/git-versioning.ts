@@ -96,7 +96,13 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
       changing(dir, async (repository) => {
         const branches = await git.listBranches(repository);
         if (!branches.includes(name)) throw new Error(`没有名为“${name}”的分支。`);
-        await git.checkout({ ...repository, ref: name });
+        try {
+          await git.checkout({ ...repository, ref: name });
+        } catch (error) {
+          if (!(error instanceof git.Errors.CheckoutConflictError)) throw error;
+          const files = error.data.filepaths.join("、");
+          throw new Error(`切换分支会覆盖这些还没有存成版本的改动：${files}。请先创建一个版本。`);
+        }
         notifyGitChanged();
       }),
 

@@ -59,17 +59,23 @@ function visibleEntries(folder: string): Dirent[] {
 
 type Keep = (file: string, version: string) => void;
 
-const copyVersion: Keep = (file, version) => atomicWriteFileSync(version, readFileSync(file));
+const copy: Keep = (file, version) => atomicWriteFileSync(version, readFileSync(file));
 
-/** A second name for a file that is about to lose its first: thousands of chapters are kept in a moment. */
-const linkVersion: Keep = (file, version) => {
-  try {
-    linkSync(file, version);
-  } catch {
-    // Some disks, such as most memory sticks, know no second names.
-    copyVersion(file, version);
-  }
-};
+/** A copy, or a second name for the file where there is no room for one. Whatever replaces the file leaves that alone. */
+const copyVersion = eitherWay(copy, linkSync);
+
+/** For a file that is about to lose its name: thousands of chapters are kept in a moment. Some disks know no second names. */
+const linkVersion = eitherWay(linkSync, copy);
+
+function eitherWay(first: Keep, second: Keep): Keep {
+  return (file, version) => {
+    try {
+      first(file, version);
+    } catch {
+      second(file, version);
+    }
+  };
+}
 
 function keepVersion(projectRoot: string, fullPath: string, keep: Keep, nextContent?: string): void {
   try {
@@ -96,7 +102,11 @@ export function ensureHistoryBase(projectRoot: string): string {
   const history = join(hidden, HISTORY_DIR);
   mkdirSync(history, { recursive: true });
   const ignoreFile = join(hidden, ".gitignore");
-  if (!existsSync(ignoreFile)) atomicWriteFileSync(ignoreFile, "*\n");
+  try {
+    if (!existsSync(ignoreFile)) atomicWriteFileSync(ignoreFile, "*\n");
+  } catch {
+    // On a full disk there may still be room for the name of a file that is kept. The next call tries again.
+  }
   return history;
 }
 

@@ -1,13 +1,13 @@
 import { createMemoryPlatform } from "@tessary/desktop-host";
 import { expect, it } from "vitest";
 import { createDesktopChannels } from "../channels/desktop-channels";
-import { registerLogChannels } from "./log-channels";
+import { registerLogIpc } from "./log-channels";
 import { createRecordedLog } from "./recorded-log";
 
 it("writes down what pages say, at the levels that there are", async () => {
   const platform = createMemoryPlatform({ facts: { userDataDir: "", documentsDir: "" } });
   const { log, entries } = createRecordedLog();
-  registerLogChannels(createDesktopChannels(platform.messages), log, platform.system);
+  registerLogIpc(createDesktopChannels(platform.messages), log, platform.system);
   await platform.windows.open({
     pages: { kind: "dev-server", address: "" },
     title: "",

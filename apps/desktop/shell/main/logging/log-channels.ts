@@ -2,14 +2,14 @@ import type { SystemOpener } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import { getLogsDir, type Logger } from "./process-logger";
 
-const PAGE_LEVELS = ["debug", "info", "warn", "error", "fatal"] as const;
+const VALID_LEVELS = ["debug", "info", "warn", "error", "fatal"] as const;
 
-export function registerLogChannels(channels: DesktopChannels, log: Logger, system: SystemOpener): void {
+export function registerLogIpc(channels: DesktopChannels, log: Logger, system: SystemOpener): void {
   const pageLog = log.child({ source: "renderer" });
 
   channels.answer("log:open-dir", () => system.openPath(getLogsDir()));
   channels.answer("log:write", ({ level, message, meta }) => {
-    const known = PAGE_LEVELS.find((candidate) => candidate === level) ?? "info";
+    const known = VALID_LEVELS.find((candidate) => candidate === level) ?? "info";
     pageLog[known](meta ?? {}, message);
   });
 }

@@ -5,7 +5,7 @@ import { localFileAddress } from "@tessary/shared-contracts";
 import { afterAll, beforeEach, describe, expect, it } from "vitest";
 import { type AllowedPaths, createAllowedPaths } from "./allowed-paths";
 import { assertWithinProject, isSafePath, realResolve } from "./containment";
-import { localFilePath } from "./local-file-path";
+import { resolveBrimelFilePath } from "./local-file-path";
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), "path-safety-")));
 const root = join(home, "Documents", "Tessary");
@@ -74,17 +74,17 @@ describe("allowed paths", () => {
 describe("local-file addresses", () => {
   it.each(["夜#1.png", "50%.png", "谁？是 谁?.png", 'a"b\\c%20d.png'])("lead back to %s", (name) => {
     const picture = join(root, name);
-    expect(localFilePath(`${localFileAddress(picture)}?v=3`, allowed)).toBe(picture);
+    expect(resolveBrimelFilePath(`${localFileAddress(picture)}?v=3`, allowed)).toBe(picture);
   });
 
   it("carry Windows paths with their drive letter", () => {
     expect(localFileAddress("C:\\书\\封面 1.png")).toBe("brimel-file:///C:/书/封面%201.png");
     allowed.allowPath("C:/书");
-    expect(localFilePath("brimel-file:///C:/书/封面%201.png", allowed)).toBe(resolve("C:/书/封面 1.png"));
+    expect(resolveBrimelFilePath("brimel-file:///C:/书/封面%201.png", allowed)).toBe(resolve("C:/书/封面 1.png"));
   });
 
   it("show nothing outside the allowed paths", () => {
-    expect(() => localFilePath(localFileAddress(join(outside, "diary.md")), allowed)).toThrow(
+    expect(() => resolveBrimelFilePath(localFileAddress(join(outside, "diary.md")), allowed)).toThrow(
       "Path outside allowed scope",
     );
   });

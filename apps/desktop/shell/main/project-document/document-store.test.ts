@@ -1,5 +1,5 @@
 import * as fs from "node:fs";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import type { ProjectQuarantine } from "@tessary/shared-contracts";
@@ -78,6 +78,32 @@ it("opens a damaged project with what is left of it, and says so once", () => {
   expect(quarantine?.backupPath).toContain(join(".brimel", "quarantine", "长夜", "project.yaml.corrupt-"));
   expect(readFileSync(quarantine?.backupPath ?? "", "utf8")).toBe(damaged);
 
+  startAgain();
+  expect(documents.loadProjectWithQuarantine(project)).toEqual({ document, quarantined: null });
+});
+
+it("opens a document that another editor saved in its own encoding, and keeps the original", () => {
+  documents.saveProject(project, document);
+  const foreign = Buffer.from(`\uFEFF${readFileSync(file, "utf8")}`, "utf16le");
+  writeFileSync(file, foreign);
+  const { document: opened, quarantined } = documents.loadProjectWithQuarantine(project);
+  expect(opened).toEqual(document);
+  expect(readFileSync(quarantined?.backupPath ?? "").equals(foreign)).toBe(true);
+  startAgain();
+  expect(documents.loadProjectWithQuarantine(project)).toEqual({ document, quarantined: null });
+});
+
+it("lets the author read on when a damaged document cannot be replaced yet", () => {
+  documents.saveProject(project, document);
+  writeFileSync(file, `${readFileSync(file, "utf8")}novel: [`);
+  vi.mocked(fs.renameSync).mockImplementation((from, to) => {
+    if (to === file) throw Object.assign(new Error("EROFS"), { code: "EROFS" });
+    cpSync(String(from), String(to));
+  });
+  expect(documents.loadProjectWithQuarantine(project)).toMatchObject({ document, quarantined: { recovered: true } });
+  expect(documents.loadProjectWithQuarantine(project)).toEqual({ document, quarantined: null });
+  vi.mocked(fs.renameSync).mockReset();
+  documents.saveProject(project, document);
   startAgain();
   expect(documents.loadProjectWithQuarantine(project)).toEqual({ document, quarantined: null });
 });

@@ -1,11 +1,11 @@
 import { existsSync, rmSync, type Stats, statSync } from "node:fs";
 import { join, resolve } from "node:path";
-import type { ProjectDocument, ProjectQuarantine } from "@tessary/shared-contracts";
+import type { ProjectDocument, ProjectMeta, ProjectQuarantine } from "@tessary/shared-contracts";
 import { finishInterruptedMoves } from "../git-versioning/move-into-place";
 import { snapshotToLocalHistory } from "../local-history/local-history";
 import type { Logger } from "../logging/process-logger";
 import type { ToolEvents } from "../tool-events/notify";
-import { checkDocument, seal, writeDocument } from "./checked-document";
+import { checkDocument, writeDocument } from "./checked-document";
 import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
@@ -55,7 +55,7 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
 
   const repair = (projectDir: string, file: string, damaged: Stats, document: ProjectDocument) => {
     try {
-      write(projectDir, seal(document));
+      write(projectDir, document);
     } catch (err) {
       // On a full or locked disk the author can still read on. The next save repairs the file.
       log.warn({ projectDir, err }, "damaged project document could not be replaced yet");
@@ -83,8 +83,9 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
       return { document: null, quarantined: { backupPath, reason, recovered: false } };
     }
 
-    const { document, damage: reason } = reading;
-    if (reason === undefined) return { document: recent.put(file, stats, document), quarantined: null };
+    const { damage: reason } = reading;
+    if (reason === undefined) return { document: recent.put(file, stats, reading.document), quarantined: null };
+    const document = checkDocument(reading.document);
     // The damaged file is replaced at once. Were it only taken away, whoever loads next would begin an empty project.
     const backupPath = quarantine.copyCorruptFile(file);
     if (backupPath === null) onlyCopies.add(file);
@@ -116,6 +117,8 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
     if (onlyCopies.has(file) && existsSync(file)) {
       throw new Error(`Damaged project document could not be backed up and is left as it is: ${file}`);
     }
+    // Moved or deleted while it was open: a save would begin an empty project in its place.
+    if (recent.has(file) && !existsSync(folder)) throw new Error(`Project folder is no longer in its place: ${folder}`);
     for (const { path } of texts) snapshotToLocalHistory(folder, join(folder, path));
     write(folder, checked, texts);
 
@@ -138,9 +141,9 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
     if (!legacy && loaded.document) return loaded;
 
     const document = loaded.document
-      ? { ...loaded.document, meta: { ...legacy?.extra, ...loaded.document.meta } }
+      ? withLegacyMeta(loaded.document, legacy?.extra)
       : bootstrapProjectFromMeta(projectDir);
-    const saved = saveProject(projectDir, document);
+    const saved = document === loaded.document ? document : saveProject(projectDir, document);
     if (legacy) {
       try {
         rmSync(legacyFile);
@@ -175,4 +178,10 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
       return () => void savedListeners.delete(listener);
     },
   };
+}
+
+/** The same document when it has all of that already. */
+function withLegacyMeta(document: ProjectDocument, legacy: Partial<ProjectMeta> = {}): ProjectDocument {
+  const isKnown = Object.keys(legacy).every((key) => key in document.meta);
+  return isKnown ? document : { ...document, meta: { ...legacy, ...document.meta } };
 }

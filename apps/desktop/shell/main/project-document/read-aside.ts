@@ -31,10 +31,12 @@ export async function readAside(file: string): Promise<DocumentReading | undefin
   }
   const { reading } = whole;
   const document = reading && "document" in reading ? reading.document : {};
-  keepFieldTexts(document, ask).finally(() => thread.terminate());
+  const end = () => thread.terminate();
+  keepFieldTexts(document, ask).then(end, end);
   return reading;
 }
 
+/** Nobody waits for these either: a field whose text is missing is written out when the document is saved. */
 async function keepFieldTexts(document: Record<string, object>, ask: Ask): Promise<void> {
   for (let answer = await ask(); answer && "text" in answer; answer = await ask()) {
     const value = document[answer.field];

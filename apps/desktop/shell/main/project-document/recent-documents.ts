@@ -18,6 +18,9 @@ export function createRecentDocuments() {
   const known = new Map<string, KnownDocument>();
 
   return {
+    /** Whether there was such a file, in whatever state it is now. */
+    has: (file: string): boolean => known.has(file),
+
     get(file: string, stats: Stats): ProjectDocument | undefined {
       const entry = known.get(file);
       if (entry?.state !== fileState(stats)) return undefined;

@@ -35,6 +35,15 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
     return [allowedPaths.getProjectsRoot(), ...projects].some((folder) => isSafePath(target, folder));
   };
 
+  /** A project that was moved away while it was open must not come back as a folder with a single chapter in it. */
+  const makeFolder = (folder: string): void => {
+    if (existsSync(folder)) return;
+    const projects = projectRepository.listProjects().map((project) => project.path);
+    const gone = projects.find((project) => !existsSync(project) && isSafePath(project, folder));
+    if (gone) throw new Error(`Project folder is no longer in its place: ${gone}`);
+    mkdirSync(folder, { recursive: true });
+  };
+
   return {
     async deleteEntry(path: string): Promise<boolean> {
       if (isManaged(path)) return false;
@@ -56,7 +65,7 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
       const name = basename(path);
       if (name === "" || name === "." || name.includes("..") || findDiskNameViolation(name)) return false;
       if (isManagedProjectDocumentPath(path) || existsSync(path)) return false;
-      mkdirSync(isDir ? path : dirname(path), { recursive: true });
+      makeFolder(isDir ? path : dirname(path));
       if (!isDir) atomicWriteFileSync(path, "");
       return true;
     },
@@ -64,7 +73,7 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
     /** The page's save. It holds the new text already, so no event tells it of the change. */
     writeFile(path: string, content: string): boolean {
       if (typeof content !== "string" || isManagedProjectDocumentPath(path)) return false;
-      mkdirSync(dirname(path), { recursive: true });
+      makeFolder(dirname(path));
       const projectRoot = findProjectRootFor(path);
       if (projectRoot) snapshotToLocalHistory(projectRoot, path, content);
       projectWatcher.registerSelfWrite(path);
@@ -79,7 +88,7 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
       assertNotManagedProjectDocument(from);
       assertNotManagedProjectDocument(to);
       if (existsSync(to) && !isSameFile(from, to)) throw new Error(`Move target already exists: ${to}`);
-      mkdirSync(dirname(to), { recursive: true });
+      makeFolder(dirname(to));
       renameSync(from, to);
       return to;
     },

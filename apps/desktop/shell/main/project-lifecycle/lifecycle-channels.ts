@@ -2,7 +2,7 @@ import type { SystemOpener } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { Logger } from "../logging/process-logger";
 import type { ProjectLifecycle } from "./project-lifecycle";
-import { stopBackgroundTasks } from "./stop-background-tasks";
+import { stopAgents } from "./stop-agents";
 
 export function registerProjectLifecycleChannels(
   channels: DesktopChannels,
@@ -13,7 +13,7 @@ export function registerProjectLifecycleChannels(
   channels.answer("project:duplicate", duplicateProject);
   channels.answer("project:rename", renameProject);
   channels.answer("project:delete", async (projectPath) => {
-    await stopBackgroundTasks(projectPath, log);
+    await stopAgents(projectPath, log);
     return deleteProject(projectPath, moveToTrash);
   });
 }

@@ -1,4 +1,5 @@
 import { resolve } from "node:path";
+import { cancelBgTasksForProject } from "@tessary/desktop-agent";
 import { errorMessage } from "@tessary/model-protocols";
 import type { Logger } from "../logging/process-logger";
 import type { ProjectRepository } from "../project-registry/project-repository";
@@ -36,6 +37,10 @@ export function createOpenProject(needs: OpenProjectNeeds) {
   };
 
   const unwatchProject = () => {
+    const cancelled = openFolder === undefined ? 0 : cancelBgTasksForProject(openFolder);
+    if (cancelled > 0) {
+      log.info({ projectPath: openFolder, cancelled }, "project:unwatch cascaded bg task cancellation");
+    }
     openFolder = undefined;
     projectWatcher.unwatchProject();
     indexWatchers.stopAssetCardsWatcher();
@@ -69,9 +74,14 @@ export function createOpenProject(needs: OpenProjectNeeds) {
       }
     },
 
-    /** A folder that is about to go away would otherwise look like a project whose texts were all deleted. */
-    letGoOf(folder: string): void {
-      if (openFolder === folder) unwatchProject();
+    /**
+     * A folder that is about to go away would otherwise look like a project whose texts were all deleted. Answers whether
+     * the project was open.
+     */
+    letGoOf(folder: string): boolean {
+      const isOpen = openFolder === folder;
+      if (isOpen) unwatchProject();
+      return isOpen;
     },
   };
 }

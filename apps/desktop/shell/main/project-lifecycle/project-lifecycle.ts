@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, renameSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { releaseProjectSessions } from "@tessary/desktop-agent";
+import { getBgTaskRegistry, releaseProjectSessions } from "@tessary/desktop-agent";
 import {
   findDiskNameViolation,
   type ProjectDeletionAnswer,
@@ -33,7 +33,7 @@ export interface ProjectLifecycleNeeds {
   database: Pick<StoryDatabase, "transaction">;
   projectRepository: ProjectRepository;
   projectDocuments: ProjectDocuments;
-  openProject: Pick<OpenProject, "letGoOf">;
+  openProject: Pick<OpenProject, "letGoOf" | "watchProject">;
   allowedPaths: AllowedPaths;
   toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
   log: Logger;
@@ -153,9 +153,15 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
         return withProjectLock(folder, async () => {
           if (existsSync(folder)) {
             if (!loadVerified(folder, registration)) return refuse("not-found");
-            openProject.letGoOf(folder);
+            const wasOpen = openProject.letGoOf(folder);
             releaseProjectSessions(folder);
-            await trash(folder);
+            getBgTaskRegistry().forgetProject(folder);
+            try {
+              await trash(folder);
+            } catch (error) {
+              if (wasOpen) openProject.watchProject(folder);
+              throw error;
+            }
           }
           allowedPaths.revokePath(folder);
           if (!projectRepository.archiveProject(folder)) throw new Error("Project registration archive failed");

@@ -56,6 +56,18 @@ describe("the list of projects", () => {
     expect(await register(rain, { projectId: "00001" })).toMatchObject({ projectId: "00003" });
   });
 
+  it("finds a project again that was moved while it was open", async () => {
+    const former = await createProject("雨夜");
+    const folder = join(root, "雨夜 旧稿");
+    renameSync(former, folder);
+    expect(await ask("project:write-file", join(former, "chapters", "001.md"), "雨停了。")).toBe(false);
+    expect(await ask("project:sync-meta", former, { genre: "悬疑" })).toMatchObject({ ok: false });
+    expect(readdirSync(root)).toEqual(["雨夜 旧稿"]);
+
+    expect(await register(folder, { projectId: "00001" })).toMatchObject({ projectId: "00001" });
+    expect(await ask("project:list-registered")).toMatchObject([{ projectId: "00001", path: folder }]);
+  });
+
   it("writes its number into documents from before they had one", async () => {
     const folder = await createProject("雨夜", { projectId: null });
     expect(await listed()).toEqual([]);

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { Dialogs } from "@tessary/desktop-host";
@@ -33,6 +34,12 @@ export function registerProjectRegistryChannels(channels: DesktopChannels, needs
       return tellQuarantine(toolEvents, projectDir, loaded) !== null;
     });
 
+  /** A folder that was moved outside the application keeps its number, on which all that is known of its story hangs. */
+  const letGoOfFormerFolder = (projectId: string) => {
+    const registered = projectRepository.getProjectById(projectId);
+    if (registered && !existsSync(registered.path)) projectRepository.archiveProject(registered.localFingerprint);
+  };
+
   channels.answer("project:pick-directory", async () => {
     const folder = await dialogs.pickFolder({ title: "选择项目文件夹", startIn: allowedPaths.getProjectsRoot() });
     return folder === undefined ? null : allowedPaths.allowPath(folder);
@@ -53,11 +60,13 @@ export function registerProjectRegistryChannels(channels: DesktopChannels, needs
     const isKnown = known && !known.deletedAt && (await isRegisteredProject(folder, known));
     const projectId = isKnown ? known.projectId : given.projectId;
     await projectDocuments.readAhead(folder);
-    // A number counts only when the folder's own document carries it.
     const document =
       projectId && tellQuarantine(toolEvents, folder, projectDocuments.loadProjectWithQuarantine(folder));
+    // A number counts only when the folder's own document carries it.
+    const ownId = document && document.meta.project_id === projectId ? projectId : undefined;
+    if (ownId) letGoOfFormerFolder(ownId);
     const registration = projectRepository.ensureProject({
-      projectId: document && document.meta.project_id === projectId ? projectId : undefined,
+      projectId: ownId,
       name,
       type,
       localFingerprint: folder,

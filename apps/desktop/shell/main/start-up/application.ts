@@ -7,7 +7,7 @@ import { createDatabase } from "../database/connection";
 import { createFieldEdits } from "../field-sync/field-edits";
 import { createGitVersioning } from "../git-versioning/git-versioning";
 import type { Logger } from "../logging/process-logger";
-import { type MainWindowNeeds, openMainWindow } from "../main-window/open-main-window";
+import { createWindow, type MainWindowNeeds } from "../main-window/create-window";
 import { createCircuitBreaker } from "../model-gateway/circuit-breaker";
 import { createImageParts } from "../model-gateway/image-parts";
 import { createModelGateway } from "../model-gateway/model-gateway";
@@ -144,7 +144,7 @@ export function createApplication(options: ApplicationOptions) {
       toolEvents,
       log,
     }),
-    openWindow: () =>
-      openMainWindow({ ...options, channels, updates, preferences: preferencesFile.readUserPreferences }),
+    createWindow: () =>
+      createWindow({ ...options, channels, updates, preferences: preferencesFile.readUserPreferences }),
   };
 }

@@ -5,7 +5,7 @@ const DEVELOPER_HINT =
   "开发者提示：更换 Node 版本或重装依赖后，请运行 npm rebuild better-sqlite3，重新编译数据库原生模块。";
 
 /** Without the registry there is nothing to work on, so its failure ends the start. */
-export function openProjectRegistry(application: Application): "stop" | undefined {
+export function initProjectRegistryOrExit(application: Application): "stop" | undefined {
   const { database, log } = application;
   try {
     database.getDb();

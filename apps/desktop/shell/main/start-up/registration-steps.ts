@@ -3,7 +3,7 @@ import { registerAgentIpc } from "../agent/agent-channels";
 import { registerAssetIpc } from "../asset-library/asset-channels";
 import { registerFieldSyncIpc } from "../field-sync/field-channels";
 import { registerGitIpc } from "../git-versioning/git-channels";
-import { registerLogChannels } from "../logging/log-channels";
+import { registerLogIpc } from "../logging/log-channels";
 import { registerModelGatewayIpc } from "../model-gateway/model-channels";
 import { registerConfigIpc } from "../model-settings/config-channels";
 import { registerProjectFileChannels } from "../project-files/file-channels";
@@ -13,10 +13,10 @@ import { registerProjectLifecycleChannels } from "../project-lifecycle/lifecycle
 import { registerProjectRegistryChannels } from "../project-lifecycle/registry-channels";
 import { registerStorySyncIpc } from "../story-sync/run-story-sync";
 import { registerTaskIpc } from "../task-records/task-records";
-import { registerUpdateChannels } from "../updates/update-channels";
+import { registerUpdateIpc } from "../updates/update-channels";
 import { registerUsageIpc } from "../usage/usage-channels";
-import { registerSystemChannels } from "../window/system-channels";
-import { registerWindowChannels } from "../window/window-channels";
+import { registerShellIpc } from "../window/shell-channels";
+import { registerWindowIpc } from "../window/window-channels";
 import type { Application } from "./application";
 import type { Step } from "./run-steps";
 
@@ -53,11 +53,11 @@ export const registrationSteps: readonly Step<Application>[] = [
     run: ({ channels, projectLifecycle, platform, log }) =>
       registerProjectLifecycleChannels(channels, projectLifecycle, platform.system, log),
   },
-  { name: "window", run: ({ channels, platform }) => registerWindowChannels(channels, platform.windows) },
+  { name: "window", run: ({ channels, platform }) => registerWindowIpc(channels, platform.windows) },
   {
     name: "system",
     run: ({ channels, platform, allowedPaths }) =>
-      registerSystemChannels(channels, { system: platform.system, allowedPaths }),
+      registerShellIpc(channels, { system: platform.system, allowedPaths }),
   },
   { name: "settings", run: (application) => registerConfigIpc(application.channels, application) },
   { name: "models", run: ({ channels, modelGateway }) => registerModelGatewayIpc(channels, modelGateway) },
@@ -82,10 +82,10 @@ export const registrationSteps: readonly Step<Application>[] = [
         dialogs: application.platform.dialogs,
       }),
   },
-  { name: "log", run: ({ channels, log, platform }) => registerLogChannels(channels, log, platform.system) },
+  { name: "log", run: ({ channels, log, platform }) => registerLogIpc(channels, log, platform.system) },
   {
     name: "updates",
-    run: ({ channels, updates, platform }) => registerUpdateChannels(channels, updates, platform.app.facts.version),
+    run: ({ channels, updates, platform }) => registerUpdateIpc(channels, updates, platform.app.facts.version),
   },
   {
     name: "versions",

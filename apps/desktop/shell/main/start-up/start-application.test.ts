@@ -158,7 +158,7 @@ it("looks for updates five seconds after the first load", async () => {
   const { platform, settings } = prepare();
   const application = createApplication({ ...settings, isOnlyInstance: true });
   const check = vi.spyOn(application.updates, "checkForUpdateOnStartup").mockResolvedValue();
-  await application.openWindow();
+  await application.createWindow();
 
   platform.windowReports("loaded");
   platform.windowReports("loaded");

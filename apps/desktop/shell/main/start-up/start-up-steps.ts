@@ -4,11 +4,11 @@ import { LOCAL_FILE_SCHEME } from "@tessary/shared-contracts";
 import { reconcileStaleProjectRuns } from "../agent/left-runs";
 import { installTextAgentDegradationEventFace } from "../agent/text-agent-toast";
 import { installGlobalErrorHandlers } from "../logging/global-errors";
-import { localFilePath } from "../path-safety/local-file-path";
+import { resolveBrimelFilePath } from "../path-safety/local-file-path";
 import { setTurnPreparation } from "../project-lifecycle/project-lock";
 import { finishInterruptedCopies } from "../project-lifecycle/unfinished-copies";
 import type { Application } from "./application";
-import { openProjectRegistry } from "./project-registry-opening";
+import { initProjectRegistryOrExit } from "./project-registry-opening";
 import { registrationSteps } from "./registration-steps";
 import { runSteps, type Step } from "./run-steps";
 
@@ -27,7 +27,7 @@ export const startUpSteps: readonly Step<Application>[] = [
   {
     name: "local files in pages",
     run({ platform, allowedPaths }) {
-      platform.files.serve(LOCAL_FILE_SCHEME, (address) => localFilePath(address, allowedPaths));
+      platform.files.serve(LOCAL_FILE_SCHEME, (address) => resolveBrimelFilePath(address, allowedPaths));
     },
   },
   { name: "uncaught errors", run: ({ log }) => installGlobalErrorHandlers(log) },
@@ -37,7 +37,7 @@ export const startUpSteps: readonly Step<Application>[] = [
       log.info({ platform: process.platform, version: platform.app.facts.version }, "desktop main starting");
     },
   },
-  { name: "project registry", run: openProjectRegistry },
+  { name: "project registry", run: initProjectRegistryOrExit },
   {
     name: "long project documents",
     run({ projectDocuments }) {
@@ -97,12 +97,12 @@ export const startUpSteps: readonly Step<Application>[] = [
     run: ({ toolEvents, platform }) =>
       installTextAgentDegradationEventFace(toolEvents.notifyUI, () => platform.windows.current() !== undefined),
   },
-  { name: "main window", run: ({ openWindow }) => openWindow() },
+  { name: "main window", run: ({ createWindow }) => createWindow() },
   {
     name: "activation without a window",
-    run({ platform, openWindow }) {
+    run({ platform, createWindow }) {
       platform.app.onActivated(() => {
-        if (!platform.windows.current()) void openWindow();
+        if (!platform.windows.current()) void createWindow();
       });
     },
   },

@@ -9,6 +9,7 @@ import { materializeAssetCardBody } from "./asset-card-text";
 import type { EmbeddingWarnings } from "./embed-texts";
 import { CARD_EMBEDDING } from "./embedding-calls";
 import { type IndexRunResult, NOTHING_INDEXED, runIndex } from "./index-run";
+import type { LoadProject } from "./project-snapshot";
 import { createPromiseMirror } from "./promise-mirror";
 import { createRelationGraphIndex } from "./relation-graph";
 import { findRenewableProject } from "./renewable-projects";
@@ -34,7 +35,7 @@ export interface AssetCardEntriesNeeds {
   writer: EntryWriter;
   vectorTable: Pick<EntryVectorTable, "fitToModel">;
   projectRepository: Pick<ProjectRepository, "getProject">;
-  loadProject: (projectDir: string) => ProjectDocument | null;
+  loadProject: LoadProject;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   log: Logger;
 }
@@ -94,7 +95,7 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
     }
     let document: ProjectDocument | null;
     try {
-      document = loadProject(projectPath);
+      document = await loadProject(projectPath);
     } catch (err) {
       log.warn({ projectPath, err }, "asset_cards reindex: loadProject threw — skipping (nothing to index)");
       return NOTHING_INDEXED;
@@ -121,6 +122,7 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
     );
     const options = { force, resolveModel: askOnce(resolveModel) };
     return runIndex({
+      folder: projectPath,
       items: cards.map((card) => ({ id: card.id, write: () => reindexAssetCard(card, projectId, options) })),
       listIndexed: () => writer.listStoredIds(projectId, ASSET_CARD_SOURCE_KIND),
       removeOrphan: (cardId) => reindexAssetCardDelete(projectId, cardId),

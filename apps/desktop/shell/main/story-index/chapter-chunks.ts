@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import {
   buildChunkIndexText,
@@ -5,7 +6,6 @@ import {
   chapterChunkSchema,
   characterBoundary,
   chunkChapter,
-  type ProjectDocument,
   type ResolvedModel,
 } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
@@ -15,12 +15,13 @@ import { createWorkQueues } from "../project-lifecycle/work-queues";
 import type { WorldStore } from "../world-store/world-store";
 import { askOnce } from "./ask-once";
 import { listChapterIds, readChapterSource } from "./chapter-source";
-import type { EmbeddingWarnings } from "./embed-texts";
+import type { EmbeddedTexts, EmbeddingWarnings } from "./embed-texts";
 import type { EmbeddingCalls } from "./embedding-calls";
-import { chapterChunkEntryId, storedId } from "./entry-ids";
+import { chapterChunkEntryId, storedIdsIn } from "./entry-ids";
+import { inPortions } from "./in-portions";
 import { type IndexRunResult, runIndex } from "./index-run";
-import { createProjectSnapshot, type ProjectSnapshot } from "./project-snapshot";
-import { deleteVectors, type EntryWriter, hashOf, type IndexEntry, storeEntries } from "./write-entry";
+import { createProjectSnapshot, type LoadProject, type ProjectSnapshot } from "./project-snapshot";
+import { deleteEntries, deleteVectors, type EntryWriter, hashOf, type IndexEntry, storeEntries } from "./write-entry";
 
 export const CHAPTER_SOURCE_KIND = "chapter";
 
@@ -53,7 +54,7 @@ export interface ChapterChunksNeeds {
   database: StoryDatabase;
   writer: EntryWriter;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
-  loadProject: (projectDir: string) => ProjectDocument | null;
+  loadProject: LoadProject;
   worldStore: Pick<WorldStore, "listChapterSummaries">;
   log: Logger;
 }
@@ -72,13 +73,38 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
     return stored?.summary.synopsis?.trim() || undefined;
   };
 
-  const deleteChapterChunkRows = (projectId: string, chapterId: string): void =>
-    database.transaction((db) => {
-      const entryIds = storedChunks(db, projectId, chapterId).map(({ entryId }) => entryId);
-      if (database.isSqliteVecAvailable()) deleteVectors(db, entryIds);
-      const remove = db.prepare("DELETE FROM tessary_entry WHERE entry_id = ?");
-      for (const entryId of entryIds) remove.run(entryId);
+  /**
+   * The first passage is stored last, and superfluous ones go after that: a chapter that was interrupted on the way is told
+   * by its passages, which do not belong together.
+   */
+  const replaceChunks = async (
+    projectId: string,
+    chapterId: string,
+    entries: readonly IndexEntry[],
+    embedded?: EmbeddedTexts,
+  ): Promise<void> => {
+    const hasVectors = database.isSqliteVecAvailable();
+    const storedIdOf = storedIdsIn(database.getDb(), "tessary_entry", projectId);
+    const passages = entries.map((entry, at) => {
+      const vector = embedded?.vectors[at];
+      return { entryId: storedIdOf(entry.id), entry, vectors: vector && [vector] };
     });
+    await inPortions(database, passages.reverse(), (db, portion) => {
+      if (hasVectors) {
+        deleteVectors(
+          db,
+          portion.map(({ entryId }) => entryId),
+        );
+      }
+      storeEntries(db, portion, embedded?.modelId);
+    });
+    const stored = storedChunks(database.getDb(), projectId, chapterId).map(({ entryId }) => entryId);
+    const current = new Set(passages.map(({ entryId }) => entryId));
+    const superfluous = stored.filter((entryId) => !current.has(entryId));
+    await inPortions(database, superfluous, (db, portion) => deleteEntries(db, portion, hasVectors));
+  };
+
+  const deleteChapterChunkRows = (projectId: string, chapterId: string) => replaceChunks(projectId, chapterId, []);
 
   const runReindexChapter = async (
     projectId: string,
@@ -88,20 +114,24 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
   ): Promise<ChapterReindex> => {
     const { force, resolveModel = resolveEmbeddingModel } = options;
     const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
+    const { episodeId, episodeIndex } = await snapshot.resolveEpisodeMetaForChapter(chapterId);
     const text = readChapterSource(projectDir, chapterId);
     if (text === undefined) {
-      deleteChapterChunkRows(projectId, chapterId);
+      // A project that is on its way to the trash has not lost its chapters.
+      if (existsSync(projectDir)) await deleteChapterChunkRows(projectId, chapterId);
       return { outcome: "missing", chunkCount: 0 };
     }
-    const { episodeId, episodeIndex } = snapshot.resolveEpisodeMetaForChapter(chapterId);
     const synopsis = readChapterSynopsis(projectId, episodeId);
     const hash = hashOf({ synopsis: synopsis ?? null, text, chapterIndex: episodeIndex });
     const stored = storedChunks(database.getDb(), projectId, chapterId);
-    if (!force && stored[0]?.contentHash === hash) return { outcome: "hash-skip", chunkCount: stored.length };
+    const hasFirst = writer.readStoredEntry(projectId, chapterChunkEntryId(projectId, chapterId, 0)) !== undefined;
+    if (!force && hasFirst && stored.every(({ contentHash }) => contentHash === hash)) {
+      return { outcome: "hash-skip", chunkCount: stored.length };
+    }
 
     const chunks = checkedChunks(chapterId, text);
     if (chunks.length === 0) {
-      deleteChapterChunkRows(projectId, chapterId);
+      await deleteChapterChunkRows(projectId, chapterId);
       return { outcome: "empty", chunkCount: 0 };
     }
     const chapterName = episodeIndex === null ? chapterId : `第${episodeIndex + 1}章`;
@@ -130,14 +160,7 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
       resolveModel,
       mayChangeModel: force,
     });
-    database.transaction((db) => {
-      deleteChapterChunkRows(projectId, chapterId);
-      const rows = entries.map((entry, at) => {
-        const vector = embedded?.vectors[at];
-        return { entryId: storedId(db, "tessary_entry", projectId, entry.id), entry, vectors: vector && [vector] };
-      });
-      storeEntries(db, rows, embedded?.modelId);
-    });
+    await replaceChunks(projectId, chapterId, entries, embedded);
     return { outcome: "written", chunkCount: chunks.length };
   };
 
@@ -145,20 +168,25 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
   const reindexChapter = (projectId: string, projectDir: string, chapterId: string, options: ReindexOptions = {}) =>
     inflightChapters(`${projectId}:${chapterId}`, () => runReindexChapter(projectId, projectDir, chapterId, options));
 
-  const runRebuildChapterChunks = (
+  const runRebuildChapterChunks = async (
     projectId: string,
     projectDir: string,
     options: ReindexOptions,
   ): Promise<IndexRunResult> => {
-    const runOptions = {
-      force: options.force,
-      resolveModel: askOnce(options.resolveModel ?? resolveEmbeddingModel),
-      snapshot: options.snapshot ?? createProjectSnapshot(projectDir, loadProject),
+    const resolveModel = askOnce(options.resolveModel ?? resolveEmbeddingModel);
+    const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
+    const reindex = async (chapterId: string, resolve: ReindexOptions["resolveModel"]) => {
+      const runOptions = { force: options.force, resolveModel: resolve, snapshot };
+      return (await reindexChapter(projectId, projectDir, chapterId, runOptions)).outcome === "written";
     };
+    // The vectors of a long novel can take an hour, and until then all of it is found by its words.
+    const wordsFirst = !options.force && resolveModel() !== undefined;
     return runIndex({
+      folder: projectDir,
       items: listChapterIds(projectDir).map((chapterId) => ({
         id: chapterId,
-        write: async () => (await reindexChapter(projectId, projectDir, chapterId, runOptions)).outcome === "written",
+        write: () => reindex(chapterId, wordsFirst ? () => undefined : resolveModel),
+        complete: wordsFirst ? () => reindex(chapterId, resolveModel) : undefined,
       })),
       listIndexed: () => indexedChapterIds(database.getDb(), projectId),
       removeOrphan: (chapterId) => deleteChapterChunkRows(projectId, chapterId),

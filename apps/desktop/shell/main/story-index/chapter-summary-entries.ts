@@ -1,11 +1,13 @@
-import type { ChapterStateSummary, ProjectDocument, ResolvedModel } from "@tessary/shared-contracts";
+import type { ChapterStateSummary, ResolvedModel } from "@tessary/shared-contracts";
 import type { Logger } from "../logging/process-logger";
 import type { WorldStore } from "../world-store/world-store";
+import { askOnce } from "./ask-once";
 import { type ChapterChunks, type ReindexOptions, truncateSynopsisForSummary } from "./chapter-chunks";
 import type { EmbeddingWarnings } from "./embed-texts";
 import type { EmbeddingCalls } from "./embedding-calls";
-import { chapterSummaryEntryId } from "./entry-ids";
-import { createProjectSnapshot } from "./project-snapshot";
+import { chapterSummaryEntryId, episodeOfSummaryEntry } from "./entry-ids";
+import { type IndexRunResult, runIndex } from "./index-run";
+import { createProjectSnapshot, type LoadProject } from "./project-snapshot";
 import { type EntryWriter, hashOf } from "./write-entry";
 
 export const CHAPTER_SUMMARY_SOURCE_KIND = "chapter_summary";
@@ -18,7 +20,7 @@ const WARNINGS: EmbeddingWarnings = {
   failedCall: "chapter summary reindex: embed failed - FTS-only",
 };
 
-export interface SummaryReindexOptions extends ReindexOptions {
+interface SummaryReindexOptions extends ReindexOptions {
   /** All vectors of the project are being renewed: the stored ones do not say which model to keep to. */
   renewing?: boolean;
 }
@@ -27,8 +29,8 @@ export interface ChapterSummaryEntriesNeeds {
   writer: EntryWriter;
   chapterChunks: Pick<ChapterChunks, "reindexChapter">;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
-  loadProject: (projectDir: string) => ProjectDocument | null;
-  worldStore: Pick<WorldStore, "listChapterSummaries">;
+  loadProject: LoadProject;
+  worldStore: Pick<WorldStore, "listChapterSummaries" | "listEpisodeStoryTimeWindows">;
   log: Logger;
 }
 
@@ -51,63 +53,106 @@ export function createChapterSummaryEntries(needs: ChapterSummaryEntriesNeeds) {
     writer.deleteIndexEntry(projectId, entryId);
   };
 
+  const readSummary = (projectId: string, episodeId: string) =>
+    worldStore.listChapterSummaries(projectId, { episodeIds: [episodeId] })[0];
+
+  const reindexChapterSummaryEntry = async (
+    projectId: string,
+    projectDir: string,
+    episodeId: string,
+    options: SummaryReindexOptions = {},
+  ): Promise<void> => {
+    const { force, renewing, resolveModel = resolveEmbeddingModel } = options;
+    const stored = readSummary(projectId, episodeId);
+    const bodyText = stored ? buildChapterSummaryBodyText(stored.summary) : "";
+    if (!stored || bodyText.trim() === "") {
+      deleteChapterSummaryEntry(projectId, episodeId);
+      return;
+    }
+
+    const { episodeIndex, summary } = stored;
+    const id = chapterSummaryEntryId(projectId, episodeId);
+    const hash = hashOf({ index: episodeIndex, body: bodyText });
+    const entry = writer.readStoredEntry(projectId, id);
+    const model = resolveModel();
+    const isOfOtherModel = model !== undefined && (entry?.model ?? model.modelId) !== model.modelId;
+    if (!force && !isOfOtherModel && entry?.contentHash === hash) return;
+    await writer.writeIndexEntry(
+      {
+        projectId,
+        id,
+        sourceKind: CHAPTER_SUMMARY_SOURCE_KIND,
+        type: CHAPTER_SUMMARY_SOURCE_KIND,
+        name: episodeIndex === null ? `${episodeId} 摘要` : `第${episodeIndex + 1}章摘要`,
+        bodyText,
+        summary: { text: truncateSynopsisForSummary(summary.synopsis) },
+        hash,
+        vectorTexts: [{ kind: "body", text: bodyText }],
+      },
+      {
+        calls: SUMMARY_EMBEDDING,
+        warnings: WARNINGS,
+        logFields: { projectId, episodeId },
+        force: force || isOfOtherModel || renewing,
+        resolveModel: () => model,
+        stillExists: () => readSummary(projectId, episodeId) !== undefined,
+      },
+    );
+
+    try {
+      const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
+      const chapterId = await snapshot.resolveChapterIdForEpisode(episodeId);
+      if (chapterId === undefined) return;
+      await chapterChunks.reindexChapter(projectId, projectDir, chapterId, { force, resolveModel, snapshot });
+    } catch (err) {
+      log.warn(
+        { err, projectId, episodeId },
+        "chapter summary reindex: synopsis-linked chunk reindex failed - watcher/backfill will reconcile",
+      );
+    }
+  };
+
   return {
     deleteChapterSummaryEntry,
 
     /** Also brings the chapter's passages in line, since they are found by its synopsis. */
-    async reindexChapterSummaryEntry(
+    reindexChapterSummaryEntry: (
       projectId: string,
       projectDir: string,
       episodeId: string,
-      options: SummaryReindexOptions = {},
-    ): Promise<void> {
-      const { force, renewing, resolveModel = resolveEmbeddingModel } = options;
-      const [stored] = worldStore.listChapterSummaries(projectId, { episodeIds: [episodeId] });
-      const bodyText = stored ? buildChapterSummaryBodyText(stored.summary) : "";
-      if (!stored || bodyText.trim() === "") {
-        deleteChapterSummaryEntry(projectId, episodeId);
-        return;
-      }
+      options: ReindexOptions = {},
+    ) => reindexChapterSummaryEntry(projectId, projectDir, episodeId, options),
 
-      const { episodeIndex, summary } = stored;
-      const id = chapterSummaryEntryId(projectId, episodeId);
-      const hash = hashOf({ index: episodeIndex, body: bodyText });
-      const entry = writer.readStoredEntry(projectId, id);
-      const model = resolveModel();
-      const isOfOtherModel = model !== undefined && (entry?.model ?? model.modelId) !== model.modelId;
-      if (!force && !isOfOtherModel && entry?.contentHash === hash) return;
-      await writer.writeIndexEntry(
-        {
-          projectId,
-          id,
-          sourceKind: CHAPTER_SUMMARY_SOURCE_KIND,
-          type: CHAPTER_SUMMARY_SOURCE_KIND,
-          name: episodeIndex === null ? `${episodeId} 摘要` : `第${episodeIndex + 1}章摘要`,
-          bodyText,
-          summary: { text: truncateSynopsisForSummary(summary.synopsis) },
-          hash,
-          vectorTexts: [{ kind: "body", text: bodyText }],
+    /** Embeds those of another model anew. Their chapters' passages are renewed before. */
+    renewChapterSummaryEntries(projectId: string, projectDir: string): Promise<IndexRunResult> {
+      const options = {
+        renewing: true,
+        resolveModel: askOnce(resolveEmbeddingModel),
+        snapshot: createProjectSnapshot(projectDir, loadProject),
+      };
+      return runIndex({
+        folder: projectDir,
+        // Of the listings of all summaries, this one does not read them whole.
+        items: worldStore.listEpisodeStoryTimeWindows(projectId).map(({ episodeId }) => ({
+          id: episodeId,
+          async write() {
+            await reindexChapterSummaryEntry(projectId, projectDir, episodeId, options);
+            return true;
+          },
+        })),
+        listIndexed: () =>
+          writer
+            .listStoredIds(projectId, CHAPTER_SUMMARY_SOURCE_KIND)
+            .map((entryId) => episodeOfSummaryEntry(projectId, entryId)),
+        removeOrphan: (episodeId) => deleteChapterSummaryEntry(projectId, episodeId),
+        warnings: {
+          unlisted: "chapter_summary reindex: cannot enumerate indexed summaries - skipping orphan cleanup",
+          orphanStays: "chapter_summary reindex: orphan delete failed - continuing",
+          itemFailed: "chapter_summary reindex: failed after embedding-model change - continuing",
         },
-        {
-          calls: SUMMARY_EMBEDDING,
-          warnings: WARNINGS,
-          logFields: { projectId, episodeId },
-          force: force || isOfOtherModel || renewing,
-          resolveModel: () => model,
-        },
-      );
-
-      try {
-        const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
-        const chapterId = snapshot.resolveChapterIdForEpisode(episodeId);
-        if (chapterId === undefined) return;
-        await chapterChunks.reindexChapter(projectId, projectDir, chapterId, { force, resolveModel, snapshot });
-      } catch (err) {
-        log.warn(
-          { err, projectId, episodeId },
-          "chapter summary reindex: synopsis-linked chunk reindex failed - watcher/backfill will reconcile",
-        );
-      }
+        logFields: (episodeId) => ({ projectId, episodeId }),
+        log,
+      });
     },
   };
 }

@@ -1,8 +1,14 @@
+import { classifyGenerationFailure } from "@tessary/model-protocols";
 import type { ResolvedModel } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
 import type { Logger } from "../logging/process-logger";
 import type { Embed, EmbeddingCalls } from "./embedding-calls";
 import { getCurrentVecDim } from "./vector-table";
+
+/** A provider out of reach takes up to a minute for each answer that it does not give. */
+const SILENCES_BEFORE_REST = 3;
+/** Meanwhile everything is stored for the search by words, and embedded at a later reindex. */
+const REST_MS = 60_000;
 
 export type VectorKind = "body" | "identity" | "chunk";
 
@@ -47,12 +53,16 @@ export interface EmbedTextsNeeds {
  * entries are found by their words as well; what is missing here is tried again at the next reindex.
  */
 export function createTextEmbedding({ database, embed, log }: EmbedTextsNeeds) {
+  let silences = 0;
+  let lastSilenceAt = 0;
+  const isResting = () => silences >= SILENCES_BEFORE_REST && Date.now() - lastSilenceAt < REST_MS;
+
   return async (wanted: TextsToEmbed): Promise<EmbeddedTexts | undefined> => {
     const { projectId, texts, calls, warnings, logFields, resolveModel, mayChangeModel } = wanted;
     const db = database.getDb();
     if (!database.isSqliteVecAvailable() || texts.some(({ text }) => text.trim() === "")) return undefined;
     const model = resolveModel();
-    if (!model) return undefined;
+    if (!model || isResting()) return undefined;
 
     const prevailingModel = mayChangeModel ? null : prevailingModelOf(db, projectId);
     if (shouldSkipForModelMismatch(prevailingModel, model.modelId)) {
@@ -70,7 +80,12 @@ export function createTextEmbedding({ database, embed, log }: EmbedTextsNeeds) {
           slice.map(({ text }) => text),
           calls,
         );
+        silences = 0;
       } catch (err) {
+        if (["timeout", "network"].includes(classifyGenerationFailure(err).kind)) {
+          silences++;
+          lastSilenceAt = Date.now();
+        }
         log.warn({ ...logFields, err }, warnings.failedCall);
         return undefined;
       }

@@ -53,8 +53,14 @@ export function chapterChunkEntryId(projectId: string, chapterId: string, chunkI
   return `${projectId}:${chapterId}#c${chunkIndex}`;
 }
 
+const SUMMARY_MARK = "#summary";
+
 export function chapterSummaryEntryId(projectId: string, episodeId: string): string {
-  return `${projectId}:${episodeId}#summary`;
+  return `${projectId}:${episodeId}${SUMMARY_MARK}`;
+}
+
+export function episodeOfSummaryEntry(projectId: string, entryId: string): string {
+  return entryId.slice(`${projectId}:`.length, -SUMMARY_MARK.length);
 }
 
 /** A chunk has one vector, whose id is the entry's own. */

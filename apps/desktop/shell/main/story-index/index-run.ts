@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Logger } from "../logging/process-logger";
 
@@ -10,11 +11,13 @@ export interface IndexRunResult {
 export const NOTHING_INDEXED: IndexRunResult = { reindexed: 0, orphaned: 0 };
 
 export interface IndexRun {
+  /** Where the items are read. The run ends when it goes: a project in the trash has not lost what it held. */
+  folder?: string;
   /** What the project holds now. */
   items: readonly IndexedItem[];
   /** What the index holds, by the same ids. */
   listIndexed(): readonly string[];
-  removeOrphan(id: string): void;
+  removeOrphan(id: string): void | Promise<void>;
   /** Comes before the first item is written. */
   prepare?(): Promise<void>;
   warnings: { unlisted: string; orphanStays: string; itemFailed: string };
@@ -27,36 +30,40 @@ export interface IndexedItem {
   id: string;
   /** Answers whether anything had to be written. */
   write(): Promise<boolean>;
+  /** Comes after all items are written, for those that had to be. */
+  complete?(): Promise<unknown>;
 }
 
 /** Brings one index of a project in line with what the project holds. An item that fails does not stop the others. */
 export async function runIndex(run: IndexRun): Promise<IndexRunResult> {
-  const { items, warnings, logFields, log } = run;
-  const present = new Set(items.map(({ id }) => id));
-  let orphaned = 0;
-  for (const id of indexedIds(run)) {
-    if (present.has(id)) continue;
-    await nextTurn();
-    try {
-      run.removeOrphan(id);
-      orphaned++;
-    } catch (err) {
-      log.warn({ ...logFields(id), err }, warnings.orphanStays);
-    }
-  }
+  const { folder, items, warnings, logFields, log } = run;
 
-  await run.prepare?.();
-  let reindexed = 0;
-  for (const item of items) {
-    // The author's next click does not wait for the whole project.
-    await nextTurn();
-    try {
-      if (await item.write()) reindexed++;
-    } catch (err) {
-      log.warn({ ...logFields(item.id), err }, warnings.itemFailed);
+  /** Answers those that there was something to do for. The author's next click does not wait for the whole project. */
+  const forEach = async <Item extends { id: string }>(
+    all: readonly Item[],
+    warning: string,
+    work: (item: Item) => unknown,
+  ): Promise<Item[]> => {
+    const done: Item[] = [];
+    for (const item of all) {
+      await nextTurn();
+      if (folder !== undefined && !existsSync(folder)) break;
+      try {
+        if ((await work(item)) !== false) done.push(item);
+      } catch (err) {
+        log.warn({ ...logFields(item.id), err }, warning);
+      }
     }
-  }
-  return { reindexed, orphaned };
+    return done;
+  };
+
+  const present = new Set(items.map(({ id }) => id));
+  const orphans = indexedIds(run).flatMap((id) => (present.has(id) ? [] : [{ id }]));
+  const removed = await forEach(orphans, warnings.orphanStays, ({ id }) => run.removeOrphan(id));
+  await run.prepare?.();
+  const written = await forEach(items, warnings.itemFailed, (item) => item.write());
+  await forEach(written, warnings.itemFailed, (item) => item.complete?.());
+  return { reindexed: written.length, orphaned: removed.length };
 }
 
 function indexedIds({ listIndexed, warnings, logFields, log }: IndexRun): readonly string[] {

@@ -40,9 +40,9 @@ beforeEach(() => {
       reindexAllSettingMd: called("settings"),
       reindexChapter: called("chapter"),
       rebuildChapterChunks: called("all chapters"),
+      takeProjectSnapshot: () => undefined,
     } as never,
     projectRepository: { getProject: (path) => ({ projectId: "00001", path }) as ProjectRecord },
-    projectDocuments: { loadProject: () => null },
     resolveEmbeddingModel: () => undefined,
     allowedPaths: {
       assertSafePath(folder) {

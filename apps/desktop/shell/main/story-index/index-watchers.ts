@@ -1,18 +1,19 @@
-import type { ProjectDocument, ResolvedModel } from "@tessary/shared-contracts";
+import type { ResolvedModel } from "@tessary/shared-contracts";
 import { createDebouncedFolderWatcher, type DebouncedFolderWatcher } from "../debounced-folder-watcher";
 import type { Logger } from "../logging/process-logger";
 import type { AllowedPaths } from "../path-safety/allowed-paths";
 import { createWorkQueues } from "../project-lifecycle/work-queues";
 import type { ProjectRepository } from "../project-registry/project-repository";
 import { askOnce } from "./ask-once";
-import { createProjectSnapshot } from "./project-snapshot";
 import { findRenewableProject } from "./renewable-projects";
 import type { StoryIndex } from "./story-index";
 
 export interface IndexWatchersNeeds {
-  storyIndex: Pick<StoryIndex, "reindexAssetCards" | "reindexAllSettingMd" | "reindexChapter" | "rebuildChapterChunks">;
+  storyIndex: Pick<
+    StoryIndex,
+    "reindexAssetCards" | "reindexAllSettingMd" | "reindexChapter" | "rebuildChapterChunks" | "takeProjectSnapshot"
+  >;
   projectRepository: Pick<ProjectRepository, "getProject">;
-  projectDocuments: { loadProject(projectDir: string): ProjectDocument | null };
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
   log: Logger;
@@ -60,7 +61,7 @@ export function createIndexWatchers(needs: IndexWatchersNeeds) {
 
 /** Reads anew the chapters that changed, or all of them when it cannot be told which. */
 function createChapterChunkWatcher(needs: IndexWatchersNeeds): DebouncedFolderWatcher {
-  const { storyIndex, projectRepository, projectDocuments, resolveEmbeddingModel, log } = needs;
+  const { storyIndex, projectRepository, resolveEmbeddingModel, log } = needs;
   const enqueueWork = createWorkQueues();
   const pendingChapters = new Set<string>();
   let allPending = false;
@@ -82,7 +83,7 @@ function createChapterChunkWatcher(needs: IndexWatchersNeeds): DebouncedFolderWa
     }
     const options = {
       resolveModel: askOnce(resolveEmbeddingModel),
-      snapshot: createProjectSnapshot(projectDir, projectDocuments.loadProject),
+      snapshot: storyIndex.takeProjectSnapshot(projectDir),
     };
     for (const chapterId of chapterIds) {
       try {

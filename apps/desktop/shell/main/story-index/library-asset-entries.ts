@@ -56,11 +56,11 @@ export function createLibraryAssetEntries(needs: LibraryAssetEntriesNeeds) {
 
   const reindexAssetDelete = (projectId: string, assetId: string): void => writer.deleteIndexEntry(projectId, assetId);
 
+  const readAsset = (projectId: string, assetId: string) =>
+    database.getDb().prepare<[string, string], AssetRow>(`${SELECT_ASSETS} AND asset_id = ?`).get(projectId, assetId);
+
   const reindexAsset = async (projectId: string, assetId: string, options: AssetReindexOptions = {}): Promise<void> => {
-    const asset = database
-      .getDb()
-      .prepare<[string, string], AssetRow>(`${SELECT_ASSETS} AND asset_id = ?`)
-      .get(projectId, assetId);
+    const asset = readAsset(projectId, assetId);
     if (!asset) return reindexAssetDelete(projectId, assetId);
     const body = materializeBody(asset.name, asset.summary);
     await writer.writeIndexEntry(
@@ -80,6 +80,7 @@ export function createLibraryAssetEntries(needs: LibraryAssetEntriesNeeds) {
         warnings: WARNINGS,
         logFields: { projectId, assetId },
         keepsFormerVectors: true,
+        stillExists: () => readAsset(projectId, assetId) !== undefined,
       },
     );
   };

@@ -1,6 +1,9 @@
 import { episodesByChapter, type ProjectDocument, resolveChapterIdForEpisode } from "@tessary/shared-contracts";
 import { askOnce } from "./ask-once";
 
+/** Null when the folder has no document. Rejects when it cannot be read. */
+export type LoadProject = (projectDir: string) => Promise<ProjectDocument | null>;
+
 export interface EpisodeOfChapter {
   episodeId?: string;
   /** Counted from 0; null when the chapter belongs to no episode. */
@@ -9,17 +12,12 @@ export interface EpisodeOfChapter {
 
 export type ProjectSnapshot = ReturnType<typeof createProjectSnapshot>;
 
-/**
- * A project's document as one run of an index sees it. It is loaded at the first question, and only then: a document of
- * thousands of chapters takes a second.
- */
-export function createProjectSnapshot(projectDir: string, loadProject: (projectDir: string) => ProjectDocument | null) {
-  const document = askOnce(() => loadProject(projectDir));
-
-  /** Which chapter is which episode. Nothing when that cannot be told: the index then does without. */
-  const loadEpisodeChapterIndex = askOnce(() => {
+/** Which chapter is which episode, as one run of an index sees it. The project's document is loaded once, when needed. */
+export function createProjectSnapshot(projectDir: string, loadProject: LoadProject) {
+  /** Nothing when that cannot be told: the index then does without. */
+  const loadEpisodeChapterIndex = askOnce(async () => {
     try {
-      const { episode_outlines: episodes, novel } = document() ?? {};
+      const { episode_outlines: episodes, novel } = (await loadProject(projectDir)) ?? {};
       if (!episodes || !novel) return undefined;
       return { episodes, chapters: novel.chapters, episodeOf: episodesByChapter(episodes, novel.chapters) };
     } catch {
@@ -29,17 +27,13 @@ export function createProjectSnapshot(projectDir: string, loadProject: (projectD
   });
 
   return {
-    projectDir,
-    /** Null when there is none. Throws when it cannot be read. */
-    document,
-
-    resolveEpisodeMetaForChapter(chapterId: string): EpisodeOfChapter {
-      const episode = loadEpisodeChapterIndex()?.episodeOf.get(chapterId);
+    async resolveEpisodeMetaForChapter(chapterId: string): Promise<EpisodeOfChapter> {
+      const episode = (await loadEpisodeChapterIndex())?.episodeOf.get(chapterId);
       return episode ? { episodeId: episode.id, episodeIndex: episode.index } : { episodeIndex: null };
     },
 
-    resolveChapterIdForEpisode(episodeId: string): string | undefined {
-      const { episodes, chapters } = loadEpisodeChapterIndex() ?? {};
+    async resolveChapterIdForEpisode(episodeId: string): Promise<string | undefined> {
+      const { episodes, chapters } = (await loadEpisodeChapterIndex()) ?? {};
       return resolveChapterIdForEpisode(episodes, chapters, episodeId);
     },
   };

@@ -1,21 +1,15 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
-import type { ProjectDocument, ResolvedModel } from "@tessary/shared-contracts";
+import type { ResolvedModel } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
 import type { Logger } from "../logging/process-logger";
 import type { ProjectRecord, ProjectRepository } from "../project-registry/project-repository";
-import type { WorldStore } from "../world-store/world-store";
-import { askOnce } from "./ask-once";
 import type { AssetCardEntries } from "./asset-card-entries";
 import type { ChapterChunks } from "./chapter-chunks";
 import type { ChapterSummaryEntries } from "./chapter-summary-entries";
+import { inPortions } from "./in-portions";
 import type { LibraryAssetEntries } from "./library-asset-entries";
-import { createProjectSnapshot } from "./project-snapshot";
-import { isRenewable } from "./renewable-projects";
+import { isRenewable, RENEWED_ENTRIES } from "./renewable-projects";
 import type { SettingDocumentEntries } from "./setting-document-entries";
-import { deleteVectors } from "./write-entry";
-
-/** Deleted in one go: removing a vector takes a sixth of a millisecond. */
-const PURGED_TOGETHER = 200;
+import { deleteEntries, deleteVectors } from "./write-entry";
 
 export interface SweepOptions {
   /** Embeds anew even what has not changed: vectors of another model are of no use. */
@@ -29,10 +23,8 @@ export interface ReEmbedAllNeeds {
   assetCardEntries: Pick<AssetCardEntries, "reindexAssetCards">;
   settingDocumentEntries: Pick<SettingDocumentEntries, "reindexAllSettingMd">;
   chapterChunks: Pick<ChapterChunks, "rebuildChapterChunks">;
-  chapterSummaryEntries: Pick<ChapterSummaryEntries, "reindexChapterSummaryEntry">;
-  worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows">;
+  chapterSummaryEntries: Pick<ChapterSummaryEntries, "renewChapterSummaryEntries">;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
-  loadProject: (projectDir: string) => ProjectDocument | null;
   log: Logger;
 }
 
@@ -48,17 +40,37 @@ interface Renewal {
  * fails: what could not be renewed still waits at the next start.
  */
 export function createReEmbedAll(needs: ReEmbedAllNeeds) {
-  const { database, projectRepository, log } = needs;
+  const { database, projectRepository, resolveEmbeddingModel, log } = needs;
 
   const purgeGhost = async (projectId: string) => {
-    let purged = 0;
-    for (;;) {
-      const removed = purgeSome(database, projectId);
-      if (removed === 0) break;
-      purged += removed;
-      await nextTurn();
-    }
-    log.info({ projectId, purged }, "tessary reindexAll: ghost project rows purged (no registry entry) - continuing");
+    const entryIds = selectEntries(database, "project_id = ?", projectId);
+    await inPortions(database, entryIds, (db, portion) => deleteEntries(db, portion, database.isSqliteVecAvailable()));
+    log.info(
+      { projectId, purged: entryIds.length },
+      "tessary reindexAll: ghost project rows purged (no registry entry) - continuing",
+    );
+  };
+
+  /**
+   * Entries that could not be renewed, such as the cards of a project without its document. Their vectors fit no search any
+   * more, and would hold the project to its former model.
+   */
+  const forgetFormerModel = async (projectId: string) => {
+    const model = resolveEmbeddingModel();
+    if (!model) return;
+    const left = selectEntries(
+      database,
+      `project_id = ? AND model <> ? AND ${RENEWED_ENTRIES}`,
+      projectId,
+      model.modelId,
+    );
+    await inPortions(database, left, (db, portion) => {
+      if (database.isSqliteVecAvailable()) deleteVectors(db, portion);
+      const forget = db.prepare(
+        "UPDATE tessary_entry SET content_hash = NULL, model = NULL, dim = NULL WHERE entry_id = ?",
+      );
+      for (const entryId of portion) forget.run(entryId);
+    });
   };
 
   return async ({ force = true }: SweepOptions = {}): Promise<void> => {
@@ -87,12 +99,16 @@ export function createReEmbedAll(needs: ReEmbedAllNeeds) {
           log.warn({ projectId, err }, `${name}: ${failed}`);
         }
       }
+      if (!force) continue;
+      await forgetFormerModel(projectId).catch((err) =>
+        log.warn({ projectId, err }, "tessary reindexAll: vectors of the former model stay - continuing"),
+      );
     }
   };
 }
 
 function renewals(needs: ReEmbedAllNeeds, force: boolean): readonly Renewal[] {
-  const { libraryAssetEntries, assetCardEntries, settingDocumentEntries, chapterChunks } = needs;
+  const { libraryAssetEntries, assetCardEntries, settingDocumentEntries, chapterChunks, chapterSummaryEntries } = needs;
   return [
     {
       name: "tessary reindexAll",
@@ -114,50 +130,18 @@ function renewals(needs: ReEmbedAllNeeds, force: boolean): readonly Renewal[] {
     {
       name: "chapter_summary reindex",
       failed: "cannot enumerate summaries - continuing with next project",
-      run: (project) => renewSummaries(needs, project),
+      run: ({ projectId, path }) => chapterSummaryEntries.renewChapterSummaryEntries(projectId, path),
     },
   ];
-}
-
-/** Unforced, as each of them brings its chapter in line, whose passages have just been embedded. */
-async function renewSummaries(needs: ReEmbedAllNeeds, { projectId, path }: ProjectRecord) {
-  const { chapterSummaryEntries, worldStore, resolveEmbeddingModel, loadProject, log } = needs;
-  const options = {
-    renewing: true,
-    resolveModel: askOnce(resolveEmbeddingModel),
-    snapshot: createProjectSnapshot(path, loadProject),
-  };
-  let reindexed = 0;
-  // Of the listings of all summaries, this one does not read them whole.
-  for (const { episodeId } of worldStore.listEpisodeStoryTimeWindows(projectId)) {
-    await nextTurn();
-    try {
-      await chapterSummaryEntries.reindexChapterSummaryEntry(projectId, path, episodeId, options);
-      reindexed++;
-    } catch (err) {
-      log.warn(
-        { projectId, episodeId, err },
-        "chapter_summary reindex: failed after embedding-model change - continuing",
-      );
-    }
-  }
-  return { reindexed };
 }
 
 function indexedProjects({ getDb }: StoryDatabase): string[] {
   return getDb().prepare<[], string>("SELECT DISTINCT project_id FROM tessary_entry").pluck().all();
 }
 
-/** Entries go with their vectors. Answers how many went. */
-function purgeSome(database: StoryDatabase, projectId: string): number {
-  return database.transaction((db) => {
-    const entryIds = db
-      .prepare<[string, number], string>("SELECT entry_id FROM tessary_entry WHERE project_id = ? LIMIT ?")
-      .pluck()
-      .all(projectId, PURGED_TOGETHER);
-    if (database.isSqliteVecAvailable()) deleteVectors(db, entryIds);
-    const remove = db.prepare("DELETE FROM tessary_entry WHERE entry_id = ?");
-    for (const entryId of entryIds) remove.run(entryId);
-    return entryIds.length;
-  });
+function selectEntries({ getDb }: StoryDatabase, condition: string, ...values: string[]): string[] {
+  return getDb()
+    .prepare<string[], string>(`SELECT entry_id FROM tessary_entry WHERE ${condition}`)
+    .pluck()
+    .all(...values);
 }

@@ -55,7 +55,7 @@ it("finds documents by what they say and what they are, and follows their files"
     ["00001:林风#body", ""],
     ["00001:林风#identity", ""],
   ]);
-  expect(await reindex()).toEqual({ reindexed: 1, orphaned: 0 });
+  expect(await reindex()).toEqual({ reindexed: 0, orphaned: 0 });
   expect(embedded()).toEqual([]);
 
   // The text is the same, so the model's summary still holds.

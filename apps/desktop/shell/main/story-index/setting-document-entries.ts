@@ -1,5 +1,5 @@
 import { resolve } from "node:path";
-import type { ProjectDocument, ResolvedModel } from "@tessary/shared-contracts";
+import type { ResolvedModel } from "@tessary/shared-contracts";
 import type { Logger } from "../logging/process-logger";
 import { createWorkQueues } from "../project-lifecycle/work-queues";
 import type { ProjectRepository } from "../project-registry/project-repository";
@@ -9,6 +9,7 @@ import type { EmbeddingWarnings } from "./embed-texts";
 import { CARD_EMBEDDING } from "./embedding-calls";
 import { settingEntryId } from "./entry-ids";
 import { type IndexRunResult, NOTHING_INDEXED, runIndex } from "./index-run";
+import type { LoadProject } from "./project-snapshot";
 import { findRenewableProject } from "./renewable-projects";
 import { type ListedSettingDocument, listSettingMdFiles, readSettingDocument } from "./setting-document";
 import {
@@ -35,14 +36,14 @@ export interface SettingReindexOptions {
   force?: boolean;
   resolveModel?: () => ResolvedModel | undefined;
   /** The project's cards by name, when the caller goes through many documents. */
-  loadCards?: () => CardLookup;
+  loadCards?: () => Promise<CardLookup>;
 }
 
 export interface SettingDocumentEntriesNeeds {
   writer: EntryWriter;
   vectorTable: Pick<EntryVectorTable, "fitToModel">;
   projectRepository: Pick<ProjectRepository, "getProject">;
-  loadProject: (projectDir: string) => ProjectDocument | null;
+  loadProject: LoadProject;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   resolveSummaryModel: () => ResolvedModel | undefined;
   log: Logger;
@@ -56,9 +57,9 @@ export function createSettingDocumentEntries(needs: SettingDocumentEntriesNeeds)
     needs;
   const inflightReindexes = createWorkQueues();
 
-  const loadCardLookup = (projectDir: string): CardLookup => {
+  const loadCardLookup = async (projectDir: string): Promise<CardLookup> => {
     try {
-      return buildCardLookup(loadProject(projectDir)?.asset_cards ?? []);
+      return buildCardLookup((await loadProject(projectDir))?.asset_cards ?? []);
     } catch (err) {
       log.warn(
         { projectDir, err },
@@ -107,7 +108,7 @@ export function createSettingDocumentEntries(needs: SettingDocumentEntriesNeeds)
       logLabel: "setting_md reindex",
       log,
     });
-    const cards = linkedEntities.length > 0 ? loadCards() : new Map();
+    const cards = linkedEntities.length > 0 ? await loadCards() : new Map();
     const cardIds = resolveSettingLinks(linkedEntities, cards, (item) =>
       log.warn(
         { ...logFields, item },
@@ -162,6 +163,7 @@ export function createSettingDocumentEntries(needs: SettingDocumentEntriesNeeds)
     };
     const idPrefix = settingEntryId(projectId, "");
     return runIndex({
+      folder: projectDir,
       items: documents.map(({ settingId, filePath }) => ({
         id: settingId,
         write: () => reindexSettingMd(projectDir, filePath, options),

@@ -1,10 +1,13 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { isVectorArmDegraded, type ResolvedModel } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
 import type { Logger } from "../logging/process-logger";
+import { PROJECT_FILE } from "../project-document/document-store";
 import type { ProjectRepository } from "../project-registry/project-repository";
 import type { EmbeddingCalls } from "./embedding-calls";
 import type { SweepOptions } from "./re-embed-all";
-import { isRenewable } from "./renewable-projects";
+import { isRenewable, RENEWED_ENTRIES } from "./renewable-projects";
 import type { SweepGate } from "./sweep-gate";
 import { type EntryVectorTable, getCurrentVecDim } from "./vector-table";
 
@@ -85,17 +88,19 @@ export async function reconcileEmbeddingIndexOnStartup(needs: StartUpReconcileNe
  */
 function readSignals({ database, projectRepository, log }: StartUpReconcileNeeds) {
   try {
-    const projectIds = projectRepository
-      .listProjects()
-      .filter(isRenewable)
-      .map(({ projectId }) => projectId);
+    const projects = projectRepository.listProjects().filter(isRenewable);
+    const idsOf = (some: typeof projects) => JSON.stringify(some.map(({ projectId }) => projectId));
+    const values = {
+      projects: idsOf(projects),
+      // Cards are read from the project's document, and stay as they are while it is missing.
+      withCards: idsOf(projects.filter(({ path }) => existsSync(join(path, PROJECT_FILE)))),
+    };
     const renewed = `FROM tessary_entry
-      WHERE project_id IN (SELECT value FROM json_each(?))
-        AND source_kind IN ('asset_card', 'setting_card', 'setting_md', 'chapter', 'chapter_summary')`;
-    const select = <Value>(sql: string) =>
-      database.getDb().prepare<[string], Value>(sql).pluck().all(JSON.stringify(projectIds));
+      WHERE project_id IN (SELECT value FROM json_each(@projects)) AND ${RENEWED_ENTRIES}`;
+    const select = <Value>(sql: string) => database.getDb().prepare<[typeof values], Value>(sql).pluck().all(values);
     const [storyPending = 0] = select<number>(
-      `SELECT count(*) ${renewed} AND content_hash IS NULL AND trim(body_text, ${BLANKS}) <> ''`,
+      `SELECT count(*) ${renewed} AND content_hash IS NULL AND trim(body_text, ${BLANKS}) <> ''
+         AND (source_kind <> 'setting_card' OR project_id IN (SELECT value FROM json_each(@withCards)))`,
     );
     return { storyPending, storyModels: select<string>(`SELECT DISTINCT model ${renewed} AND model IS NOT NULL`) };
   } catch (error) {

@@ -1,6 +1,7 @@
-import type { ModelRef, ProjectDocument, ResolvedModel } from "@tessary/shared-contracts";
+import type { ModelRef, ResolvedModel } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
 import type { Logger } from "../logging/process-logger";
+import type { ProjectDocuments } from "../project-document/project-documents";
 import type { ProjectRepository } from "../project-registry/project-repository";
 import type { WorldStore } from "../world-store/world-store";
 import { createAssetCardEntries } from "./asset-card-entries";
@@ -8,6 +9,7 @@ import { createChapterChunks } from "./chapter-chunks";
 import { createChapterSummaryEntries } from "./chapter-summary-entries";
 import { defaultEmbed, type Embed } from "./embedding-calls";
 import { createLibraryAssetEntries } from "./library-asset-entries";
+import { createProjectSnapshot, type LoadProject } from "./project-snapshot";
 import { createReEmbedAll } from "./re-embed-all";
 import { createSettingDocumentEntries } from "./setting-document-entries";
 import { DIM_PROBE_TEXT, PROBE_EMBEDDING, reconcileEmbeddingIndexOnStartup } from "./start-up-reconcile";
@@ -18,7 +20,7 @@ import { createEntryWriter } from "./write-entry";
 export interface StoryIndexNeeds {
   database: StoryDatabase;
   projectRepository: Pick<ProjectRepository, "getProject" | "getProjectById" | "listProjects">;
-  projectDocuments: { loadProject(projectDir: string): ProjectDocument | null };
+  projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
   worldStore: Pick<WorldStore, "listChapterSummaries" | "listEpisodeStoryTimeWindows">;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   resolveSummaryModel: () => ResolvedModel | undefined;
@@ -33,8 +35,12 @@ export type StoryIndex = ReturnType<typeof createStoryIndex>;
  * the vector extension or an embedding model everything here works by words alone.
  */
 export function createStoryIndex(given: StoryIndexNeeds) {
-  const { log, resolveEmbeddingModel } = given;
-  const needs = { embed: defaultEmbed, ...given, loadProject: given.projectDocuments.loadProject };
+  const { projectDocuments, log, resolveEmbeddingModel } = given;
+  const loadProject: LoadProject = async (projectDir) => {
+    await projectDocuments.readAhead(projectDir);
+    return projectDocuments.loadProject(projectDir);
+  };
+  const needs = { embed: defaultEmbed, ...given, loadProject };
   const writer = createEntryWriter(needs);
   const vectorTable = createEntryVectorTable(needs);
   const chapterChunks = createChapterChunks({ ...needs, writer });
@@ -65,6 +71,9 @@ export function createStoryIndex(given: StoryIndexNeeds) {
     ...chapterChunks,
     ...chapterSummaryEntries,
     isEmbeddingSweepInflight: sweepGate.isEmbeddingSweepInflight,
+
+    /** For a caller that goes through several chapters. */
+    takeProjectSnapshot: (projectDir: string) => createProjectSnapshot(projectDir, loadProject),
 
     reconcileEmbeddingIndexOnStartup: () =>
       reconcileEmbeddingIndexOnStartup({ ...needs, vectorTable, sweepGate, reindexAllForChangedModel }),

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import type { ResolvedModel } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../database/connection";
+import { createWorkQueues } from "../project-lifecycle/work-queues";
 import { askOnce } from "./ask-once";
 import {
   createTextEmbedding,
@@ -67,6 +68,8 @@ export interface WriteOptions {
   resolveModel?: () => ResolvedModel | undefined;
   /** The old vectors serve until there are new ones. */
   keepsFormerVectors?: boolean;
+  /** Whether there still is what the entry tells of. It may have gone while the provider made the vectors. */
+  stillExists?: () => boolean;
   /** Rows that belong to the entry, written with it or not at all. */
   alongside?: (db: Database, entryId: string) => void;
 }
@@ -81,6 +84,7 @@ export type EntryWriter = ReturnType<typeof createEntryWriter>;
 export function createEntryWriter(needs: EntryWriterNeeds) {
   const { database, resolveEmbeddingModel } = needs;
   const embedTexts = createTextEmbedding(needs);
+  const inflightWrites = createWorkQueues();
 
   const readStoredEntry = (projectId: string, id: string): StoredEntry | undefined => {
     const db = database.getDb();
@@ -91,6 +95,28 @@ export function createEntryWriter(needs: EntryWriterNeeds) {
          FROM tessary_entry WHERE entry_id = ? AND project_id = ?`,
       )
       .get(storedId(db, "tessary_entry", projectId, id), projectId);
+  };
+
+  const write = async (entry: IndexEntry, options: WriteOptions): Promise<boolean> => {
+    const { force, resolveModel = resolveEmbeddingModel, keepsFormerVectors, stillExists, alongside } = options;
+    const { projectId, id, hash, vectorTexts } = entry;
+    if (!force && readStoredEntry(projectId, id)?.contentHash === hash) return false;
+    const embedded = await embedTexts({
+      ...options,
+      projectId,
+      texts: vectorTexts,
+      resolveModel,
+      mayChangeModel: force,
+    });
+    return database.transaction((db) => {
+      if (stillExists && !stillExists()) return false;
+      const hasVectors = database.isSqliteVecAvailable();
+      const entryId = storedId(db, "tessary_entry", projectId, id);
+      if (hasVectors && (embedded || !keepsFormerVectors)) deleteVectors(db, [entryId]);
+      const changed = storeEntries(db, [{ entryId, entry, vectors: embedded?.vectors }], embedded?.modelId);
+      alongside?.(db, entryId);
+      return changed;
+    });
   };
 
   return {
@@ -108,36 +134,18 @@ export function createEntryWriter(needs: EntryWriterNeeds) {
         .all(projectId, sourceKind),
 
     /**
-     * Answers false when the stored entry is current. Without a vector the entry is stored for the search by words, and
-     * embedded at its next write.
+     * Answers false when the entry is stored like this already. Without a vector it is stored for the search by words, and
+     * embedded at its next write. An entry's writes follow each other: an older text whose vectors took long must not
+     * replace a newer one.
      */
-    async writeIndexEntry(entry: IndexEntry, options: WriteOptions): Promise<boolean> {
-      const { force, resolveModel = resolveEmbeddingModel, keepsFormerVectors, alongside } = options;
-      const { projectId, id, hash, vectorTexts } = entry;
-      if (!force && readStoredEntry(projectId, id)?.contentHash === hash) return false;
-      const embedded = await embedTexts({
-        ...options,
-        projectId,
-        texts: vectorTexts,
-        resolveModel,
-        mayChangeModel: force,
-      });
-      database.transaction((db) => {
-        const hasVectors = database.isSqliteVecAvailable();
-        const entryId = storedId(db, "tessary_entry", projectId, id);
-        if (hasVectors && (embedded || !keepsFormerVectors)) deleteVectors(db, [entryId]);
-        storeEntries(db, [{ entryId, entry, vectors: embedded?.vectors }], embedded?.modelId);
-        alongside?.(db, entryId);
-      });
-      return true;
-    },
+    writeIndexEntry: (entry: IndexEntry, options: WriteOptions): Promise<boolean> =>
+      inflightWrites(`${entry.projectId}:${entry.id}`, () => write(entry, options)),
 
     /** `alongside` deletes the rows that belong to the entry. */
     deleteIndexEntry(projectId: string, id: string, alongside?: (db: Database, entryId: string) => void): void {
       database.transaction((db) => {
         const entryId = storedId(db, "tessary_entry", projectId, id);
-        if (database.isSqliteVecAvailable()) deleteVectors(db, [entryId]);
-        db.prepare("DELETE FROM tessary_entry WHERE entry_id = ? AND project_id = ?").run(entryId, projectId);
+        deleteEntries(db, [entryId], database.isSqliteVecAvailable());
         alongside?.(db, entryId);
       });
     },
@@ -157,13 +165,17 @@ export interface EntryToStore {
   vectors?: readonly number[][];
 }
 
-/** Inserts entries or updates them in place, so that their row numbers stay. Their former vectors are gone already. */
-export function storeEntries(db: Database, entries: readonly EntryToStore[], modelId: string | undefined): void {
+/**
+ * Inserts entries or updates them in place, so that their row numbers stay. Their former vectors are gone already. Answers
+ * whether there was anything new.
+ */
+export function storeEntries(db: Database, entries: readonly EntryToStore[], modelId: string | undefined): boolean {
+  let changed = false;
   const upsert = db.prepare(UPSERT);
   const insertVector = askOnce(() => db.prepare(INSERT_VECTOR));
   for (const { entryId, entry, vectors } of entries) {
     const { projectId, type, sourceKind, name, bodyText, status, summary, passage, hash, vectorTexts } = entry;
-    upsert.run({
+    const { changes } = upsert.run({
       entryId,
       projectId,
       type,
@@ -185,12 +197,21 @@ export function storeEntries(db: Database, entries: readonly EntryToStore[], mod
       paraEnd: passage?.paraEnd,
       indexText: passage?.indexText,
     });
+    changed ||= changes > 0 || vectors !== undefined;
     for (const [at, vector] of vectors?.entries() ?? []) {
       const kind = vectorTexts[at]?.kind ?? "body";
       const row = [vectorIdOf(entryId, kind), projectId, entryId, type, sourceKind, kind, status ?? ""];
       insertVector().run(...row, floatArrayToBuffer(vector));
     }
   }
+  return changed;
+}
+
+/** Takes entries out of the search, with their vectors. The ids are those under which they are stored. */
+export function deleteEntries(db: Database, entryIds: readonly string[], hasVectors: boolean): void {
+  if (hasVectors) deleteVectors(db, entryIds);
+  const remove = db.prepare("DELETE FROM tessary_entry WHERE entry_id = ?");
+  for (const entryId of entryIds) remove.run(entryId);
 }
 
 /** By their own ids: any other way to find them walks through the vectors of all projects. */
@@ -241,4 +262,5 @@ const updates = columns.map((column) =>
 const UPSERT = `
   INSERT INTO tessary_entry (entry_id, project_id, ${columns.join(", ")})
   VALUES (@entryId, @projectId, ${Object.values(COLUMN_VALUES).join(", ")})
-  ON CONFLICT (entry_id) DO UPDATE SET ${updates.join(", ")}, updated_at = datetime('now')`;
+  ON CONFLICT (entry_id) DO UPDATE SET ${updates.join(", ")}, updated_at = datetime('now')
+  WHERE (${columns.join(", ")}) IS NOT (${columns.map((column) => `excluded.${column}`).join(", ")})`;

@@ -12,7 +12,7 @@ export function releasePage(repository: string): string {
 }
 
 /** Asks the code host for its latest release, for builds that cannot replace themselves. */
-export async function checkPublishedRelease(
+export async function checkViaGitHubApi(
   repository: string,
   currentVersion: string,
   fetchReply: typeof fetch,

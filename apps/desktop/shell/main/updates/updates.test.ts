@@ -6,7 +6,7 @@ import { afterAll, expect, it, vi } from "vitest";
 import { createDesktopChannels } from "../channels/desktop-channels";
 import { createRecordedLog } from "../logging/recorded-log";
 import { compareSemver } from "./compare-versions";
-import { registerUpdateChannels } from "./update-channels";
+import { registerUpdateIpc } from "./update-channels";
 import { createUpdates } from "./updates";
 
 const home = mkdtempSync(join(tmpdir(), "updates-"));
@@ -27,7 +27,7 @@ async function runningBuild({ packaged = true, repository = "studio/tessary", up
   const channels = createDesktopChannels(platform.messages);
   const { log } = createRecordedLog();
   const updates = createUpdates({ platform, channels, log, repository, fetchReply });
-  registerUpdateChannels(channels, updates, platform.app.facts.version);
+  registerUpdateIpc(channels, updates, platform.app.facts.version);
   await platform.windows.open({
     pages: { kind: "dev-server", address: "" },
     title: "",

@@ -5,7 +5,7 @@ import type { UpdateCheckResult } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { Logger } from "../logging/process-logger";
 import { compareSemver, isMajorBump } from "./compare-versions";
-import { checkPublishedRelease, releasePage } from "./published-release";
+import { checkViaGitHubApi, releasePage } from "./published-release";
 
 export interface UpdatesOptions {
   platform: Platform;
@@ -69,7 +69,7 @@ export function createUpdates({ platform, channels, log, repository, fetchReply 
     if (neverChecks) return { status: "dev", currentVersion };
     const updater = selfUpdater();
     try {
-      return await (updater ? askUpdater(updater) : checkPublishedRelease(repository, currentVersion, fetchReply));
+      return await (updater ? askUpdater(updater) : checkViaGitHubApi(repository, currentVersion, fetchReply));
     } catch (error) {
       log.warn({ err: error }, updater ? "update check threw" : "portable update check (GitHub API) threw");
       return { status: "error", message: (error instanceof Error && error.message) || "Network error" };

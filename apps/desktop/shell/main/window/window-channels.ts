@@ -1,7 +1,7 @@
 import type { Windows } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../channels/desktop-channels";
 
-export function registerWindowChannels(channels: DesktopChannels, windows: Windows): void {
+export function registerWindowIpc(channels: DesktopChannels, windows: Windows): void {
   channels.listen("window:minimize", () => windows.current()?.minimise());
   channels.listen("window:maximize", () => windows.current()?.toggleMaximised());
   channels.listen("window:close", () => windows.current()?.askToClose());

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { atomicWriteFileSync } from "@tessary/desktop-agent";
-import type { AppWindow, Rect, Windows } from "@tessary/desktop-host";
+import { type AppWindow, isInSight, type Rect, type Windows } from "@tessary/desktop-host";
 import type { Logger } from "../logging/process-logger";
 
 /** Bounds are the normal ones, also while the window is maximised. */
@@ -28,14 +28,14 @@ export async function loadWindowState(stateFile: string, windows: Windows): Prom
   return validateWindowState(stored, workAreas.length > 0 ? workAreas : undefined);
 }
 
-/** Where the displays are not known yet, the desktop itself brings a window back into sight. */
+/** While the displays are not known yet, the window opens where it was and comes back into sight by itself. */
 export function validateWindowState(raw: unknown, workAreas: readonly Rect[] | undefined): WindowState | null {
   if (typeof raw !== "object" || raw === null) return null;
   const { x, y, width, height, isMaximized } = raw as Record<string, unknown>;
   if (!isNumber(x) || !isNumber(y) || !isNumber(width) || !isNumber(height)) return null;
   if (width < SMALLEST_SIDE || height < SMALLEST_SIDE) return null;
   const bounds = { x, y, width, height };
-  if (workAreas && !workAreas.some((area) => overlap(area, bounds))) return null;
+  if (workAreas && !isInSight(bounds, workAreas)) return null;
   return { ...bounds, isMaximized: isMaximized === true };
 }
 
@@ -61,9 +61,4 @@ export function trackWindowState(window: AppWindow, maximisedAtFirst: boolean, s
 
 function isNumber(value: unknown): value is number {
   return Number.isFinite(value);
-}
-
-/** Touching edges do not count. */
-function overlap(a: Rect, b: Rect): boolean {
-  return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
 }

@@ -6,8 +6,8 @@ import { afterAll, expect, it, vi } from "vitest";
 import { createDesktopChannels } from "../channels/desktop-channels";
 import { createRecordedLog } from "../logging/recorded-log";
 import { createAllowedPaths } from "../path-safety/allowed-paths";
-import { registerSystemChannels } from "./system-channels";
-import { registerWindowChannels } from "./window-channels";
+import { registerShellIpc } from "./shell-channels";
+import { registerWindowIpc } from "./window-channels";
 import { loadWindowState, trackWindowState, validateWindowState, windowStateFile } from "./window-state";
 
 const home = mkdtempSync(join(tmpdir(), "window-"));
@@ -58,7 +58,7 @@ it("remembers where the window came to rest, and how it was closed", async () =>
 
 it("lets pages drive the window, and does nothing without one", async () => {
   const platform = createMemoryPlatform({ facts });
-  registerWindowChannels(createDesktopChannels(platform.messages), platform.windows);
+  registerWindowIpc(createDesktopChannels(platform.messages), platform.windows);
   const window = await platform.windows.open(spec);
   const closeAsked = vi.fn();
   window.on("closeAsked", closeAsked);
@@ -73,7 +73,7 @@ it("lets pages drive the window, and does nothing without one", async () => {
 it("opens only what a page may see, and only safe links", async () => {
   const platform = createMemoryPlatform({ facts });
   const allowedPaths = createAllowedPaths(home);
-  registerSystemChannels(createDesktopChannels(platform.messages), { system: platform.system, allowedPaths });
+  registerShellIpc(createDesktopChannels(platform.messages), { system: platform.system, allowedPaths });
   await platform.windows.open(spec);
   const chapter = join(home, "open", "第一章.md");
   const diary = join(home, "diary.md");

@@ -35,7 +35,8 @@ export function stayApplication(own: OwnPages, isOwn: typeof isOwnPage, onRefuse
   const belongsToBrowser = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) => {
     const name = key.toLowerCase();
     if (functionKeys.has(name)) return true;
-    if (altKey) return name === "arrowleft" || name === "arrowright" || name === "home";
+    // On a Mac these move the text cursor by words.
+    if (altKey) return !onMac && (name === "arrowleft" || name === "arrowright" || name === "home");
     const command = onMac ? metaKey || (ctrlKey && name === "tab") : ctrlKey;
     return command && (shiftKey ? shiftedBrowserKeys : browserKeys).has(name);
   };

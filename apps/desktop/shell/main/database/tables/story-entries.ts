@@ -53,6 +53,8 @@ export function createStoryEntryTables(db: Database, hasVectors: boolean, log: L
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_tessary_entry_project_type ON tessary_entry(project_id, entry_type);
     CREATE INDEX IF NOT EXISTS idx_tessary_entry_chapter ON tessary_entry(project_id, chapter_id);
+    CREATE INDEX IF NOT EXISTS idx_tessary_entry_source
+      ON tessary_entry(project_id, source_kind, chapter_id, entry_id);
     CREATE INDEX IF NOT EXISTS idx_tessary_entry_model ON tessary_entry(project_id, model, source_kind);
     CREATE INDEX IF NOT EXISTS idx_tessary_entry_pending ON tessary_entry(project_id, source_kind)
       WHERE content_hash IS NULL;

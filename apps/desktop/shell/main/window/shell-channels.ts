@@ -4,13 +4,13 @@ import type { SystemOpener } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { AllowedPaths } from "../path-safety/allowed-paths";
 
-export interface SystemChannelsNeeds {
+export interface ShellChannelsNeeds {
   system: SystemOpener;
   allowedPaths: AllowedPaths;
 }
 
 /** What a page may open outside the application. Everything else it asks for is ignored. */
-export function registerSystemChannels(channels: DesktopChannels, { system, allowedPaths }: SystemChannelsNeeds): void {
+export function registerShellIpc(channels: DesktopChannels, { system, allowedPaths }: ShellChannelsNeeds): void {
   const mayOpen = (path: unknown): path is string => {
     if (typeof path !== "string" || !isAbsolute(path)) return false;
     try {

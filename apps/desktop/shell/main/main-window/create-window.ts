@@ -30,7 +30,7 @@ export interface MainWindowNeeds {
   preferences: () => WindowPreferences;
 }
 
-export async function openMainWindow(needs: MainWindowNeeds): Promise<AppWindow> {
+export async function createWindow(needs: MainWindowNeeds): Promise<AppWindow> {
   const { platform, channels, log, updates, smokeMode, pages, bridge } = needs;
   const { interfaceScale, autoCheckUpdates } = needs.preferences();
   const stateFile = windowStateFile(platform.app.facts.userDataDir);
