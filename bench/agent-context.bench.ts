@@ -1,11 +1,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { SessionMessage } from "@tessary/shared-contracts";
 import { createDefaultContextState } from "../packages/desktop-agent/src/context/context-state";
 import { compactConversationHardCut } from "../packages/desktop-agent/src/context/hard-cut";
 import { prepareContext } from "../packages/desktop-agent/src/context/prepare-context";
 import { serializeForSummarization } from "../packages/desktop-agent/src/context/summary-compaction";
-import type { SessionMessage } from "../packages/desktop-agent/src/contracts/session-message";
 import { createSessionStore } from "../packages/desktop-agent/src/sessions/session-store";
 import { measure } from "./measure";
 

@@ -1,5 +1,5 @@
+import type { SessionMessage } from "@tessary/shared-contracts";
 import { z } from "zod";
-import type { SessionMessage } from "../packages/desktop-agent/src/contracts/session-message";
 import { messagesToPayload } from "../packages/desktop-agent/src/model-calls/request-payload";
 import { defineTool } from "../packages/desktop-agent/src/tools/define-tool";
 import { measure } from "./measure";

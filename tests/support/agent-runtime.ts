@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { RuntimeEventPayload } from "@tessary/shared-contracts";
 import { vi } from "vitest";
 import type { ChapterChain } from "../../packages/desktop-agent/src/contracts/chapter-chain";
 import type { GenerateFunction, GenerateReply } from "../../packages/desktop-agent/src/contracts/model-call";
-import type { RuntimeEventPayload } from "../../packages/desktop-agent/src/contracts/stream-events";
 import { logger } from "../../packages/desktop-agent/src/runs/logger";
 import { RunStateStore } from "../../packages/desktop-agent/src/runs/run-state-store";
 import { releaseProjectSessions } from "../../packages/desktop-agent/src/sessions/session-store";

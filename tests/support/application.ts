@@ -42,7 +42,11 @@ export async function startApplication(settings: ApplicationSettings = {}): Prom
   rmSync(portFile, { force: true });
 
   const { process: mainProcess, exited, output } = runApplication({ ...settings, home });
-  const port = await Promise.race([firstLine(portFile), exited]);
+  const giveUp = (error: unknown): never => {
+    mainProcess.kill("SIGKILL");
+    throw error;
+  };
+  const port = await Promise.race([firstLine(portFile), exited]).catch(giveUp);
   if (typeof port !== "string") throw new Error(`The application ended before it opened its window:\n${output()}`);
   const drivers: Browser[] = [];
   const connect = async () => {
@@ -55,7 +59,7 @@ export async function startApplication(settings: ApplicationSettings = {}): Prom
     await page.waitForURL(/^https:/);
     return page;
   };
-  const page = await connect();
+  const page = await connect().catch(giveUp);
   const devTools = await page.context().browser()?.newBrowserCDPSession();
   const { processInfo = [] } = (await devTools?.send("SystemInfo.getProcessInfo")) ?? {};
   const browser = processInfo.find(({ type }) => type === "browser");

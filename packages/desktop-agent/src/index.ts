@@ -1,7 +1,6 @@
 // The one public entry of the agent package.
 export * from "./background-tasks/task-registry";
 export * from "./built-in-tools/register-built-in-tools";
-export * from "./contracts/agent-session";
 export * from "./contracts/background-task";
 export * from "./contracts/chapter-chain";
 export * from "./contracts/child-agents";
@@ -14,10 +13,8 @@ export * from "./contracts/permissions";
 export * from "./contracts/production-functions";
 export * from "./contracts/run-loop";
 export * from "./contracts/run-state";
-export * from "./contracts/session-message";
 export * from "./contracts/skill";
 export * from "./contracts/skill-run";
-export * from "./contracts/stream-events";
 export * from "./contracts/tool";
 export * from "./contracts/workflow-runtime";
 export * from "./files/atomic-write";

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { type BgTaskRecord, bgTaskRecordSchema } from "../contracts/background-task";
+import { type BgTaskRecord, bgTaskRecordSchema } from "@tessary/shared-contracts";
 import { atomicWriteFileSync, renameWithRetry } from "../files/atomic-write";
 import { decodeFileToUtf8 } from "../files/decode-text";
 import { errorText, logger } from "../runs/logger";

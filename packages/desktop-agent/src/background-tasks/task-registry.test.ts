@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { BgTaskRecord } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { BgTaskOutcome, BgTaskRecord } from "../contracts/background-task";
+import type { BgTaskOutcome } from "../contracts/background-task";
 import { logger } from "../runs/logger";
 import { BG_TASK_TIMEOUT_MS, BgCapacityError, type BgTaskDispatch, BgTaskRegistry } from "./task-registry";
 

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import type { BgTaskHandle, BgTaskNotify, BgTaskOutcome, BgTaskRecord } from "../contracts/background-task";
+import type { BgTaskNotify, BgTaskRecord } from "@tessary/shared-contracts";
+import type { BgTaskHandle, BgTaskOutcome } from "../contracts/background-task";
 import { createAbortError } from "../runs/abort";
 import { errorText, logger } from "../runs/logger";
 import { bgTaskDigest } from "./digest-line";

@@ -1,12 +1,10 @@
 import {
   CHAIN_RUN_SENTINEL_NODE_ID,
-  type ChainNodeCallbacks,
+  type ChainNodeArtifact,
   type ChainPauseKind,
-  type ChapterChain,
-  type RunChainOptions,
-  type RunSnapshot,
-} from "../contracts/chapter-chain";
-import type { ChainNodeArtifact, StreamEventData } from "../contracts/stream-events";
+  type StreamEventData,
+} from "@tessary/shared-contracts";
+import type { ChainNodeCallbacks, ChapterChain, RunChainOptions, RunSnapshot } from "../contracts/chapter-chain";
 import type { EmitChainEvent } from "../contracts/tool";
 
 /** By parent session and node. The window gathers the pieces of a node's answer by node and number. */

@@ -1,8 +1,8 @@
+import type { ChainEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type AgentRuntimeInTest, startAgentRuntime } from "../../../../tests/support/agent-runtime";
 import { type ScriptedNode, scriptedChain } from "../../../../tests/support/scripted-chain";
 import type { ChapterChain, CheckpointPolicy } from "../contracts/chapter-chain";
-import type { ChainEvent } from "../contracts/stream-events";
 
 const askAtTheEnd: CheckpointPolicy = { pauseStages: ["final"], escalateMode: "ask" };
 const goOn = { resume: { fromSnapshot: true } };

@@ -1,9 +1,7 @@
-import { isFilledText, recordOf } from "@tessary/shared-contracts";
-import type { AgentSession } from "../contracts/agent-session";
+import { type AgentSession, type ChainPauseKind, isFilledText, recordOf } from "@tessary/shared-contracts";
 import type {
   ChainAborted,
   ChainLoop,
-  ChainPauseKind,
   ChainRunOptions,
   ChainRunSummary,
   ChapterChain,

@@ -1,4 +1,5 @@
 import {
+  type AgentSession,
   assembleChapterChainArtifacts,
   type Chapter,
   fieldPatchEntrySchema,
@@ -9,7 +10,6 @@ import {
   stripChapterFrontmatter,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
-import type { AgentSession } from "../contracts/agent-session";
 import type { ReExtractResult, ReExtractStats, RunSnapshot, StorySyncProposal } from "../contracts/chapter-chain";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import type { StoredProject } from "../files/project-document-reader";

@@ -1,5 +1,4 @@
-import type { AgentSession } from "../contracts/agent-session";
-import type { SessionMessage } from "../contracts/session-message";
+import type { AgentSession, SessionMessage } from "@tessary/shared-contracts";
 import type { NewSessionOptions } from "../sessions/session-record";
 import { createSession, getSession, persistSession } from "../sessions/session-store";
 

@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { AgentSession } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { AgentSession } from "../contracts/agent-session";
 import type { SubagentCompletion } from "../contracts/child-agents";
 import type { PermissionService } from "../contracts/permissions";
 import { createAbortError } from "../runs/abort";

@@ -1,4 +1,4 @@
-import type { AgentSession } from "../contracts/agent-session";
+import type { AgentSession } from "@tessary/shared-contracts";
 import type { BgTaskOutcome } from "../contracts/background-task";
 import type { SubagentDispatch, SubagentRuntime } from "../contracts/child-agents";
 import type { PermissionService } from "../contracts/permissions";

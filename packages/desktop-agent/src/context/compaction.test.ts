@@ -1,7 +1,7 @@
+import type { SessionMessage } from "@tessary/shared-contracts";
 import fc from "fast-check";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Summarizer } from "../contracts/model-call";
-import type { SessionMessage } from "../contracts/session-message";
 import { logger } from "../runs/logger";
 import { compactConversation, compactConversationHardCut } from "./hard-cut";
 import { FALLBACK_MAX_CHARS, sanitizeMessages } from "./segmented-fallback";

@@ -1,4 +1,4 @@
-import type { ContextState } from "../contracts/context-state";
+import type { ContextState } from "@tessary/shared-contracts";
 
 export function createDefaultContextState(): ContextState {
   return { compactionCount: 0, totalCompactedMessages: 0, tokenCalibrationRatio: 1 };

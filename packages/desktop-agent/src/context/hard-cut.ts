@@ -1,6 +1,4 @@
-import { TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
-import type { CompactedHistory } from "../contracts/continuation";
-import type { SessionMessage } from "../contracts/session-message";
+import { type CompactedHistory, type SessionMessage, TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
 import { resolveOverflowWindowTokens } from "./overflow-errors";
 import { keepEnds, plainTranscript, splitPoint } from "./split-history";
 

@@ -1,5 +1,4 @@
-import { characterBoundary, TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
-import type { PinnedContextItem } from "../contracts/context-state";
+import { characterBoundary, type PinnedContextItem, TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
 import { estimateTokens } from "./token-budget";
 
 export const PINNED_CONTEXT_TOKEN_BUDGET = 128_000;

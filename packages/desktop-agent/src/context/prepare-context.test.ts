@@ -1,6 +1,6 @@
+import type { SessionMessage } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Summarizer } from "../contracts/model-call";
-import type { SessionMessage } from "../contracts/session-message";
 import { createAbortError } from "../runs/abort";
 import { logger } from "../runs/logger";
 import { createDefaultContextState } from "./context-state";

@@ -1,7 +1,13 @@
-import { clampRedlinePercent, THINKING_PROFILES, type ThinkingKind } from "@tessary/shared-contracts";
-import type { CacheConfig, ContextState, PinnedContextItem } from "../contracts/context-state";
+import {
+  type ContextState,
+  clampRedlinePercent,
+  type PinnedContextItem,
+  type SessionMessage,
+  THINKING_PROFILES,
+  type ThinkingKind,
+} from "@tessary/shared-contracts";
+import type { CacheConfig } from "../contracts/context-state";
 import type { Summarizer } from "../contracts/model-call";
-import type { SessionMessage } from "../contracts/session-message";
 import { isAbortError } from "../runs/abort";
 import { errorText, logger } from "../runs/logger";
 import { calibrationRatioOf, recordCompaction } from "./context-state";

@@ -1,6 +1,5 @@
-import { TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
+import { type SessionMessage, TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
 import type { Summarizer } from "../contracts/model-call";
-import type { SessionMessage } from "../contracts/session-message";
 import { errorText, logger } from "../runs/logger";
 import { FALLBACK_MIDDLE_COMPRESS_PROMPT } from "./compaction-prompts";
 import { keepEnds, keepStart } from "./split-history";

@@ -1,5 +1,4 @@
-import { characterBoundary } from "@tessary/shared-contracts";
-import type { SessionMessage } from "../contracts/session-message";
+import { characterBoundary, type SessionMessage } from "@tessary/shared-contracts";
 
 /**
  * Where the last `preserveLast` messages begin, or somewhat earlier: the kept part never begins with a tool message,

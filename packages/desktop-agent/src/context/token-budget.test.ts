@@ -1,5 +1,5 @@
+import type { PinnedContextItem } from "@tessary/shared-contracts";
 import { expect, it, test } from "vitest";
-import type { PinnedContextItem } from "../contracts/context-state";
 import { renderPinnedContext } from "./pinned-context";
 import {
   estimateMessagesTokens,

@@ -1,5 +1,4 @@
-import { DEFAULT_REDLINE_PERCENT, estimateTextTokens } from "@tessary/shared-contracts";
-import type { SessionMessage } from "../contracts/session-message";
+import { DEFAULT_REDLINE_PERCENT, estimateTextTokens, type SessionMessage } from "@tessary/shared-contracts";
 
 /** The window when nobody knows the model's own. All figures are estimated tokens unless they say otherwise. */
 export const CONTEXT_WINDOW = 1_000_000;

@@ -1,12 +1,3 @@
-export {
-  type BgTaskNotify,
-  type BgTaskRecord,
-  type BgTaskStatus,
-  bgTaskNotifySchema,
-  bgTaskRecordSchema,
-  bgTaskStatusSchema,
-} from "@tessary/shared-contracts";
-
 /** What a task's work ends with. */
 export type BgTaskOutcome =
   | { status: "completed"; content: string }

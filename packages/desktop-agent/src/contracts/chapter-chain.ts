@@ -1,14 +1,21 @@
 import type {
   AcceptSkipReason,
+  AgentSession,
   ArcBeat,
   ArchiveIssue,
+  ChainNodeArtifact,
   ChainNodeArtifactSummary,
+  ChainNodeStatus,
+  ChainPiece,
   ChainRunStatus,
+  ChainToolCall,
   ChapterAcceptance,
   CompileReport,
   FieldPatchEntry,
   GenerateFallbackEntry,
+  ModelFallback,
   ModelRef,
+  PermissionMode,
   ResearchSuspension,
   RevisionIntent,
   SceneGraph,
@@ -18,20 +25,9 @@ import type {
   WorldSliceInput,
   WorldSubjectInput,
 } from "@tessary/shared-contracts";
-import type { AgentSession } from "./agent-session";
 import type { GenerateFunction } from "./model-call";
-import type { PermissionMode } from "./permissions";
 import type { TaskSlotResolver } from "./production-functions";
-import type { ChainNodeArtifact, ChainNodeStatus, ChainPiece, ChainToolCall, ModelFallback } from "./stream-events";
 import type { EmitChainEvent } from "./tool";
-
-export {
-  CHAIN_RUN_SENTINEL_NODE_ID,
-  type ChainFindingRow,
-  type ChainNodeArtifactSummary,
-  type ChainPauseKind,
-  type ChainRunStatus,
-} from "@tessary/shared-contracts";
 
 /** Where a run may stop for the author. "verdict" means "final". */
 export type CheckpointStage = "brief" | "draft" | "revision-guard" | "final" | "verdict";

@@ -1,5 +1,5 @@
-import type { AgentSession } from "./agent-session";
-import type { BgTaskNotify, BgTaskOutcome } from "./background-task";
+import type { AgentSession, BgTaskNotify } from "@tessary/shared-contracts";
+import type { BgTaskOutcome } from "./background-task";
 import type { PermissionService } from "./permissions";
 import type { EmitChildEvent } from "./tool";
 

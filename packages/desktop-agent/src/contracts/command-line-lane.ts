@@ -1,8 +1,12 @@
-import type { ModelRef, ThinkingControl } from "@tessary/shared-contracts";
-import type { BehaviorMode } from "./agent-session";
-import type { PermissionMode } from "./permissions";
-import type { SessionMessage } from "./session-message";
-import type { BridgeNotice, StreamedPiece } from "./stream-events";
+import type {
+  BehaviorMode,
+  BridgeNotice,
+  ModelRef,
+  PermissionMode,
+  SessionMessage,
+  StreamedPiece,
+  ThinkingControl,
+} from "@tessary/shared-contracts";
 import type { ToolDefinition } from "./tool";
 
 /** A tool as the command-line agent sees it. */

@@ -1,5 +1,3 @@
-export type { ContextState, ContextUsage, PinnedContextItem } from "@tessary/shared-contracts";
-
 /** The two texts that go ahead of the messages, each as an exchange of its own. */
 export interface CacheConfig {
   pinnedContent?: string;

@@ -1,4 +1,4 @@
-import type { RuntimeEventPayload } from "./stream-events";
+import type { RuntimeEventPayload } from "@tessary/shared-contracts";
 
 /** Work that ended outside a turn and that the leader is to report in its own words. */
 export interface LeaderEventInput {

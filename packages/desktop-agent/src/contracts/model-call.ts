@@ -5,13 +5,13 @@ import type {
   GenerationFinishReason,
   GenerationLane,
   GenerationUsage,
+  ModelFallback,
   ModelRef,
+  SessionMessage,
   ThinkingControl,
   ToolCallResult,
 } from "@tessary/shared-contracts";
 import type { CacheConfig } from "./context-state";
-import type { SessionMessage } from "./session-message";
-import type { ModelFallback } from "./stream-events";
 import type { ToolDefinition } from "./tool";
 
 /** The one way in which agents, children and chapter runs call a model. */

@@ -1,13 +1,5 @@
 import type { PendingConfirmation, ResolvedConfirmation } from "@tessary/shared-contracts";
 
-export {
-  PERMISSION_MODE_DEFAULT,
-  type PendingConfirmation,
-  type PermissionMode,
-  permissionModeSchema,
-  type ResolvedConfirmation,
-} from "@tessary/shared-contracts";
-
 /** "diff" tools hand a patch to the author, the others do their work at once. */
 export type ToolClass = "read" | "diff" | "write" | "dangerous";
 

@@ -3,11 +3,11 @@ import type {
   ConversationMessage,
   ConversationRequest,
   GenerateTextPayload,
+  ModelFallback,
   SlotAssignment,
   TaskModelSlot,
   TextGenerationResponse,
 } from "@tessary/shared-contracts";
-import type { ModelFallback } from "./stream-events";
 import type { ToolResult } from "./tool";
 
 // The agent package knows neither the model gateway, nor the configuration files, nor the story's tool handlers. The

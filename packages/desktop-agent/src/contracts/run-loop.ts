@@ -1,10 +1,14 @@
-import type { ThinkingKind } from "@tessary/shared-contracts";
-import type { BehaviorMode } from "./agent-session";
-import type { ContextState, ContextUsage, PinnedContextItem } from "./context-state";
+import type {
+  BehaviorMode,
+  ContextState,
+  ContextUsage,
+  PermissionMode,
+  PinnedContextItem,
+  SessionMessage,
+  StreamedPiece,
+  ThinkingKind,
+} from "@tessary/shared-contracts";
 import type { GenerateFunction } from "./model-call";
-import type { PermissionMode } from "./permissions";
-import type { SessionMessage } from "./session-message";
-import type { StreamedPiece } from "./stream-events";
 import type { ToolContext, ToolDefinition } from "./tool";
 
 /** One turn of one agent. The loop stores nothing itself: whatever it produces goes through the callbacks. */

@@ -2,8 +2,6 @@ import type { ReferencePayload, SerializedSkillRunState, SkillRunReport } from "
 import type { RunStateSnapshot } from "./run-state";
 import type { EmitChildEvent } from "./tool";
 
-export type { PendingUserAction, ReferencePayload, SerializedSkillRunState } from "@tessary/shared-contracts";
-
 export interface SkillRunState extends SerializedSkillRunState {
   /** By key, in memory only. */
   referenceCache: Map<string, ReferencePayload>;

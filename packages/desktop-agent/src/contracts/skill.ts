@@ -1,7 +1,4 @@
-import type { SkillIdentity } from "@tessary/shared-contracts";
-import type { PermissionMode } from "./permissions";
-
-export type { SkillListEntry, SkillPackageEntry } from "@tessary/shared-contracts";
+import type { PermissionMode, SkillIdentity } from "@tessary/shared-contracts";
 
 /** A local instruction pack that extends the agents. */
 export interface SkillDefinition extends SkillIdentity {

@@ -1,6 +1,5 @@
+import type { ChainEvent, ChildAgentEvent, PendingConfirmation, PermissionMode } from "@tessary/shared-contracts";
 import type { z } from "zod";
-import type { PendingConfirmation, PermissionMode } from "./permissions";
-import type { ChainEvent, ChildAgentEvent } from "./stream-events";
 import type { SkillExecutor } from "./workflow-runtime";
 
 export interface ToolDefinition {

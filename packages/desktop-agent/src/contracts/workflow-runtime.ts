@@ -1,11 +1,26 @@
-import type { MessageAttachment, NewSession, ParticipationGear, SkillRequest } from "@tessary/shared-contracts";
 import type {
   AgentSession,
   BehaviorMode,
+  CompactedHistory,
+  ContinuationListEntry,
+  ContinuationSnapshot,
+  MessageAttachment,
+  NamedSkillResult,
+  NewSession,
+  ParticipationGear,
   ParticipationOptions,
+  PendingConfirmation,
+  PermissionMode,
+  ResolvedConfirmation,
+  RestoredContinuation,
+  RuntimeEventPayload,
   SessionListEntry,
+  SessionMessage,
+  SkillListEntry,
+  SkillRequest,
+  SystemMessageKind,
   TruncationResult,
-} from "./agent-session";
+} from "@tessary/shared-contracts";
 import type { BgTaskHandle } from "./background-task";
 import type { BackfillResult, ChainRunOptions, ChainRunSummary, ReExtractResult, RunSnapshot } from "./chapter-chain";
 import type {
@@ -15,24 +30,11 @@ import type {
   SubagentDispatch,
   SubagentDispatchResult,
 } from "./child-agents";
-import type {
-  CompactedHistory,
-  ContinuationListEntry,
-  ContinuationSnapshot,
-  LiveWorkflowState,
-  NamedSkillResult,
-  RestoredContinuation,
-  RestoredContinuationSnapshot,
-} from "./continuation";
+import type { LiveWorkflowState, RestoredContinuationSnapshot } from "./continuation";
 import type { ChainCompletedPayload, LeaderEventInput } from "./leader-event";
-import type { PendingConfirmation, PermissionMode, ResolvedConfirmation } from "./permissions";
 import type { RunCheckpoint, RunStateSnapshot } from "./run-state";
-import type { SessionMessage, SystemMessageKind } from "./session-message";
-import type { SkillDefinition, SkillListEntry } from "./skill";
+import type { SkillDefinition } from "./skill";
 import type { SkillContext, SkillExecutionContext, SkillExecutionResult, SkillRunState } from "./skill-run";
-import type { RuntimeEventPayload } from "./stream-events";
-
-export type { MessageAttachment, NewSession } from "@tessary/shared-contracts";
 
 /**
  * The one object of the main process through which agents work. Operations that need a session find it in the session

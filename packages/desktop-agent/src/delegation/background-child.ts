@@ -1,7 +1,8 @@
+import type { BgTaskNotify } from "@tessary/shared-contracts";
 import { bgTaskDigest } from "../background-tasks/digest-line";
 import { getBgTaskRegistry } from "../background-tasks/task-registry";
 import { requireSession } from "../child-agents/child-sessions";
-import type { BgTaskHandle, BgTaskNotify, BgTaskOutcome } from "../contracts/background-task";
+import type { BgTaskHandle, BgTaskOutcome } from "../contracts/background-task";
 import type { RunBackgroundSubagentOptions } from "../contracts/child-agents";
 import type { BgCompletedInfo } from "../contracts/leader-event";
 import { renderBgCompletedEventMessage } from "../event-turns/event-messages";

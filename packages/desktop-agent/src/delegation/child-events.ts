@@ -1,5 +1,10 @@
-import type { SessionMessage } from "../contracts/session-message";
-import type { ChildAgentEvent, ChildInnerEvent, ModelFallback, StreamedPiece } from "../contracts/stream-events";
+import type {
+  ChildAgentEvent,
+  ChildInnerEvent,
+  ModelFallback,
+  SessionMessage,
+  StreamedPiece,
+} from "@tessary/shared-contracts";
 import type { EmitChildEvent } from "../contracts/tool";
 import { addMessage } from "../sessions/session-store";
 import { messageEvent } from "../workflow/stream-events";

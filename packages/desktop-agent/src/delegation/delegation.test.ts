@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { ChildAgentEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { z } from "zod";
 import { type AgentRuntimeInTest, calls, says, startAgentRuntime } from "../../../../tests/support/agent-runtime";
@@ -7,7 +8,6 @@ import { cancelBgTasksForParent, getBgTaskRegistry } from "../background-tasks/t
 import { spawnAgentTool } from "../built-in-tools/spawn-agent";
 import { SpawnDepthExceededError } from "../child-agents/spawn-depth";
 import type { GenerateReply } from "../contracts/model-call";
-import type { ChildAgentEvent } from "../contracts/stream-events";
 import { DEFAULT_PROMPTS_DIR, setPromptsBaseDir } from "../model-calls/agent-prompts";
 import { setTaskSlotResolver } from "../model-calls/task-slots";
 import { loadSession } from "../sessions/session-store";

@@ -1,5 +1,4 @@
-import { participationGearSchema } from "@tessary/shared-contracts";
-import { participationOptionsSchema } from "../contracts/agent-session";
+import { participationGearSchema, participationOptionsSchema } from "@tessary/shared-contracts";
 import { getSession, updateSessionParticipationGear } from "../sessions/session-store";
 import type { Delegation, RuntimeParts } from "../workflow/runtime-parts";
 import { runSubagentBackground } from "./background-child";

@@ -1,9 +1,7 @@
+import type { AgentSession, ChildAgentEvent, SessionMessage } from "@tessary/shared-contracts";
 import { MAX_SPAWN_DEPTH, SpawnDepthExceededError } from "../child-agents/spawn-depth";
-import type { AgentSession } from "../contracts/agent-session";
 import type { RunSubagentOptions } from "../contracts/child-agents";
 import type { GenerateOptions } from "../contracts/model-call";
-import type { SessionMessage } from "../contracts/session-message";
-import type { ChildAgentEvent } from "../contracts/stream-events";
 import type { EmitChildEvent, ToolDefinition } from "../contracts/tool";
 import { runLoop } from "../loop/run-loop";
 import { addMessage } from "../sessions/session-store";

@@ -1,9 +1,13 @@
+import type {
+  AgentSession,
+  CompactedHistory,
+  ContinuationSnapshot,
+  SerializedSkillRunState,
+  SessionMessage,
+} from "@tessary/shared-contracts";
 import { attachChild } from "../child-agents/child-sessions";
 import { compactConversation } from "../context/hard-cut";
-import type { AgentSession } from "../contracts/agent-session";
-import type { CompactedHistory, ContinuationSnapshot, LiveWorkflowState } from "../contracts/continuation";
-import type { SessionMessage } from "../contracts/session-message";
-import type { SerializedSkillRunState } from "../contracts/skill-run";
+import type { LiveWorkflowState } from "../contracts/continuation";
 import { requireCachedSession } from "../sessions/cached-session";
 import { loadContinuationById, loadContinuations } from "../sessions/continuations";
 import { createSession, persistSession } from "../sessions/session-store";

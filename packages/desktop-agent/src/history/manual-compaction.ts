@@ -1,3 +1,4 @@
+import type { AgentSession, SessionMessage } from "@tessary/shared-contracts";
 import { calibrationRatioOf, createDefaultContextState, recordCompaction } from "../context/context-state";
 import { compactConversationHardCut } from "../context/hard-cut";
 import { COMPACTION_PRESERVE_RECENT, compactWithSummarization } from "../context/summary-compaction";
@@ -9,8 +10,6 @@ import {
   isProjectionOverflow,
   resolveContextWindowTokens,
 } from "../context/token-budget";
-import type { AgentSession } from "../contracts/agent-session";
-import type { SessionMessage } from "../contracts/session-message";
 import { assignmentCallOptions, resolveTaskModel } from "../model-calls/task-slots";
 import { errorText, logger } from "../runs/logger";
 import { overwriteMessagesFile } from "../sessions/session-files";

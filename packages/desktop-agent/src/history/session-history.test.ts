@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { SessionMessage } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type AgentRuntimeInTest, says, startAgentRuntime } from "../../../../tests/support/agent-runtime";
-import type { SessionMessage } from "../contracts/session-message";
 import { addMessage, evictSession, loadSession } from "../sessions/session-store";
 import { createSkillRunState, serializeSkillRunState } from "../skills/skill-run-state";
 

@@ -1,5 +1,10 @@
-import { type AgentSession, BEHAVIOR_MODE_DEFAULT, type BehaviorMode } from "../contracts/agent-session";
-import { PERMISSION_MODE_DEFAULT, type PermissionMode } from "../contracts/permissions";
+import {
+  type AgentSession,
+  BEHAVIOR_MODE_DEFAULT,
+  type BehaviorMode,
+  PERMISSION_MODE_DEFAULT,
+  type PermissionMode,
+} from "@tessary/shared-contracts";
 import { creativePipelineGuide } from "./creative-pipeline-guide";
 import { growthArcGuide, storyDecisionGuide } from "./growth-arc-guide";
 import { paragraph } from "./paragraph";

@@ -1,4 +1,4 @@
-import type { PermissionMode } from "../contracts/permissions";
+import type { PermissionMode } from "@tessary/shared-contracts";
 import { paragraph } from "./paragraph";
 
 /** The stations from an idea to written chapters, and when to offer which. The state snapshot refers to them by name. */

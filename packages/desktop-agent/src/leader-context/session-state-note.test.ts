@@ -1,10 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import type { AgentSession } from "@tessary/shared-contracts";
 import { dump } from "js-yaml";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { getBgTaskRegistry } from "../background-tasks/task-registry";
-import type { AgentSession } from "../contracts/agent-session";
 import { createSession, evictSession, loadSession, releaseProjectSessions } from "../sessions/session-store";
 import { toolRegistry } from "../tools/tool-registry";
 import { getAuthorProfilePath, loadAuthorProfileForLeader } from "./author-profile";

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
+import type { AgentSession } from "@tessary/shared-contracts";
 import { createDefaultContextState } from "../context/context-state";
-import type { AgentSession } from "../contracts/agent-session";
 import { addMessage, persistSession } from "../sessions/session-store";
 import { loadAuthorProfileForLeader } from "./author-profile";
 import { loadBgPendingResultsForLeader } from "./background-results";

@@ -1,6 +1,8 @@
 import type {
+  AgentSession,
   ArcProgressionGap,
   BatchRunState,
+  BgTaskRecord,
   CreativeFieldKey,
   CreativePreferences,
   PipelineStageFacts,
@@ -9,8 +11,6 @@ import type {
   StoredMentionSignal,
   StoryDecision,
 } from "@tessary/shared-contracts";
-import type { AgentSession } from "../contracts/agent-session";
-import type { BgTaskRecord } from "../contracts/background-task";
 
 /**
  * What the leader is told at the start of a turn. An absent finding could not be looked for; an empty list was looked for

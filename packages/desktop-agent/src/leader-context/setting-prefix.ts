@@ -1,6 +1,5 @@
-import { compileSettingPrefix, type SettingPrefixItem } from "@tessary/shared-contracts";
+import { type AgentSession, compileSettingPrefix, type SettingPrefixItem } from "@tessary/shared-contracts";
 import { removePinnedItem, updatePinnedItem } from "../context/pinned-context";
-import type { AgentSession } from "../contracts/agent-session";
 import { readProjectDocument } from "../files/project-document-reader";
 import { errorText, logger } from "../runs/logger";
 import { persistSession } from "../sessions/session-store";

@@ -1,7 +1,5 @@
-import { isRecord, textsIn } from "@tessary/shared-contracts";
-import { permissionModeSchema } from "../contracts/permissions";
+import { isRecord, permissionModeSchema, type SessionMessage, textsIn } from "@tessary/shared-contracts";
 import type { LoopOptions } from "../contracts/run-loop";
-import type { SessionMessage } from "../contracts/session-message";
 import type { ActiveSkill } from "../contracts/tool";
 
 /** The skill that a tool result activates, in so far as its record is sound. */

@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { GenerationDelta } from "@tessary/model-protocols";
-import { isRecord } from "@tessary/shared-contracts";
+import { isRecord, type SessionMessage } from "@tessary/shared-contracts";
 import { isContextOverflowSeamError } from "../context/overflow-errors";
 import type { GenerateReply } from "../contracts/model-call";
 import type { LoopOptions } from "../contracts/run-loop";
-import type { SessionMessage } from "../contracts/session-message";
 import type { ToolDefinition } from "../contracts/tool";
 import { throwIfAborted } from "../runs/abort";
 import { errorText, logger } from "../runs/logger";

@@ -1,13 +1,12 @@
-import { clampRedlinePercent } from "@tessary/shared-contracts";
+import { type ContextState, clampRedlinePercent, type SessionMessage } from "@tessary/shared-contracts";
 import { calibrationRatioOf, createDefaultContextState, recordCompaction } from "../context/context-state";
 import { hardCutForOverflow } from "../context/hard-cut";
 import { isReasoningRoundTripRequired, prepareContext } from "../context/prepare-context";
 import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
 import { estimateMessagesTokens, estimateTokens, updateCalibrationRatio } from "../context/token-budget";
-import type { CacheConfig, ContextState } from "../contracts/context-state";
+import type { CacheConfig } from "../contracts/context-state";
 import type { GenerateCall } from "../contracts/model-call";
 import type { LoopOptions } from "../contracts/run-loop";
-import type { SessionMessage } from "../contracts/session-message";
 import { estimateToolTokens } from "../model-calls/request-payload";
 import { logger } from "../runs/logger";
 

@@ -1,6 +1,12 @@
 import { EventEmitter, once } from "node:events";
 import { generateText, generateTextStream } from "@tessary/model-protocols";
-import type { ResolvedModel, TextGenerationRequest } from "@tessary/shared-contracts";
+import type {
+  ContextState,
+  ResolvedModel,
+  SessionMessage,
+  StreamedPiece,
+  TextGenerationRequest,
+} from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { z } from "zod";
 import {
@@ -10,10 +16,7 @@ import {
   startModelServer,
 } from "../../../../tests/support/model-server";
 import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
-import type { ContextState } from "../contracts/context-state";
 import type { LoopOptions } from "../contracts/run-loop";
-import type { SessionMessage } from "../contracts/session-message";
-import type { StreamedPiece } from "../contracts/stream-events";
 import type { ToolDefinition, ToolResult } from "../contracts/tool";
 import { generate, setGenerateTextFn } from "../model-calls/generate";
 import { logger } from "../runs/logger";

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
+import type { SessionMessage } from "@tessary/shared-contracts";
 import type { GenerateReply } from "../contracts/model-call";
 import type { LoopOptions } from "../contracts/run-loop";
-import type { SessionMessage } from "../contracts/session-message";
 import type { ToolContext } from "../contracts/tool";
 import { throwIfAborted } from "../runs/abort";
 import { logger } from "../runs/logger";

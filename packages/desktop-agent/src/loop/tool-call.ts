@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { parseToolArguments } from "@tessary/model-protocols";
-import { parseJson, type ToolCallResult } from "@tessary/shared-contracts";
-import type { SessionMessage, StoredToolResult } from "../contracts/session-message";
+import { parseJson, type SessionMessage, type StoredToolResult, type ToolCallResult } from "@tessary/shared-contracts";
 import type { ToolContext, ToolDefinition } from "../contracts/tool";
 import { errorText, logger } from "../runs/logger";
 import {

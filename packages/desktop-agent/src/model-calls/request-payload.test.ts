@@ -1,6 +1,6 @@
+import type { SessionMessage } from "@tessary/shared-contracts";
 import { expect, it, vi } from "vitest";
 import { z } from "zod";
-import type { SessionMessage } from "../contracts/session-message";
 import { logger } from "../runs/logger";
 import { messagesToPayload } from "./request-payload";
 

@@ -1,9 +1,14 @@
-import type { ConversationPart, ToolCallResult, ToolFunction } from "@tessary/shared-contracts";
+import type {
+  ConversationPart,
+  MessageImage,
+  SessionMessage,
+  ToolCallResult,
+  ToolFunction,
+} from "@tessary/shared-contracts";
 import { z } from "zod";
 import { estimateTokens } from "../context/token-budget";
 import type { GenerateCall } from "../contracts/model-call";
 import type { AgentPayloadMessage } from "../contracts/production-functions";
-import type { MessageImage, SessionMessage } from "../contracts/session-message";
 import type { ToolDefinition } from "../contracts/tool";
 import { logger } from "../runs/logger";
 

@@ -1,4 +1,4 @@
-import type { AgentSession } from "../contracts/agent-session";
+import type { AgentSession } from "@tessary/shared-contracts";
 import { getSession } from "./session-store";
 
 /** For the operations of the runtime, which work on sessions in memory. */

@@ -1,8 +1,8 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { ContinuationRecord } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import type { ContinuationRecord } from "../contracts/continuation";
 import { loadContinuationById, loadContinuations, persistContinuation } from "./continuations";
 import { sessionFiles } from "./session-files";
 

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from "node:fs";
-import type { ContinuationRecord } from "../contracts/continuation";
+import type { ContinuationRecord } from "@tessary/shared-contracts";
 import { errorText, logger } from "../runs/logger";
 import { isPlainFileName, sessionFiles, writeSessionFile } from "./session-files";
 

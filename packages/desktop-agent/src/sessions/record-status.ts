@@ -1,4 +1,4 @@
-import type { SessionStatus } from "../contracts/agent-session";
+import type { SessionStatus } from "@tessary/shared-contracts";
 import { errorText, logger } from "../runs/logger";
 import { updateStatus } from "./session-store";
 

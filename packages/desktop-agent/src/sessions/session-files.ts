@@ -11,8 +11,7 @@ import {
   writeSync,
 } from "node:fs";
 import { join } from "node:path";
-import { isRecord } from "@tessary/shared-contracts";
-import type { SessionMessage } from "../contracts/session-message";
+import { isRecord, type SessionMessage } from "@tessary/shared-contracts";
 import { atomicWriteFileSync } from "../files/atomic-write";
 import { errorText, logger } from "../runs/logger";
 

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
+import type { AgentSession, SessionListEntry } from "@tessary/shared-contracts";
 import type BetterSqlite from "better-sqlite3";
-import type { AgentSession, SessionListEntry } from "../contracts/agent-session";
 import { errorText, logger } from "../runs/logger";
 import { sessionsFolder } from "./session-files";
 import { deriveTitle } from "./session-record";

@@ -1,24 +1,26 @@
 import {
-  characterBoundary,
-  isRecord,
-  PARTICIPATION_GEAR_DEFAULT,
-  type ParticipationGear,
-  participationGearSchema,
-} from "@tessary/shared-contracts";
-import { z } from "zod";
-import {
   type AgentSession,
   BEHAVIOR_MODE_DEFAULT,
   type BehaviorMode,
   behaviorModeSchema,
+  type ContextState,
+  characterBoundary,
+  isRecord,
+  type MessageRetention,
+  PARTICIPATION_GEAR_DEFAULT,
+  type ParticipationGear,
+  PERMISSION_MODE_DEFAULT,
+  type PermissionMode,
+  type PinnedContextItem,
+  participationGearSchema,
   participationOptionsSchema,
+  permissionModeSchema,
+  type SerializedSkillRunState,
+  type SessionMessage,
   type SessionRole,
   sessionStatusSchema,
-} from "../contracts/agent-session";
-import type { ContextState, PinnedContextItem } from "../contracts/context-state";
-import { PERMISSION_MODE_DEFAULT, type PermissionMode, permissionModeSchema } from "../contracts/permissions";
-import type { MessageRetention, SessionMessage } from "../contracts/session-message";
-import type { SerializedSkillRunState } from "../contracts/skill-run";
+} from "@tessary/shared-contracts";
+import { z } from "zod";
 
 const AGENT_NAME_DEFAULT = "writer";
 const TITLE_CHARS = 60;

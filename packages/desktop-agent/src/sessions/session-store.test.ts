@@ -11,9 +11,9 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { SessionMessage } from "@tessary/shared-contracts";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { SessionMessage } from "../contracts/session-message";
 import { logger } from "../runs/logger";
 import { createSessionStore, MAX_CACHED_SESSIONS, type SessionStore } from "./session-store";
 

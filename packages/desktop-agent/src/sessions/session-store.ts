@@ -1,15 +1,15 @@
 import { randomUUID } from "node:crypto";
-import type { ParticipationGear } from "@tessary/shared-contracts";
 import type {
   AgentSession,
   BehaviorMode,
+  ParticipationGear,
   ParticipationOptions,
+  PermissionMode,
   SessionListEntry,
+  SessionMessage,
   SessionStatus,
   TruncationResult,
-} from "../contracts/agent-session";
-import type { PermissionMode } from "../contracts/permissions";
-import type { SessionMessage } from "../contracts/session-message";
+} from "@tessary/shared-contracts";
 import { normalizeProjectKey } from "../files/project-key";
 import { errorText, logger } from "../runs/logger";
 import {

@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
+import { PERMISSION_MODE_DEFAULT, permissionModeSchema } from "@tessary/shared-contracts";
 import { z } from "zod";
-import { PERMISSION_MODE_DEFAULT, permissionModeSchema } from "../contracts/permissions";
 import type { SkillDefinition } from "../contracts/skill";
 import { decodeFileToUtf8 } from "../files/decode-text";
 import { parseSkillFile } from "./skill-file";

@@ -1,4 +1,5 @@
-import type { ContinuationSnapshot, RestoredContinuationSnapshot } from "../contracts/continuation";
+import type { ContinuationSnapshot } from "@tessary/shared-contracts";
+import type { RestoredContinuationSnapshot } from "../contracts/continuation";
 import type { SkillArtifactRecord, SkillContext } from "../contracts/skill-run";
 
 /** Artifacts that skills hand on to each other, for as long as the process lives. */

@@ -1,5 +1,5 @@
 import { basename, dirname } from "node:path";
-import { permissionModeSchema } from "../contracts/permissions";
+import { permissionModeSchema } from "@tessary/shared-contracts";
 import type { SkillDefinition } from "../contracts/skill";
 import { normalizeNewlines } from "../files/decode-text";
 import { extractField, extractStringList, splitFrontMatter } from "../files/front-matter";

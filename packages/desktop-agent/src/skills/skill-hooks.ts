@@ -1,4 +1,4 @@
-import type { PendingConfirmation } from "../contracts/permissions";
+import type { PendingConfirmation } from "@tessary/shared-contracts";
 import type { SkillDefinition } from "../contracts/skill";
 import type { SkillExecutionContext, SkillExecutionResult } from "../contracts/skill-run";
 

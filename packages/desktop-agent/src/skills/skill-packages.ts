@@ -1,7 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { isRecord } from "@tessary/shared-contracts";
-import type { SkillPackageEntry } from "../contracts/skill";
+import { isRecord, type SkillPackageEntry } from "@tessary/shared-contracts";
 import { normalizeNewlines } from "../files/decode-text";
 import { readJsonFile } from "./load-skill";
 import { listFolders, listPackageFolders, resolveSkillRoot } from "./package-folders";

@@ -1,5 +1,6 @@
+import type { PendingUserAction } from "@tessary/shared-contracts";
 import type { SkillDefinition, SkillPlan, SkillPlanNode } from "../contracts/skill";
-import type { PendingUserAction, SkillExecutionContext, SkillRunState } from "../contracts/skill-run";
+import type { SkillExecutionContext, SkillRunState } from "../contracts/skill-run";
 import { emptyYield, type SkillRunHooks, type SkillYield } from "./skill-hooks";
 import { executeCompiledNode } from "./skill-plan-node";
 

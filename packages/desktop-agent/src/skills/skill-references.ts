@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
-import type { ReferencePayload } from "../contracts/skill-run";
+import type { ReferencePayload } from "@tessary/shared-contracts";
 
 const EXCERPT_LINES = 3;
 

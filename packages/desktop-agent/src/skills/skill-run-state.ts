@@ -1,4 +1,5 @@
-import type { SerializedSkillRunState, SkillRunState } from "../contracts/skill-run";
+import type { SerializedSkillRunState } from "@tessary/shared-contracts";
+import type { SkillRunState } from "../contracts/skill-run";
 
 /** Lists that are missing start empty; those that are given are copied. */
 export function createSkillRunState(fields: Partial<SkillRunState> & Pick<SkillRunState, "skill">): SkillRunState {

@@ -1,9 +1,9 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { PendingConfirmation } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
 import { SpawnDepthExceededError } from "../child-agents/spawn-depth";
-import type { PendingConfirmation } from "../contracts/permissions";
 import type { SkillDefinition, SkillPlanNode } from "../contracts/skill";
 import type { SkillExecutionContext, SkillExecutionResult } from "../contracts/skill-run";
 import { buildSkillContext, InMemoryArtifactStore } from "./skill-context";

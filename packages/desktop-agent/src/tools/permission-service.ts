@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { PendingConfirmation, PermissionDecision, PermissionService } from "../contracts/permissions";
+import type { PendingConfirmation } from "@tessary/shared-contracts";
+import type { PermissionDecision, PermissionService } from "../contracts/permissions";
 
 export interface PermissionRule {
   action: PermissionDecision["action"];

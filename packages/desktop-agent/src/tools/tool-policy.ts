@@ -1,10 +1,10 @@
-import { isRecord } from "@tessary/shared-contracts";
 import {
+  isRecord,
   PERMISSION_MODE_DEFAULT,
   type PermissionMode,
   permissionModeSchema,
-  type ToolClass,
-} from "../contracts/permissions";
+} from "@tessary/shared-contracts";
+import type { ToolClass } from "../contracts/permissions";
 import type { ToolDefinition } from "../contracts/tool";
 
 export const MODE_RANK: Readonly<Record<PermissionMode, number>> = { readonly: 0, suggest: 1, auto: 2 };

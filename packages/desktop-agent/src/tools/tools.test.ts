@@ -1,6 +1,6 @@
+import type { PermissionMode } from "@tessary/shared-contracts";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { z } from "zod";
-import type { PermissionMode } from "../contracts/permissions";
 import type { ToolContext } from "../contracts/tool";
 import { defineTool, remoteToolProxy } from "./define-tool";
 import { createPermissionService } from "./permission-service";

@@ -1,6 +1,6 @@
+import type { ModelFallback } from "@tessary/shared-contracts";
 import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
 import type { GenerateFunction } from "../contracts/model-call";
-import type { ModelFallback } from "../contracts/stream-events";
 import { readContextPolicy } from "../model-calls/context-policy";
 import {
   assignmentCallOptions,

@@ -1,12 +1,11 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { AgentSession, RuntimeEventPayload } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { z } from "zod";
-import type { AgentSession } from "../contracts/agent-session";
 import type { BridgeTurnOptions, CommandLineLane } from "../contracts/command-line-lane";
 import type { GenerateCall, GenerateReply } from "../contracts/model-call";
-import type { RuntimeEventPayload } from "../contracts/stream-events";
 import { setContextPolicyProvider } from "../model-calls/context-policy";
 import { setTaskSlotResolver } from "../model-calls/task-slots";
 import { createAbortError } from "../runs/abort";

@@ -1,7 +1,6 @@
-import type { AgentSession } from "../contracts/agent-session";
+import type { AgentSession, SessionMessage } from "@tessary/shared-contracts";
 import type { CommandLineLane } from "../contracts/command-line-lane";
 import type { LoopOptions } from "../contracts/run-loop";
-import type { SessionMessage } from "../contracts/session-message";
 import type { LeaderTurnInput, StreamedTurnInput, WorkflowRuntime } from "../contracts/workflow-runtime";
 import { appendSessionStateNote } from "../leader-context/session-state-note";
 import { syncDialogueSettingPrefix } from "../leader-context/setting-prefix";

@@ -1,9 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import type { AgentSession } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { z } from "zod";
-import type { AgentSession } from "../contracts/agent-session";
 import { buildInteractionCapabilitySegment } from "../leader-context/capability-segment";
 import { toolRegistry } from "../tools/tool-registry";
 import { DEFAULT_TESSARY_PROMPT } from "./default-prompt";

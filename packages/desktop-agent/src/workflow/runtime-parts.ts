@@ -1,4 +1,4 @@
-import type { AgentSession } from "../contracts/agent-session";
+import type { AgentSession } from "@tessary/shared-contracts";
 import type { ChapterChain } from "../contracts/chapter-chain";
 import type { SubagentRuntime } from "../contracts/child-agents";
 import type { RuntimeEventPump } from "../contracts/leader-event";

@@ -1,8 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import type { SessionMessage } from "../contracts/session-message";
+import type { ReferencePayload, SessionMessage } from "@tessary/shared-contracts";
 import type { SkillDefinition } from "../contracts/skill";
-import type { ReferencePayload } from "../contracts/skill-run";
 import type { ActiveSkill } from "../contracts/tool";
 import { renderSkillPayload } from "../skills/skill-payload";
 

@@ -1,5 +1,4 @@
-import type { SessionMessage } from "../contracts/session-message";
-import type { AssistantEventData, RuntimeEventPayload, ToolEventData } from "../contracts/stream-events";
+import type { AssistantEventData, RuntimeEventPayload, SessionMessage, ToolEventData } from "@tessary/shared-contracts";
 
 /** A finished answer as the window is told of it. Fields that the message lacks stay away. */
 export function assistantEventData(message: SessionMessage): AssistantEventData {

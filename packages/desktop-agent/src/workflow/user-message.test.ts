@@ -1,5 +1,5 @@
+import type { MessageAttachment } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
-import type { MessageAttachment } from "../contracts/workflow-runtime";
 import { createUserMessage, renderAttachmentsIntoContent } from "./user-message";
 
 const selection: MessageAttachment = {

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { MessageImage, SessionMessage } from "../contracts/session-message";
-import type { MessageAttachment } from "../contracts/workflow-runtime";
+import type { MessageAttachment, MessageImage, SessionMessage } from "@tessary/shared-contracts";
 
 type FileAttachment = Extract<MessageAttachment, { type: "file" }>;
 type SelectionAttachment = Extract<MessageAttachment, { type: "selection" }>;

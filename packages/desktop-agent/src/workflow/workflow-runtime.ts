@@ -1,8 +1,7 @@
+import type { AgentSession, PendingConfirmation } from "@tessary/shared-contracts";
 import { createChapterRuns } from "../chapter-runs/chapter-runs";
 import { createSubagentRuntime } from "../child-agents/subagent-runtime";
-import type { AgentSession } from "../contracts/agent-session";
 import type { CommandLineLane } from "../contracts/command-line-lane";
-import type { PendingConfirmation } from "../contracts/permissions";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { createDelegation } from "../delegation/delegation";
 import { createEventTurns } from "../event-turns/event-turns";

@@ -18,6 +18,9 @@ export interface LaunchOptions {
   flags: string[];
 }
 
+/** After the browser itself, for the helpers that still write down what pages stored. */
+const HELPERS_LIMIT_MS = 2000;
+
 /**
  * Starts a browser that listens to nobody but us: on two pipes, without an open port.
  * When our process ends in whatever way, the pipes close and the browser with all its processes ends too.
@@ -36,6 +39,11 @@ export function launchBrowser({ program, profileDir, flags }: LaunchOptions): La
   const exited = new Promise<string>((resolve) => {
     child.once("error", (error) => resolve(error.message));
     child.once("close", () => resolve(complaints.trim()));
+  });
+  // One that hangs would keep us waiting for the end of a window that is long gone.
+  child.once("exit", () => {
+    const limit = setTimeout(() => killWithHelpers(child), HELPERS_LIMIT_MS);
+    child.once("close", () => clearTimeout(limit));
   });
   const [, , , commands, answers] = child.stdio;
   return {

@@ -183,7 +183,8 @@ test("a crashed page comes back", async () => {
 
 test.skipIf(process.platform === "win32")("the end of the browser is told", async () => {
   const closed = next("closed");
-  const [browser] = execFileSync("pgrep", ["-f", `user-data-dir=${profileDir}`], { encoding: "utf8" }).split("\n");
+  // The oldest of them has started all the others.
+  const browser = execFileSync("pgrep", ["-o", "-f", `user-data-dir=${profileDir}`], { encoding: "utf8" });
   process.kill(Number(browser), "SIGKILL");
   expect(await closed).toEqual(["browser-gone"]);
   await expect(inPage("1")).rejects.toThrow("the browser has ended");

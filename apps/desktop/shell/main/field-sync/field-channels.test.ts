@@ -71,6 +71,9 @@ it("refuses what it cannot store and leaves the file as it was", async () => {
   await expect(sync("world_setting", "边城")).rejects.toThrow();
   await expect(sync("overview" as CreativeFieldKey, {})).rejects.toThrow();
   await expect(application.ask("field:sync", home, "outline", {})).rejects.toThrow("Path outside allowed scope");
+  const gone = join(home, "Documents", "Tessary", "旧稿");
+  await expect(application.ask("field:sync", gone, "outline", {})).rejects.toThrow("Project folder not found");
+  expect(existsSync(gone)).toBe(false);
   expect(readFileSync(projectFile(), "utf8")).toBe(before);
   expect(existsSync(join(home, "project.yaml"))).toBe(false);
 });

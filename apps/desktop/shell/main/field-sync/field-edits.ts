@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import {
   type CreativeFieldKey,
   createSyncEvent,
@@ -24,10 +25,12 @@ export type FieldEdits = ReturnType<typeof createFieldEdits>;
 
 /**
  * The one way to write a whole creative field. Callers hold the project's lock. A folder without a project document gets
- * one with the first write.
+ * one with the first write; a folder that is gone stays so.
  */
 export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocuments, "loadProject" | "saveProject">) {
   const open = (projectPath: string, field: CreativeFieldKey) => {
+    // The last edit of a project often comes when the author has just moved it to the trash.
+    if (!existsSync(projectPath)) throw new Error(`Project folder not found: ${projectPath}`);
     const document = loadProject(projectPath) ?? bootstrapProjectFromMeta(projectPath);
     return { document, metadata: document.field_metadata?.[field] ?? UNWRITTEN };
   };

@@ -143,6 +143,23 @@ describe("the timeline", () => {
     expect(git(project, "status", "--short")).toBe("");
   });
 
+  it("takes unsaved work along to another branch where both have the same text", async () => {
+    const [start] = await versions.listCommits(project, 1);
+    await versions.createBranch(project, "旧", start?.oid ?? "");
+    write("chapters/ch-1.md", "新");
+    write("新/a.md", "新");
+    rmSync(join(project, "旧稿"), { recursive: true });
+    await versions.createNode(project, "新");
+    write("chapters/ch-2.md", "还没保存");
+
+    await versions.checkoutBranch(project, "旧");
+    expect([read("chapters/ch-1.md"), read("chapters/ch-2.md"), read("旧稿/a.md")]).toEqual(["雨", "还没保存", ""]);
+    expect(existsSync(join(project, "新"))).toBe(false);
+    expect(git(project, "status", "--short", "--branch")).toBe("## 旧\n M chapters/ch-2.md\n");
+    await versions.checkoutBranch(project, "main");
+    expect(git(project, "status", "--short", "--branch")).toBe("## main\n M chapters/ch-2.md\n");
+  });
+
   it("does not switch branches over unsaved work", async () => {
     const [start] = await versions.listCommits(project, 1);
     write("chapters/ch-1.md", "新");

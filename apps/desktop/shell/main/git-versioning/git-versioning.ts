@@ -4,9 +4,11 @@ import type { Logger } from "../logging/process-logger";
 import { createWorkQueues } from "../project-lifecycle/work-queues";
 import type { ToolEvents } from "../tool-events/notify";
 import { getCommitDiff, getFileAtCommit, listCommits } from "./history";
+import { finishInterruptedMoves } from "./move-into-place";
 import { createRepository, getGitRoot, isGitRepo, openRepository, type Repository, scopeOf } from "./repository";
 import { restoreFiles } from "./restore-files";
 import { countChanges, stageAllChanges } from "./stage-changes";
+import { switchBranch } from "./switch-branch";
 import { assertMessage, assertVersionName } from "./version-name";
 
 const AUTHOR = { name: "Tessary", email: "author@tessary.local" };
@@ -28,7 +30,10 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
   /** Two versions made at the same time would have one parent, and the first would vanish from the history. */
   const changing = async <Result>(dir: string, work: (repository: Repository) => Promise<Result>): Promise<Result> => {
     const root = await getGitRoot(dir);
-    return enqueue(normalizeProjectKey(root), async () => work(await openRepository(root)));
+    return enqueue(normalizeProjectKey(root), async () => {
+      finishInterruptedMoves(dir, log);
+      return work(await openRepository(root));
+    });
   };
   const commit = (repository: Repository, message: string) => git.commit({ ...repository, message, author: AUTHOR });
 
@@ -96,13 +101,7 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
       changing(dir, async (repository) => {
         const branches = await git.listBranches(repository);
         if (!branches.includes(name)) throw new Error(`没有名为“${name}”的分支。`);
-        try {
-          await git.checkout({ ...repository, ref: name });
-        } catch (error) {
-          if (!(error instanceof git.Errors.CheckoutConflictError)) throw error;
-          const files = error.data.filepaths.join("、");
-          throw new Error(`切换分支会覆盖这些还没有存成版本的改动：${files}。请先创建一个版本。`);
-        }
+        await switchBranch(repository, name);
         notifyGitChanged();
       }),
 

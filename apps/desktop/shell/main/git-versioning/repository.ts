@@ -1,11 +1,11 @@
 import { rename, rm } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
-import git from "isomorphic-git";
+import git, { type PromiseFsClient } from "isomorphic-git";
 import { gitFiles } from "./git-files";
 
 /** What every call of the git library is given. */
 export interface Repository {
-  fs: typeof gitFiles;
+  fs: PromiseFsClient;
   /** The root of its working tree, which can lie above the project folder. */
   dir: string;
   /** What the library has read so far. It is kept for one operation, since others may change the repository. */

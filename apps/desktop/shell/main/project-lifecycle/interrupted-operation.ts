@@ -22,4 +22,5 @@ const project = join(root, "雨夜");
 if (operation === "duplicate") await projectLifecycle.duplicateProject(project, "断桥");
 if (operation === "rename") await projectLifecycle.renameProject(project, "长明");
 if (operation === "restore") await gitVersioning.restoreVersion(project, version, "恢复");
+if (operation === "switch") await gitVersioning.checkoutBranch(project, "旧稿");
 process.exit();

@@ -1,5 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
@@ -34,6 +43,7 @@ beforeAll(async () => {
   rmSync(join(project, "二.md"));
   await write("三.md", "新");
   await ask("git:create-node", project, "二稿");
+  await ask("git:create-branch", project, "旧稿", firstVersion);
   await write("一.md", "没存过");
   quit();
 });
@@ -43,7 +53,7 @@ afterAll(() => {
 });
 
 /** The author's home after each possible moment at which the operation can end. */
-async function endAtEachChange(operation: string): Promise<string[]> {
+async function endAtEachChange(operation: string, prepare?: (project: string) => void): Promise<string[]> {
   const runs = await program.endAtEachChange((run) => {
     const home = join(folder, operation, String(run));
     cpSync(original, home, { recursive: true });
@@ -52,10 +62,16 @@ async function endAtEachChange(operation: string): Promise<string[]> {
       .prepare("UPDATE projects SET local_fingerprint = ?, project_path = ?")
       .run(projectIn(home), projectIn(home));
     database.close();
+    prepare?.(projectIn(home));
     return [home, operation, firstVersion];
   });
   return runs.map(([home = ""]) => home);
 }
+
+const textsOf = (project: string) =>
+  ["一.md", "二.md", "三.md"].map((name) =>
+    existsSync(join(project, name)) ? readFileSync(join(project, name), "utf8") : "",
+  );
 
 async function afterNextStart<Result>(
   home: string,
@@ -75,9 +91,7 @@ it("restores a version whole or not at all, and keeps what it replaced", async (
     const project = projectIn(home);
     await afterNextStart(home, async (ask) => {
       await ask("project:load-document", project);
-      const texts = ["一.md", "二.md", "三.md"].map((name) =>
-        existsSync(join(project, name)) ? readFileSync(join(project, name), "utf8") : "",
-      );
+      const texts = textsOf(project);
       outcomes.add(texts.join());
       if (texts[0] === "旧") {
         const kept = join(project, ".brimel", "history", "一.md");
@@ -89,6 +103,21 @@ it("restores a version whole or not at all, and keeps what it replaced", async (
     expect(execFileSync("git", ["status", "--short"], { cwd: project, encoding: "utf8" })).toBe("");
   }
   expect([...outcomes]).toEqual(["没存过,,新", "旧,旧,"]);
+});
+
+it("has all files of one branch, whenever the process ends", async () => {
+  const outcomes = new Set<string>();
+  const save = (project: string) => writeFileSync(join(project, "一.md"), "新");
+  for (const home of await endAtEachChange("switch", save)) {
+    const project = projectIn(home);
+    const branch = await afterNextStart(home, async (ask) => {
+      await ask("project:load-document", project);
+      return ask("git:current-branch", project);
+    });
+    outcomes.add(`${branch} ${textsOf(project)}`);
+    expect(execFileSync("git", ["status", "--short"], { cwd: project, encoding: "utf8" })).toBe("");
+  }
+  expect([...outcomes]).toEqual(["main 新,,新", "旧稿 旧,旧,"]);
 });
 
 it("duplicates a project whole or not at all", async () => {

@@ -141,6 +141,16 @@ describe("the cards of a project", () => {
     expect(warnings()).toContain("promise_registry reindex failed — continuing (asset_cards indexing unaffected)");
   });
 
+  it("are written once without an embedding model, and embedded when there is one", async () => {
+    projects.settings.embeddingModel = undefined;
+    plan(folder, { asset_cards: [card("c1"), card("c2")] });
+    expect(await reindex()).toEqual({ reindexed: 2, orphaned: 0 });
+    plan(folder, { asset_cards: [card("c1"), card("c2", { summary: "新" })] });
+    expect(await reindex()).toEqual({ reindexed: 1, orphaned: 0 });
+    projects.settings.embeddingModel = "embedder";
+    expect(await reindex()).toEqual({ reindexed: 2, orphaned: 0 });
+  });
+
   it("are all kept while the project's document cannot be read", async () => {
     plan(folder, { asset_cards: [card("c1")] });
     await reindex();
@@ -194,6 +204,23 @@ describe("the asset library", () => {
     projects.database.getDb().exec("DELETE FROM project_assets");
     await storyIndex.reindexAsset("00001", "a1");
     expect([entries(), rows("SELECT vector_id FROM entry_vec")]).toEqual([[], []]);
+  });
+
+  it("holds what was written last, whatever the provider takes longest for", async () => {
+    const { storyIndex, server } = projects;
+    server.answer(({ body }) => (body.input?.includes("旧图") ? { text: "", firstByteAfterMs: 100 } : undefined));
+    addAsset("a1", "旧图");
+    const older = storyIndex.reindexAsset("00001", "a1");
+    addAsset("a1", "新图");
+    await Promise.all([older, storyIndex.reindexAsset("00001", "a1")]);
+    expect(entries()).toEqual([["a1", "00001", "新图", 0]]);
+
+    addAsset("a1", "旧图");
+    const late = storyIndex.reindexAsset("00001", "a1");
+    projects.database.getDb().exec("DELETE FROM project_assets");
+    storyIndex.reindexAssetDelete("00001", "a1");
+    await late;
+    expect(entries()).toEqual([]);
   });
 
   it("is embedded anew as a whole, or says why not", async () => {

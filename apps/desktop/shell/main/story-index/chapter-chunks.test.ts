@@ -81,6 +81,18 @@ it("sends a novel in one file by slices, and stores no vector when one of them f
   expect(Math.max(...projects.server.requests.map(({ body }) => body.input?.length ?? 0))).toBe(32);
 });
 
+it("reads a chapter anew when a crash left only part of its passages", async () => {
+  write("chapters/雨.md", LONG);
+  for (const crash of [
+    "DELETE FROM tessary_entry WHERE entry_id = '00001:雨#c0'",
+    "UPDATE tessary_entry SET content_hash = 'of an older text' WHERE entry_id = '00001:雨#c1'",
+  ]) {
+    await reindex("雨");
+    projects.database.getDb().exec(crash);
+    expect(await reindex("雨")).toEqual({ outcome: "written", chunkCount: 2 });
+  }
+});
+
 it("never mixes the vectors of two models in one project", async () => {
   write("chapters/1.md", RAIN);
   write("chapters/2.md", "第二天，桥断了。");
@@ -102,6 +114,10 @@ it("rebuilds a project one run after another, and forgets the chapters that are 
   rmSync(join(folder, "chapters", "a_1.md"));
   expect(await rebuild()).toEqual({ reindexed: 0, orphaned: 1 });
   expect(projects.vectorIds()).toEqual(["00001:ab1#c0"]);
+
+  rmSync(folder, { recursive: true });
+  expect([await rebuild(), await reindex("ab1")]).toMatchObject([{ orphaned: 0 }, { outcome: "missing" }]);
+  expect(found("始终没有亮")).toHaveLength(1);
 
   write("../outside.md", RAIN);
   expect(await reindex("../../outside")).toEqual({ outcome: "missing", chunkCount: 0 });

@@ -84,22 +84,21 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
     embedded?: EmbeddedTexts,
   ): Promise<void> => {
     const hasVectors = database.isSqliteVecAvailable();
-    const storedIdOf = storedIdsIn(database.getDb(), "tessary_entry", projectId);
-    const passages = entries.map((entry, at) => {
-      const vector = embedded?.vectors[at];
-      return { entryId: storedIdOf(entry.id), entry, vectors: vector && [vector] };
-    });
+    const current = new Set<string>();
+    const passages = entries.map((entry, at) => ({ entry, vector: embedded?.vectors[at] }));
     await inPortions(database, passages.reverse(), (db, portion) => {
-      if (hasVectors) {
-        deleteVectors(
-          db,
-          portion.map(({ entryId }) => entryId),
-        );
-      }
-      storeEntries(db, portion, embedded?.modelId);
+      const storedIdOf = storedIdsIn(db, "tessary_entry", projectId);
+      const rows = portion.map(({ entry, vector }) => ({
+        entryId: storedIdOf(entry.id),
+        entry,
+        vectors: vector && [vector],
+      }));
+      const entryIds = rows.map(({ entryId }) => entryId);
+      if (hasVectors) deleteVectors(db, entryIds);
+      storeEntries(db, rows, embedded?.modelId);
+      for (const entryId of entryIds) current.add(entryId);
     });
     const stored = storedChunks(database.getDb(), projectId, chapterId).map(({ entryId }) => entryId);
-    const current = new Set(passages.map(({ entryId }) => entryId));
     const superfluous = stored.filter((entryId) => !current.has(entryId));
     await inPortions(database, superfluous, (db, portion) => deleteEntries(db, portion, hasVectors));
   };

@@ -1,6 +1,9 @@
 import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { assetCardSchema } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type IndexedProjects, openIndexedProjects } from "../../../../../tests/support/story-index-in-folders";
+import { createEmptyProjectDocument } from "../project-document/new-document";
 import { embeddingModelChanged } from "./story-index";
 
 let projects: IndexedProjects;
@@ -53,6 +56,23 @@ it("renews all vectors once after the model has changed, and none at the next st
 
   expect(await start()).toEqual([]);
   expect(lastMessage()).toBe("embedding reconcile: derived vector index healthy — no rebuild needed");
+});
+
+it("lets go of cards whose project lost its document, instead of renewing everything at each start", async () => {
+  const { folder, projectId, write } = await indexProject("长夜", { "chapters/1.md": "雨下了一夜。" });
+  const card = assetCardSchema.parse({ id: "c1", type: "character", name: "林风" });
+  projects.projectDocuments.saveProject(folder, { ...createEmptyProjectDocument("长夜"), asset_cards: [card] });
+  await projects.storyIndex.reindexAssetCards(folder);
+  rmSync(join(folder, "project.yaml"));
+
+  projects.settings.embeddingModel = "another";
+  expect(await start()).toEqual(["embedding-dim-probe", "雨下了一夜。"]);
+  expect(await start()).toEqual([]);
+  expect(projects.find("林风")).toEqual([]);
+  expect(models()).toEqual(["another", "pending"]);
+  write("chapters/2.md", "桥断了。");
+  await projects.storyIndex.reindexChapter(projectId, folder, "2");
+  expect(models()).toEqual(["another", "another", "pending"]);
 });
 
 it("embeds only what still waits when the model is the same", async () => {

@@ -1,4 +1,4 @@
-import { PERMISSION_MODE_DEFAULT, type PermissionMode } from "../../contracts/permissions";
+import { PERMISSION_MODE_DEFAULT, type PermissionMode } from "@tessary/shared-contracts";
 import { paragraph } from "../paragraph";
 import type { SessionState } from "../session-state";
 
