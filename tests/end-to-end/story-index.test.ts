@@ -59,8 +59,8 @@ test("a project is searchable once it is open, follows its files, and is embedde
   writeFileSync(file, "引魂灯灭了，再也没有人来点。");
   const found = () => select("SELECT rowid FROM entry_fts WHERE entry_fts MATCH '引魂灯灭了'");
   await vi.waitFor(() => expect(found()).toHaveLength(1), PATIENCE);
-  expect(vectorsOfChapter()).toHaveLength(1);
-  expect(modelsInUse()).toEqual(["embedder"]);
+  await vi.waitFor(() => expect(vectorsOfChapter()).toHaveLength(1), PATIENCE);
+  await vi.waitFor(() => expect(modelsInUse()).toEqual(["embedder"]), PATIENCE);
 
   server.requests.length = 0;
   await first.page.evaluate(async () => {

@@ -129,7 +129,7 @@ describe("the timeline", () => {
 
   it("loses no version when two are made at once", async () => {
     await Promise.all([versions.createNode(project, "一"), versions.createNode(project, "二")]);
-    expect(git(project, "log", "--format=%s")).toBe("二\n一\n开启版本管理\n");
+    expect(git(project, "log", "--format=%s").trim().split("\n").sort()).toEqual(["一", "二", "开启版本管理"]);
   });
 
   it("counts what is in no version yet", async () => {

@@ -82,9 +82,10 @@ function repositoryAfter(repository: Repository, moves: readonly Move[]): Reposi
   const { dir } = repository;
   const prepared = new Map(moves.map(({ path, fresh }) => [resolve(dir, path), fresh && join(workshopOf(dir), fresh)]));
   const { promises } = gitFiles;
+  // Asynchronous throughout: the library tells by a failing call without a path whether it may expect promises.
   const redirect =
     <Rest extends unknown[]>(operation: (path: string, ...rest: Rest) => Promise<unknown>) =>
-    (path: string, ...rest: Rest) =>
+    async (path: string, ...rest: Rest) =>
       operation(prepared.get(resolve(path)) ?? path, ...rest);
   const redirected = {
     readFile: redirect(promises.readFile),

@@ -17,11 +17,19 @@ import { askOnce } from "./ask-once";
 import { listChapterIds, readChapterSource } from "./chapter-source";
 import type { EmbeddedTexts, EmbeddingWarnings } from "./embed-texts";
 import type { EmbeddingCalls } from "./embedding-calls";
-import { chapterChunkEntryId, storedIdsIn } from "./entry-ids";
+import { chapterChunkEntryId, plainId, storedIdsIn } from "./entry-ids";
 import { inPortions } from "./in-portions";
 import { type IndexRunResult, runIndex } from "./index-run";
 import { createProjectSnapshot, type LoadProject, type ProjectSnapshot } from "./project-snapshot";
-import { deleteEntries, deleteVectors, type EntryWriter, hashOf, type IndexEntry, storeEntries } from "./write-entry";
+import {
+  deleteEntries,
+  deleteVectors,
+  type EntryToStore,
+  type EntryWriter,
+  hashOf,
+  type IndexEntry,
+  storeEntries,
+} from "./write-entry";
 
 export const CHAPTER_SOURCE_KIND = "chapter";
 
@@ -74,8 +82,8 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
   };
 
   /**
-   * The first passage is stored last, and superfluous ones go after that: a chapter that was interrupted on the way is told
-   * by its passages, which do not belong together.
+   * At once, unless the file holds a whole novel. Its first passage is stored last: until then the passages do not belong
+   * together, and a reindex after a crash begins anew.
    */
   const replaceChunks = async (
     projectId: string,
@@ -84,23 +92,23 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
     embedded?: EmbeddedTexts,
   ): Promise<void> => {
     const hasVectors = database.isSqliteVecAvailable();
-    const current = new Set<string>();
     const passages = entries.map((entry, at) => ({ entry, vector: embedded?.vectors[at] }));
-    await inPortions(database, passages.reverse(), (db, portion) => {
+    const ids = new Set(entries.map(({ id }) => id));
+    const gone = storedChunks(database.getDb(), projectId, chapterId).filter(({ id }) => !ids.has(id));
+    const changes = [...passages.slice(1).reverse(), ...gone, ...passages.slice(0, 1)];
+    await inPortions(database, changes, (db, portion) => {
       const storedIdOf = storedIdsIn(db, "tessary_entry", projectId);
-      const rows = portion.map(({ entry, vector }) => ({
-        entryId: storedIdOf(entry.id),
-        entry,
-        vectors: vector && [vector],
-      }));
-      const entryIds = rows.map(({ entryId }) => entryId);
-      if (hasVectors) deleteVectors(db, entryIds);
-      storeEntries(db, rows, embedded?.modelId);
-      for (const entryId of entryIds) current.add(entryId);
+      const removed = portion.flatMap((change) => ("entryId" in change ? [change.entryId] : []));
+      deleteEntries(db, removed, hasVectors);
+      const stored = portion.flatMap((change): EntryToStore[] => {
+        if (!("entry" in change)) return [];
+        const { entry, vector } = change;
+        return [{ entryId: storedIdOf(entry.id), entry, vectors: vector && [vector] }];
+      });
+      const storedIds = stored.map(({ entryId }) => entryId);
+      if (hasVectors) deleteVectors(db, storedIds);
+      storeEntries(db, stored, embedded?.modelId);
     });
-    const stored = storedChunks(database.getDb(), projectId, chapterId).map(({ entryId }) => entryId);
-    const superfluous = stored.filter((entryId) => !current.has(entryId));
-    await inPortions(database, superfluous, (db, portion) => deleteEntries(db, portion, hasVectors));
   };
 
   const deleteChapterChunkRows = (projectId: string, chapterId: string) => replaceChunks(projectId, chapterId, []);
@@ -123,7 +131,7 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
     const synopsis = readChapterSynopsis(projectId, episodeId);
     const hash = hashOf({ synopsis: synopsis ?? null, text, chapterIndex: episodeIndex });
     const stored = storedChunks(database.getDb(), projectId, chapterId);
-    const hasFirst = writer.readStoredEntry(projectId, chapterChunkEntryId(projectId, chapterId, 0)) !== undefined;
+    const hasFirst = stored.some(({ id }) => id === chapterChunkEntryId(projectId, chapterId, 0));
     if (!force && hasFirst && stored.every(({ contentHash }) => contentHash === hash)) {
       return { outcome: "hash-skip", chunkCount: stored.length };
     }
@@ -232,8 +240,8 @@ function checkedChunks(chapterId: string, text: string): ChapterChunk[] {
 
 function storedChunks(db: Database, projectId: string, chapterId: string) {
   return db
-    .prepare<[string, string], { entryId: string; contentHash: string | null }>(
-      `SELECT entry_id AS entryId, content_hash AS contentHash FROM tessary_entry
+    .prepare<[string, string], { entryId: string; id: string; contentHash: string | null }>(
+      `SELECT entry_id AS entryId, ${plainId("entry_id")} AS id, content_hash AS contentHash FROM tessary_entry
        WHERE project_id = ? AND chapter_id = ? AND source_kind = '${CHAPTER_SOURCE_KIND}'`,
     )
     .all(projectId, chapterId);

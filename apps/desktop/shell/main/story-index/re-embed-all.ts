@@ -58,12 +58,10 @@ export function createReEmbedAll(needs: ReEmbedAllNeeds) {
   const forgetFormerModel = async (projectId: string) => {
     const model = resolveEmbeddingModel();
     if (!model) return;
-    const left = selectEntries(
-      database,
-      `project_id = ? AND model <> ? AND ${RENEWED_ENTRIES}`,
-      projectId,
-      model.modelId,
-    );
+    const { modelId } = model;
+    // Unlike "<>", these find their way through the index of the models.
+    const condition = `project_id = ? AND (model < ? OR model > ?) AND ${RENEWED_ENTRIES}`;
+    const left = selectEntries(database, condition, projectId, modelId, modelId);
     await inPortions(database, left, (db, portion) => {
       if (database.isSqliteVecAvailable()) deleteVectors(db, portion);
       const forget = db.prepare(

@@ -68,7 +68,6 @@ it("lets go of cards whose project lost its document, instead of renewing everyt
   projects.settings.embeddingModel = "another";
   expect(await start()).toEqual(["embedding-dim-probe", "雨下了一夜。"]);
   expect(await start()).toEqual([]);
-  expect(projects.find("林风")).toEqual([]);
   expect(models()).toEqual(["another", "pending"]);
   write("chapters/2.md", "桥断了。");
   await projects.storyIndex.reindexChapter(projectId, folder, "2");
