@@ -48,6 +48,18 @@ await measure(
   { baseline: () => JSON.stringify(documents.loadProject(long)) },
 );
 
+await measure(
+  "save a changed scene among 15,000",
+  () => {
+    const document = documents.loadProject(long);
+    const [first, ...others] = document?.scene_graph?.nodes ?? [];
+    if (!document?.scene_graph || !first) throw new Error("The document lost its scenes");
+    const nodes = [{ ...first, title: `${first.title}。` }, ...others];
+    documents.saveProject(long, { ...document, scene_graph: { ...document.scene_graph, nodes } });
+  },
+  { baseline: () => JSON.stringify(documents.loadProject(long)) },
+);
+
 const fiveMegabytes = Buffer.from(writeYaml(sampleDocument({ chapters: 1_000, charactersPerChapter: 4_000 })))
   .subarray(0, 5 * 1024 * 1024)
   .toString();

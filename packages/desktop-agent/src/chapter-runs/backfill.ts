@@ -33,11 +33,13 @@ export function createBackfill(parts: RuntimeParts): WorkflowRuntime["runBackfil
       return { ok: false, reason: "项目无可补提取的旧章正文（无 episode / 无 chapter / 无 prose 文件）" };
     }
 
+    const emptyGraph = "runBackfill: scene_graph safeParse failed → extractor gets empty graph";
+    const sceneGraph = validField(story.project, "scene_graph", sceneGraphSchema, emptyGraph);
     const context: ToolContext = { projectPath, sessionId, abort };
     let backfill: WorldBackfillResult;
     try {
       backfill = await requireChapterChain(parts).backfillWorldState(
-        { episodes, sceneGraph: validField(story.project, "scene_graph", sceneGraphSchema) },
+        { episodes, sceneGraph },
         { ...extractionModel(parts.generate, abort), writeWorldEvents: createWorldSliceWriter(context) },
       );
     } catch (error) {

@@ -156,7 +156,8 @@ function createCheckpointStep({ parts, chain, parentSessionId, session, options 
     // Before anything waits: an aborted run reports its end without waiting for this. And the record itself, not a copy:
     // the chain marks the pause in it after this has answered.
     parts.runState.setChainSnapshot(parentSessionId, run);
-    logger.debug({ parentSessionId, runId: run.runId, stage }, "chapter run stored");
+    const { status, currentNodeId } = run;
+    logger.debug({ sessionId: parentSessionId, stage, status, currentNodeId }, "chain checkpoint persisted");
     if (stage === "draft") await archiveDraft(run);
     return chain.decideCheckpointPause(stage, run, options.mode);
   };

@@ -42,10 +42,11 @@ export function validField<Schema extends z.ZodType>(
   project: StoredProject,
   field: string,
   schema: Schema,
+  warning = "project.yaml: invalid field counts as empty",
 ): z.output<Schema> | undefined {
   if (project[field] === undefined) return undefined;
   const { data, error } = schema.safeParse(project[field]);
-  if (error) logger.warn({ field, issue: error.issues[0] }, "project.yaml: invalid field counts as empty");
+  if (error) logger.warn({ field, issue: error.issues[0] }, warning);
   return data;
 }
 

@@ -80,8 +80,10 @@ export async function prepareContext(input: PrepareContextInput): Promise<Prepar
   const projectedOverflow = isProjectionOverflow(totalTokens, ratio, windowTokens);
   if (!redlineHit && !projectedOverflow) return prepared(messages, contextState);
 
-  const load = { totalTokens, messageCount: messages.length, ratio, windowTokens, redlineHit, projectedOverflow };
-  logger.info(load, "context budget exceeded, triggering compaction");
+  logger.info(
+    { totalTokens, messageCount: messages.length, ratio, windowTokens, redlinePercent, redlineHit, projectedOverflow },
+    "context budget exceeded, triggering compaction",
+  );
   // The earlier summary does not count: the new one replaces it.
   const targetTokens = Math.max(0, Math.floor(windowTokens * COMPACTION_TARGET_RATIO) - fixedTokens);
   const compaction = await summarizeOlder(input, targetTokens);

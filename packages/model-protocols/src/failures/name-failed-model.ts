@@ -16,7 +16,12 @@ export async function nameFailedModel<Result>(
     return await call;
   } catch (error) {
     const isUnrelated = signal?.aborted || UNRELATED_KINDS.has(classifyGenerationFailure(error).kind);
-    if (error instanceof Error && !isUnrelated) error.message = `[${keyId}/${modelId}] ${errorMessage(error)}`;
+    // Not by assignment: the message of a DOMException, such as a time limit's, is read-only.
+    if (error instanceof Error && !isUnrelated)
+      Object.defineProperty(error, "message", {
+        value: `[${keyId}/${modelId}] ${errorMessage(error)}`,
+        configurable: true,
+      });
     throw error;
   }
 }

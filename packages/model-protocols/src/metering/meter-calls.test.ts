@@ -2,6 +2,7 @@ import type { ResolvedModel, TextGenerationRequest } from "@tessary/shared-contr
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runCliWithAttemptLedger, setCliTextDriver } from "../command-line-agent";
 import { BudgetExceededError, ProtocolHttpError } from "../failures/protocol-errors";
+import { generateText } from "../text-generation/generate-text";
 import { setBudgetGate } from "./budget-gate";
 import { withEntryUsageMetering, withLedgerCallContext, withUsageMetering } from "./meter-calls";
 import { signalWithTimeout } from "./signal-with-timeout";
@@ -112,6 +113,14 @@ test("the command-line agent refuses until it is installed, then accounts for ev
     { callId: "c1", errorKind: "cli-empty-success", inputTokens: 7, latencyMs: 3 },
     { callId: "c1", errorKind: "other", inputTokens: 8 },
   ]);
+});
+
+test("a time limit of the command-line agent names key and model like any other failure", async () => {
+  setCliTextDriver(() => Promise.reject(new DOMException("took too long", "TimeoutError")));
+  await expect(generateText(model, request)).rejects.toMatchObject({
+    name: "TimeoutError",
+    message: "[k1/m1] took too long",
+  });
 });
 
 test("a time limit beside the caller's signal survives garbage collection", async () => {

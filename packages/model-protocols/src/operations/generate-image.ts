@@ -8,6 +8,7 @@ import { FormData } from "undici";
 import type { CallContext } from "../call-context";
 import { ProtocolHttpError } from "../failures/protocol-errors";
 import { withEntryUsageMetering } from "../metering/meter-calls";
+import { isResponseFormatRejection } from "../request-limits/endpoint-refusals";
 import { postJson, postMultipart } from "../transport/http-requests";
 import { openAiRequest } from "../transport/key-request";
 import { withRetry } from "../transport/retry";
@@ -34,14 +35,19 @@ async function generateFromPrompt(
     model: model.modelId,
     prompt,
     n,
-    response_format: "b64_json",
     size: size || undefined,
     quality: quality || undefined,
     background: background || undefined,
     output_format: outputFormat || undefined,
   };
   const request = openAiRequest(model, "/images/generations", context);
-  return buildImageResponse(model, await withRetry(() => postJson({ ...request, body }), context));
+  const paint = (format: object) => withRetry(() => postJson({ ...request, body: { ...body, ...format } }), context);
+  const reply = await paint({ response_format: "b64_json" }).catch((error: unknown) => {
+    // Newer models refuse the parameter: they send the bytes always.
+    if (isResponseFormatRejection(error)) return paint({});
+    throw error;
+  });
+  return buildImageResponse(model, reply);
 }
 
 async function editImage(

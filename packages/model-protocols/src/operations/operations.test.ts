@@ -111,6 +111,13 @@ describe("images", () => {
     expect(ledger).toMatchObject([{ imageCount: 3, success: true }]);
   });
 
+  test("are painted by models that cannot be told how to send them", async () => {
+    server.scriptFor("images", { status: 400, message: "Unknown parameter: 'response_format'." });
+    expect((await generateImage(model, { model: "m1", prompt: "山" })).images).toHaveLength(1);
+    expect(server.requests[1]?.body).toEqual({ model: "m1", prompt: "山", n: 1 });
+    expect(ledger).toMatchObject([{ imageCount: 1, success: true }]);
+  });
+
   test("are edited through a form", async () => {
     await generateImage(model, { model: "m1", prompt: "山", n: 2, image: picture });
     const form = server.requests[0]?.form;

@@ -33,6 +33,11 @@ export function isThinkingParamRejection(error: unknown): boolean {
   return !EXCLUDE.test(text) && REJECT.test(text) && PARAMETER.test(text) && TARGET.test(text);
 }
 
+/** The endpoint does not let the caller choose how pictures are sent. */
+export function isResponseFormatRejection(error: unknown): boolean {
+  return refusalText(error).includes("response_format");
+}
+
 function refusalText(error: unknown): string {
   return refusalTexts(error).join("\n");
 }

@@ -59,4 +59,7 @@ test("the author's extra fields win, record by record", () => {
   const body = { thinking: { type: "disabled", display: "summarized" }, stop: ["a"], temperature: 1 };
   mergeExtraBody(body, { thinking: { type: "enabled" }, stop: ["b"], temperature: null });
   expect(body).toEqual({ thinking: { type: "enabled", display: "summarized" }, stop: ["b"], temperature: null });
+
+  mergeExtraBody(body, JSON.parse('{"__proto__":{"stray":true}}'));
+  expect({}).not.toHaveProperty("stray");
 });

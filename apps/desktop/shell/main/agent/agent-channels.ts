@@ -109,8 +109,8 @@ export function registerAgentIpc(
   channels.answer("agent:compact-session", (sessionId) =>
     whileHoldingProject(agentHost, sessionId, {
       async work() {
-        const windowTokens = assignmentContextWindowTokens(resolveTaskModel("dialogue"));
         try {
+          const windowTokens = assignmentContextWindowTokens(resolveTaskModel("dialogue"));
           return await runtime.manualCompactSession(sessionId, windowTokens ? { windowTokens } : undefined);
         } catch (error) {
           const failed = "agent compact-session: runtime manualCompactSession threw — returning false";

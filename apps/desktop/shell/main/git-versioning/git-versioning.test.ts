@@ -123,6 +123,7 @@ describe("the timeline", () => {
     await expect(versions.createNode(project, "二", "v1")).rejects.toThrow("“v1”已经用过了");
     await expect(versions.createNode(project, "二", "第 二 稿")).rejects.toThrow("不能用作名称");
     await expect(versions.createBranch(project, "../../HEAD", "HEAD")).rejects.toThrow("不能用作名称");
+    await expect(versions.createBranch(project, "旧", "没有这个版本")).rejects.toThrow("没有这个版本");
     await expect(versions.checkoutBranch(project, "没有")).rejects.toThrow("没有名为“没有”的分支");
     expect(await versions.listCommits(project, 50)).toHaveLength(2);
   });

@@ -93,6 +93,8 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
     createBranch: (dir: string, name: string, fromOid: string): Promise<void> =>
       changing(dir, async (repository) => {
         assertVersionName(name, await git.listBranches(repository));
+        // The library takes no notice of a version that it does not find, and makes no branch.
+        await git.readCommit({ ...repository, oid: fromOid });
         await git.branch({ ...repository, ref: name, object: fromOid });
       }),
 

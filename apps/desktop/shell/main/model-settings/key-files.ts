@@ -67,6 +67,11 @@ export function createKeyFiles({ home, protection, log }: KeyFilesNeeds) {
         if (successor) {
           if (!id && needsApiKey(successor) && !successor.apiKey)
             throw new Error(`密钥“${successor.name}”的文件暂时读不出来，这次没有保存任何改动，请稍后再试。`);
+          // The page gave a new key the id of one that could not be read when the page asked.
+          if (id && !wasShown(id))
+            throw new Error(
+              `密钥“${successor.name}”与另一把密钥的编号相同，这次没有保存任何改动，请重新打开设置后再试。`,
+            );
         } else if (id && wasShown(id)) leftOut.push(file);
         else log.warn({ file }, "key file was missing on the page — left as it is");
       }

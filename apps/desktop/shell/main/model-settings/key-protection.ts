@@ -58,11 +58,10 @@ export function createKeyProtection(credentials: CredentialCipher, log: Logger) 
 
     /** What a key's file holds from now on: the text just entered or, without one, the credential it had. */
     storedFormOf(keyId: string, entered: string, stored: string): string {
-      const kept = entered || reveal(stored);
-      // Wrapping it again, or leaving it out, would lose a credential that opens when the system's store does.
-      if (kept === undefined) return stored;
-      const text = kept || (heldApiKeys.get(keyId) ?? "");
+      const text = entered || reveal(stored) || (heldApiKeys.get(keyId) ?? "");
       const form = encrypt(text);
+      // Leaving it out, or wrapping it again, would lose a credential only because the system's store is locked now.
+      if (!entered && !form) return stored;
       if (text && !form) heldApiKeys.set(keyId, text);
       else heldApiKeys.delete(keyId);
       return form;

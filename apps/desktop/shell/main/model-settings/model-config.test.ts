@@ -166,6 +166,10 @@ describe("credentials", () => {
     locked.settings.writeModelConfig({ keys: [key({ apiKey: "", name: "改名" })] });
     expect(apiKeyLine("key_001")).toBe(stored);
 
+    writeModelFile("keys/key_001.yaml", "id: key_001\napiKey: sk-of-an-earlier-version\n");
+    locked.settings.writeModelConfig({ keys: [key({ apiKey: "" })] });
+    expect(startRun().apiKeys()).toEqual(["sk-of-an-earlier-version"]);
+
     // Protected on another computer: the store is open, and still nothing can read it.
     const foreign = Buffer.alloc(64, "foreign").toString("base64");
     writeModelFile("keys/key_001.yaml", `id: key_001\napiKey: "${foreign}"\n`);
@@ -216,6 +220,10 @@ describe("a save", () => {
 
     settings.writeModelConfig({ keys: onPage.keys });
     expect(startRun().apiKeys()).toEqual(["sk-secret", "sk-secret"]);
+    const newKey = key({ id: "key_002", name: "新钥匙", apiKey: "sk-new" });
+    expect(() => settings.writeModelConfig({ keys: [...onPage.keys, newKey] })).toThrow("新钥匙");
+    expect(startRun().apiKeys()).toEqual(["sk-secret", "sk-secret"]);
+
     settings.readModelConfigForPages();
     settings.writeModelConfig({ keys: onPage.keys });
     expect(startRun().apiKeys()).toEqual(["sk-secret"]);

@@ -1,5 +1,5 @@
 import { type ProjectDocument, projectDocumentSchema } from "@tessary/shared-contracts";
-import { writeYaml } from "./yaml-text";
+import { encodeYaml } from "./yaml-text";
 
 const FIELDS = Object.keys(projectDocumentSchema.shape) as (keyof ProjectDocument)[];
 
@@ -39,7 +39,7 @@ export function writeDocument(document: ProjectDocument): Uint8Array {
 }
 
 export function writeField(field: string, value: object): Uint8Array {
-  return Buffer.from(writeYaml({ [field]: value }));
+  return encodeYaml({ [field]: value });
 }
 
 /** Spares the next save the work of writing out a field that it does not change. */

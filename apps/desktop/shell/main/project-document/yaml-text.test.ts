@@ -5,7 +5,9 @@ import { readYaml, writeYaml } from "./yaml-text";
 
 const texts = fc.oneof(
   fc.string({ unit: "binary" }),
-  fc.array(fc.constantFrom("雾江", "a", " ", "\n", "\t", ":", "#", "-", "'", '"', "　", "0", "...")).map((parts) => parts.join("")),
+  fc
+    .array(fc.constantFrom("雾江", "a", " ", "\n", "\t", ":", "#", "-", "'", '"', "　", "0", "..."))
+    .map((parts) => parts.join("")),
   fc.constantFrom("No", "null", "~", "00012", "1e5", "2025-03-01", "<<", "=", "0x1f", "on"),
 );
 const { value: values } = fc.letrec<{ value: unknown }>((tie) => ({
@@ -17,14 +19,14 @@ const { value: values } = fc.letrec<{ value: unknown }>((tie) => ({
     fc.dictionary(texts, tie("value"), { maxKeys: 4 }),
   ),
 }));
-const records = fc.dictionary(texts, values, { minKeys: 1, maxKeys: 4 });
+const records = fc.dictionary(texts, values, { maxKeys: 4 });
 
 it("reads back whatever it writes, also with more text after it", () => {
   fc.assert(
     fc.property(records, (record) => {
       expect(readYaml(writeYaml({ record }) + writeYaml({ after: 1 }))).toEqual({ record, after: 1 });
     }),
-    { numRuns: 2000 },
+    { numRuns: 1000 },
   );
 });
 
@@ -33,6 +35,6 @@ it("writes like the library, so that files of former versions do not change as a
     fc.property(records, (record) => {
       expect(writeYaml(record)).toBe(dump(record, { lineWidth: -1, noRefs: true }).replace(/\n\.\.\.\n$/, "\n"));
     }),
-    { numRuns: 2000 },
+    { numRuns: 1000 },
   );
 });

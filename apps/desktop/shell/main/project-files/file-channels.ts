@@ -50,7 +50,7 @@ export function registerProjectFileChannels(channels: DesktopChannels, needs: Pr
 
   channels.answer("project:import-files", async (projectDir, target, sources, allowedExtensions) => {
     allowedPaths.assertSafePath(projectDir);
-    const extensions = allowedExtensions?.length ? allowedExtensions : undefined;
+    const extensions = Array.isArray(allowedExtensions) && allowedExtensions.length > 0 ? allowedExtensions : undefined;
     const request = { projectDir, target, sources: Array.isArray(sources) ? sources : [], extensions };
     const result = await importFiles({ importSources, announce: announceIn(projectDir), log }, request);
     return extensions ? result : result.imported;

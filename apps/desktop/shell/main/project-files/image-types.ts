@@ -15,6 +15,7 @@ export function mimeTypeFromExt(ext: string): string | undefined {
   return EXT_MIME.get(ext.toLowerCase());
 }
 
+/** A picture under the extension of another type would not be shown. */
 export function extFromMimeType(mimeType: string | undefined): string {
   return [...EXT_MIME].find(([, type]) => type === mimeType)?.[0] ?? ".png";
 }

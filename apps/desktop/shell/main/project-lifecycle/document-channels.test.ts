@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ProjectMetaInput } from "@tessary/shared-contracts";
@@ -142,6 +151,15 @@ describe("Word files", () => {
     writeFileSync(docx, "not a Word file");
     expect(await ask("project:docx-to-html", docx)).toBeNull();
     expect(await ask("project:docx-to-markdown", join(folder, "a.txt"), folder)).toBeNull();
+  });
+
+  it("bring nothing into a folder of which only they are allowed", async () => {
+    const elsewhere = join(home, "报告.docx");
+    renameSync(docx, elsewhere);
+    application.platform.author.picksFiles = [elsewhere];
+    await ask("project:pick-cover-image");
+    await expect(ask("project:docx-to-markdown", elsewhere, folder)).rejects.toThrow("Path outside allowed scope");
+    expect(existsSync(join(home, "报告.md"))).toBe(false);
   });
 });
 

@@ -27,6 +27,8 @@ export function registerDocxChannels(
     const markdown = await convertDocxToMarkdown(docx);
     const target = uniquePath(folder, `${parse(docx).name}.md`);
     assertWithinProject(folder, target);
+    // The Word file alone may be allowed, and not the folder that it lies in.
+    allowedPaths.assertSafePath(target);
     atomicWriteFileSync(target, markdown);
     const path = pathInProject(projectDir, target);
     toolEvents.notifyUI({ type: "file:changed", projectPath: projectDir, path });

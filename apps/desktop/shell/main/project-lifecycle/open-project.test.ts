@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { getBgTaskRegistry } from "@tessary/desktop-agent";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type ApplicationInMemory, startApplicationInMemory } from "../../../../../tests/support/application-in-memory";
@@ -73,4 +74,29 @@ it("makes an open project searchable, and keeps up with its files until it is cl
   expect(existsSync(folder)).toBe(false);
   await new Promise((resolve) => setTimeout(resolve, 800));
   expect(found("灯已经灭了")).toHaveLength(1);
+});
+
+it("stops the background work of every project that was open, once the last one is closed", async () => {
+  const [first = "", second = ""] = await Promise.all(
+    ["雨夜", "断桥"].map((name) => ask("project:create-directory", undefined, name)),
+  );
+  let stopped: AbortSignal | undefined;
+  getBgTaskRegistry().dispatchBg({
+    parentSessionId: "s1",
+    projectPath: first,
+    role: "researcher",
+    prompt: "查一查",
+    notify: "silent",
+    start({ signal }) {
+      stopped = signal;
+      return { childSessionId: "s2", outcome: new Promise(() => undefined) };
+    },
+  });
+
+  await ask("project:watch", first);
+  await ask("project:watch", second);
+  expect(stopped?.aborted).toBe(false);
+  await ask("project:unwatch");
+  expect(stopped?.aborted).toBe(true);
+  getBgTaskRegistry().forgetProject(first);
 });

@@ -24,6 +24,8 @@ export type OpenProject = ReturnType<typeof createOpenProject>;
 export function createOpenProject(needs: OpenProjectNeeds) {
   const { projectWatcher, indexWatchers, storyIndex, projectRepository, toolEvents, log } = needs;
   let openFolder: string | undefined;
+  /** Every folder since the last `unwatchProject`: agents may still be at work in those that were open before. */
+  const watchedProjectDirs = new Set<string>();
 
   const indexAssetCards = async (projectPath: string) => {
     const event = { type: "tessary:indexed", kind: "asset_cards", projectPath } as const;
@@ -36,11 +38,13 @@ export function createOpenProject(needs: OpenProjectNeeds) {
     }
   };
 
-  const unwatchProject = () => {
-    const cancelled = openFolder === undefined ? 0 : cancelBgTasksForProject(openFolder);
-    if (cancelled > 0) {
-      log.info({ projectPath: openFolder, cancelled }, "project:unwatch cascaded bg task cancellation");
-    }
+  const cancelTasks = (projectPath: string) => {
+    const cancelled = cancelBgTasksForProject(projectPath);
+    if (cancelled > 0) log.info({ projectPath, cancelled }, "project:unwatch cascaded bg task cancellation");
+    watchedProjectDirs.delete(projectPath);
+  };
+
+  const stopWatching = () => {
     openFolder = undefined;
     projectWatcher.unwatchProject();
     indexWatchers.stopAssetCardsWatcher();
@@ -49,13 +53,17 @@ export function createOpenProject(needs: OpenProjectNeeds) {
   };
 
   return {
-    unwatchProject,
+    unwatchProject(): void {
+      for (const folder of watchedProjectDirs) cancelTasks(folder);
+      stopWatching();
+    },
 
     /** Also brings the index in line with whatever was changed while the project was closed; nobody waits for that. */
     watchProject(projectDir: string): void {
       projectWatcher.watchProject(projectDir);
       const folder = resolve(projectDir);
       openFolder = folder;
+      watchedProjectDirs.add(folder);
 
       indexWatchers.startAssetCardsWatcher(projectDir);
       void indexAssetCards(projectDir);
@@ -80,7 +88,10 @@ export function createOpenProject(needs: OpenProjectNeeds) {
      */
     letGoOf(folder: string): boolean {
       const isOpen = openFolder === folder;
-      if (isOpen) unwatchProject();
+      if (isOpen) {
+        cancelTasks(folder);
+        stopWatching();
+      }
       return isOpen;
     },
   };

@@ -17,6 +17,7 @@ import { registerUpdateIpc } from "../updates/update-channels";
 import { registerUsageIpc } from "../usage/usage-channels";
 import { registerShellIpc } from "../window/shell-channels";
 import { registerWindowIpc } from "../window/window-channels";
+import { wireAgentPromptsDir } from "./agent-prompts-dir";
 import type { Application } from "./application";
 import type { Step } from "./run-steps";
 
@@ -36,6 +37,7 @@ export const registrationSteps: readonly Step<Application>[] = [
     run: ({ allowedPaths }) => mkdirSync(allowedPaths.getProjectsRoot(), { recursive: true }),
     warning: "projects root could not be created",
   },
+  { name: "agent prompts", run: ({ platform, log }) => wireAgentPromptsDir(platform.app.facts, log) },
   { name: "project files", run: (application) => registerProjectFileChannels(application.channels, application) },
   { name: "project documents", run: (application) => registerProjectMetaIpc(application.channels, application) },
   {

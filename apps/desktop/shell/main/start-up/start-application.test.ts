@@ -43,6 +43,7 @@ it("opens the window with every channel answered or refused by name", async () =
     "sqlite-vec extension loaded",
     "project registry initialized",
   ]);
+  expect(messages()).toContainEqual(expect.stringMatching("^agent prompts base dir "));
   expect(await platform.page.request("app:get-version")).toBe("0.0.0");
   await expect(platform.page.request("deconstruction:nobody")).rejects.toThrow('"deconstruction:nobody"');
   expect(platform.resolveFile(`brimel-file://${home}/Tessary/a.png`)).toBe(join(home, "Tessary", "a.png"));

@@ -187,7 +187,7 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
       return (await reindexChapter(projectId, projectDir, chapterId, runOptions)).outcome === "written";
     };
     // The vectors of a long novel can take an hour, and until then all of it is found by its words.
-    const wordsFirst = !options.force && resolveModel() !== undefined;
+    const wordsFirst = !options.force && database.isSqliteVecAvailable() && resolveModel() !== undefined;
     return runIndex({
       folder: projectDir,
       items: listChapterIds(projectDir).map((chapterId) => ({

@@ -18,7 +18,7 @@ it("leaves a provider alone for a while that does not answer", async () => {
   const { database } = projects;
   const embed = vi.fn();
   const embedTexts = createTextEmbedding({ database, embed, log: { warn: () => undefined } as never });
-  const tryOnce = async () => {
+  const tryOnce = async (modelId = "embedder") => {
     embed.mockClear();
     await embedTexts({
       projectId: "00001",
@@ -26,7 +26,7 @@ it("leaves a provider alone for a while that does not answer", async () => {
       calls: CARD_EMBEDDING,
       warnings: { otherModel: "", refusedVector: () => "", failedCall: "" },
       logFields: {},
-      resolveModel: () => ({ modelId: "embedder" }) as ResolvedModel,
+      resolveModel: () => ({ modelId }) as ResolvedModel,
     });
     return embed.mock.calls.length;
   };
@@ -35,6 +35,9 @@ it("leaves a provider alone for a while that does not answer", async () => {
   for (let text = 0; text < 5; text++) expect(await tryOnce()).toBe(1);
   embed.mockRejectedValue(new TypeError("fetch failed"));
   for (let text = 0; text < 3; text++) expect(await tryOnce()).toBe(1);
+  expect(await tryOnce()).toBe(0);
+  expect(await tryOnce("another")).toBe(1);
+  for (let text = 0; text < 3; text++) await tryOnce();
   expect(await tryOnce()).toBe(0);
 
   vi.setSystemTime(Date.now() + 61_000);

@@ -53,16 +53,19 @@ export interface EmbedTextsNeeds {
  * entries are found by their words as well; what is missing here is tried again at the next reindex.
  */
 export function createTextEmbedding({ database, embed, log }: EmbedTextsNeeds) {
-  let silences = 0;
-  let lastSilenceAt = 0;
-  const isResting = () => silences >= SILENCES_BEFORE_REST && Date.now() - lastSilenceAt < REST_MS;
+  /** Of the model asked last: an author whose provider is out of reach chooses another one, which may well answer. */
+  let silence = { model: "", times: 0, lastAt: 0 };
+  const isResting = (model: string) =>
+    silence.model === model && silence.times >= SILENCES_BEFORE_REST && Date.now() - silence.lastAt < REST_MS;
 
   return async (wanted: TextsToEmbed): Promise<EmbeddedTexts | undefined> => {
     const { projectId, texts, calls, warnings, logFields, resolveModel, mayChangeModel } = wanted;
     const db = database.getDb();
     if (!database.isSqliteVecAvailable() || texts.some(({ text }) => text.trim() === "")) return undefined;
     const model = resolveModel();
-    if (!model || isResting()) return undefined;
+    if (!model) return undefined;
+    const askedModel = `${model.baseUrl} ${model.modelId}`;
+    if (isResting(askedModel)) return undefined;
 
     const prevailingModel = mayChangeModel ? null : prevailingModelOf(db, projectId);
     if (shouldSkipForModelMismatch(prevailingModel, model.modelId)) {
@@ -80,11 +83,11 @@ export function createTextEmbedding({ database, embed, log }: EmbedTextsNeeds) {
           slice.map(({ text }) => text),
           calls,
         );
-        silences = 0;
+        silence.times = 0;
       } catch (err) {
         if (["timeout", "network"].includes(classifyGenerationFailure(err).kind)) {
-          silences++;
-          lastSilenceAt = Date.now();
+          const times = silence.model === askedModel ? silence.times + 1 : 1;
+          silence = { model: askedModel, times, lastAt: Date.now() };
         }
         log.warn({ ...logFields, err }, warnings.failedCall);
         return undefined;

@@ -31,8 +31,8 @@ export interface ReEmbedAllNeeds {
 interface Renewal {
   name: string;
   failed?: string;
-  /** Answers what the log says of it. */
-  run(project: ProjectRecord): Promise<object>;
+  /** Answers what the log says of it, or nothing when there was nothing to do. */
+  run(project: ProjectRecord): Promise<object | undefined>;
 }
 
 /**
@@ -92,7 +92,8 @@ export function createReEmbedAll(needs: ReEmbedAllNeeds) {
       log.info({ projectId }, "tessary reindexAll: starting (embedding model changed)");
       for (const { name, failed = "failed after embedding-model change - continuing", run } of renewals(needs, force)) {
         try {
-          log.info({ projectId, ...(await run(project)) }, `${name}: done (embedding model changed)`);
+          const outcome = await run(project);
+          if (outcome) log.info({ projectId, ...outcome }, `${name}: done (embedding model changed)`);
         } catch (err) {
           log.warn({ projectId, err }, `${name}: ${failed}`);
         }
@@ -128,7 +129,10 @@ function renewals(needs: ReEmbedAllNeeds, force: boolean): readonly Renewal[] {
     {
       name: "chapter_summary reindex",
       failed: "cannot enumerate summaries - continuing with next project",
-      run: ({ projectId, path }) => chapterSummaryEntries.renewChapterSummaryEntries(projectId, path),
+      async run({ projectId, path }) {
+        const renewed = await chapterSummaryEntries.renewChapterSummaryEntries(projectId, path);
+        return renewed.reindexed > 0 ? renewed : undefined;
+      },
     },
   ];
 }

@@ -45,7 +45,7 @@ export function createStoryMemory(quarantine: Pick<Quarantine, "backupCorruptFil
     }
     return schema.parse({ novelId });
   };
-  const save = (file: string, record: unknown) => {
+  const save = (file: string, record: object) => {
     const text = writeYaml(record);
     mkdirSync(dirname(file), { recursive: true });
     atomicWriteFileSync(file, text);
