@@ -1,11 +1,13 @@
 // Builds each bench like the application itself, runs it, and prints one table.
 // `node bench/run.mjs scene-graph` runs only the benches whose names hold one of the words.
-import { readdirSync } from "node:fs";
+import { readdirSync, rmSync } from "node:fs";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { build } from "vite";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
-const outDir = `${root}.build/bench`;
+// A folder of its own, so that two runs at once leave each other alone.
+const outDir = `${root}.build/bench/${process.pid}`;
+process.on("exit", () => rmSync(outDir, { recursive: true, force: true }));
 const wanted = process.argv.slice(2);
 const subjects = readdirSync(`${root}bench`)
   .filter((file) => file.endsWith(".bench.ts"))

@@ -48,7 +48,7 @@ const storyIndex = createStoryIndex({
   },
   worldStore: createWorldStore(database),
   resolveEmbeddingModel: () => ({ modelId: "embedder" }) as ResolvedModel,
-  resolveSummaryModel: () => undefined,
+  resolveSummaryModel: async () => undefined,
   log,
   // The provider answers at once, so that our own part is measured.
   embed: async (_model, texts) => texts.map(() => vector(embedded++)),

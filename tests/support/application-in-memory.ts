@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { createMemoryPlatform, type MemoryPlatform } from "@tessary/desktop-host";
+import { createMemoryPlatform, type MemoryPlatform, type MemoryPlatformOptions } from "@tessary/desktop-host";
 import type { RequestArguments, RequestChannel, RequestReply } from "@tessary/shared-contracts";
 import { createRecordedLog } from "../../apps/desktop/shell/main/logging/recorded-log";
 import { startApplication } from "../../apps/desktop/shell/main/start-up/start-application";
@@ -17,8 +17,12 @@ export interface ApplicationInMemory {
 }
 
 /** The main process with real files and a real database, started in the test's own process and without a window. */
-export async function startApplicationInMemory(home: string): Promise<ApplicationInMemory> {
-  const platform = createMemoryPlatform({ facts: { userDataDir: home, documentsDir: join(home, "Documents") } });
+export async function startApplicationInMemory(
+  home: string,
+  options: Omit<MemoryPlatformOptions, "facts"> = {},
+): Promise<ApplicationInMemory> {
+  const facts = { userDataDir: home, documentsDir: join(home, "Documents") };
+  const platform = createMemoryPlatform({ ...options, facts });
   const { log, entries } = createRecordedLog();
   const formerListeners = errorListeners();
   await startApplication({

@@ -48,7 +48,7 @@ export async function openIndexedProjects({ dimensions = 1024 } = {}) {
     projectDocuments,
     worldStore,
     resolveEmbeddingModel: () => resolve(settings.embeddingModel, "embedding"),
-    resolveSummaryModel: () => resolve(settings.summaryModel, "text"),
+    resolveSummaryModel: async () => resolve(settings.summaryModel, "text"),
     log,
   });
 

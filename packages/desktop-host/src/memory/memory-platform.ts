@@ -20,7 +20,8 @@ export interface MemoryPlatformOptions {
   facts: Pick<AppFacts, "userDataDir" | "documentsDir"> & Partial<AppFacts>;
   /** Another start of the application already runs. */
   alreadyRunning?: boolean;
-  credentialsAvailable?: boolean;
+  /** A promise stands for a store that the author has to unlock first. */
+  credentialsAvailable?: boolean | Promise<boolean>;
   workAreas?: Rect[];
   /** What a hidden research page answers to a script. */
   browse?: (address: string, script: string) => Plain;
@@ -209,10 +210,13 @@ function overTheWire(value: unknown): unknown {
   return value === undefined ? undefined : JSON.parse(JSON.stringify(value) ?? "null");
 }
 
-function createMemoryCipher(isAvailable: boolean): Platform["credentials"] {
+function createMemoryCipher(opens: boolean | Promise<boolean>): Platform["credentials"] {
   const key = Buffer.alloc(32, "memory");
+  let isAvailable = opens === true;
   return {
-    prepare: doneAtOnce,
+    async prepare() {
+      isAvailable = await opens;
+    },
     available: () => isAvailable,
     protect(text) {
       if (!isAvailable) throw new Error("The system's credential store cannot be used.");

@@ -21,6 +21,7 @@ test("an empty project and one damaged all over start from nothing", () => {
     promise_registry: [],
     info_release_map: null,
     emotion_curve: { unit: "year" },
+    episode_outlines: null,
     story_decisions: "none",
     asset_cards: [null],
     world_setting: 3,

@@ -64,7 +64,9 @@ export function assembleChapterChainArtifacts(
     genreContract: genreContractOf(project),
     settings_context_report: estimateSettingsSegments(settings),
   };
-  if (project.episode_outlines !== undefined) artifacts.episode_outlines = project.episode_outlines;
+  // A key without a value in the project's file reads as null.
+  const episodeOutlines = project.episode_outlines ?? undefined;
+  if (episodeOutlines !== undefined) artifacts.episode_outlines = episodeOutlines;
   return artifacts;
 }
 

@@ -29,7 +29,7 @@ const singleCurveSchema = growthCurveSchema.transform((curve) => [curve]);
 const curvesByCharacterSchema = z
   .record(nonEmptyText, growthCurveSchema.partial({ character_id: true }))
   .transform((curves) =>
-    Object.entries(curves).map(([key, curve]) => ({ ...curve, character_id: curve.character_id ?? key })),
+    Object.entries(curves).map(([key, { character_id = key, ...curve }]) => ({ character_id, ...curve })),
   );
 
 /**

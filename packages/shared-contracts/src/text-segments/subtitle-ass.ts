@@ -1,4 +1,4 @@
-import { finishedParse, type SubtitleCue, type SubtitleParse } from "./subtitle-cues";
+import { finalize, type SubtitleCue, type SubtitleParse } from "./subtitle-cues";
 import { normalizeContent, readTime } from "./subtitle-text";
 
 /** The columns of dialogue lines in a file that does not name them. */
@@ -29,7 +29,7 @@ export function parseAss(content: string): SubtitleParse {
     notes.push(`多轨字幕：保留文本量最大的 ${fullest.label}（丢弃 ${dropped.join("、")}）`);
   }
   if (unreadableLines > 0) notes.push(`跳过 ${unreadableLines} 行无法解析的 Dialogue 行`);
-  return finishedParse(
+  return finalize(
     (fullest?.cues ?? []).sort((a, b) => a.startMs - b.startMs),
     notes,
   );

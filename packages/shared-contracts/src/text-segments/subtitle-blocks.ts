@@ -1,4 +1,4 @@
-import { finishedParse, type SubtitleCue, type SubtitleParse } from "./subtitle-cues";
+import { finalize, type SubtitleCue, type SubtitleParse } from "./subtitle-cues";
 import { appendText, normalizeContent, readTime } from "./subtitle-text";
 
 const SRT_TIMING = /^(\d{1,3}:\d{1,2}:\d{1,2}[.,]\d{1,3})\s*-->\s*(\d{1,3}:\d{1,2}:\d{1,2}[.,]\d{1,3})/;
@@ -50,7 +50,7 @@ function readBlocks(blocks: readonly string[][], timing: RegExp, plainText: (lin
     const text = mergeLines(block.slice(timingAt + 1).map(plainText));
     if (text) cues.push({ startMs: readTime(start), endMs: readTime(end), text });
   }
-  return finishedParse(cues, skipped > 0 ? [`跳过 ${skipped} 个无有效时间码的块`] : []);
+  return finalize(cues, skipped > 0 ? [`跳过 ${skipped} 个无有效时间码的块`] : []);
 }
 
 function mergeLines(lines: readonly string[]): string {

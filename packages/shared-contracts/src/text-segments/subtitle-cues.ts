@@ -45,6 +45,6 @@ export function joinSubtitleCues(
 }
 
 /** A file without any speech is not an error, but the author has to hear of it. */
-export function finishedParse(cues: SubtitleCue[], notes: string[]): SubtitleParse {
+export function finalize(cues: SubtitleCue[], notes: string[]): SubtitleParse {
   return { cues, notes: cues.length === 0 ? [...notes, EMPTY_NOTE] : notes };
 }

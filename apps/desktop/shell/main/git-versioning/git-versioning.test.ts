@@ -19,7 +19,7 @@ import { createAllowedPaths } from "../path-safety/allowed-paths";
 import { createToolEvents } from "../tool-events/notify";
 import { registerGitIpc } from "./git-channels";
 import { createGitVersioning, type GitVersioning } from "./git-versioning";
-import { finishInterruptedMoves, workshopOf } from "./move-into-place";
+import { finishInterruptedMoves, moveIntoPlace, workshopOf } from "./move-into-place";
 
 let home: string;
 let project: string;
@@ -236,6 +236,30 @@ describe("restoring", () => {
     expect(existsSync(join(project, "新/a.md"))).toBe(false);
     expect(existsSync(workshopOf(project))).toBe(false);
   });
+
+  it("leaves every file where it was when one cannot take its place", () => {
+    write(".brimel/restore/fresh-0", "雨");
+    const moves = [
+      { path: "chapters/ch-1.md", fresh: "fresh-0" },
+      { path: "新/a.md", fresh: null },
+      { path: "chapters/ch-2.md", fresh: "不在了" },
+    ];
+    expect(() => moveIntoPlace(project, moves)).toThrow("ENOENT");
+    expect([read("chapters/ch-1.md"), read("新/a.md"), read(".brimel/restore/fresh-0")]).toEqual([
+      "雨停了",
+      "新",
+      "雨",
+    ]);
+    finishInterruptedMoves(project, log);
+    expect(read("chapters/ch-1.md")).toBe("雨停了");
+  });
+});
+
+it("finishes what a crash left of a switch in the repository around the project", () => {
+  write(".brimel/restore/plan.json", JSON.stringify([{ path: "diary.md", fresh: "fresh-0" }]), home);
+  write(".brimel/restore/fresh-0", "二", home);
+  finishInterruptedMoves(project, log);
+  expect(read("diary.md", home)).toBe("二");
 });
 
 it("restores only the project in a repository that holds more", async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, statSync } from "node:fs";
 import { symlink } from "node:fs/promises";
 import { join, relative } from "node:path";
 import git from "isomorphic-git";
@@ -30,6 +30,9 @@ export async function withPreparedFiles(
   const workshop = workshopOf(folder);
   ensureHistoryBase(folder);
   clearWorkshop(folder);
+  if (existsSync(workshop)) {
+    throw new Error("上一次恢复或切换还没有完成，可能有文件正被其他程序占用。请关闭那个程序后再试。");
+  }
   mkdirSync(workshop);
   try {
     const moves: Move[] = [];

@@ -8,7 +8,7 @@ const IMAGE_RELAY_CEILING_MS = 600_000;
 
 export interface ImageDescriptionNeeds {
   readModelConfig: () => ModelConfig;
-  models: Pick<ModelResolution, "resolveModel">;
+  models: Pick<ModelResolution, "resolveModelToCall">;
 }
 
 export type ImageDescription = { description: string } | { problem: string } | "not-configured";
@@ -29,7 +29,7 @@ export async function relayImageDescription(
   if (!config.visionModel) return "not-configured";
   let model: ResolvedModel;
   try {
-    model = models.resolveModel(config.visionModel, config);
+    model = await models.resolveModelToCall(config.visionModel);
   } catch (error) {
     return { problem: `识图模型配置无法解析（${errorMessage(error)}）` };
   }

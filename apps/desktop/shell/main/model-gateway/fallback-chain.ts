@@ -45,7 +45,7 @@ async function tryEntry(
 ): Promise<TextGenerationResponse | PassedOver> {
   let model: ResolvedModel;
   try {
-    model = models.resolveModel(ref);
+    model = await models.resolveModelToCall(ref);
   } catch (error) {
     const warning = "fallback chain: model resolution failed, advancing to next entry";
     return { model: ref, reason: `config: ${errorMessage(error)}`, warning };

@@ -11,10 +11,10 @@ import type {
 } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type ModelServer, startModelServer } from "../../../../../tests/support/model-server";
+import { modelsInMemory } from "../../../../../tests/support/models-in-memory";
 import { createRecordedLog } from "../logging/recorded-log";
 import { createAllowedPaths } from "../path-safety/allowed-paths";
 import { createImageParts } from "./image-parts";
-import { createModelResolution } from "./resolve-model";
 
 let home: string;
 let server: ModelServer;
@@ -40,7 +40,7 @@ beforeEach(async () => {
   allowedPaths.allowPath(projectDir("雨夜"));
   imageParts = createImageParts({
     readModelConfig,
-    models: createModelResolution(readModelConfig),
+    models: modelsInMemory(readModelConfig),
     allowedPaths,
     listProjectDirs: () => [projectDir("雨夜"), projectDir("断桥")],
     notifyRelayProgress: (step) => progress.push(step),

@@ -11,11 +11,11 @@ import {
 import type { ApiKeyEntry, ModelFallback, TextGenerationRequest } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type ModelServer, startModelServer } from "../../../../../tests/support/model-server";
+import { modelsInMemory } from "../../../../../tests/support/models-in-memory";
 import { createRecordedLog } from "../logging/recorded-log";
 import { createCircuitBreaker } from "./circuit-breaker";
 import { createImageParts } from "./image-parts";
 import { createModelGateway } from "./model-gateway";
-import { createModelResolution } from "./resolve-model";
 
 let server: ModelServer;
 let keys: ApiKeyEntry[];
@@ -47,7 +47,7 @@ function keyOf(id: string, more: Partial<ApiKeyEntry> = {}): ApiKeyEntry {
 function startGateway() {
   const { log, entries } = createRecordedLog();
   const readModelConfig = () => ({ keys });
-  const models = createModelResolution(readModelConfig);
+  const models = modelsInMemory(readModelConfig);
   const imageParts = createImageParts({
     models,
     readModelConfig,

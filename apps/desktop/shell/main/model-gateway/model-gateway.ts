@@ -46,13 +46,13 @@ export function createModelGateway(services: Omit<TextCallNeeds, "noteUse">) {
     ) => generate({ payload, onFallback, context: { callId: randomUUID(), signal, onDelta } }),
 
     handleGenerateImage: async ({ ref, request }: GenerateImagePayload, signal?: AbortSignal) =>
-      generateImage(models.resolveModel(ref), request, { signal, taskType: "image-gen" }),
+      generateImage(await models.resolveModelToCall(ref), request, { signal, taskType: "image-gen" }),
 
     handleGenerateEmbedding: async ({ ref, request }: GenerateEmbeddingPayload) =>
-      generateEmbeddings(models.resolveModel(ref), request, { taskType: "renderer-embed" }),
+      generateEmbeddings(await models.resolveModelToCall(ref), request, { taskType: "renderer-embed" }),
 
     handleRerank: async ({ ref, request }: RerankPayload) =>
-      rerank(models.resolveModel(ref), request, { taskType: "renderer-rerank" }),
+      rerank(await models.resolveModelToCall(ref), request, { taskType: "renderer-rerank" }),
 
     /** The agent's child processes need a moment to end before the application does. */
     wasAntigravityCliUsed: () => wasCliUsed,
@@ -64,7 +64,7 @@ async function generateWithOneModel(
   { models, imageParts, breaker, noteUse }: TextCallNeeds,
 ): Promise<TextGenerationResponse> {
   const { ref, request } = payload;
-  const model = models.resolveModel(ref);
+  const model = await models.resolveModelToCall(ref);
   noteUse(model);
   const messages = await imageParts.resolveImageParts(request.messages, model, context.signal);
   const verdict = breaker.verdictFor(model);

@@ -1,6 +1,7 @@
 import type { ApiKeyEntry, DiscoveredModel, ModelConfig } from "@tessary/shared-contracts";
 import { describe, expect, it } from "vitest";
-import { createModelResolution, ModelResolutionError } from "./resolve-model";
+import { modelsInMemory } from "../../../../../tests/support/models-in-memory";
+import { ModelResolutionError } from "./resolve-model";
 
 const model = (id: string, more: Partial<DiscoveredModel> = {}): DiscoveredModel => ({
   id,
@@ -29,7 +30,7 @@ const config: ModelConfig = {
     key("shelf", [model("embed-large", { capability: "embedding" })]),
   ],
 };
-const { resolveModel, ...lookups } = createModelResolution(() => config);
+const { resolveModel, ...lookups } = modelsInMemory(() => config);
 
 it.each([
   ["default", "default", "painter"],
@@ -80,7 +81,7 @@ describe("a model for a purpose", () => {
     const slot = { keyId: "long", modelId: "writer" };
     const contextWindow = 200_000;
     const withWindow = { keys: [key("long", [model("writer", { defaults: { contextWindow } })])] };
-    const { enrichSlotAssignment } = createModelResolution(() => withWindow);
+    const { enrichSlotAssignment } = modelsInMemory(() => withWindow);
     expect(enrichSlotAssignment(slot)).toEqual({ ...slot, contextWindowTokens: contextWindow });
     expect(enrichSlotAssignment(undefined)).toBeUndefined();
     expect(lookups.enrichSlotAssignment({ keyId: "house", modelId: "writer" })).toEqual({

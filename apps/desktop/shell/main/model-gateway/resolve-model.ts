@@ -14,18 +14,24 @@ export class ModelResolutionError extends Error {
   override readonly name = "ModelResolutionError";
 }
 
+export interface ModelResolutionNeeds {
+  readModelConfig: () => ModelConfig;
+  prepareCredentials: () => Promise<void>;
+  /** Why the credential of a key cannot be used now; nothing when it can. */
+  credentialProblem: (apiKey: string | undefined) => string | undefined;
+}
+
 export type ModelResolution = ReturnType<typeof createModelResolution>;
 
 /** Finds configured models. The configuration is read each time, so that a change counts from the next call on. */
-export function createModelResolution(readModelConfig: () => ModelConfig) {
+export function createModelResolution({
+  readModelConfig,
+  prepareCredentials,
+  credentialProblem,
+}: ModelResolutionNeeds) {
+  /** Tells what a model is. Its credential may still be encrypted: whoever calls the model uses `resolveModelToCall`. */
   const resolveModel = (ref: ModelRef, config = readModelConfig()): ResolvedModel => {
-    const { key, model } = findModel(ref, config.keys);
-    if (!model.enabled)
-      throw new ModelResolutionError(
-        `Model '${model.alias || model.id}' is disabled in key '${key.name}'. Select an enabled model.`,
-      );
-    const missing = missingField(key);
-    if (missing) throw new ModelResolutionError(`${missing} — fix the key in settings`);
+    const { key, model } = findUsableModel(ref, config.keys);
     return joinKeyAndModel(key, model);
   };
 
@@ -54,6 +60,15 @@ export function createModelResolution(readModelConfig: () => ModelConfig) {
   return {
     resolveModel,
 
+    /** Waits for the stored credentials, and fails where that of the model's key cannot be used. */
+    async resolveModelToCall(ref: ModelRef): Promise<ResolvedModel> {
+      await prepareCredentials();
+      const { key, model } = findUsableModel(ref, readModelConfig().keys);
+      const problem = credentialProblem(key.apiKey);
+      if (problem) throw new ModelResolutionError(`密钥“${key.name}”现在用不了：${problem}`);
+      return joinKeyAndModel(key, model);
+    },
+
     resolveEmbeddingModel: (config = readModelConfig()) =>
       designatedOrFirst(config.embeddingModel, "embedding", config),
 
@@ -72,6 +87,17 @@ export function createModelResolution(readModelConfig: () => ModelConfig) {
 }
 
 const isDefault = (id: string): boolean => id === "" || id === "default";
+
+function findUsableModel(ref: ModelRef, keys: readonly ApiKeyEntry[]) {
+  const { key, model } = findModel(ref, keys);
+  if (!model.enabled)
+    throw new ModelResolutionError(
+      `Model '${model.alias || model.id}' is disabled in key '${key.name}'. Select an enabled model.`,
+    );
+  const missing = missingField(key);
+  if (missing) throw new ModelResolutionError(`${missing} — fix the key in settings`);
+  return { key, model };
+}
 
 function findModel({ keyId, modelId }: ModelRef, keys: readonly ApiKeyEntry[]) {
   const firstEnabled = ({ models }: ApiKeyEntry) => models.find(({ enabled }) => enabled);

@@ -35,14 +35,13 @@ export function registerConfigIpc(channels: DesktopChannels, needs: ConfigChanne
   channels.answer("config:load-model", modelSettings.readModelConfigForPages);
   channels.answer("config:save-model", async (config) => {
     const checked = modelConfigSaveSchema.parse(normalizeTaskModelsForParse(config));
-    // Early in a run the key that opens the stored credentials may still be on its way.
-    await platform.credentials.prepare();
+    await modelSettings.prepareCredentials();
     const { embeddingModel } = modelSettings.readModelConfig();
     modelSettings.writeModelConfig(checked);
-    storyIndex.embeddingModelSaved(embeddingModel, checked.embeddingModel);
+    storyIndex.embeddingModelSaved(embeddingModel, modelSettings.readModelConfig().embeddingModel);
   });
   channels.answer("config:is-key-encryption-available", async () => {
-    await platform.credentials.prepare();
+    await modelSettings.prepareCredentials();
     return modelSettings.isApiKeyEncryptionAvailable();
   });
 

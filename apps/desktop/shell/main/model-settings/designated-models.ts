@@ -1,6 +1,6 @@
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { flatText, type ModelRef } from "@tessary/shared-contracts";
+import { flatText, type ModelConfig, type ModelRef } from "@tessary/shared-contracts";
 import { givenText, type NewFlatLines, readFlatFile, writeFlatFile } from "../flat-file";
 import { getModelDir } from "./model-folder";
 
@@ -16,11 +16,25 @@ export function createDesignatedModels(home: string) {
     writeRerankModel: rerank.write,
     readVisionModel: vision.read,
     writeVisionModel: vision.write,
+
+    /** The pages hold these choices from now on. */
+    noteShownModels({ embeddingModel, rerankModel, visionModel }: ModelConfig): void {
+      embedding.noteShown(embeddingModel);
+      rerank.noteShown(rerankModel);
+      vision.noteShown(visionModel);
+    },
   };
 }
 
 function designation(path: string) {
+  /** False when the pages were told of no choice. The file may have been unreadable then, so it survives their save. */
+  let isShown = true;
+  const noteShown = (model: ModelRef | undefined): void => {
+    isShown = model !== undefined;
+  };
   return {
+    noteShown,
+
     /** A model or key that has gone since is still answered: whoever calls the model deals with it. */
     read(): ModelRef | undefined {
       if (!existsSync(path)) return undefined;
@@ -33,9 +47,12 @@ function designation(path: string) {
         return undefined;
       }
     },
+
+    /** Without a model, the choice that the pages held is withdrawn. */
     write(model: ModelRef | undefined): void {
-      if (!model) rmSync(path, { force: true });
-      else writeFlatFile(path, linesOf(model));
+      if (model) writeFlatFile(path, linesOf(model));
+      else if (isShown) rmSync(path, { force: true });
+      noteShown(model);
     },
   };
 }

@@ -10,6 +10,8 @@ export type KeyProtection = ReturnType<typeof createKeyProtection>;
 export function createKeyProtection(credentials: CredentialCipher, log: Logger) {
   /** By key id: credentials that could not be encrypted. They serve until the process ends. */
   const heldApiKeys = new Map<string, string>();
+  /** Stored texts that nothing could open, so that no call takes one for the key itself. */
+  const unopened = new Set<string>();
   let keyProtectionWarningLogged = false;
 
   const isApiKeyEncryptionAvailable = (): boolean => {
@@ -45,13 +47,26 @@ export function createKeyProtection(credentials: CredentialCipher, log: Logger) 
     }
   };
 
-  /** A long key that an earlier version stored in the clear can look protected, so what does not open is the key. */
-  const decrypt = (stored: string): string => reveal(stored) ?? stored;
+  /** What does not open now is answered as it is stored. It must not be sent anywhere: see `credentialProblem`. */
+  const decrypt = (stored: string): string => {
+    const text = reveal(stored);
+    if (text === undefined) unopened.add(stored);
+    return text ?? stored;
+  };
 
   return {
     isApiKeyEncryptionAvailable,
     encrypt,
     decrypt,
+
+    /** Why a credential, as it was read, cannot be used, and what the author can do; nothing when it can. */
+    credentialProblem(apiKey = ""): string | undefined {
+      if (!unopened.has(apiKey)) return undefined;
+      return isApiKeyEncryptionAvailable()
+        ? "保存的 API Key 用当前的系统钥匙串解不开，可能是在别的电脑或账户上保存的。请在设置「模型配置」里重新填写。"
+        : "保存的 API Key 读不出来，因为系统钥匙串没有解锁或不可用。" +
+            "请解锁后重试，仍然不行就重启应用；也可以在设置「模型配置」里重新填写。";
+    },
 
     /** The credential of a key, from its file or from this run. */
     apiKeyOf: (keyId: string, stored: string): string => decrypt(stored) || (heldApiKeys.get(keyId) ?? ""),

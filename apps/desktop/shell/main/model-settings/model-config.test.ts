@@ -24,6 +24,17 @@ function writeModelFile(path: string, lines: string): void {
   writeFileSync(modelFolder(path), lines);
 }
 
+/** A folder in its place fails to be read as a file does that another program has locked. Answers how to let go. */
+function hold(file: string): () => void {
+  const stored = readFileSync(file);
+  rmSync(file);
+  mkdirSync(file);
+  return () => {
+    rmSync(file, { recursive: true });
+    writeFileSync(file, stored);
+  };
+}
+
 /** One run of the application on the same home folder. `keyring` opens and locks while it runs. */
 function startRun(isOpen = true) {
   const keyring = { isOpen };
@@ -173,8 +184,10 @@ describe("credentials", () => {
     // Protected on another computer: the store is open, and still nothing can read it.
     const foreign = Buffer.alloc(64, "foreign").toString("base64");
     writeModelFile("keys/key_001.yaml", `id: key_001\napiKey: "${foreign}"\n`);
-    startRun().settings.writeModelConfig({ keys: [key({ apiKey: "" })] });
+    const elsewhere = startRun();
+    elsewhere.settings.writeModelConfig({ keys: [key({ apiKey: "" })] });
     expect(apiKeyLine("key_001")).toBe(`"${foreign}"`);
+    expect(elsewhere.settings.credentialProblem(elsewhere.apiKeys()[0])).toContain("重新填写");
   });
 
   it("serve until the process ends when they cannot be encrypted", () => {
@@ -208,15 +221,11 @@ describe("a save", () => {
 
   it("deletes only keys that the page knew", () => {
     const { settings } = startRun();
-    const file = modelFolder("keys", "key_002.yaml");
     settings.writeModelConfig({ keys: [key(), key({ id: "key_002" })] });
-    const stored = readFileSync(file);
     // Held by another program just while the page asks.
-    rmSync(file);
-    mkdirSync(file);
+    const letGo = hold(modelFolder("keys", "key_002.yaml"));
     const onPage = settings.readModelConfigForPages();
-    rmSync(file, { recursive: true });
-    writeFileSync(file, stored);
+    letGo();
 
     settings.writeModelConfig({ keys: onPage.keys });
     expect(startRun().apiKeys()).toEqual(["sk-secret", "sk-secret"]);
@@ -227,6 +236,31 @@ describe("a save", () => {
     settings.readModelConfigForPages();
     settings.writeModelConfig({ keys: onPage.keys });
     expect(startRun().apiKeys()).toEqual(["sk-secret"]);
+  });
+
+  it("removes only choices that the page knew", () => {
+    const { settings } = startRun();
+    const model = { keyId: "key_001", modelId: "gpt-4o" };
+    const choices = { embeddingModel: model, rerankModel: model, visionModel: model };
+    const keys = [key({ apiKey: "" })];
+    settings.writeModelConfig({ keys, ...choices, taskModels: { dialogue: model, extraction: model } });
+    const files = ["embedding-model.yaml", "rerank-model.yaml", "vision-model.yaml", "task-models.yaml"];
+
+    // The next run's page asks while another program holds the files.
+    const { settings: next } = startRun();
+    const release = files.map((file) => hold(modelFolder(file)));
+    expect(next.readModelConfigForPages()).not.toHaveProperty("taskModels.dialogue");
+    next.writeModelConfig({ keys });
+    const withSlot = { keys, taskModels: { dispatch: model } };
+    expect(() => next.writeModelConfig({ ...withSlot, keys: [] })).toThrow("没有保存任何改动");
+    for (const letGo of release) letGo();
+    next.writeModelConfig(withSlot);
+    next.writeModelConfig({ keys, taskModels: { dispatch: { ...model, thinking: "low" } } });
+    const taskModels = { dialogue: model, extraction: model, dispatch: { ...model, thinking: "low" } };
+    expect(next.readModelConfigForPages()).toMatchObject({ keys: [{ id: "key_001" }], ...choices, taskModels });
+
+    next.writeModelConfig({ keys });
+    expect(readdirSync(modelFolder())).toEqual(["keys"]);
   });
 
   it("refuses two keys with one id", () => {

@@ -54,6 +54,9 @@ export function createModelSettings({ home, credentials, log }: ModelSettingsNee
     encrypt: protection.encrypt,
     decrypt: protection.decrypt,
     isApiKeyEncryptionAvailable: protection.isApiKeyEncryptionAvailable,
+    credentialProblem: protection.credentialProblem,
+    /** Early in a run, the key that opens the stored credentials may still be on its way. */
+    prepareCredentials: credentials.prepare,
 
     readModelConfig,
 
@@ -61,16 +64,23 @@ export function createModelSettings({ home, credentials, log }: ModelSettingsNee
     readModelConfigForPages(): RedactedModelConfig {
       const config = readModelConfig();
       keyFiles.noteShownKeys(config.keys);
+      designated.noteShownModels(config);
+      taskModels.noteShownSlots(config.taskModels);
       return redactModelConfig(config);
     },
 
-    /** The slots are the author's own choice from now on, whichever preset they came from. */
+    /**
+     * Only what the pages held can be missing because the author removed it; what could not be read for them stays. The
+     * slots are the author's own choice from now on, whichever preset they came from.
+     */
     writeModelConfig(config: ModelConfigSave): void {
+      const slots = taskModels.slotsToSave(config.taskModels);
       keyFiles.writeKeys(config.keys);
       designated.writeEmbeddingModel(config.embeddingModel);
       designated.writeRerankModel(config.rerankModel);
       designated.writeVisionModel(config.visionModel);
-      taskModels.writeTaskModels(config.taskModels);
+      if (slots) taskModels.writeTaskModels(slots);
+      taskModels.noteShownSlots(config.taskModels);
     },
   };
 }

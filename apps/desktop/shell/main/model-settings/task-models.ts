@@ -33,23 +33,52 @@ export type TaskModels = ReturnType<typeof createTaskModels>;
 export function createTaskModels(home: string, log: Logger) {
   const taskModelsFile = join(getModelDir(home), "task-models.yaml");
   let taskModelsCache: { mtimeMs: number; size: number; slots: TaskModelRecord | undefined } | undefined;
+  /** The slots that the pages hold; unknown until the pages have asked for them. */
+  let shownSlots: TaskModelRecord | undefined;
+
+  /** Throws when the file is there and cannot be read. */
+  const readSlots = (path: string): TaskModelRecord | undefined => {
+    const stats = statusOf(path);
+    if (!stats) return undefined;
+    const { mtimeMs, size } = stats;
+    const isCacheable = path === taskModelsFile;
+    if (isCacheable && taskModelsCache?.mtimeMs === mtimeMs && taskModelsCache.size === size) {
+      return taskModelsCache.slots;
+    }
+    const slots = slotsIn(readFlatFile(path), log);
+    if (isCacheable) taskModelsCache = { mtimeMs, size, slots };
+    return slots;
+  };
 
   return {
     taskModelsFile,
 
+    /** The pages hold these slots from now on. Only those can be missing from what they save because the author said so. */
+    noteShownSlots(slots: TaskModelRecord = {}): void {
+      shownSlots = slots;
+    },
+
+    /**
+     * What to write when the pages save the slots `given`: these, and those of the file that the pages were never shown
+     * because it could not be read. Nothing when the file stays as it is.
+     */
+    slotsToSave(given: TaskModelRecord = {}): TaskModelRecord | undefined {
+      if (!shownSlots) return given;
+      if (Object.keys({ ...shownSlots, ...given }).length === 0) return undefined;
+      const slots = { ...given };
+      try {
+        const stored = readSlots(taskModelsFile);
+        for (const slot of taskModelSlotSchema.options) if (!shownSlots[slot]) slots[slot] ??= stored?.[slot];
+      } catch {
+        throw new Error("各环节的模型指派暂时读不出来，这次没有保存任何改动，请稍后再试。");
+      }
+      return slots;
+    },
+
     /** Nothing when no slot has a model of its own, or when the file cannot tell. */
     readTaskModelSlots(path = taskModelsFile): TaskModelRecord | undefined {
-      const stats = statusOf(path);
-      if (!stats) return undefined;
-      const { mtimeMs, size } = stats;
-      const isCacheable = path === taskModelsFile;
-      if (isCacheable && taskModelsCache?.mtimeMs === mtimeMs && taskModelsCache.size === size) {
-        return taskModelsCache.slots;
-      }
       try {
-        const slots = slotsIn(readFlatFile(path), log);
-        if (isCacheable) taskModelsCache = { mtimeMs, size, slots };
-        return slots;
+        return readSlots(path);
       } catch (err) {
         // Not remembered: another program may hold the file for a moment, and the author's choices count again after it.
         log.warn({ err }, "task-models sidecar read failed — every slot falls back to auto-pick");

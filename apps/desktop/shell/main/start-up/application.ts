@@ -20,6 +20,7 @@ import { createQuarantine } from "../project-document/quarantine";
 import { createOpenProject } from "../project-lifecycle/open-project";
 import { createProjectLifecycle } from "../project-lifecycle/project-lifecycle";
 import { createProjectRepository } from "../project-registry/project-repository";
+import { defaultEmbed, type Embed } from "../story-index/embedding-calls";
 import { createIndexWatchers } from "../story-index/index-watchers";
 import { createStoryIndex } from "../story-index/story-index";
 import { createStoryMemory } from "../story-memory/story-memory";
@@ -70,7 +71,7 @@ export function createApplication(options: ApplicationOptions) {
   const projectRepository = createProjectRepository(database);
   const modelSettings = createModelSettings({ home, credentials: platform.credentials, log });
   const { readModelConfig } = modelSettings;
-  const models = createModelResolution(readModelConfig);
+  const models = createModelResolution(modelSettings);
   const imageParts = createImageParts({
     models,
     readModelConfig,
@@ -82,14 +83,19 @@ export function createApplication(options: ApplicationOptions) {
   const modelGateway = createModelGateway({ models, imageParts, breaker: createCircuitBreaker(log), log });
   const toolDispatcher = createToolDispatcher({ handlers: createToolHandlers({ toolEvents }), allowedPaths, log });
   const worldStore = createWorldStore(database);
-  const { resolveEmbeddingModel, resolveSummaryModel } = models;
+  const { resolveEmbeddingModel, resolveSummaryModel, resolveModelToCall } = models;
+  const embed: Embed = async (model, ...call) => defaultEmbed(await resolveModelToCall(model), ...call);
   const storyIndexNeeds = {
     database,
     projectRepository,
     projectDocuments,
     worldStore,
     resolveEmbeddingModel: () => resolveEmbeddingModel(),
-    resolveSummaryModel: () => resolveSummaryModel(),
+    async resolveSummaryModel() {
+      const model = resolveSummaryModel();
+      return model && resolveModelToCall(model);
+    },
+    embed,
     log,
   };
   const storyIndex = createStoryIndex(storyIndexNeeds);

@@ -23,7 +23,7 @@ export interface DocumentToSummarise {
   curated: string | undefined;
   body: string;
   stored: Pick<StoredEntry, "summaryText" | "summarySource" | "summaryHash"> | undefined;
-  resolveModel: () => ResolvedModel | undefined;
+  resolveModel: () => Promise<ResolvedModel | undefined>;
   /** Begins each log entry. */
   logLabel: string;
   log: Logger;
@@ -41,7 +41,7 @@ export async function resolveDocSummary(document: DocumentToSummarise): Promise<
   }
   if (body.trim() === "") return NO_SUMMARY;
   try {
-    const model = resolveModel();
+    const model = await resolveModel();
     if (!model) return NO_SUMMARY;
     const text = await defaultGenerateSummary(model, body);
     if (text) return { text, source: "generated", hash };

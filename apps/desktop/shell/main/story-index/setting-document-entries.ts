@@ -45,7 +45,7 @@ export interface SettingDocumentEntriesNeeds {
   projectRepository: Pick<ProjectRepository, "getProject">;
   loadProject: LoadProject;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
-  resolveSummaryModel: () => ResolvedModel | undefined;
+  resolveSummaryModel: () => Promise<ResolvedModel | undefined>;
   log: Logger;
 }
 

@@ -23,7 +23,7 @@ export interface StoryIndexNeeds {
   projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
   worldStore: Pick<WorldStore, "listChapterSummaries" | "listEpisodeStoryTimeWindows">;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
-  resolveSummaryModel: () => ResolvedModel | undefined;
+  resolveSummaryModel: () => Promise<ResolvedModel | undefined>;
   log: Logger;
   embed?: Embed;
 }

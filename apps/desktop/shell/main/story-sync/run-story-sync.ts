@@ -17,7 +17,7 @@ import {
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { ModelResolution } from "../model-gateway/resolve-model";
 
-export type StorySyncNeeds = Pick<ModelResolution, "resolveModel">;
+export type StorySyncNeeds = Pick<ModelResolution, "resolveModelToCall">;
 
 export function registerStorySyncIpc({ answer }: DesktopChannels, needs: StorySyncNeeds): void {
   answer("storySync:run", (payload) => runStorySync(payload, needs));
@@ -29,11 +29,11 @@ export function registerStorySyncIpc({ answer }: DesktopChannels, needs: StorySy
  */
 export async function runStorySync(
   payload: StorySyncRequest,
-  { resolveModel }: StorySyncNeeds,
+  { resolveModelToCall }: StorySyncNeeds,
 ): Promise<StorySyncAnswer> {
   let model: ResolvedModel;
   try {
-    model = resolveModel(payload.ref);
+    model = await resolveModelToCall(payload.ref);
   } catch (error) {
     return fallBack(`story-sync resolve failed: ${errorMessage(error)}`);
   }

@@ -66,7 +66,7 @@ export function buildAppearanceGapStats(
 
 /** A slice is named after its chapter, with a suffix behind the last colon. */
 export function episodeIdOfSlice(sliceId: string | undefined): string | undefined {
-  return sliceId?.slice(0, Math.max(0, sliceId.lastIndexOf(":"))) || undefined;
+  return /^([^:].*):/s.exec(sliceId ?? "")?.[1];
 }
 
 function patchAppearance({ storyTime, sliceId }: LastPatchFact): LastAppearance {

@@ -139,5 +139,5 @@ test("absences are measured from the ledger where its chapters are dated, else f
     { entryId: "dated", basis: "mention", lastEpisodeId: "e2", lastStoryTime: 5, storyTimeGap: 5 },
   ]);
   expect(buildAppearanceGapStats(rows, patches, windows, 10, -1)).toEqual([]);
-  expect(["a:b:2", "ep", ":2", undefined].map(episodeIdOfSlice)).toEqual(["a:b", undefined, undefined, undefined]);
+  expect(["a:b:2", "ep", ":2", ":b:2"].map(episodeIdOfSlice)).toEqual(["a:b", undefined, undefined, undefined]);
 });
