@@ -1,68 +1,74 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { BrowserSession } from "../packages/desktop-host/src/browser/browser-connection";
 import { findBrowser } from "../packages/desktop-host/src/browser/find-browser";
 import { createMessageHandlers } from "../packages/desktop-host/src/messages/message-handlers";
+import type { WindowSpec } from "../packages/desktop-host/src/platform";
+import { openEmptyWindow } from "../packages/desktop-host/src/window/open-empty-window";
 import { openWindow } from "../packages/desktop-host/src/window/open-window";
 import { createFileSchemes } from "../packages/desktop-host/src/window/serve-requests";
 import { startWindowBrowser } from "../packages/desktop-host/src/window/start-window-browser";
 import { measure, record } from "./measure";
 
+const { default: buildWhatChanged } = await import(pathToFileURL(resolve("scripts/build/build-what-changed.mjs")).href);
+buildWhatChanged();
+const built = resolve("apps/desktop/dist");
 const home = mkdtempSync(join(tmpdir(), "tessary-window-bench-"));
 const page = join(home, "index.html");
 writeFileSync(page, "<!doctype html><title>第一章</title><p>雨停了，她还站在桥上。</p>");
 const program = findBrowser();
-const handlers = createMessageHandlers();
-handlers.answer("echo", (value) => value);
+
+/** The moment of the first text on the page, on the clock of `Date.now`. */
+const FIRST_TEXT = `new Promise((resolve) => {
+  const seen = (list) => {
+    const [entry] = list.getEntriesByName("first-contentful-paint");
+    if (entry) resolve(performance.timeOrigin + entry.startTime);
+  };
+  new PerformanceObserver(seen).observe({ type: "paint", buffered: true });
+})`;
 
 async function inPage<Value>(session: BrowserSession, expression: string): Promise<Value> {
   const reply = await session.send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true });
   return reply.result.value as Value;
 }
 
-/** The moment of the first text on the page, on the clock of `Date.now`. */
-const firstText = (session: BrowserSession) =>
-  inPage<number>(
-    session,
-    `new Promise((resolve) => {
-      const seen = (list) => {
-        const entry = list.getEntriesByName("first-contentful-paint")[0];
-        if (entry) resolve(performance.timeOrigin + entry.startTime);
-      };
-      new PerformanceObserver(seen).observe({ type: "paint", buffered: true });
-    })`,
-  );
-
-function openOurWindow() {
-  return openWindow(
-    {
-      pages: { kind: "bundle", dir: home, policy: "default-src 'self'" },
-      title: "Tessary",
-      background: "#fff",
-      scale: 1,
-      bridge: "(wire) => { globalThis.wire = wire; return {}; }",
-    },
-    {
-      program,
-      profileDir: join(home, "ours"),
-      headless: true,
-      extraFlags: [],
-      locale: "zh-CN",
-      handlers,
-      schemes: createFileSchemes(),
-    },
-  );
-}
+// The built application, whose page notes its first text in the log and closes its window then.
+const application = join(home, "application");
+cpSync(join(built, "renderer"), join(application, "renderer"), { recursive: true });
+mkdirSync(join(application, "page-bridge"));
+writeFileSync(
+  join(application, "page-bridge", "page-bridge.js"),
+  `(wire) => {
+    ${FIRST_TEXT}
+      .then((shownAt) => wire.request("log:write", [{ level: "info", message: "first text", meta: { shownAt } }]))
+      .then(() => wire.send("app:close-confirmed", []));
+    return (${readFileSync(join(built, "page-bridge", "page-bridge.js"), "utf8")
+      .trim()
+      .replace(/;$/, "")})(wire);
+  }`,
+);
+const LAST_STEP_OF_START = `
+  process.stdout.write(String(Date.now()));
+  const { startDesktop } = await import(${JSON.stringify(pathToFileURL(join(built, "main", "start-desktop.js")))});
+  await startDesktop({ buildDir: ${JSON.stringify(application)}, headless: true });`;
 
 async function timeToOurText(): Promise<number> {
-  const begin = Date.now();
-  const window = await openOurWindow();
-  await new Promise<void>((resolve) => window.on("loaded", resolve));
-  const shown = await firstText(window.page);
-  await window.destroy();
-  return shown - begin;
+  const logs = join(home, "logs");
+  rmSync(logs, { recursive: true, force: true });
+  const started = spawn(process.execPath, ["--input-type=module", "-e", LAST_STEP_OF_START], {
+    env: { ...process.env, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: home, BRIMEL_LOG_DIR: logs },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  const [begin] = await once(started.stdout, "data");
+  await once(started, "exit");
+  const log = readdirSync(logs).map((file) => readFileSync(join(logs, file), "utf8"));
+  const [, shownAt] = /"shownAt":([\d.]+)/.exec(log.join("")) ?? [];
+  if (!shownAt) throw new Error(`The application showed no text:\n${log}`);
+  return Number(shownAt) - Number(begin);
 }
 
 async function timeToPlainText(): Promise<number> {
@@ -71,7 +77,8 @@ async function timeToPlainText(): Promise<number> {
   const browser = await startWindowBrowser({ program, profileDir: join(home, "plain"), flags });
   const session = await browser.connection.attach(browser.targetId);
   // The first question may still meet the blank page that comes before.
-  const shown = await firstText(session).catch(() => firstText(session));
+  const firstText = () => inPage<number>(session, FIRST_TEXT);
+  const shown = await firstText().catch(firstText);
   await browser.connection.send("Browser.close");
   await browser.exited;
   return shown - begin;
@@ -87,9 +94,24 @@ for (let round = 0; round < 8; round++) {
 const percentile = (times: number[], part: number) =>
   times.toSorted((a, b) => a - b)[Math.floor(times.length * part)] ?? 0;
 const took = percentile(ours.slice(1), 0.5);
-record({ name: "window with its first text on the page", took, ratio: took / percentile(plain.slice(1), 0.5) });
+record({
+  name: "first text in the window, from the last step of `npm start`",
+  took,
+  ratio: took / percentile(plain.slice(1), 0.5),
+});
 
-const window = await openOurWindow();
+const handlers = createMessageHandlers();
+handlers.answer("echo", (value) => value);
+const spec: WindowSpec = {
+  pages: { kind: "bundle", dir: home, policy: "default-src 'self'" },
+  title: "Tessary",
+  background: "#fff",
+  scale: 1,
+  bridge: "(wire) => { globalThis.wire = wire; return {}; }",
+};
+const settings = { program, profileDir: join(home, "messages"), headless: true, locale: "zh-CN" };
+const browser = await openEmptyWindow(spec, settings);
+const window = await openWindow(spec, browser, { handlers, schemes: createFileSchemes() });
 await new Promise<void>((resolve) => window.on("loaded", resolve));
 const roundTrips = await inPage<number[]>(
   window.page,

@@ -27,7 +27,7 @@ export async function startApplicationInMemory(
   const formerListeners = errorListeners();
   await startApplication({
     platform,
-    log,
+    openLog: async () => log,
     home,
     smokeMode: false,
     updateRepository: "",

@@ -6,9 +6,10 @@ import { type GivenFacts, readAppFacts } from "./lifecycle/app-facts";
 import { createAppLifecycle } from "./lifecycle/app-lifecycle";
 import { createInstanceLock } from "./lifecycle/instance-lock";
 import { createMessageHandlers } from "./messages/message-handlers";
-import type { Platform } from "./platform";
+import type { EmptyWindow, Platform } from "./platform";
 import { createBrowsingPartition } from "./research/browsing-partition";
 import { createSystemOpener } from "./system/system-opener";
+import { openEmptyWindow } from "./window/open-empty-window";
 import { type BrowserWindow, openWindow } from "./window/open-window";
 import { profileFolder } from "./window/prepare-profile";
 import { createFileSchemes } from "./window/serve-requests";
@@ -27,6 +28,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
   const lock = createInstanceLock(facts.userDataDir);
   let window: BrowserWindow | undefined;
   let isOpening = false;
+  let startedAhead: ReturnType<typeof startBrowser> | undefined;
 
   const app = createAppLifecycle({
     facts,
@@ -41,30 +43,44 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
    * A profile serves one browser at a time, so the application's own belongs to whoever holds the instance lock. A start
    * without it, such as a smoke run beside an open window, gets one that goes with the process.
    */
-  const profileFor = (program: string) =>
-    lock.isOurs()
-      ? profileFolder(program, facts.userDataDir)
-      : makeTemporaryProfile("tessary-window-", () => window?.kill()).dir;
+  const startBrowser = (emptyWindow: EmptyWindow) => {
+    const program = findBrowser();
+    const end = new AbortController();
+    const stop = () => end.abort();
+    const browser = openEmptyWindow(emptyWindow, {
+      program,
+      profileDir: lock.isOurs()
+        ? profileFolder(program, facts.userDataDir)
+        : makeTemporaryProfile("tessary-window-", stop).dir,
+      headless: emptyWindow.hidden || options.headless || false,
+      extraFlags: options.extraBrowserFlags ?? [],
+      locale: facts.locale,
+      signal: end.signal,
+    });
+    browser.catch(() => undefined); // whoever opens the window hears of it
+    return { browser, stop };
+  };
+
+  const dialogs = createDialogs(() => window?.page);
 
   return {
     app,
     windows: {
+      startAhead(emptyWindow) {
+        startedAhead = startBrowser(emptyWindow);
+      },
       async open(spec) {
         if (window || isOpening) throw new Error("The application already has its window");
         isOpening = true;
         try {
-          const program = findBrowser();
-          window = await openWindow(spec, {
-            program,
-            profileDir: profileFor(program),
-            headless: spec.hidden || options.headless || false,
-            extraFlags: options.extraBrowserFlags ?? [],
-            locale: facts.locale,
-            handlers,
-            schemes,
+          const { browser, stop } = startedAhead ?? startBrowser(spec);
+          window = await openWindow(spec, await browser, { handlers, schemes }).catch((error) => {
+            stop();
+            throw error;
           });
         } finally {
           isOpening = false;
+          startedAhead = undefined;
         }
         window.on("closed", () => {
           window = undefined;
@@ -82,7 +98,14 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
       push: (channel, payload) => window?.push(channel, payload),
     },
     files: { serve: schemes.serve },
-    dialogs: createDialogs(() => window?.page),
+    dialogs: {
+      ...dialogs,
+      errorBox(title, text) {
+        // A start that has failed leaves no empty window behind its message.
+        startedAhead?.stop();
+        dialogs.errorBox(title, text);
+      },
+    },
     system: createSystemOpener(),
     credentials: createCredentialCipher(facts.name),
     research: createBrowsingPartition(findBrowser),

@@ -61,17 +61,21 @@ export interface Rect {
   height: number;
 }
 
-export interface WindowSpec {
-  pages: { kind: "bundle"; dir: string; policy: string } | { kind: "dev-server"; address: string };
+/** The window before there is a page in it. */
+export interface EmptyWindow {
   bounds?: Partial<Rect>;
-  minimum?: { width: number; height: number };
-  maximised?: boolean;
   /** Without a screen, for smoke runs and tests. */
   hidden?: boolean;
   title: string;
   background: string;
   /** 0.85 to 1.3 */
   scale: number;
+}
+
+export interface WindowSpec extends EmptyWindow {
+  pages: { kind: "bundle"; dir: string; policy: string } | { kind: "dev-server"; address: string };
+  minimum?: { width: number; height: number };
+  maximised?: boolean;
   /** Source of a function that takes the page's wire to the main process and returns the frozen desktop API. */
   bridge: string;
 }
@@ -103,6 +107,8 @@ export interface AppWindow {
 }
 
 export interface Windows {
+  /** Lets the window come up while the application is still being loaded; the next `open` puts the page into it. */
+  startAhead(window: EmptyWindow): void;
   /** Answers before the page begins to load, so that listeners hung up at once miss nothing. */
   open(spec: WindowSpec): Promise<AppWindow>;
   current(): AppWindow | undefined;

@@ -28,6 +28,10 @@ test("replaces a file and leaves nothing beside it", () => {
   atomicWriteFileSync(join(folder, "bytes"), new Uint8Array([0, 255]));
   expect(readFileSync(file, "utf8")).toBe("新的一章");
   expect(readdirSync(folder).sort()).toEqual(["bytes", "第一章.md"]);
+
+  const longTitle = join(folder, `${"长".repeat(80)}.md`);
+  atomicWriteFileSync(longTitle, "长夜");
+  expect(readFileSync(longTitle, "utf8")).toBe("长夜");
 });
 
 test("a full disk leaves the former content and no temporary file", () => {

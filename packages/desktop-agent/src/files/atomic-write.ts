@@ -12,12 +12,18 @@ export function atomicWriteFileSync(
   data: string | Uint8Array,
   encoding: BufferEncoding = "utf8",
 ): void {
-  const temporary = join(dirname(filePath), `.${basename(filePath)}.tmp-${process.pid}-${randomUUID()}`);
+  // Of a long title only the beginning: with the whole of it the name could be longer than file systems take.
+  const title = basename(filePath).slice(0, 50);
+  const temporary = join(dirname(filePath), `.${title}.tmp-${process.pid}-${randomUUID()}`);
   try {
     writeAndFlush(temporary, typeof data === "string" ? Buffer.from(data, encoding) : data);
     renameWithRetry(temporary, filePath);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    try {
+      rmSync(temporary, { force: true });
+    } catch {
+      // Why the file could not be written matters more than what stays beside it.
+    }
     throw error;
   }
 }

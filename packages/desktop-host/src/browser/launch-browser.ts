@@ -16,6 +16,8 @@ export interface LaunchOptions {
   program: string;
   profileDir: string;
   flags: string[];
+  /** Ends the browser at once, like `kill`, also while it is still starting. */
+  signal?: AbortSignal;
 }
 
 /** After the browser itself, for the helpers that still write down what pages stored. */
@@ -25,7 +27,7 @@ const HELPERS_LIMIT_MS = 2000;
  * Starts a browser that listens to nobody but us: on two pipes, without an open port.
  * When our process ends in whatever way, the pipes close and the browser with all its processes ends too.
  */
-export function launchBrowser({ program, profileDir, flags }: LaunchOptions): LaunchedBrowser {
+export function launchBrowser({ program, profileDir, flags, signal }: LaunchOptions): LaunchedBrowser {
   const child = spawn(program, [`--user-data-dir=${profileDir}`, ...STEADY_FLAGS, ...flags], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     env: { ...process.env, ...textEncoding() },
@@ -45,12 +47,14 @@ export function launchBrowser({ program, profileDir, flags }: LaunchOptions): La
     const limit = setTimeout(() => killWithHelpers(child), HELPERS_LIMIT_MS);
     child.once("close", () => clearTimeout(limit));
   });
+  const kill = () => killWithHelpers(child);
+  signal?.addEventListener("abort", kill);
   const [, , , commands, answers] = child.stdio;
   return {
     connection: connectToBrowser(commands as Writable, answers as Readable),
     process: child,
     exited,
-    kill: () => killWithHelpers(child),
+    kill,
   };
 }
 

@@ -10,7 +10,8 @@ export function readAppFacts(given: GivenFacts): AppFacts {
     ...given,
     userDataDir: join(settingsDir(), given.name),
     documentsDir: documentsDir(),
-    locale: new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).baseName,
+    // Asked of the plural rules, since the dates load their own data first and hold the start up for it.
+    locale: new Intl.Locale(new Intl.PluralRules().resolvedOptions().locale).baseName,
   };
 }
 

@@ -102,6 +102,7 @@ export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlat
   return {
     app,
     windows: {
+      startAhead: nothingToDo,
       async open({ bounds, maximised = false }) {
         if (window) throw new Error("A window is already open");
         window = createMemoryWindow({ x: 0, y: 0, width: 1440, height: 960, ...bounds }, maximised, () => {

@@ -7,11 +7,9 @@ import type { AppWindow, Rect, WindowEvents, WindowSpec } from "../platform";
 import { connectPage } from "./connect-page";
 import { holdBackClose } from "./hold-back-close";
 import { ownPages } from "./own-pages";
-import { prepareProfile } from "./prepare-profile";
 import { type FileSchemes, serveRequests } from "./serve-requests";
 import { setDefaultZoom } from "./set-default-zoom";
-import { startWindowBrowser, type WindowBrowser } from "./start-window-browser";
-import { windowFlags } from "./window-flags";
+import type { WindowBrowser } from "./start-window-browser";
 import { followFrame } from "./window-frame";
 
 export interface BrowserWindow extends AppWindow {
@@ -19,17 +17,10 @@ export interface BrowserWindow extends AppWindow {
   readonly page: BrowserSession;
   push(channel: string, payload: unknown): void;
   workAreas(): Promise<Rect[]>;
-  /** Ends the browser at once; what its pages stored last may be lost. */
-  kill(): void;
 }
 
-export interface WindowSurroundings {
-  program: string;
-  profileDir: string;
-  /** Without a screen. */
-  headless: boolean;
-  extraFlags: readonly string[];
-  locale: string;
+/** Whom the pages talk to, and who finds their pictures. */
+export interface PageServices {
   handlers: MessageHandlers;
   schemes: FileSchemes;
 }
@@ -38,17 +29,17 @@ export interface WindowSurroundings {
 const ENDING_LIMIT_MS = 5000;
 
 /** Answers before the page begins to load, so that whoever opens the window misses none of its events. */
-export async function openWindow(spec: WindowSpec, surroundings: WindowSurroundings): Promise<BrowserWindow> {
-  const { program, profileDir, headless, extraFlags, locale, handlers, schemes } = surroundings;
+export async function openWindow(
+  spec: WindowSpec,
+  browser: WindowBrowser,
+  { handlers, schemes }: PageServices,
+): Promise<BrowserWindow> {
   const { pages } = spec;
   const own = ownPages(pages);
   if (pages.kind === "bundle" && !existsSync(join(pages.dir, "index.html"))) {
     throw new Error(`The pages have not been built: ${pages.dir}`);
   }
 
-  prepareProfile(profileDir, { scale: spec.scale, locale });
-  const flags = [...windowFlags(spec, headless), ...extraFlags];
-  const browser = await startWindowBrowser({ program, profileDir, flags });
   const { connection, targetId } = browser;
   const page = await connection.attach(targetId);
   const events = createEventListeners<WindowEvents>();
@@ -90,7 +81,6 @@ export async function openWindow(spec: WindowSpec, surroundings: WindowSurroundi
       destroyed = true;
       return endBrowser(browser);
     },
-    kill: browser.kill,
     setScale: (scale) => setDefaultZoom(connection, scale),
   };
 

@@ -36,6 +36,15 @@ test("a browser that cannot start says why", async () => {
   await expect(startWindowBrowser({ ...options, program: "/no/browser" })).rejects.toThrow("ENOENT");
 });
 
+test("a start that is given up ends the browser", async () => {
+  const profileDir = mkdtempSync(join(tmpdir(), "tessary-given-up-"));
+  onTestFinished(() => rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 }));
+  const end = new AbortController();
+  const started = startWindowBrowser({ program: findBrowser(), profileDir, flags: FLAGS, signal: end.signal });
+  end.abort();
+  await expect(started).rejects.toThrow("浏览器没有打开窗口");
+});
+
 /** Another process can run our code only when it is built. */
 async function buildApplication(outDir: string, options: object): Promise<string> {
   const { build } = await import("vite");

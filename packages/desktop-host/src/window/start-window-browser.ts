@@ -22,7 +22,7 @@ export async function startWindowBrowser(options: LaunchOptions): Promise<Window
     if (browser.process.exitCode !== 0 || attempt === ATTEMPTS) {
       throw new Error(`浏览器没有打开窗口（${options.program}）：\n${complaints || "它没有说明原因。"}`);
     }
-    await delay(PAUSE_MS);
+    await delay(PAUSE_MS, undefined, { signal: options.signal });
   }
 }
 

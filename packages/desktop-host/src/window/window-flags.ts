@@ -1,9 +1,9 @@
-import type { WindowSpec } from "../platform";
+import type { EmptyWindow } from "../platform";
 
 export const DEFAULT_SIZE = { width: 1440, height: 960 };
 
 /** How the browser is told to open one plain window that looks like an application's own. */
-export function windowFlags({ title, background, bounds }: WindowSpec, headless: boolean): string[] {
+export function windowFlags({ title, background, bounds }: EmptyWindow, headless: boolean): string[] {
   const { width, height, x, y } = { ...DEFAULT_SIZE, ...bounds };
   // The browser loads its first page before it listens to us, so that one must need nothing from us.
   const splash = `<!doctype html><title>${title}</title><style>:root{color-scheme:light dark}body{background:${background}}</style>`;

@@ -6,6 +6,7 @@ import { findBrowser } from "../browser/find-browser";
 import { createMessageHandlers } from "../messages/message-handlers";
 import type { WindowSpec } from "../platform";
 import { missingPrograms, startForTest, usePrivateHome, usePrivateScreen } from "../system/private-desktop";
+import { openEmptyWindow } from "./open-empty-window";
 import { openWindow } from "./open-window";
 import { createFileSchemes } from "./serve-requests";
 
@@ -17,18 +18,12 @@ async function openOnScreen(spec: Pick<WindowSpec, "bounds" | "minimum" | "maxim
   mkdirSync(dir);
   writeFileSync(join(dir, "index.html"), "<!doctype html><title>长夜</title>");
   const pages = { kind: "bundle", dir, policy: "default-src 'self'" } as const;
-  const window = await openWindow(
-    { ...spec, pages, title: "Tessary", background: "#fff", scale: 1, bridge: "() => ({})" },
-    {
-      program: findBrowser(),
-      profileDir: join(home, "profile"),
-      headless: false,
-      extraFlags: [],
-      locale: "zh-CN",
-      handlers: createMessageHandlers(),
-      schemes: createFileSchemes(),
-    },
-  );
+  const whole = { ...spec, pages, title: "Tessary", background: "#fff", scale: 1, bridge: "() => ({})" };
+  const settings = { program: findBrowser(), profileDir: join(home, "profile"), headless: false, locale: "zh-CN" };
+  const window = await openWindow(whole, await openEmptyWindow(whole, settings), {
+    handlers: createMessageHandlers(),
+    schemes: createFileSchemes(),
+  });
   onTestFinished(() => window.destroy());
   await new Promise<void>((resolve) => window.on("loaded", resolve));
   return window;

@@ -5,7 +5,8 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { findBrowser } from "../browser/find-browser";
 import { createMessageHandlers } from "../messages/message-handlers";
-import type { WindowEvents } from "../platform";
+import type { WindowEvents, WindowSpec } from "../platform";
+import { openEmptyWindow } from "./open-empty-window";
 import { type BrowserWindow, openWindow } from "./open-window";
 import { createFileSchemes } from "./serve-requests";
 
@@ -30,16 +31,15 @@ beforeAll(async () => {
     if (!path.startsWith(home)) throw new Error("refused");
     return path;
   });
-  window = await openWindow(
-    {
-      pages: { kind: "bundle", dir: pages, policy: "default-src 'self'; img-src brimel-file:; frame-src 'self'" },
-      title: "Tessary",
-      background: "#fff",
-      scale: 1.15,
-      bridge: "(wire) => { globalThis.wire = wire; return Object.freeze({}); }",
-    },
-    { program: findBrowser(), profileDir, headless: true, extraFlags: [], locale: "zh-CN", handlers, schemes },
-  );
+  const spec: WindowSpec = {
+    pages: { kind: "bundle", dir: pages, policy: "default-src 'self'; img-src brimel-file:; frame-src 'self'" },
+    title: "Tessary",
+    background: "#fff",
+    scale: 1.15,
+    bridge: "(wire) => { globalThis.wire = wire; return Object.freeze({}); }",
+  };
+  const browser = await openEmptyWindow(spec, { program: findBrowser(), profileDir, headless: true, locale: "zh-CN" });
+  window = await openWindow(spec, browser, { handlers, schemes });
   await next("loaded");
 });
 afterAll(async () => {

@@ -19,7 +19,8 @@ export const gitFiles = {
 };
 
 async function replaceFile(path: string, content: string | Uint8Array, options?: { mode?: number }): Promise<void> {
-  const temporary = join(temporaryFolder(path), `.${basename(path)}.tmp-${randomUUID()}`);
+  // Of a long title only the beginning: with the whole of it the name could be longer than file systems take.
+  const temporary = join(temporaryFolder(path), `.${basename(path).slice(0, 50)}.tmp-${randomUUID()}`);
   try {
     const file = await files.open(temporary, "wx", options?.mode);
     try {

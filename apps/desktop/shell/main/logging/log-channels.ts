@@ -1,6 +1,7 @@
 import type { SystemOpener } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../channels/desktop-channels";
-import { getLogsDir, type Logger } from "./process-logger";
+import { getLogsDir } from "./logs-dir";
+import type { Logger } from "./process-logger";
 
 const VALID_LEVELS = ["debug", "info", "warn", "error", "fatal"] as const;
 

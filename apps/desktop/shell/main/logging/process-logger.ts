@@ -1,9 +1,9 @@
-import { mkdirSync, openSync } from "node:fs";
+import { openSync } from "node:fs";
 import { createRequire } from "node:module";
-import { homedir } from "node:os";
 import { join } from "node:path";
 import pino, { type DestinationStream, type LoggerOptions, type StreamEntry } from "pino";
 import { DEVELOPMENT_SERVER } from "../development-server";
+import { getLogsDir } from "./logs-dir";
 
 export type Logger = Pick<pino.Logger, "debug" | "info" | "warn" | "error" | "fatal"> & {
   child(fields: Record<string, unknown>): Logger;
@@ -15,21 +15,11 @@ export const LOGGER_OPTIONS: LoggerOptions = {
 };
 
 let logger: Logger | undefined;
-let logsDir: string | undefined;
 
 /** The one logger of the process. The first call fixes the file that it writes to for the whole run. */
 export function getLogger(): Logger {
   logger ??= buildLogger();
   return logger;
-}
-
-export function getLogsDir(): string {
-  if (logsDir === undefined) {
-    // Kept even when the folder cannot be made, since messages to the author name it.
-    logsDir = process.env.BRIMEL_LOG_DIR || join(homedir(), ".brimel", "logs");
-    mkdirSync(logsDir, { recursive: true });
-  }
-  return logsDir;
 }
 
 /** The log file of the current day in UTC. */

@@ -2,14 +2,12 @@ import type { AppWindow, Platform, WindowSpec } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { Logger } from "../logging/process-logger";
 import type { Updates } from "../updates/updates";
-import { loadWindowState, trackWindowState, windowStateFile } from "../window/window-state";
+import { trackWindowState, windowStateFile } from "../window/window-state";
 import { installCloseHandshake } from "./close-handshake";
+import { emptyMainWindow } from "./empty-main-window";
 import { endSmokeRun } from "./smoke-run";
 
-const DEFAULT_SIZE = { width: 1440, height: 960 };
 const MINIMUM_SIZE = { width: 1100, height: 720 };
-/** What the author sees until the page has come: the pages' own background. */
-const PAPER = "light-dark(#fbfaf7, #1b1c1e)";
 const UPDATE_CHECK_DELAY_MS = 5000;
 
 /** What the author's preferences say about the window. */
@@ -33,23 +31,10 @@ export interface MainWindowNeeds {
 export async function createWindow(needs: MainWindowNeeds): Promise<AppWindow> {
   const { platform, channels, log, updates, smokeMode, pages, bridge } = needs;
   const { interfaceScale, autoCheckUpdates } = needs.preferences();
-  const stateFile = windowStateFile(platform.app.facts.userDataDir);
-  const saved = await loadWindowState(stateFile, platform.windows);
-  const { isMaximized, ...bounds } = saved ?? { ...DEFAULT_SIZE, isMaximized: false };
+  const empty = await emptyMainWindow(platform, interfaceScale, smokeMode);
+  const window = await platform.windows.open({ ...empty, minimum: MINIMUM_SIZE, pages, bridge });
 
-  const window = await platform.windows.open({
-    pages,
-    bridge,
-    bounds,
-    minimum: MINIMUM_SIZE,
-    maximised: isMaximized,
-    hidden: smokeMode,
-    title: platform.app.facts.name,
-    background: PAPER,
-    scale: interfaceScale,
-  });
-
-  trackWindowState(window, isMaximized, stateFile, log);
+  trackWindowState(window, empty.maximised, windowStateFile(platform.app.facts.userDataDir), log);
   installCloseHandshake(window, channels);
   window.on("navigationRefused", (url) => log.warn({ url }, "blocked renderer navigation"));
   window.on("pageCrashed", () => log.error("the page crashed and was loaded anew"));

@@ -17,7 +17,15 @@ async function openSettings() {
   const platform = createMemoryPlatform({ facts: { userDataDir: join(home, "data"), documentsDir: home } });
   const { log } = createRecordedLog();
   const pages = { kind: "bundle", dir: home, policy: "" } as const;
-  await startApplication({ platform, log, home, smokeMode: false, updateRepository: "", pages, bridge: "" });
+  await startApplication({
+    platform,
+    openLog: async () => log,
+    home,
+    smokeMode: false,
+    updateRepository: "",
+    pages,
+    bridge: "",
+  });
   const setScale = vi.spyOn(platform.windows.current()!, "setScale");
   return { platform, setScale, request: platform.page.request };
 }

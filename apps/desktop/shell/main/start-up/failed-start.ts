@@ -1,4 +1,4 @@
-import { getLogsDir } from "../logging/process-logger";
+import { getLogsDir } from "../logging/logs-dir";
 import type { ApplicationOptions } from "./application";
 
 /** Tells the author why there is no window and ends the process. An unattended run has nobody to read a box. */

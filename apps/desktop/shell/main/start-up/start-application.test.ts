@@ -25,6 +25,7 @@ function prepare({ smokeMode = false, ...options }: Partial<MemoryPlatformOption
   const settings = {
     platform,
     log,
+    openLog: async () => log,
     home,
     smokeMode,
     updateRepository: "",

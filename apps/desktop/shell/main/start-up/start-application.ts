@@ -1,12 +1,17 @@
-import { type ApplicationOptions, createApplication } from "./application";
+import type { Logger } from "../logging/process-logger";
+import { emptyMainWindow } from "../main-window/empty-main-window";
+import { readInterfaceScale } from "../user-preferences/preferences-file";
+import type { ApplicationOptions } from "./application";
 import { endFailedStart } from "./failed-start";
-import { runSteps } from "./run-steps";
-import { shutDown } from "./shut-down";
-import { startUpSteps } from "./start-up-steps";
+
+export interface StartOptions extends Omit<ApplicationOptions, "isOnlyInstance" | "log"> {
+  /** The logger is one of the things that are loaded while the window comes up. */
+  openLog(): Promise<Logger>;
+}
 
 /** Starts the application, or shows the window of the one that already runs on the same data. */
-export async function startApplication(options: Omit<ApplicationOptions, "isOnlyInstance">): Promise<void> {
-  const { platform, log, smokeMode } = options;
+export async function startApplication({ openLog, ...options }: StartOptions): Promise<void> {
+  const { platform, home, smokeMode } = options;
   try {
     // An unattended run takes no lock: it neither shuts the author out nor disturbs an open window.
     const runsElsewhere = smokeMode
@@ -14,14 +19,12 @@ export async function startApplication(options: Omit<ApplicationOptions, "isOnly
       : (await platform.app.start()) === "already-running";
     if (runsElsewhere && !smokeMode) return platform.app.exit(0);
 
-    const application = createApplication({ ...options, isOnlyInstance: !runsElsewhere });
-    platform.app.onWillQuit((quit) => shutDown(application, quit));
-    platform.app.onWindowsClosed(() => {
-      // On macOS an application outlives its windows.
-      if (process.platform !== "darwin") platform.app.quit();
-    });
-    await runSteps(startUpSteps, application, log);
+    // The window takes longer to come up than everything else takes to load, so nothing is loaded before it starts.
+    platform.windows.startAhead(await emptyMainWindow(platform, readInterfaceScale(home), smokeMode));
+    const { runApplication } = await import("./run-application");
+    await runApplication({ ...options, log: await openLog(), isOnlyInstance: !runsElsewhere });
   } catch (error) {
+    const log = await openLog();
     log.fatal({ err: error }, "start failed");
     endFailedStart(options, error instanceof Error ? error.message : String(error));
   }

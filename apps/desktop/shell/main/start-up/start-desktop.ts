@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { type BrowserPlatformOptions, createBrowserPlatform } from "@tessary/desktop-host";
 import { version } from "../../../package.json";
 import { DEVELOPMENT_SERVER } from "../development-server";
-import { getLogger } from "../logging/process-logger";
+import type { Logger } from "../logging/process-logger";
 import { CSP } from "../main-window/content-policy";
 import { debuggingPort } from "../main-window/debugging-port";
 import { UPDATE_REPO } from "../updates/published-release";
@@ -17,8 +17,7 @@ export interface DesktopOptions extends Pick<BrowserPlatformOptions, "headless" 
 
 /** Starts the application in the browser of this machine. */
 export async function startDesktop({ buildDir, headless, extraBrowserFlags = [] }: DesktopOptions): Promise<void> {
-  const log = getLogger();
-  const port = DEVELOPMENT_SERVER ? debuggingPort(process.env.BRIMEL_CDP_PORT, log) : undefined;
+  const port = DEVELOPMENT_SERVER ? debuggingPort(process.env.BRIMEL_CDP_PORT, await openLog()) : undefined;
   const platform = createBrowserPlatform({
     name: "Tessary",
     version,
@@ -30,7 +29,7 @@ export async function startDesktop({ buildDir, headless, extraBrowserFlags = [] 
 
   await startApplication({
     platform,
-    log,
+    openLog,
     home: homedir(),
     smokeMode: process.env.BRIMEL_SMOKE === "1",
     updateRepository: UPDATE_REPO,
@@ -39,4 +38,9 @@ export async function startDesktop({ buildDir, headless, extraBrowserFlags = [] 
       : { kind: "bundle", dir: join(buildDir, "renderer"), policy: CSP },
     bridge: readFileSync(join(buildDir, "page-bridge", "page-bridge.js"), "utf8"),
   });
+}
+
+async function openLog(): Promise<Logger> {
+  const { getLogger } = await import("../logging/process-logger");
+  return getLogger();
 }

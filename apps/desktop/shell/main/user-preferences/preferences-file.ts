@@ -24,7 +24,7 @@ export type PreferencesFile = ReturnType<typeof createPreferencesFile>;
 
 /** What the author set for every project on this computer. Always read anew, so that an edited file counts at once. */
 export function createPreferencesFile(home: string, log: Logger) {
-  const path = join(home, ".brimel", "user", "preferences.yaml");
+  const path = preferencesPath(home);
   return {
     /** Never fails: what the file does not say, or says wrongly, is the default. */
     readUserPreferences(): UserPreferences {
@@ -42,6 +42,17 @@ export function createPreferencesFile(home: string, log: Logger) {
     },
   };
 }
+
+/** For the window that comes up before the rest of the application. */
+export function readInterfaceScale(home: string): number {
+  try {
+    return clampInterfaceScale(readFlatFile(preferencesPath(home)).get("interfaceScale"));
+  } catch {
+    return defaults.interfaceScale; // The author has set nothing yet.
+  }
+}
+
+const preferencesPath = (home: string) => join(home, ".brimel", "user", "preferences.yaml");
 
 function preferencesIn(lines: FlatLines, log: Logger): UserPreferences {
   const plain = <Key extends PlainPreference>(key: Key) => ofSameKind(lines.get(key), defaults[key]) ?? defaults[key];

@@ -1,0 +1,16 @@
+import { type ApplicationOptions, createApplication } from "./application";
+import { runSteps } from "./run-steps";
+import { shutDown } from "./shut-down";
+import { startUpSteps } from "./start-up-steps";
+
+/** Walks through the start. From its end on, the application runs by what happens in its window. */
+export async function runApplication(options: ApplicationOptions): Promise<void> {
+  const { platform, log } = options;
+  const application = createApplication(options);
+  platform.app.onWillQuit((quit) => shutDown(application, quit));
+  platform.app.onWindowsClosed(() => {
+    // On macOS an application outlives its windows.
+    if (process.platform !== "darwin") platform.app.quit();
+  });
+  await runSteps(startUpSteps, application, log);
+}
