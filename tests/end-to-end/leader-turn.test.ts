@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { AgentSession, AgentStreamEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type RunningApplication, startApplication, temporaryHome } from "../support/application";
+import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ModelServer, type ScriptedReply, startModelServer } from "../support/model-server";
 import { makeSampleProject } from "../support/sample-project";
 
@@ -19,7 +19,7 @@ beforeEach(async () => {
   makeSampleProject({ folder, chapters: 12 });
   server = await startModelServer();
   writeModelSettings();
-  application = await startApplication({ home });
+  application = await startBuiltApplication({ home });
 });
 afterEach(async () => {
   await application.kill();
@@ -128,7 +128,7 @@ test("the leader answers a long conversation with tools and a child agent, and a
   await expect.poll(async () => (await readSession(sessionId)).messages.length).toBeGreaterThan(messages.length);
   await application.kill();
 
-  application = await startApplication({ home });
+  application = await startBuiltApplication({ home });
   await expect.poll(async () => (await readSession(sessionId)).status).toBe("idle");
   const restored = await readSession(sessionId);
   expect(restored.messages.slice(0, messages.length)).toEqual(messages);

@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test } from "vitest";
-import { startApplication } from "../support/application";
+import { startBuiltApplication } from "../support/built-application";
 import { startModelServer } from "../support/model-server";
 
 test("a call that the first model cannot serve is answered by its fallback, and charged at its price", async () => {
   const server = await startModelServer();
   onTestFinished(server.close);
-  const { page, kill, log } = await startApplication();
+  const { page, kill, log } = await startBuiltApplication();
   onTestFinished(kill);
   server.answer(({ body }) =>
     body.model === "writer-large" ? { status: 503 } : { text: "雨停了。", usage: { input: 400_000, output: 50_000 } },

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { load as loadVectors } from "sqlite-vec";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { startApplication, temporaryHome } from "../support/application";
+import { startBuiltApplication, temporaryHome } from "../support/built-application";
 import { startModelServer } from "../support/model-server";
 import { makeSampleProject } from "../support/sample-project";
 
@@ -31,7 +31,7 @@ test("a project is searchable once it is open, follows its files, and is embedde
   };
 
   configure();
-  const first = await startApplication({ home });
+  const first = await startBuiltApplication({ home });
   onTestFinished(first.kill);
   await first.page.evaluate(async (projectDir) => {
     const api = window.brimelDesktop;
@@ -76,7 +76,7 @@ test("a project is searchable once it is open, follows its files, and is embedde
 
   server.requests.length = 0;
   configure();
-  const second = await startApplication({ home });
+  const second = await startBuiltApplication({ home });
   onTestFinished(second.kill);
   await vi.waitFor(() => expect(second.log()).toContain("derived vector index healthy"), PATIENCE);
   expect(server.requests).toEqual([]);

@@ -7,14 +7,14 @@ import { version } from "../../apps/desktop/package.json";
 import {
   type ApplicationSettings,
   type RunningApplication,
-  runApplication,
-  startApplication,
+  runBuiltApplication,
+  startBuiltApplication,
   temporaryHome,
-} from "../support/application";
+} from "../support/built-application";
 
 const running: RunningApplication[] = [];
 const start = async (settings?: ApplicationSettings) => {
-  const application = await startApplication(settings);
+  const application = await startBuiltApplication(settings);
   running.push(application);
   return application;
 };
@@ -92,19 +92,19 @@ test("a browser that is killed ends the application, and the next start is as go
 
 test("a second start leaves the window to the first", async () => {
   const { page, home } = await start();
-  expect(await runApplication({ home }).exited).toBe(0);
+  expect(await runBuiltApplication({ home }).exited).toBe(0);
   expect(await page.evaluate(() => window.brimelDesktop.getAppVersion())).toBe(version);
 });
 
 test("an unattended run reports its first frame and ends, also beside an open window", async () => {
   const home = keptHome();
   const env = { BRIMEL_SMOKE: "1" };
-  const alone = runApplication({ home, env });
+  const alone = runBuiltApplication({ home, env });
   expect(await alone.exited).toBe(0);
   expect(alone.output()).toBe("BRIMEL_SMOKE_READY\n");
 
   await start({ home });
-  const beside = runApplication({ home, env });
+  const beside = runBuiltApplication({ home, env });
   expect(await beside.exited).toBe(0);
   expect(beside.output()).toBe("BRIMEL_SMOKE_READY\n");
 });

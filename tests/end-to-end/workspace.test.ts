@@ -2,7 +2,7 @@ import { readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { dump } from "js-yaml";
 import { expect, onTestFinished, test } from "vitest";
-import { startApplication, temporaryHome } from "../support/application";
+import { startBuiltApplication, temporaryHome } from "../support/built-application";
 import { sampleDocument } from "../support/sample-project";
 
 const keptHome = () => {
@@ -11,7 +11,7 @@ const keptHome = () => {
   return home;
 };
 const start = async (home: string) => {
-  const application = await startApplication({ home });
+  const application = await startBuiltApplication({ home });
   onTestFinished(application.kill);
   return application;
 };

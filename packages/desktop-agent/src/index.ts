@@ -1,11 +1,12 @@
-// The one public entry of the agent package.
+// The one public entry of the agent package. To read it, begin with `workflow`: `workflow-runtime` puts everything
+// together, and `leader-turn` answers the author. `contracts` holds the types that the folders share.
+
 export * from "./background-tasks/task-registry";
 export * from "./built-in-tools/register-built-in-tools";
 export * from "./contracts/background-task";
 export * from "./contracts/chapter-chain";
 export * from "./contracts/child-agents";
 export * from "./contracts/command-line-lane";
-export * from "./contracts/context-state";
 export * from "./contracts/continuation";
 export * from "./contracts/leader-event";
 export * from "./contracts/model-call";
@@ -30,7 +31,7 @@ export * from "./model-calls/task-slots";
 export * from "./runs/abort";
 export * from "./runs/logger";
 export * from "./runs/run-state-store";
-export * from "./sessions/continuations";
+export * from "./sessions/continuation-files";
 export * from "./sessions/session-store";
 export * from "./skills/package-switches";
 export * from "./skills/skill-packages";

@@ -5,7 +5,7 @@ import type {
   TextGenerationResponse,
 } from "@tessary/shared-contracts";
 import type { CallContext } from "./call-context";
-import type { DeltaCallback } from "./failures/delta-callback";
+import type { DeltaCallback } from "./delta-callback";
 import { ProtocolNotImplementedError } from "./failures/protocol-errors";
 import { textCallIdentity } from "./metering/meter-calls";
 import { dispatchGenerationCallRecord, truncateForLedger, usageToLedgerTokenFields } from "./metering/usage-sink";
@@ -45,8 +45,9 @@ export async function runCliWithAttemptLedger(
   context: CallContext,
   onDelta?: DeltaCallback,
 ): Promise<TextGenerationResponse> {
-  if (!textDriver)
+  if (!textDriver) {
     throw new ProtocolNotImplementedError("The command-line agent is not available, so this key cannot generate text");
+  }
   const attempts: CliAttempt[] = [];
   try {
     const onMeteringAttempt = (attempt: CliAttempt) => attempts.push(attempt);

@@ -2,6 +2,7 @@ import type { AgentSession, SessionMessage } from "@tessary/shared-contracts";
 import type { NewSessionOptions } from "../sessions/session-record";
 import { createSession, getSession, persistSession } from "../sessions/session-store";
 
+/** Names the missing session: here parents, children and forks meet. */
 export function requireSession(sessionId: string): AgentSession {
   const session = getSession(sessionId);
   if (!session) throw new Error(`session "${sessionId}" not found`);

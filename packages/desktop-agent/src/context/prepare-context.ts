@@ -6,8 +6,7 @@ import {
   THINKING_PROFILES,
   type ThinkingKind,
 } from "@tessary/shared-contracts";
-import type { CacheConfig } from "../contracts/context-state";
-import type { Summarizer } from "../contracts/model-call";
+import type { CacheConfig, Summarizer } from "../contracts/model-call";
 import { isAbortError } from "../runs/abort";
 import { errorText, logger } from "../runs/logger";
 import { calibrationRatioOf, recordCompaction } from "./context-state";

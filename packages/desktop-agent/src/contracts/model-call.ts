@@ -11,7 +11,6 @@ import type {
   ThinkingControl,
   ToolCallResult,
 } from "@tessary/shared-contracts";
-import type { CacheConfig } from "./context-state";
 import type { ToolDefinition } from "./tool";
 
 /** The one way in which agents, children and chapter runs call a model. */
@@ -22,8 +21,13 @@ export interface GenerateCall extends GenerateOptions {
   systemPrompt: string;
   tools: readonly ToolDefinition[];
   abort: AbortSignal;
-  /** Goes ahead of the messages. */
   cacheConfig?: CacheConfig;
+}
+
+/** The two texts that go ahead of the messages, each as an exchange of its own. */
+export interface CacheConfig {
+  pinnedContent?: string;
+  compactedSummary?: string;
 }
 
 export interface GenerateOptions {

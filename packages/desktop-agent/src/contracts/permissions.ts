@@ -8,7 +8,10 @@ export type PermissionDecision =
   | { action: "deny"; class: string; reason: string }
   | { action: "ask"; class: string; pending: PendingConfirmation };
 
-/** Sorts tool calls into allowed, denied and to be asked. At most one question per session is open. */
+/**
+ * Decides which tool calls need the author's yes, and keeps the question. At most one per session is open. Which tools an
+ * agent gets at all is another matter, settled by `tools/tool-policy`.
+ */
 export interface PermissionService {
   evaluate(call: { sessionId: string; toolName: string; input: unknown }): PermissionDecision;
   getPending(sessionId: string): PendingConfirmation | undefined;

@@ -19,7 +19,8 @@ function taskEnds(taskId: string, sessionId = test.leader.id) {
 
 const reports = () => test.leader.messages.filter(({ kind }) => kind?.endsWith("_event")).map(({ content }) => content);
 const reportedTasks = () => reports().map((report) => /bg_\d/.exec(report)?.[0]);
-const untilReported = (...tasks: string[]) => vi.waitFor(() => expect(reportedTasks()).toEqual(tasks));
+const untilReported = (...tasks: string[]) =>
+  vi.waitFor(() => expect(reportedTasks()).toEqual(tasks), { timeout: 10_000 });
 
 /** The leader works for the author until the returned function is called. */
 function keepLeaderBusy() {

@@ -8,18 +8,22 @@ import type {
 import { attachChild } from "../child-agents/child-sessions";
 import { compactConversation } from "../context/hard-cut";
 import type { LiveWorkflowState } from "../contracts/continuation";
+import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { requireCachedSession } from "../sessions/cached-session";
-import { loadContinuationById, loadContinuations } from "../sessions/continuations";
+import { loadContinuationById, loadContinuations } from "../sessions/continuation-files";
 import { createSession, persistSession } from "../sessions/session-store";
-import { restoreContinuationSnapshot } from "../skills/skill-context";
 import { serializeSkillRunState } from "../skills/skill-run-state";
-import type { SessionHistory } from "../workflow/runtime-parts";
 
 type Continuations = Pick<
-  SessionHistory,
-  "listContinuations" | "restoreContinuation" | "compactSession" | "createContinuationSnapshot"
+  WorkflowRuntime,
+  | "listContinuations"
+  | "restoreContinuation"
+  | "compactSession"
+  | "createContinuationSnapshot"
+  | "restoreContinuationSnapshot"
 >;
 
+/** Points of a conversation from which a fork can go on. */
 export function createContinuations(): Continuations {
   return {
     compactSession: (sessionId, preserveLast, skillRunState) =>
@@ -27,6 +31,10 @@ export function createContinuations(): Continuations {
 
     createContinuationSnapshot: (sessionId, workflowState) =>
       continuationSnapshotOf(requireCachedSession(sessionId), workflowState),
+
+    restoreContinuationSnapshot: ({ sessionId, compacted: { summary, tail }, workflowState }) => {
+      return { sessionId, summary, tail, workflowState };
+    },
 
     listContinuations(sessionId) {
       const { projectPath } = requireCachedSession(sessionId);
@@ -40,7 +48,8 @@ export function createContinuations(): Continuations {
       const source = requireCachedSession(sessionId);
       const record = loadContinuationById(source.projectPath, sessionId, continuationId);
       if (!record) throw new Error("continuation not found");
-      const { summary, tail, workflowState } = restoreContinuationSnapshot(record.snapshot);
+      const { compacted, workflowState } = record.snapshot;
+      const { summary, tail } = compacted;
       const session = forkFrom(source, tail, workflowState.skillRunState);
       return { sourceSessionId: sessionId, continuationId, session, summary, tail: session.messages, workflowState };
     },

@@ -10,11 +10,12 @@ import {
   isProjectionOverflow,
   resolveContextWindowTokens,
 } from "../context/token-budget";
+import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { assignmentCallOptions, resolveTaskModel } from "../model-calls/task-slots";
 import { errorText, logger } from "../runs/logger";
 import { overwriteMessagesFile } from "../sessions/session-files";
 import { getSession, persistSession } from "../sessions/session-store";
-import type { RuntimeParts, SessionHistory } from "../workflow/runtime-parts";
+import type { RuntimeParts } from "../workflow/runtime-parts";
 
 /** A conversation's end, and what stands for the rest. */
 interface ShorterHistory {
@@ -22,7 +23,7 @@ interface ShorterHistory {
   messages: SessionMessage[];
 }
 
-export function createManualCompaction(parts: RuntimeParts): Pick<SessionHistory, "manualCompactSession"> {
+export function createManualCompaction(parts: RuntimeParts): Pick<WorkflowRuntime, "manualCompactSession"> {
   return {
     async manualCompactSession(sessionId, options) {
       const session = getSession(sessionId);

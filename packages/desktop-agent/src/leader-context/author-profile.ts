@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { getUserBrimelDir } from "../files/user-folder";
 import { errorText, logger } from "../runs/logger";
-import { getUserBrimelDir } from "../skills/package-folders";
 
 const AUTHOR_PROFILE_MAX_CHARS = 8000;
 const AUTHOR_PROFILE_TRUNCATION_NOTE = "（档案较长，此处仅保留最近的观察记录，更早的已略去）";

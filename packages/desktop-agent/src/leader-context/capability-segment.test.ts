@@ -37,7 +37,8 @@ test("a session without modes is told what an ordinary one is told", () => {
 test("prompt and state snapshot call each other's sections by the same names", () => {
   const prompt = openings(buildInteractionCapabilitySegment({})).join("\n");
   const snapshot = buildSessionStateSnapshot({ session: {} });
-  for (const name of ["创作管线", "第一问", "设定深化能力", "角色弧设计能力"])
+  for (const name of ["创作管线", "第一问", "设定深化能力", "角色弧设计能力"]) {
     expect(prompt).toMatch(new RegExp(`^${name}`, "m"));
+  }
   expect(snapshot).toMatch(/^设定覆盖/m);
 });

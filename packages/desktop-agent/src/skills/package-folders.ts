@@ -1,7 +1,7 @@
 import { readdir, stat } from "node:fs/promises";
-import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { normalizeProjectKey } from "../files/project-key";
+import { getUserBrimelDir } from "../files/user-folder";
 
 /** What the system itself keeps in a project's hidden folder. Some of these grow without end: never look inside. */
 export const RESERVED_DIRS: ReadonlySet<string> = new Set([
@@ -18,10 +18,6 @@ export const RESERVED_DIRS: ReadonlySet<string> = new Set([
 export interface NamedFolder {
   name: string;
   path: string;
-}
-
-export function getUserBrimelDir(): string {
-  return join(homedir(), ".brimel");
 }
 
 export function getUserSkillsDir(): string {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { atomicWriteFileSync } from "../files/atomic-write";
 import { decodeFileToUtf8 } from "../files/decode-text";
-import { getUserBrimelDir } from "./package-folders";
+import { getUserBrimelDir } from "../files/user-folder";
 
 const packageSwitchesSchema = z.looseObject({
   /** Only false switches the package off. */

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { resolve } from "node:path";
+import { basename, resolve } from "node:path";
 import type { ReferencePayload } from "@tessary/shared-contracts";
 
 const EXCERPT_LINES = 3;
@@ -31,4 +31,13 @@ export function buildReferencePayload(raw: string, mode: string, maxLines = EXCE
   const lines = raw.split(/\r?\n/).filter((line) => line.trim() !== "");
   if (mode === "excerpt") return lines.slice(0, maxLines).join("\n");
   return lines.slice(0, Math.max(2, maxLines)).join("\n").trim();
+}
+
+/** The reference files that a skill's step goes by. */
+export function buildReferenceBlock(
+  references: readonly Pick<ReferencePayload, "path" | "content">[] = [],
+): string | undefined {
+  if (references.length === 0) return undefined;
+  const sections = references.map(({ path, content }) => `--- Reference: ${basename(path)} (${path}) ---\n${content}`);
+  return `Reference materials:\n${sections.join("\n\n")}`;
 }

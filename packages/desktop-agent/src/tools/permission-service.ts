@@ -51,7 +51,8 @@ export function createPermissionService({
     getPending: (sessionId) => questions.get(sessionId),
 
     resolvePending(sessionId, callId, approved) {
-      if (questions.get(sessionId)?.callId !== callId) {
+      const question = questions.get(sessionId);
+      if (!question || question.callId !== callId) {
         throw new Error(`pending confirmation "${callId}" not found for session "${sessionId}"`);
       }
       questions.delete(sessionId);

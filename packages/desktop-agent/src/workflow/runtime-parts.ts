@@ -1,14 +1,11 @@
-import type { AgentSession } from "@tessary/shared-contracts";
 import type { ChapterChain } from "../contracts/chapter-chain";
 import type { SubagentRuntime } from "../contracts/child-agents";
 import type { RuntimeEventPump } from "../contracts/leader-event";
 import type { GenerateFunction } from "../contracts/model-call";
 import type { PermissionService } from "../contracts/permissions";
-import type { SkillDefinition } from "../contracts/skill";
-import type { SkillExecutionContext, SkillExecutionResult } from "../contracts/skill-run";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import type { RunStateStore } from "../runs/run-state-store";
-import type { InMemoryArtifactStore } from "../skills/skill-context";
+import type { InMemoryArtifactStore } from "../skills/artifact-store";
 import type { SkillHooks } from "../skills/skill-hooks";
 import type { SkillRegistry } from "../skills/skill-registry";
 
@@ -31,27 +28,14 @@ export interface RuntimeParts {
   /** Searched for skills and agent definitions after the project's own folders. */
   externalSkillRoots: readonly string[];
   artifactStore: InMemoryArtifactStore;
-  /** Reads the skills of the session's project again, as they are on disk now. */
-  syncSkillsForSession(session: AgentSession): Promise<ProjectSkills>;
-  /** Runs a registered skill's steps. */
-  runSkillWorkflow(skillName: string, context: SkillExecutionContext): Promise<SkillExecutionResult>;
 
   /** Without it no chapter can be written or read back. */
   chapterChain?: ChapterChain;
 }
 
-export interface ProjectSkills {
-  /** The project's key in the skill registry. */
-  scope: string;
-  skills: SkillDefinition[];
-}
-
-/** Made by `createDelegation(parts)` in `delegation/delegation`. */
+/** Made by `createDelegation(parts)` in `child-agents/delegation`. */
 export interface Delegation
-  extends Pick<
-    WorkflowRuntime,
-    "runSubagent" | "runSubagentBackground" | "runAgentWithExplicitSystem" | "setSessionParticipationGear"
-  > {
+  extends Pick<WorkflowRuntime, "runSubagent" | "runSubagentBackground" | "runAgentWithExplicitSystem"> {
   /** How a skill's steps call models, tools and agents. */
   skillHooks: Required<Omit<SkillHooks, "requestConfirmation">>;
 }
@@ -61,21 +45,6 @@ export interface EventTurns extends Pick<WorkflowRuntime, "notifyLeaderChainComp
   /** Tells the leader, once it is idle, what waited for it. Every turn calls it at its end; it returns at once. */
   scheduleBgWakeFlush(sessionId: string): void;
 }
-
-/** Made by `createSessionHistory(parts)` in `history/session-history`. */
-export type SessionHistory = Pick<
-  WorkflowRuntime,
-  | "loadSkillsForSession"
-  | "listSkills"
-  | "executeSkill"
-  | "executeSkillByName"
-  | "listContinuations"
-  | "restoreContinuation"
-  | "buildSkillContext"
-  | "compactSession"
-  | "manualCompactSession"
-  | "createContinuationSnapshot"
->;
 
 /** Made by `createChapterRuns(parts)` in `chapter-runs/chapter-runs`. */
 export interface ChapterRuns

@@ -1,3 +1,4 @@
+import { participationGearSchema, participationOptionsSchema } from "@tessary/shared-contracts";
 import { cancelBgTasksForChildSession, cancelBgTasksForParent } from "../background-tasks/task-registry";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { normalizeProjectKey } from "../files/project-key";
@@ -11,6 +12,7 @@ type SessionOperations = Pick<
   | "getSession"
   | "setSessionPermissionMode"
   | "setSessionBehaviorMode"
+  | "setSessionParticipationGear"
   | "listSessions"
   | "deleteSession"
   | "truncateSessionFromMessage"
@@ -35,6 +37,11 @@ export function createSessionOperations(
       whileIdle(sessionId, () => store.updateSessionPermissionMode(sessionId, mode)),
     setSessionBehaviorMode: (sessionId, mode) =>
       whileIdle(sessionId, () => store.updateSessionBehaviorMode(sessionId, mode)),
+    setSessionParticipationGear(sessionId, gear, options = {}) {
+      const isValid =
+        participationGearSchema.safeParse(gear).success && participationOptionsSchema.safeParse(options).success;
+      return isValid && whileIdle(sessionId, () => store.updateSessionParticipationGear(sessionId, gear, options));
+    },
 
     listSessions: (projectPath) => ({ sessions: projectPath ? store.listSessions(projectPath) : [] }),
 

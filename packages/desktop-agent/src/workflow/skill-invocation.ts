@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { basename } from "node:path";
-import type { ReferencePayload, SessionMessage } from "@tessary/shared-contracts";
+import type { SessionMessage } from "@tessary/shared-contracts";
 import type { SkillDefinition } from "../contracts/skill";
 import type { ActiveSkill } from "../contracts/tool";
 import { renderSkillPayload } from "../skills/skill-payload";
@@ -35,13 +34,4 @@ export function createSkillPreloadMessages(skill: SkillDefinition, input?: strin
       createdAt,
     },
   ];
-}
-
-/** The reference files that a skill's step goes by. */
-export function buildReferenceBlock(
-  references: readonly Pick<ReferencePayload, "path" | "content">[] = [],
-): string | undefined {
-  if (references.length === 0) return undefined;
-  const sections = references.map(({ path, content }) => `--- Reference: ${basename(path)} (${path}) ---\n${content}`);
-  return `Reference materials:\n${sections.join("\n\n")}`;
 }

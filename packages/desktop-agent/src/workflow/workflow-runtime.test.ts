@@ -44,6 +44,22 @@ it("leaves the modes of a running session as they are", () => {
   expect(runtime.setSessionPermissionMode("nobody", "auto")).toBe(false);
 });
 
+it("takes a participation gear only with valid options and while the session rests", () => {
+  const leader = begin();
+  const set = runtime.setSessionParticipationGear as (id: string, gear: string, options?: object) => boolean;
+  expect(set(leader.id, "balanced", { balancedAskCategories: ["information_gap"] })).toBe(true);
+  expect(set(leader.id, "steer", { trustAdjudication: true })).toBe(true);
+  const chosen = { participationGear: "steer", balancedAskCategories: ["information_gap"], trustAdjudication: true };
+  expect(leader).toMatchObject(chosen);
+
+  expect(set(leader.id, "fast")).toBe(false);
+  expect(set(leader.id, "smart", { balancedAskCategories: [] })).toBe(false);
+  expect(set(leader.id, "smart", { trustAdjudication: "yes" })).toBe(false);
+  leader.status = "running";
+  expect(set(leader.id, "smart")).toBe(false);
+  expect(leader).toMatchObject(chosen);
+});
+
 it("stops the background work of a session that is deleted, even one that has to be read first", async () => {
   const { id } = begin();
   const stopped = new Promise<void>((resolve) => {

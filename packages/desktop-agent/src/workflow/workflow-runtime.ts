@@ -1,26 +1,23 @@
-import type { AgentSession, PendingConfirmation } from "@tessary/shared-contracts";
+import type { PendingConfirmation } from "@tessary/shared-contracts";
 import { createChapterRuns } from "../chapter-runs/chapter-runs";
+import { createDelegation } from "../child-agents/delegation";
 import { createSubagentRuntime } from "../child-agents/subagent-runtime";
 import type { CommandLineLane } from "../contracts/command-line-lane";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
-import { createDelegation } from "../delegation/delegation";
 import { createEventTurns } from "../event-turns/event-turns";
-import { normalizeProjectKey } from "../files/project-key";
-import { createSessionHistory } from "../history/session-history";
+import { createContinuations } from "../history/continuations";
+import { createManualCompaction } from "../history/manual-compaction";
 import { generate as generateReply } from "../model-calls/generate";
 import { getDefaultRunStateStore } from "../runs/run-state-store";
-import { requireCachedSession } from "../sessions/cached-session";
-import { buildSkillCatalog } from "../skills/skill-catalogue";
-import { InMemoryArtifactStore, restoreContinuationSnapshot } from "../skills/skill-context";
+import { InMemoryArtifactStore } from "../skills/artifact-store";
 import { SkillRegistry } from "../skills/skill-registry";
-import { createWorkflowExecutor } from "../skills/skill-workflow";
 import { createPermissionService } from "../tools/permission-service";
 import { createLeaderTurns } from "./leader-turn";
-import type { ProjectSkills, RuntimeParts } from "./runtime-parts";
+import type { RuntimeParts } from "./runtime-parts";
 import { createSessionOperations } from "./session-operations";
+import { createSkillOperations } from "./skill-operations";
 
-export interface WorkflowRuntimeOptions
-  extends Partial<Omit<RuntimeParts, "runtime" | "sendRuntimeEvent" | "syncSkillsForSession" | "runSkillWorkflow">> {
+export interface WorkflowRuntimeOptions extends Partial<Omit<RuntimeParts, "runtime" | "sendRuntimeEvent">> {
   /** Takes the events that belong to no request of the window. */
   onRuntimeEvent?: RuntimeParts["sendRuntimeEvent"];
   commandLineLane?: CommandLineLane;
@@ -51,17 +48,19 @@ export function createWorkflowRuntime(options: WorkflowRuntimeOptions = {}): Wor
     skillRegistry,
     externalSkillRoots,
     artifactStore,
-    syncSkillsForSession,
-    runSkillWorkflow: (skillName, context) => skillWorkflow.executeSkill(skillName, context),
     chapterChain,
   };
   const { skillHooks, ...delegation } = createDelegation(parts);
   const { scheduleBgWakeFlush, ...eventTurns } = createEventTurns(parts);
   const { releaseActiveChainGuardForSession, ...chapterRuns } = createChapterRuns(parts);
-  const history = createSessionHistory(parts);
 
-  const skillWorkflow = createWorkflowExecutor({
-    registry: skillRegistry,
+  function registerPendingConfirmation(sessionId: string, toolName: string, input: unknown): PendingConfirmation {
+    const decision = permission.evaluate({ sessionId, toolName, input });
+    if (decision.action !== "ask") throw new Error(`tool "${toolName}" did not produce a pending confirmation`);
+    return decision.pending;
+  }
+
+  const skillOperations = createSkillOperations(parts, {
     ...skillHooks,
     // The question is recorded for the author; the skill does not wait for the answer.
     requestConfirmation: async (toolName, input, { sessionId }) => ({
@@ -70,26 +69,15 @@ export function createWorkflowRuntime(options: WorkflowRuntimeOptions = {}): Wor
     }),
   });
 
-  async function syncSkillsForSession({ projectPath }: AgentSession): Promise<ProjectSkills> {
-    const scope = normalizeProjectKey(projectPath);
-    const { skills } = await buildSkillCatalog(projectPath, externalSkillRoots);
-    skillRegistry.replaceAll(skills, scope);
-    return { scope, skills: skillRegistry.list(scope) };
-  }
-
-  function registerPendingConfirmation(sessionId: string, toolName: string, input: unknown): PendingConfirmation {
-    const decision = permission.evaluate({ sessionId, toolName, input });
-    if (decision.action !== "ask") throw new Error(`tool "${toolName}" did not produce a pending confirmation`);
-    return decision.pending;
-  }
-
   const runtime: WorkflowRuntime = {
     ...createSessionOperations(runState, { releaseActiveChainGuardForSession }),
     ...createLeaderTurns({ ...parts, commandLineLane, scheduleBgWakeFlush }),
     ...delegation,
     ...eventTurns,
     ...chapterRuns,
-    ...history,
+    ...skillOperations,
+    ...createContinuations(),
+    ...createManualCompaction(parts),
 
     getRunState: (sessionId) => runState.getSnapshot(sessionId),
     abortRun: (sessionId) => runState.abortRun(sessionId),
@@ -100,13 +88,6 @@ export function createWorkflowRuntime(options: WorkflowRuntimeOptions = {}): Wor
     resolveConfirmation: permission.resolvePending,
 
     dispatchSubagent: subagents.dispatch,
-
-    async loadSkill(sessionId, skillName) {
-      const { scope } = await syncSkillsForSession(requireCachedSession(sessionId));
-      return skillRegistry.get(skillName, scope);
-    },
-    listSkillNames: history.loadSkillsForSession,
-    restoreContinuationSnapshot,
   };
   return runtime;
 }

@@ -2,7 +2,13 @@ import { once } from "node:events";
 import { createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { firstOutput, missingPrograms, startForTest, usePrivateBus, usePrivateHome } from "../system/private-desktop";
+import {
+  firstOutput,
+  missingPrograms,
+  startForTest,
+  usePrivateBus,
+  usePrivateHome,
+} from "../../../../tests/support/private-desktop";
 import { createCredentialCipher } from "./credential-cipher";
 
 const missing = missingPrograms("dbus-run-session", "gnome-keyring-daemon");

@@ -2,9 +2,14 @@ import { once } from "node:events";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import {
+  missingPrograms,
+  startForTest,
+  usePrivateHome,
+  usePrivateScreen,
+} from "../../../../tests/support/private-desktop";
 import { findBrowser } from "../browser/find-browser";
 import { launchBrowser } from "../browser/launch-browser";
-import { missingPrograms, startForTest, usePrivateHome, usePrivateScreen } from "../system/private-desktop";
 import { createDialogs } from "./dialogs";
 
 const missing = missingPrograms("Xvfb", "xdotool", "zenity");

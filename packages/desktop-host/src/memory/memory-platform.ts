@@ -15,6 +15,7 @@ import type {
   Stop,
   WindowEvents,
 } from "../platform";
+import { createFileSchemes } from "../window/serve-requests";
 
 export interface MemoryPlatformOptions {
   facts: Pick<AppFacts, "userDataDir" | "documentsDir"> & Partial<AppFacts>;
@@ -64,7 +65,7 @@ export interface MemoryAuthor {
 export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlatform {
   const handlers = createMessageHandlers();
   const pushes = createEventListeners<Record<string, (payload: unknown) => void>>();
-  const schemes = new Map<string, (url: string) => string>();
+  const schemes = createFileSchemes();
   const author: MemoryAuthor = { picksFiles: [], errorBoxes: [], opened: [], trashed: [] };
   const heard: MemoryPage["heard"] = [];
   let window: MemoryWindow | undefined;
@@ -123,12 +124,7 @@ export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlat
         pushes.emit(channel, overTheWire(payload));
       },
     },
-    files: {
-      serve(scheme, resolve) {
-        schemes.set(scheme, resolve);
-        return () => schemes.delete(scheme);
-      },
-    },
+    files: { serve: schemes.serve },
     dialogs: {
       pickFolder: async () => author.picksFolder,
       pickFiles: async ({ several }) => author.picksFiles.slice(0, several ? undefined : 1),
@@ -162,12 +158,7 @@ export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlat
     author,
     windowReports: (event, ...args) => openWindow().report(event, ...args),
     secondStart: () => secondStart(),
-    resolveFile(url) {
-      const scheme = url.slice(0, url.indexOf(":"));
-      const resolve = schemes.get(scheme);
-      if (!resolve) throw new Error(`Nothing serves "${scheme}:"`);
-      return resolve(url);
-    },
+    resolveFile: schemes.resolve,
     exitCode: () => exitCode,
   };
 }

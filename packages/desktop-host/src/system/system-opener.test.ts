@@ -1,7 +1,12 @@
 import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { missingPrograms, startForTest, usePrivateBus, usePrivateHome } from "./private-desktop";
+import {
+  missingPrograms,
+  startForTest,
+  usePrivateBus,
+  usePrivateHome,
+} from "../../../../tests/support/private-desktop";
 import { createSystemOpener } from "./system-opener";
 
 const missing = missingPrograms("xdg-open", "xdg-mime", "dbus-run-session", "dbus-monitor");

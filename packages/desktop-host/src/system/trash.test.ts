@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { usePrivateHome } from "./private-desktop";
+import { usePrivateHome } from "../../../../tests/support/private-desktop";
 import { moveToTrash } from "./trash";
 
 test.runIf(process.platform === "linux")(

@@ -2,10 +2,15 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import {
+  missingPrograms,
+  startForTest,
+  usePrivateHome,
+  usePrivateScreen,
+} from "../../../../tests/support/private-desktop";
 import { findBrowser } from "../browser/find-browser";
 import { createMessageHandlers } from "../messages/message-handlers";
 import type { WindowSpec } from "../platform";
-import { missingPrograms, startForTest, usePrivateHome, usePrivateScreen } from "../system/private-desktop";
 import { openEmptyWindow } from "./open-empty-window";
 import { openWindow } from "./open-window";
 import { createFileSchemes } from "./serve-requests";

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { invokeOnDelta } from "../delta-callback";
 import { classifyGenerationFailure, markContextOverflowError } from "./classify-failure";
-import { invokeOnDelta } from "./delta-callback";
 import {
   FallbackChainExhaustedError,
   ProtocolContextOverflowError,

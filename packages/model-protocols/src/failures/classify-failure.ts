@@ -1,4 +1,4 @@
-import { isDeltaCallbackError } from "./delta-callback";
+import { isDeltaCallbackError } from "../delta-callback";
 import { errorMessage, errorWithCauses, findTimeoutError, isAbortLikeError } from "./error-causes";
 import {
   BudgetExceededError,
@@ -63,8 +63,9 @@ function kindOf(thrown: unknown): FailureKind {
     thrown instanceof ProtocolSchemaError ||
     thrown instanceof ProtocolCapabilityError ||
     thrown instanceof ProtocolNotImplementedError
-  )
+  ) {
     return "schema";
+  }
   if (thrown instanceof CircuitOpenError) return "circuit-open";
   if (thrown instanceof BudgetExceededError) return "budget";
   if (findTimeoutError(thrown)) return "timeout";
@@ -99,7 +100,8 @@ export function markContextOverflowError(thrown: unknown): unknown {
 const NETWORK_ERROR_SIGNATURES = /fetch failed|ECONNREFUSED|ETIMEDOUT|ECONNRESET|EPROTO|EAI_AGAIN|connect timeout/i;
 
 function isNetworkFamilyError(thrown: unknown): boolean {
-  for (const error of errorWithCauses(thrown))
+  for (const error of errorWithCauses(thrown)) {
     if (error.name === "ConnectTimeoutError" || NETWORK_ERROR_SIGNATURES.test(error.message)) return true;
+  }
   return false;
 }

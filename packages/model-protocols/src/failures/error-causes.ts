@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { ProtocolTimeoutError } from "./protocol-errors";
 
 /** A cause chain may be a ring. */
@@ -29,6 +30,8 @@ export function abortErrorFromContext({ signal }: { signal?: AbortSignal }): Err
 
 /** The message, with what its causes add to it: "fetch failed" alone tells nobody why. */
 export function errorMessage(thrown: unknown): string {
+  // Its own message is a page of JSON.
+  if (thrown instanceof z.ZodError) return z.prettifyError(thrown);
   if (!(thrown instanceof Error)) return String(thrown);
   let message = "";
   for (const error of errorWithCauses(thrown)) {

@@ -1,5 +1,5 @@
-import { recordOf } from "@tessary/shared-contracts";
-import { numberField, safeParseJson, textField } from "../transport/read-reply";
+import { parseJson, recordOf } from "@tessary/shared-contracts";
+import { numberField, textField } from "../transport/read-reply";
 import { type RequestHeaders, withoutCredentials } from "../transport/request-headers";
 import { BODY_EXCERPT_CHARS, ProtocolHttpError } from "./protocol-errors";
 
@@ -22,7 +22,7 @@ const STATUS_OF_ERROR: Readonly<Record<string, number>> = {
  */
 export function errorInReply(protocolName: string, reply: string, headers: RequestHeaders): ProtocolHttpError {
   const excerpt = withoutCredentials(reply, headers);
-  const error = recordOf(safeParseJson(excerpt))?.error;
+  const error = recordOf(parseJson(excerpt))?.error;
   const type = textField(error, "type") ?? textField(error, "code") ?? "stream_error";
   const message = textField(error, "message") ?? (typeof error === "string" ? error : undefined);
   const code = numberField(error, "code") ?? 0;

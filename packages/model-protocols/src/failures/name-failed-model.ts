@@ -17,11 +17,12 @@ export async function nameFailedModel<Result>(
   } catch (error) {
     const isUnrelated = signal?.aborted || UNRELATED_KINDS.has(classifyGenerationFailure(error).kind);
     // Not by assignment: the message of a DOMException, such as a time limit's, is read-only.
-    if (error instanceof Error && !isUnrelated)
+    if (error instanceof Error && !isUnrelated) {
       Object.defineProperty(error, "message", {
         value: `[${keyId}/${modelId}] ${errorMessage(error)}`,
         configurable: true,
       });
+    }
     throw error;
   }
 }

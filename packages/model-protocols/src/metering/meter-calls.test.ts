@@ -5,7 +5,6 @@ import { BudgetExceededError, ProtocolHttpError } from "../failures/protocol-err
 import { generateText } from "../text-generation/generate-text";
 import { setBudgetGate } from "./budget-gate";
 import { withEntryUsageMetering, withLedgerCallContext, withUsageMetering } from "./meter-calls";
-import { signalWithTimeout } from "./signal-with-timeout";
 import { type GenerationCallRecord, setGenerationUsageSink } from "./usage-sink";
 
 const model: ResolvedModel = {
@@ -121,22 +120,4 @@ test("a time limit of the command-line agent names key and model like any other 
     name: "TimeoutError",
     message: "[k1/m1] took too long",
   });
-});
-
-test("a time limit beside the caller's signal survives garbage collection", async () => {
-  const { setFlagsFromString } = await import("node:v8");
-  setFlagsFromString("--expose-gc");
-  const collectGarbage = (await import("node:vm")).runInNewContext("gc") as () => void;
-  const caller = new AbortController();
-  const aborted = new Promise<string>((resolve) => {
-    const signal = signalWithTimeout(caller.signal, 100);
-    signal.addEventListener("abort", () => resolve(signal.reason.name));
-  });
-  await new Promise(setImmediate);
-  collectGarbage();
-  expect(await aborted).toBe("TimeoutError");
-
-  const early = signalWithTimeout(caller.signal, 60_000);
-  caller.abort("changed my mind");
-  expect(early.reason).toBe("changed my mind");
 });

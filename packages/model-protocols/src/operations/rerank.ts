@@ -26,11 +26,12 @@ async function rerankViaHttp(
   const reply = await withRetry(() => postJson({ ...openAiRequest(model, "/rerank", context), body }), context);
   const entries = listField(reply, "results") ?? listField(reply, "data") ?? [];
   const scores = scoresByDocument(entries, documents.length);
-  if (entries.length > 0 && scores.every((score) => score === 0))
+  if (entries.length > 0 && scores.every((score) => score === 0)) {
     console.warn("[model-protocols] rerank: all scores are 0 - likely a provider response-shape mismatch", {
       model: model.modelId,
       entries: entries.length,
     });
+  }
   return { model: textField(reply, "model") ?? model.modelId, scores, usage: readUsage(reply) };
 }
 
@@ -40,8 +41,9 @@ function scoresByDocument(entries: readonly unknown[], documentCount: number): n
   for (const [position, entry] of entries.entries()) {
     const index = numberField(entry, "index");
     const document = index !== undefined && index in scores ? index : position;
-    if (document in scores)
+    if (document in scores) {
       scores[document] = numberField(entry, "relevance_score") ?? numberField(entry, "score") ?? 0;
+    }
   }
   return scores;
 }

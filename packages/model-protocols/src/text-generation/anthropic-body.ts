@@ -65,8 +65,9 @@ function assistantMessage(message: GenerationMessage & { role: "assistant" }): W
   const blocks: Block[] = [];
   if (thinking && signature) blocks.push({ type: "thinking", thinking, signature });
   if (content.trim()) blocks.push(textBlock(content));
-  for (const { id, name, arguments: input } of toolCalls)
+  for (const { id, name, arguments: input } of toolCalls) {
     blocks.push({ type: "tool_use", id, name, input: parseToolArguments(input) });
+  }
   if (blocks.length === 0) return undefined;
   const isPlainText = blocks.length === 1 && blocks[0]?.type === "text";
   return { role: "assistant", content: isPlainText ? content : blocks };

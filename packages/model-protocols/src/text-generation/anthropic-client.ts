@@ -1,5 +1,5 @@
 import type { TextGenerationResponse } from "@tessary/shared-contracts";
-import type { DeltaCallback } from "../failures/delta-callback";
+import type { DeltaCallback } from "../delta-callback";
 import { ProtocolHttpError } from "../failures/protocol-errors";
 import { requestedAnthropicThinkingOn, warnZenThinkingStripOnce } from "../thinking/thinking-controls";
 import { listField, textField } from "../transport/read-reply";

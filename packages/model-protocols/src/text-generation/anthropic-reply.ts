@@ -1,11 +1,12 @@
 import {
   type GenerationFinishReason,
   type GenerationUsage,
+  parseJson,
   recordOf,
   type TextGenerationResponse,
   type ToolCallResult,
 } from "@tessary/shared-contracts";
-import { listField, numberField, safeParseJson, textField } from "../transport/read-reply";
+import { listField, numberField, textField } from "../transport/read-reply";
 import type { AnswerReader } from "./chat-exchange";
 import type { StreamedAnswer } from "./streamed-answer";
 
@@ -107,7 +108,7 @@ export class AnthropicReply implements AnswerReader {
     const call = this.openCalls.get(index);
     if (!call) return;
     this.openCalls.delete(index);
-    this.calls.push({ ...call, arguments: safeParseJson(call.arguments) === undefined ? "{}" : call.arguments });
+    this.calls.push({ ...call, arguments: parseJson(call.arguments) === undefined ? "{}" : call.arguments });
   }
 
   /** Counts only grow. Some providers know them all at the start, others leave zeros there and tell at the end. */

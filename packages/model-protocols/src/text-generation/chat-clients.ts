@@ -1,5 +1,5 @@
 import type { ResolvedModel, TextGenerationResponse } from "@tessary/shared-contracts";
-import type { DeltaCallback } from "../failures/delta-callback";
+import type { DeltaCallback } from "../delta-callback";
 import { anthropicFallbackCap } from "../request-limits/output-cap";
 import { anthropicStreamAttempt, generateAnthropicText } from "./anthropic-client";
 import type { ChatCall } from "./chat-exchange";

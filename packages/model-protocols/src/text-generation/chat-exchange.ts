@@ -5,7 +5,7 @@ import {
   type TextGenerationRequest,
 } from "@tessary/shared-contracts";
 import type { CallContext } from "../call-context";
-import { type DeltaCallback, isDeltaCallbackError } from "../failures/delta-callback";
+import { type DeltaCallback, isDeltaCallbackError } from "../delta-callback";
 import { abortErrorFromContext, errorMessage } from "../failures/error-causes";
 import { errorInReply } from "../failures/error-in-reply";
 import { ProtocolHttpError, StreamInterruptedError } from "../failures/protocol-errors";

@@ -1,16 +1,16 @@
 import type { ResolvedModel, TextGenerationRequest, TextGenerationResponse } from "@tessary/shared-contracts";
 import type { CallContext } from "../call-context";
+import { type DeltaCallback, isDeltaCallbackError } from "../delta-callback";
 import { markContextOverflowError } from "../failures/classify-failure";
-import { type DeltaCallback, isDeltaCallbackError } from "../failures/delta-callback";
 import { abortErrorFromContext, errorMessage } from "../failures/error-causes";
 import {
   ProtocolContextOverflowError,
   ProtocolTimeoutError,
   StreamInterruptedError,
 } from "../failures/protocol-errors";
-import { signalWithTimeout } from "../metering/signal-with-timeout";
 import { isMaxTokensCapRejection, isThinkingParamRejection } from "../request-limits/endpoint-refusals";
 import { MAX_TOKENS_GUARDRAIL, resolveStreamingCap } from "../request-limits/output-cap";
+import { signalWithTimeout } from "../request-limits/signal-with-timeout";
 import { isRetryableProtocolError, retryPause } from "../transport/retry";
 import { chatClientOf } from "./chat-clients";
 import type { ChatCall } from "./chat-exchange";
@@ -85,8 +85,9 @@ async function streamWithResilience(call: ChatCall, onDelta: DeltaCallback): Pro
     try {
       return await client.stream({ ...call, request }, onDelta);
     } catch (thrown) {
-      if (thrown instanceof StreamInterruptedError || isDeltaCallbackError(thrown) || context.signal?.aborted)
+      if (thrown instanceof StreamInterruptedError || isDeltaCallbackError(thrown) || context.signal?.aborted) {
         throw thrown;
+      }
       const error = markContextOverflowError(thrown);
       if (error instanceof ProtocolContextOverflowError) throw error;
       if (isFirst && (error instanceof ProtocolTimeoutError || isRetryableProtocolError(error))) {

@@ -2,7 +2,7 @@ import type { ModelProtocol, ResolvedModel, TextGenerationRequest } from "@tessa
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { type ModelServer, type ScriptedReply, startModelServer } from "../../../../tests/support/model-server";
 import type { CallContext } from "../call-context";
-import type { GenerationDelta } from "../failures/delta-callback";
+import type { GenerationDelta } from "../delta-callback";
 import {
   ProtocolContextOverflowError,
   ProtocolHttpError,
@@ -17,10 +17,11 @@ const servers: ModelServer[] = [];
 const ledger: GenerationCallRecord[] = [];
 const lines: string[] = [];
 beforeAll(() => {
-  for (const method of ["warn", "error"] as const)
+  for (const method of ["warn", "error"] as const) {
     vi.spyOn(console, method).mockImplementation((...words) => {
       lines.push(words.map((word) => (typeof word === "string" ? word : JSON.stringify(word))).join(" "));
     });
+  }
   setGenerationUsageSink((record) => ledger.push(record));
 });
 afterAll(async () => {

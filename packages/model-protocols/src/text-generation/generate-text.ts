@@ -1,7 +1,7 @@
 import type { ResolvedModel, TextGenerationRequest, TextGenerationResponse } from "@tessary/shared-contracts";
 import type { CallContext } from "../call-context";
 import { runCliWithAttemptLedger } from "../command-line-agent";
-import { type DeltaCallback, invokeOnDelta } from "../failures/delta-callback";
+import { type DeltaCallback, invokeOnDelta } from "../delta-callback";
 import { nameFailedModel } from "../failures/name-failed-model";
 import { withLedgerCallContext, withUsageMetering } from "../metering/meter-calls";
 import { generateTextStreamInner } from "./generate-streamed";

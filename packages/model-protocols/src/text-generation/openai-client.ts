@@ -1,5 +1,5 @@
 import type { TextGenerationResponse } from "@tessary/shared-contracts";
-import type { DeltaCallback } from "../failures/delta-callback";
+import type { DeltaCallback } from "../delta-callback";
 import { ProtocolHttpError } from "../failures/protocol-errors";
 import { listField } from "../transport/read-reply";
 import { type ChatCall, type ChatProtocol, receiveAnswer, requestAnswer } from "./chat-exchange";

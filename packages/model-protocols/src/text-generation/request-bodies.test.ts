@@ -48,7 +48,7 @@ describe("OpenAI protocol", () => {
   const bodyOf = (change: Partial<ResolvedModel> = {}, asked = request, cap?: number) =>
     sent(buildOpenAiBody({ model: { ...model, ...change }, request: asked, cap }));
 
-  test("a whole conversation", () => {
+  test("nothing of a conversation is lost on the way", () => {
     expect(bodyOf({ defaultTopP: 0.9, defaultPresencePenalty: 0.1 }, request, 4000)).toEqual({
       model: "m1",
       max_tokens: 4000,
@@ -106,7 +106,7 @@ describe("Anthropic protocol", () => {
   const bodyOf = (change: Partial<ResolvedModel> = {}, asked = request, cap?: number) =>
     sent(buildAnthropicBody({ model: { ...model, protocol: "anthropic-compatible", ...change }, request: asked, cap }));
 
-  test("a whole conversation", () => {
+  test("nothing of a conversation is lost on the way", () => {
     expect(bodyOf({ defaultTopP: 0.9 })).toEqual({
       model: "m1",
       max_tokens: 16_384,
@@ -155,8 +155,9 @@ describe("Anthropic protocol", () => {
 
   test("penalties are left out, which is said once for each model", () => {
     const warn = vi.spyOn(console, "warn").mockReturnValue();
-    for (const modelId of ["m1", "m1", "m2"])
+    for (const modelId of ["m1", "m1", "m2"]) {
       expect(bodyOf({ modelId, defaultPresencePenalty: 0.5 })).not.toHaveProperty("presence_penalty");
+    }
     expect(warn).toHaveBeenCalledTimes(2);
     warn.mockRestore();
   });

@@ -14,8 +14,9 @@ export function startStreamLog({ model, request, cap, context }: ChatCall, answe
   const tools = requestTools(request)?.map((tool) => tool.function.name) ?? [];
 
   const debug = (line: string, details: () => object) => {
-    if (protocolDebugEnabled())
+    if (protocolDebugEnabled()) {
       console.log(`[model-protocols] ${line}`, JSON.stringify({ model: model.modelId, ...details() }));
+    }
   };
   const times = () => ({
     firstContentMs: answer.begunAt === undefined ? null : Math.round(answer.begunAt - start),

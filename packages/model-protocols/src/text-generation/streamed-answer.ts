@@ -1,4 +1,4 @@
-import type { DeltaCallback, GenerationDelta } from "../failures/delta-callback";
+import type { DeltaCallback, GenerationDelta } from "../delta-callback";
 
 /** An answer as far as it has arrived. */
 export class StreamedAnswer {

@@ -1,4 +1,4 @@
-import type { GenerationDelta } from "../failures/delta-callback";
+import type { GenerationDelta } from "../delta-callback";
 
 /** Where models without a field for it write their reasoning: between these, in the answer itself. */
 const REASONING_TAG = "think";
@@ -41,7 +41,8 @@ export class ThinkTagSplitter {
 }
 
 function lengthOfBegunTag(text: string, tag: string): number {
-  for (let length = Math.min(tag.length - 1, text.length); length > 0; length--)
+  for (let length = Math.min(tag.length - 1, text.length); length > 0; length--) {
     if (text.endsWith(tag.slice(0, length))) return length;
+  }
   return 0;
 }

@@ -1,5 +1,4 @@
-import { recordOf } from "@tessary/shared-contracts";
-import { safeParseJson } from "../transport/read-reply";
+import { parseJson, recordOf } from "@tessary/shared-contracts";
 
 /**
  * The object that a model wrote as the arguments of a tool call. Some models wrap it into a text, others write several
@@ -7,9 +6,9 @@ import { safeParseJson } from "../transport/read-reply";
  * history with anything else.
  */
 export function parseToolArguments(text: string): Record<string, unknown> {
-  const value = safeParseJson(text);
+  const value = parseJson(text);
   if (typeof value === "string") return parseToolArguments(value);
-  return recordOf(value) ?? recordOf(safeParseJson(lastCompleteObject(text))) ?? {};
+  return recordOf(value) ?? recordOf(parseJson(lastCompleteObject(text))) ?? {};
 }
 
 /** The last object that opens outside of any other and is closed. */

@@ -33,7 +33,8 @@ export function resolveThinking(
   }
   const { on, effort } = mapLevel(kind, level);
   if (on === undefined && effort === undefined) return NOT_INJECTED;
-  if (on === false && !THINKING_PROFILES[kind].offLegal)
+  if (on === false && !THINKING_PROFILES[kind].offLegal) {
     return { injected: true, on: true, effort: mapLevel(kind, "low").effort, offDegraded: true };
+  }
   return { injected: true, on: on !== false, effort };
 }

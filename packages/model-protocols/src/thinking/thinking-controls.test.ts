@@ -50,8 +50,9 @@ test("a value that the model does not take leaves the request as it was, and say
 });
 
 test("a family that the protocol cannot steer is reported once for each key", () => {
-  for (const level of ["high", "low"] as const)
+  for (const level of ["high", "low"] as const) {
     expect(bodyFor("openai-compatible", "claude-4x", { level })).toEqual(plain);
+  }
   expect(warn).toHaveBeenCalledTimes(1);
 });
 

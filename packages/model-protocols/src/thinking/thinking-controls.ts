@@ -49,17 +49,19 @@ export function applyThinkingControls(
   const { thinkingKind: kind, limits, protocol } = model;
   if (!control || !kind) return;
   const thinking = resolveThinking(control, kind, limits);
-  if (thinking.invalidCustom !== undefined)
+  if (thinking.invalidCustom !== undefined) {
     console.warn(
       `[model-protocols] thinking custom value '${thinking.invalidCustom}' is not valid for ${kind}; ` +
         "skipping thinking injection",
     );
+  }
   if (!thinking.injected) return;
-  if (thinking.offDegraded)
+  if (thinking.offDegraded) {
     console.warn(
       `[model-protocols] thinking 'off' is illegal on ${kind} (forced-thinking model); ` +
         "degrading to the weakest legal on state",
     );
+  }
   const isKnown =
     protocol === "anthropic-compatible"
       ? writeAnthropicFields(body, kind, thinking)

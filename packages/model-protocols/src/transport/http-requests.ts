@@ -1,9 +1,8 @@
-import { recordOf } from "@tessary/shared-contracts";
+import { parseJson, recordOf } from "@tessary/shared-contracts";
 import { type BodyInit, type Dispatcher, type FormData, fetch, type Response } from "undici";
 import { BODY_EXCERPT_CHARS, ProtocolHttpError } from "../failures/protocol-errors";
 import { connectionsFor } from "./connections";
 import { type EventHandler, SseFramer } from "./event-stream-framer";
-import { safeParseJson } from "./read-reply";
 import {
   mergeHeaders,
   type RequestHeaders,
@@ -50,8 +49,9 @@ export async function postSse({
   const decoder = new TextDecoder();
   const framer = new SseFramer();
   try {
-    for (let piece = await reader.read(); !piece.done; piece = await reader.read())
+    for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
       if (framer.push(decoder.decode(piece.value, { stream: true }), onEvent) === "stop") return;
+    }
     framer.push(decoder.decode(), onEvent);
   } finally {
     // The outcome is settled: a connection that does not close in good order changes nothing.
@@ -79,7 +79,7 @@ async function send(method: string, request: HttpRequest, body?: BodyInit): Prom
 
 async function readReply({ response, sentHeaders }: Exchange, messageOf = httpErrorMessage): Promise<unknown> {
   if (!response.ok) throw await refusalOf(response, sentHeaders, messageOf);
-  return safeParseJson(await response.text().catch(rejectAsFailedConnection));
+  return parseJson(await response.text().catch(rejectAsFailedConnection));
 }
 
 /** The client says only "terminated" of a reply that breaks off. Nobody has read any of it, so it counts as none. */
@@ -90,6 +90,6 @@ function rejectAsFailedConnection(error: unknown): never {
 /** A body that breaks off must not hide the status that came before it. */
 async function refusalOf(response: Response, sentHeaders: RequestHeaders, messageOf = httpErrorMessage) {
   const text = withoutCredentials(await response.text().catch(() => ""), sentHeaders);
-  const message = messageOf(safeParseJson(text), response.status);
+  const message = messageOf(parseJson(text), response.status);
   return new ProtocolHttpError(message, response.status, text.slice(0, BODY_EXCERPT_CHARS));
 }

@@ -1,4 +1,4 @@
-import { recordOf } from "@tessary/shared-contracts";
+import { parseJson, recordOf } from "@tessary/shared-contracts";
 
 // Providers differ in what they leave out. A field that is missing or of another type reads as not given.
 
@@ -27,13 +27,5 @@ export function readUsage(reply: unknown): { promptTokens?: number; totalTokens?
 
 /** The JSON object that an event of a stream carries; nothing for "[DONE]" and whatever else is no object. */
 export function parseSseJson(data: string): Record<string, unknown> | undefined {
-  return recordOf(safeParseJson(data));
-}
-
-export function safeParseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return recordOf(parseJson(data));
 }

@@ -23,23 +23,26 @@ export function keyHeaders(protocol: ModelProtocol, { apiKey, customHeaders }: K
 /** A later header replaces an earlier one of the same name, whatever the letter case. */
 export function mergeHeaders(...layers: (Record<string, string> | undefined)[]): RequestHeaders {
   const merged: RequestHeaders = {};
-  for (const layer of layers)
+  for (const layer of layers) {
     for (const [name, value] of Object.entries(layer ?? {})) merged[name.toLowerCase()] = value.trim();
+  }
   return merged;
 }
 
 /** The HTTP client would refuse such a value too, but would quote it, credential and all, in its message. */
 export function rejectUnsendableHeaders(headers: RequestHeaders): void {
   for (const [name, value] of Object.entries(headers)) {
-    if (/[^\t\x20-\x7e\x80-\xff]/.test(value))
+    if (/[^\t\x20-\x7e\x80-\xff]/.test(value)) {
       throw new ProtocolSchemaError(`The value of header '${name}' holds characters that HTTP headers cannot carry`);
+    }
   }
 }
 
 /** The same for an address with a user name or password, which the HTTP client quotes whole. */
 export function rejectPasswordInAddress(address: string): void {
-  if (/^https?:\/\/[^/?#]*@/i.test(address))
+  if (/^https?:\/\/[^/?#]*@/i.test(address)) {
     throw new ProtocolSchemaError("The address of a key cannot hold a password; send it as a custom header instead");
+  }
 }
 
 /** Endpoints on the author's own machine take any word for a key. Cutting "1" out of a message would ruin it. */
@@ -50,8 +53,9 @@ export function withoutCredentials(text: string, headers: RequestHeaders): strin
   let cleaned = text;
   for (const [name, value] of Object.entries(headers)) {
     const secret = value.replace(/^\w+ /, "");
-    if (secret.length >= SHORTEST_SECRET && /auth|key|token|secret|password|cookie/.test(name))
+    if (secret.length >= SHORTEST_SECRET && /auth|key|token|secret|password|cookie/.test(name)) {
       cleaned = cleaned.replaceAll(secret, "***");
+    }
   }
   return cleaned;
 }

@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { participationGearSchema } from "../run-records/participation";
 import { behaviorModeSchema } from "./agent-session";
 import { messageAttachmentSchema } from "./message-attachments";
+import { participationGearSchema } from "./participation";
 import { permissionModeSchema } from "./permissions";
 
 export const newSessionSchema = z.object({

@@ -1,10 +1,6 @@
 import { z } from "zod";
-import {
-  type BalancedAskCategory,
-  balancedAskCategorySchema,
-  type ParticipationGear,
-} from "../run-records/participation";
 import type { ContextState, PinnedContextItem } from "./context-state";
+import { type BalancedAskCategory, balancedAskCategorySchema, type ParticipationGear } from "./participation";
 import type { PermissionMode } from "./permissions";
 import type { SessionMessage } from "./session-message";
 import type { SerializedSkillRunState } from "./skill-runs";

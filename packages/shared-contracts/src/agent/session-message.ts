@@ -1,6 +1,6 @@
+import type { BatchKind } from "../chapter-run/batch-run";
 import type { FallbackTraceEntry, ToolCallResult } from "../model/generation-request";
 import type { ModelRef } from "../model/model-reference";
-import type { BatchKind } from "../run-records/batch-run";
 
 /**
  * Kinds that the system itself writes. A message of any other kind, from a file of another version, is carried

@@ -1,6 +1,6 @@
+import type { BatchKind } from "../chapter-run/batch-run";
 import type { ToolCallResult } from "../model/generation-request";
 import type { ModelFallback } from "../model/model-fallback";
-import type { BatchKind } from "../run-records/batch-run";
 import type { SessionRole } from "./agent-session";
 import type { BgTaskNotify } from "./background-task";
 import type {

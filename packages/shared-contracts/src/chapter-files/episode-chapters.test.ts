@@ -11,8 +11,9 @@ it("finds the same episodes for all chapters at once as for each chapter alone",
   fc.assert(
     fc.property(episodes, chapters, (outlines, registered) => {
       const found = episodesByChapter(outlines, registered);
-      for (const { id } of registered)
+      for (const { id } of registered) {
         expect(found.get(id)?.id).toBe(resolveEpisodeIdForChapter(outlines, registered, id));
+      }
     }),
   );
 });

@@ -1,7 +1,7 @@
 import { isRecord } from "../text/record";
+import { estimateTextTokens } from "../text/token-estimate";
 import type { BriefPlotPoint, ChapterBrief } from "./chapter-brief";
 import type { CompileReportSegment } from "./compile-report-record";
-import { estimateTextTokens } from "./token-estimate";
 
 /** The parts of a brief whose cost in the prompt is told apart. Hints for recompiling never reach the writer. */
 export const BRIEF_COMPILE_SEGMENT_NAMES = [

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
+import { estimateTextTokens } from "../text/token-estimate";
 import { estimateBriefSegments } from "./brief-segments";
 import type { ChapterBrief } from "./chapter-brief";
 import { buildCompileReport, judgeCompileTier } from "./compile-report";
 import { compileReportSchema } from "./compile-report-record";
 import { readSettingsCompileSegments } from "./context-segments";
-import { estimateTextTokens } from "./token-estimate";
 
 const subjects = (count: number) => Array.from({ length: count }, (_, at) => ({ subjectId: `character:${at}` }));
 const brief: ChapterBrief = {

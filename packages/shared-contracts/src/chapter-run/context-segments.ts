@@ -2,8 +2,8 @@ import { validItems } from "../record-rules/valid-items";
 import { selectScenesForEpisode } from "../scene-graph/scene-queries";
 import type { SceneGraph } from "../scene-graph/scene-records";
 import { renderSettingItem, type SettingPrefixItem } from "../setting-context/prefix-item";
+import { estimateTextTokens } from "../text/token-estimate";
 import { type CompileReportSegment, compileReportSegmentSchema } from "./compile-report-record";
-import { estimateTextTokens } from "./token-estimate";
 
 // What stands in the prompt beside the brief. Its size is counted, but it is never shortened.
 

@@ -14,17 +14,12 @@ import type {
 } from "../agent/agent-session";
 import type { BgTaskRecord } from "../agent/background-task";
 import type { ContinuationListEntry, NamedSkillResult, RestoredContinuation } from "../agent/continuations";
+import type { ParticipationGear } from "../agent/participation";
 import type { PermissionMode, ResolvedConfirmation } from "../agent/permissions";
 import type { SkillListEntry, SkillPackageEntry } from "../agent/skill-lists";
 import type { AgentStreamEvent } from "../agent/stream-events";
-import {
-  CRAFT_DISTILL_PROGRESS_CHANNEL,
-  DECON_PROGRESS_CHANNEL,
-  MATERIAL_CHANGED_CHANNEL,
-  WORLD_CHANGED_CHANNEL,
-} from "../desktop-contracts/push-channels";
-import type { ToolEvent } from "../desktop-contracts/tool-events";
-import type { ImportedFont, UserPreferences } from "../desktop-contracts/user-preferences";
+import type { AssetRecord, AssetUpdate, AssetUpsert } from "../asset-library/asset-requests";
+import type { ImportedFont, UserPreferences } from "../configuration/user-preferences";
 import type { ChangedFile, CommitRecord } from "../git-versioning/version-records";
 import type { ImageRelayProgress } from "../model/conversation-images";
 import type { GenerateTextPayload, TextGenerationResponse } from "../model/generation-request";
@@ -52,18 +47,17 @@ import type {
   StoredProjectMeta,
   WriteResult,
 } from "../project-lifecycle/project-requests";
-import type {
-  AssetRecord,
-  AssetUpdate,
-  AssetUpsert,
-  TaskRecord,
-  TaskStatus,
-  TaskUpsert,
-} from "../project-records/task-and-asset-requests";
-import type { ParticipationGear } from "../run-records/participation";
 import type { StorySyncAnswer, StorySyncRequest } from "../story-sync/story-sync-request";
+import type { TaskRecord, TaskStatus, TaskUpsert } from "../task-records/task-requests";
 import type { UsageClearReply, UsageOverview } from "../usage/usage-overview";
 import { message, push, request } from "./member-kinds";
+import {
+  CRAFT_DISTILL_PROGRESS_CHANNEL,
+  DECON_PROGRESS_CHANNEL,
+  MATERIAL_CHANGED_CHANNEL,
+  WORLD_CHANGED_CHANNEL,
+} from "./push-channels";
+import type { ToolEvent } from "./tool-events";
 import type { UpdateCheckResult, UpdateEvent } from "./update-records";
 
 /**

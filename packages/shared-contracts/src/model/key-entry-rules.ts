@@ -33,11 +33,12 @@ export function apiKeyFormRefine(saveForm: boolean): (entry: KeyEntry, context: 
 export function rejectBlockedCustomHeaders(entry: KeyEntry, report: Report): void {
   if (!isRecord(entry.customHeaders)) return;
   for (const name of Object.keys(entry.customHeaders)) {
-    if ((BLOCKED_CUSTOM_HEADER_NAMES as readonly string[]).includes(name.toLowerCase()))
+    if ((BLOCKED_CUSTOM_HEADER_NAMES as readonly string[]).includes(name.toLowerCase())) {
       report(
         ["customHeaders", name],
         `custom header '${name}' is a wire-serialization header and cannot be overridden`,
       );
+    }
   }
 }
 
@@ -62,11 +63,12 @@ export function rejectCliParamFace(entry: KeyEntry, report: Report): void {
         `'${field}' has no CLI parameter face — agy exposes no sampling/output-cap controls (defaults.contextWindow IS allowed: it feeds the agent-side compaction red line)`,
       );
     }
-    if (model.extraBody !== undefined)
+    if (model.extraBody !== undefined) {
       report(
         ["models", index, "extraBody"],
         "extraBody is not allowed on 'antigravity-cli' models (no HTTP request body)",
       );
+    }
   }
 }
 
@@ -79,9 +81,11 @@ function checkCliKey(entry: KeyEntry, saveForm: boolean, report: Report): void {
 
 function checkHttpKey(entry: KeyEntry, saveForm: boolean, report: Report): void {
   const protocol = String(entry.protocol);
-  if (entry.cliExecutable !== undefined)
+  if (entry.cliExecutable !== undefined) {
     report(["cliExecutable"], `cliExecutable is not allowed on '${protocol}' keys`);
+  }
   if (entry.baseUrl === undefined) report(["baseUrl"], `baseUrl is required for '${protocol}' keys`);
-  if (saveForm ? entry.apiKey === undefined : !entry.apiKey)
+  if (saveForm ? entry.apiKey === undefined : !entry.apiKey) {
     report(["apiKey"], `apiKey is required for '${protocol}' keys${saveForm ? " ('' keeps the existing key)" : ""}`);
+  }
 }

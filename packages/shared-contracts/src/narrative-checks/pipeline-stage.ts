@@ -1,5 +1,5 @@
-import { findArcCoverageGaps } from "../story-fields/arc-coverage";
 import { isFilledText, isRecord, listOf, recordsIn } from "../text/record";
+import { findArcCoverageGaps } from "./arc-coverage";
 
 /** The parts of a project as they were stored, unchecked. */
 export interface PipelineStageInput {

@@ -4,7 +4,7 @@ import { countProseChars } from "./style-characters";
 import { styleStatsSchema } from "./style-records";
 import { bucketize, CLAUSE_BUCKETS, computeStyleStats, PARAGRAPH_BUCKETS } from "./style-statistics";
 
-test("dialogue, marks and recurring pairs of a sample", () => {
+test("a sample is described by its sentences, dialogue, marks and recurring pairs", () => {
   const stats = computeStyleStats("「走吧！」他说。\n她没有回答……只是笑——笑得很轻。");
   expect(stats).toMatchObject({
     totalChars: 25,

@@ -3,9 +3,7 @@ import { applyEmotionCurveActions, emotionCurveActionSchema, emotionCurveSchema 
 import { applyInfoReleaseActions, infoReleaseActionSchema, infoReleaseMapSchema } from "./information-release";
 import { applyPacingCurveActions, pacingCurveActionSchema, pacingCurveSchema } from "./pacing-curve";
 
-// Entries of the release map and points of the pacing and emotion curves are replaced whole, never merged.
-
-test("the release map", () => {
+test("writing an entry of the release map keeps nothing of the former one", () => {
   const map = infoReleaseMapSchema.parse({
     entries: [
       { id: "r1", sceneRef: "s1", directive: { mode: "sustain_unknown", actions: ["withhold"] } },
@@ -30,7 +28,7 @@ test("the release map", () => {
   expect(map.entries).toHaveLength(2);
 });
 
-test("the pacing curve", () => {
+test("writing a point of the pacing curve keeps nothing of the former one", () => {
   const curve = pacingCurveSchema.parse({
     unit: "episode",
     points: [{ refId: "e1", intensity: 3, note: "慢热" }],
@@ -50,7 +48,7 @@ test("the pacing curve", () => {
   });
 });
 
-test("the emotion curve", () => {
+test("writing a point of the emotion curve keeps nothing of the former one", () => {
   const curve = emotionCurveSchema.parse({ unit: "scene", points: [{ refId: "s1", sceneMood: "压抑" }] });
   const point = {
     refId: "s1",

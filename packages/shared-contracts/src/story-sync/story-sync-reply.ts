@@ -31,8 +31,9 @@ export function parseStorySyncResponse(text: string, expected: StorySyncExpectat
 
   const { summary, patches } = recordOf(reply) ?? {};
   const proposals = listOf(patches);
-  if (!proposals.every((patch) => isCreativeField(recordOf(patch)?.field)))
+  if (!proposals.every((patch) => isCreativeField(recordOf(patch)?.field))) {
     return refuse("patch field not in creative-field whitelist");
+  }
   const { runId, chapterId } = expected;
   const checked = novelStorySyncPayloadSchema.safeParse({
     runId,

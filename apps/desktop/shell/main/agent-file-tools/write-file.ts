@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { atomicWriteFileSync, decodeFileToUtf8 } from "@tessary/desktop-agent";
+import type { ToolEvents } from "../channels/tool-events";
 import { snapshotToLocalHistory } from "../local-history/local-history";
-import { assertNotManagedProjectDocument } from "../project-files/project-paths";
-import type { ToolEvents } from "../tool-events/notify";
+import { assertNotManaged } from "../project-files/project-paths";
 import { type FileToolCall, type FileToolReply, resolveInProject, textParameter } from "./tool-call";
 
 /** The reply carries the former text, from which the pages show the change and take it back. */
@@ -13,7 +13,7 @@ export function createWriteFileHandler({ notifyUI }: Pick<ToolEvents, "notifyUI"
     const filePath = textParameter(call, "filePath");
     const content = textParameter(call, "content");
     const fullPath = resolveInProject(projectDir, filePath);
-    assertNotManagedProjectDocument(fullPath);
+    assertNotManaged(fullPath);
 
     mkdirSync(dirname(fullPath), { recursive: true });
     const existedBefore = existsSync(fullPath);

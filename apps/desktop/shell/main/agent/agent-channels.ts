@@ -9,6 +9,7 @@ import {
 import { errorMessage } from "@tessary/model-protocols";
 import {
   behaviorModeSchema,
+  isFilledText,
   newSessionSchema,
   participationGearSchema,
   participationOptionsSchema,
@@ -16,9 +17,11 @@ import {
   type SessionListEntry,
   skillRequestSchema,
 } from "@tessary/shared-contracts";
+import { z } from "zod";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { Logger } from "../logging/process-logger";
 import type { AllowedPaths } from "../path-safety/allowed-paths";
+import { assertProjectFolder } from "../project-files/project-paths";
 import type { AgentHost } from "./agent-host";
 import { createMessageStream } from "./message-stream";
 import { projectRunRefusal, whileHoldingProject } from "./project-run";
@@ -41,7 +44,8 @@ export function registerAgentIpc(
 
   /** Pages also ask while no project is open. */
   const inProject = (projectPath: string) => {
-    if (projectPath) allowedPaths.assertSafePath(projectPath);
+    if (!projectPath) return "";
+    allowedPaths.assertSafePath(projectPath);
     return projectPath;
   };
   const findSession = (sessionId: string, projectPath: string) => runtime.getSession(sessionId, inProject(projectPath));
@@ -49,6 +53,7 @@ export function registerAgentIpc(
   channels.answer("agent:create-session", (input) => {
     const session = newSessionSchema.parse(input);
     allowedPaths.assertSafePath(session.projectPath);
+    assertProjectFolder(session.projectPath);
     return runtime.createSession(session);
   });
   channels.answer("agent:get-session", (sessionId, projectPath) => findSession(sessionId, projectPath) ?? null);
@@ -75,13 +80,15 @@ export function registerAgentIpc(
     return { sessions: options?.includeAllRoles === true ? sessions : sessions.filter(isListableSession) };
   });
   channels.answer("agent:bg-tasks", (projectPath) => ({
-    tasks: projectPath ? getBgTaskRegistry().listByProject(projectPath) : [],
+    tasks: isFilledText(projectPath) ? getBgTaskRegistry().listByProject(projectPath) : [],
   }));
   channels.answer("agent:delete-session", (sessionId, projectPath) =>
     runtime.deleteSession(sessionId, inProject(projectPath)),
   );
   channels.answer("agent:truncate-session", runtime.truncateSessionFromMessage);
-  channels.answer("agent:resolve-confirmation", runtime.resolveConfirmation);
+  channels.answer("agent:resolve-confirmation", (sessionId, callId, approved) =>
+    runtime.resolveConfirmation(sessionId, callId, approved === true),
+  );
 
   channels.answer("agent:list-skills", (projectPath) => runtime.listSkills(inProject(projectPath)));
   channels.answer("agent:execute-skill", (sessionId, skillName, request) =>
@@ -128,11 +135,11 @@ export function registerAgentIpc(
 
   channels.answer("agent:list-skill-packages", (projectPath) => listSkillPackages(inProject(projectPath)));
   channels.answer("agent:set-package-enabled", (packageName, enabled) => {
-    setPackageEnabled(packageName, enabled);
+    setPackageEnabled(z.string().parse(packageName), z.boolean().parse(enabled));
     return { ok: true };
   });
   channels.answer("agent:set-skill-enabled", (packageName, skillName, enabled) => {
-    setSkillEnabled(packageName, skillName, enabled);
+    setSkillEnabled(z.string().parse(packageName), z.string().parse(skillName), z.boolean().parse(enabled));
     return { ok: true };
   });
 
@@ -140,6 +147,6 @@ export function registerAgentIpc(
 }
 
 /** The author's own conversations and their forks. */
-export function isListableSession({ sessionRole, agentName }: SessionListEntry): boolean {
+function isListableSession({ sessionRole, agentName }: SessionListEntry): boolean {
   return sessionRole !== "child" && !STUB_CHAIN_AGENT_NAMES.includes(agentName);
 }

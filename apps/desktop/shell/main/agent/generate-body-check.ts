@@ -21,7 +21,7 @@ export function assertAgentGenerateBodyValid({ request, ...body }: AgentGenerate
 }
 
 /** Messages come from stored sessions, so that `content` may be anything. */
-export function placeholderImageParts(message: AgentPayloadMessage): GenerationMessage | AgentPayloadMessage {
+function placeholderImageParts(message: AgentPayloadMessage): GenerationMessage | AgentPayloadMessage {
   if (message.role !== "user" || !Array.isArray(message.content)) return message;
   return { ...message, content: message.content.map((part) => (part.type === "image" ? PLACEHOLDER_IMAGE : part)) };
 }

@@ -70,7 +70,7 @@ export function createProjectRunLeases() {
   };
 }
 
-export function noopRelease(): void {
+function noopRelease(): void {
   // Nothing was taken.
 }
 

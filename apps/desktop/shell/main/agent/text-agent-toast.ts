@@ -1,8 +1,8 @@
-import type { ToolEvents } from "../tool-events/notify";
+import type { ToolEvents } from "../channels/tool-events";
 
 /** How the command-line driver's warning begins, and what it says when its text agent used a tool of its own. */
-export const TEXT_AGENT_DEGRADED_WARN_PREFIX = "[antigravity-cli] text agent ";
-export const TEXT_AGENT_DEGRADED_WARN_MARKER = "built-in tool step";
+const TEXT_AGENT_DEGRADED_WARN_PREFIX = "[antigravity-cli] text agent ";
+const TEXT_AGENT_DEGRADED_WARN_MARKER = "built-in tool step";
 
 // The process has one console, and the author is told once.
 let isInstalled = false;

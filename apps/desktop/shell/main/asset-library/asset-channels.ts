@@ -1,25 +1,27 @@
+import { resolve } from "node:path";
 import type { Dialogs } from "@tessary/desktop-host";
 import { errorMessage } from "@tessary/model-protocols";
-import { assetDeleteSchema, assetUpdateSchema, assetUpsertSchema } from "@tessary/shared-contracts";
+import { assetDeleteSchema, assetUpdateSchema, assetUpsertSchema, isFilledText } from "@tessary/shared-contracts";
+import { z } from "zod";
 import type { DesktopChannels } from "../channels/desktop-channels";
+import type { ToolEvents } from "../channels/tool-events";
 import type { Logger } from "../logging/process-logger";
 import type { AllowedPaths } from "../path-safety/allowed-paths";
-import type { ToolEvents } from "../tool-events/notify";
+import { assertProjectFolder } from "../project-files/project-paths";
+import type { ProjectRepository } from "../project-registry/project-repository";
+import type { StoryIndex } from "../story-index/story-index";
 import type { AssetRecords } from "./asset-records";
 import { importImages } from "./import-images";
 
 const INDEX_LAGS = "tessary reindex failed (source row committed; derived index may lag)";
 
 /** Lets agents find an asset by its name and summary. */
-export interface AssetIndex {
-  reindexAsset(projectId: string, assetId: string): unknown;
-  reindexAssetDelete(projectId: string, assetId: string): unknown;
-}
+type AssetIndex = Pick<StoryIndex, "reindexAsset" | "reindexAssetDelete">;
 
 export interface AssetChannelsNeeds {
   assetRecords: AssetRecords;
-  /** Without one, assets are listed but not found by searches. */
-  assetIndex?: AssetIndex;
+  storyIndex: AssetIndex;
+  projectRepository: Pick<ProjectRepository, "getProjectById">;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
   dialogs: Dialogs;
   toolEvents: Pick<ToolEvents, "notifyUI">;
@@ -28,12 +30,12 @@ export interface AssetChannelsNeeds {
 
 /** The project's pictures, as the assets panel keeps them. */
 export function registerAssetIpc({ answer }: DesktopChannels, needs: AssetChannelsNeeds): void {
-  const { assetRecords, assetIndex, allowedPaths, log } = needs;
+  const { assetRecords, projectRepository, storyIndex, allowedPaths, log } = needs;
 
   /** The change itself is stored by now, and stays so whatever becomes of the index. */
   const follow = async (assetId: string, warning: string, work: (index: AssetIndex) => unknown): Promise<void> => {
     try {
-      if (assetIndex) await work(assetIndex);
+      await work(storyIndex);
     } catch (error) {
       log.warn({ err: errorMessage(error), assetId }, warning);
     }
@@ -41,7 +43,7 @@ export function registerAssetIpc({ answer }: DesktopChannels, needs: AssetChanne
   const indexAsset = (projectId: string, assetId: string, warning: string) =>
     follow(assetId, warning, (index) => index.reindexAsset(projectId, assetId));
 
-  answer("asset:list", assetRecords.listAssets);
+  answer("asset:list", (projectId) => assetRecords.listAssets(z.string().parse(projectId)));
 
   answer("asset:upsert", async (input) => {
     const asset = assetUpsertSchema.parse(input);
@@ -62,6 +64,11 @@ export function registerAssetIpc({ answer }: DesktopChannels, needs: AssetChanne
 
   answer("asset:import-files", async (projectDir, projectId) => {
     allowedPaths.assertSafePath(projectDir);
+    assertProjectFolder(projectDir);
+    // The pictures would lie in one project and be listed in another.
+    if (isFilledText(projectId) && projectRepository.getProjectById(projectId)?.path !== resolve(projectDir)) {
+      throw new Error(`Project ${projectId} has another folder`);
+    }
     return importImages(projectDir, projectId, {
       ...needs,
       indexAsset: (assetId) => indexAsset(projectId, assetId, "asset import: tessary reindex failed"),

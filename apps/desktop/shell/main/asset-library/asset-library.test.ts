@@ -14,11 +14,11 @@ import { createMemoryPlatform, type MemoryPlatform } from "@tessary/desktop-host
 import type { AssetRecord, AssetUpsert } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createDesktopChannels } from "../channels/desktop-channels";
+import { createToolEvents } from "../channels/tool-events";
 import { createDatabase } from "../database/connection";
 import { createRecordedLog } from "../logging/recorded-log";
 import { createAllowedPaths } from "../path-safety/allowed-paths";
 import { createProjectRepository } from "../project-registry/project-repository";
-import { createToolEvents } from "../tool-events/notify";
 import { registerAssetIpc } from "./asset-channels";
 import { createAssetRecords } from "./asset-records";
 
@@ -38,11 +38,13 @@ beforeEach(async () => {
   const { log, entries } = createRecordedLog();
   database = createDatabase({ dataHome: join(home, ".brimel"), resourcesDir: home, log });
   const registration = { name: "长夜", type: "novel", localFingerprint: project } as const;
-  ({ projectId } = createProjectRepository(database).ensureProject(registration));
+  const projectRepository = createProjectRepository(database);
+  ({ projectId } = projectRepository.ensureProject(registration));
   const channels = createDesktopChannels(platform.messages);
   registerAssetIpc(channels, {
     assetRecords: createAssetRecords(database),
-    assetIndex,
+    projectRepository,
+    storyIndex: assetIndex,
     allowedPaths: createAllowedPaths(home),
     dialogs: platform.dialogs,
     toolEvents: createToolEvents(channels),

@@ -4,10 +4,10 @@ import { basename, parse } from "node:path";
 import type { Dialogs } from "@tessary/desktop-host";
 import { errorMessage } from "@tessary/model-protocols";
 import { isFilledText } from "@tessary/shared-contracts";
+import type { ToolEvents } from "../channels/tool-events";
 import { copyFileBeside, pickFilesOfKind } from "../import-picked-files";
 import type { Logger } from "../logging/process-logger";
 import { buildProjectPath } from "../project-files/project-paths";
-import type { ToolEvents } from "../tool-events/notify";
 import type { AssetRecords } from "./asset-records";
 
 const ASSETS_IMAGES_DIR = "assets/images";

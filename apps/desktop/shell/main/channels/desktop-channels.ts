@@ -1,4 +1,5 @@
 import type { AppWindow, Messages, Stop } from "@tessary/desktop-host";
+import { errorMessage } from "@tessary/model-protocols";
 import type {
   OneWayArguments,
   OneWayChannel,
@@ -8,6 +9,7 @@ import type {
   RequestChannel,
   RequestReply,
 } from "@tessary/shared-contracts";
+import { z } from "zod";
 
 /**
  * The main process's end of the desktop API. The types say what our own pages send; a handler still checks every
@@ -27,7 +29,18 @@ export interface DesktopChannels {
   push<Channel extends PushChannel>(channel: Channel, payload?: PushPayload<Channel>): void;
 }
 
-/** The platform's messages, held to the channels and records of the desktop API. Nothing but the types differs. */
+/** The platform's messages, held to the channels and records of the desktop API. */
 export function createDesktopChannels(messages: Messages): DesktopChannels {
-  return messages as DesktopChannels;
+  const channels = messages as DesktopChannels;
+  return {
+    ...channels,
+    answer: (channel, handler) =>
+      channels.answer(channel, async (...args) => {
+        try {
+          return await handler(...args);
+        } catch (error) {
+          throw error instanceof z.ZodError ? new Error(errorMessage(error)) : error;
+        }
+      }),
+  };
 }

@@ -1,3 +1,4 @@
+import { errorMessage } from "@tessary/model-protocols";
 import type { Database } from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
 import { rebuildFullText } from "./full-text-index";
@@ -23,7 +24,7 @@ export function repairFullText(db: Database, _hasVectors: boolean, log: Logger):
       work();
       return true;
     } catch (error) {
-      log.warn({ err: error instanceof Error ? error.message : String(error) }, warning);
+      log.warn({ err: errorMessage(error) }, warning);
       return false;
     }
   };

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
+import { errorMessage } from "@tessary/model-protocols";
 import type { Database } from "better-sqlite3";
 import { getLoadablePath } from "sqlite-vec";
 import type { Logger } from "../logging/process-logger";
@@ -19,8 +20,7 @@ export function loadSqliteVec(db: Database, resourcesDir: string, log: Logger): 
     log.info({ path }, "sqlite-vec extension loaded");
     return true;
   } catch (error) {
-    const err = error instanceof Error ? error.message : String(error);
-    log.warn({ err, path }, "sqlite-vec: loadExtension failed — vector features disabled");
+    log.warn({ err: errorMessage(error), path }, "sqlite-vec: loadExtension failed — vector features disabled");
     return false;
   }
 }

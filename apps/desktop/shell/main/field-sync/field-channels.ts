@@ -2,7 +2,7 @@ import { creativeFieldKeySchema, fieldPatchSetSchema } from "@tessary/shared-con
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { AllowedPaths } from "../path-safety/allowed-paths";
 import type { ProjectDocuments } from "../project-document/project-documents";
-import { withProjectLock } from "../project-lifecycle/project-lock";
+import { withProjectLock } from "../project-document/project-lock";
 import type { FieldEdits } from "./field-edits";
 
 export interface FieldChannelsNeeds {
@@ -18,6 +18,7 @@ export function registerFieldSyncIpc({ answer }: DesktopChannels, needs: FieldCh
   answer("field:sync", async (projectPath, field, data) => {
     allowedPaths.assertSafePath(projectPath);
     const key = creativeFieldKeySchema.parse(field);
+    if (data === undefined) throw new Error(`There is nothing to write into ${key}`);
     await withProjectLock(projectPath, () => fieldEdits.onFieldEdited(projectPath, key, data));
   });
 

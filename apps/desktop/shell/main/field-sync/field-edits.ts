@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import {
   type CreativeFieldKey,
   createSyncEvent,
@@ -12,6 +11,7 @@ import { describeField, withStaleFields } from "../project-document/describe-fie
 import { bootstrapProjectFromMeta } from "../project-document/legacy-meta";
 import { nextVersion } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
+import { assertProjectFolder } from "../project-files/project-paths";
 
 export interface FieldEdit {
   syncEvent: WorkflowSyncEvent;
@@ -30,7 +30,7 @@ export type FieldEdits = ReturnType<typeof createFieldEdits>;
 export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocuments, "loadProject" | "saveProject">) {
   const open = (projectPath: string, field: CreativeFieldKey) => {
     // The last edit of a project often comes when the author has just moved it to the trash.
-    if (!existsSync(projectPath)) throw new Error(`Project folder not found: ${projectPath}`);
+    assertProjectFolder(projectPath);
     const document = loadProject(projectPath) ?? bootstrapProjectFromMeta(projectPath);
     return { document, metadata: document.field_metadata?.[field] ?? UNWRITTEN };
   };

@@ -2,7 +2,8 @@ import type { RequestArguments, RequestChannel, RequestReply } from "@tessary/sh
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { Logger } from "../logging/process-logger";
 import type { AllowedPaths } from "../path-safety/allowed-paths";
-import { withProjectLock } from "../project-lifecycle/project-lock";
+import { withProjectLock } from "../project-document/project-lock";
+import { assertProjectFolder } from "../project-files/project-paths";
 import type { GitVersioning } from "./git-versioning";
 
 const DEFAULT_DEPTH = 50;
@@ -28,6 +29,7 @@ export function registerGitIpc(channels: DesktopChannels, { versions, allowedPat
     channels.answer(channel, async (...args) => {
       try {
         allowedPaths.assertSafePath(args[0]);
+        assertProjectFolder(args[0]);
         return await answer(...args);
       } catch (err) {
         const named = Object.fromEntries(labels.map((label, at) => [label, args[at]]));

@@ -1,15 +1,15 @@
 import { normalizeProjectKey } from "@tessary/desktop-agent";
 import git from "isomorphic-git";
+import type { ToolEvents } from "../channels/tool-events";
 import type { Logger } from "../logging/process-logger";
-import { createWorkQueues } from "../project-lifecycle/work-queues";
-import type { ToolEvents } from "../tool-events/notify";
+import { createWorkQueues } from "../work-queues";
 import { getCommitDiff, getFileAtCommit, listCommits } from "./history";
 import { finishInterruptedMoves } from "./move-into-place";
 import { createRepository, getGitRoot, isGitRepo, openRepository, type Repository, scopeOf } from "./repository";
 import { restoreFiles } from "./restore-files";
 import { countChanges, stageAllChanges } from "./stage-changes";
 import { switchBranch } from "./switch-branch";
-import { assertMessage, assertVersionName } from "./version-name";
+import { assertMessage, assertVersionId, assertVersionName } from "./version-name";
 
 const AUTHOR = { name: "Tessary", email: "author@tessary.local" };
 
@@ -93,6 +93,7 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
     createBranch: (dir: string, name: string, fromOid: string): Promise<void> =>
       changing(dir, async (repository) => {
         assertVersionName(name, await git.listBranches(repository));
+        assertVersionId(fromOid);
         // The library takes no notice of a version that it does not find, and makes no branch.
         await git.readCommit({ ...repository, oid: fromOid });
         await git.branch({ ...repository, ref: name, object: fromOid });
@@ -111,6 +112,7 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
     restoreVersion: (dir: string, oid: string, message: string): Promise<{ oid: string }> =>
       changing(dir, async (repository) => {
         assertMessage(message);
+        assertVersionId(oid);
         await restoreFiles(repository, dir, oid);
         const changes = await countChanges(repository, scopeOf(repository, dir));
         const head = changes === 0 ? await headOf(repository) : undefined;

@@ -1,18 +1,9 @@
-import {
-  type Dirent,
-  existsSync,
-  linkSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  type Stats,
-  statSync,
-} from "node:fs";
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, type Stats, statSync } from "node:fs";
 import { extname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { atomicWriteFileSync } from "@tessary/desktop-agent";
-import { unusedStampedPath } from "../path-safety/file-stamp";
+import { listableEntries } from "../project-files/folder-listing";
+import { unusedStampedPath } from "../project-files/free-name";
 
 /** The project's hidden folder. */
 export const BRIMEL_DIR = ".brimel";
@@ -37,23 +28,13 @@ export function snapshotToLocalHistory(projectRoot: string, fullPath: string, ne
 
 /** The same for every text of a folder that is about to be deleted. Other work goes on meanwhile. */
 export async function snapshotTreeToLocalHistory(projectRoot: string, dirPath: string): Promise<void> {
-  for (const entry of visibleEntries(dirPath)) {
+  for (const entry of listableEntries(dirPath)) {
     const path = join(dirPath, entry.name);
     if (entry.isDirectory()) await snapshotTreeToLocalHistory(projectRoot, path);
     else if (TEXT_EXT_RE.test(entry.name)) {
       keepVersion(projectRoot, path, linkVersion);
       await setImmediate();
     }
-  }
-}
-
-function visibleEntries(folder: string): Dirent[] {
-  try {
-    const entries = readdirSync(folder, { withFileTypes: true });
-    return entries.filter(({ name }) => !name.startsWith(".") && name !== "node_modules");
-  } catch {
-    // As for a single file: what can be kept is kept, and the removal goes on.
-    return [];
   }
 }
 

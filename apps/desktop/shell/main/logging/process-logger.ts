@@ -23,7 +23,7 @@ export function getLogger(): Logger {
 }
 
 /** The log file of the current day in UTC. */
-export function getCurrentLogFile(): string {
+function getCurrentLogFile(): string {
   return join(getLogsDir(), `desktop-${new Date().toISOString().slice(0, 10)}.log`);
 }
 

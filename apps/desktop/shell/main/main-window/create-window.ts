@@ -2,10 +2,10 @@ import type { AppWindow, Platform, WindowSpec } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { Logger } from "../logging/process-logger";
 import type { Updates } from "../updates/updates";
-import { trackWindowState, windowStateFile } from "../window/window-state";
 import { installCloseHandshake } from "./close-handshake";
 import { emptyMainWindow } from "./empty-main-window";
 import { endSmokeRun } from "./smoke-run";
+import { trackWindowState, windowStateFile } from "./window-state";
 
 const MINIMUM_SIZE = { width: 1100, height: 720 };
 const UPDATE_CHECK_DELAY_MS = 5000;

@@ -1,5 +1,5 @@
 import type { Platform } from "@tessary/desktop-host";
-import { loadWindowState, windowStateFile } from "../window/window-state";
+import { loadWindowState, windowStateFile } from "./window-state";
 
 const DEFAULT_SIZE = { width: 1440, height: 960 };
 /** What the author sees until the page has come: the pages' own background. */

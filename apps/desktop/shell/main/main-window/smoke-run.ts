@@ -1,7 +1,7 @@
 import type { AppLifecycle } from "@tessary/desktop-host";
 
 /** Whoever started the unattended run waits for this line. */
-export const SMOKE_READY_MARKER = "BRIMEL_SMOKE_READY";
+const SMOKE_READY_MARKER = "BRIMEL_SMOKE_READY";
 const WRITE_LIMIT_MS = 2000;
 
 /** Reports that the window came up and ends the process, also when nobody reads the report. */

@@ -2,9 +2,9 @@ import { errorMessage } from "@tessary/model-protocols";
 import type { ModelRef } from "@tessary/shared-contracts";
 import type { Logger } from "../logging/process-logger";
 
-export const BREAKER_WINDOW_MS = 60_000;
-export const BREAKER_THRESHOLD = 5;
-export const BREAKER_COOLDOWN_MS = 60_000;
+const BREAKER_WINDOW_MS = 60_000;
+const BREAKER_THRESHOLD = 5;
+const BREAKER_COOLDOWN_MS = 60_000;
 
 /** Times in milliseconds of the wall clock. */
 export interface BreakerState {
@@ -18,7 +18,7 @@ export type BreakerVerdict = { state: "closed" | "half-open" } | { state: "open"
 
 const UNTROUBLED: BreakerState = { failures: [] };
 
-export function breakerVerdict({ openedAt }: BreakerState, now: number): BreakerVerdict {
+function breakerVerdict({ openedAt }: BreakerState, now: number): BreakerVerdict {
   if (openedAt === undefined) return { state: "closed" };
   const sinceOpening = now - openedAt;
   // A clock that was set back must not keep the circuit open for longer.
@@ -26,7 +26,7 @@ export function breakerVerdict({ openedAt }: BreakerState, now: number): Breaker
   return { state: "open", cooldownLeftMs: BREAKER_COOLDOWN_MS - sinceOpening };
 }
 
-export function recordEligibleFailure({ failures, openedAt }: BreakerState, now: number): BreakerState {
+function recordEligibleFailure({ failures, openedAt }: BreakerState, now: number): BreakerState {
   if (openedAt !== undefined) return { failures: [], openedAt: now };
   const recent = [...failures, now].filter((at) => at > now - BREAKER_WINDOW_MS);
   return recent.length >= BREAKER_THRESHOLD ? { failures: [], openedAt: now } : { failures: recent };

@@ -53,7 +53,7 @@ async function generateWithinCeiling(model: ResolvedModel, request: TextGenerati
 let hasWarnedOfLane = false;
 
 /** Only callers inside the process can send another lane; requests of the pages are checked before. */
-export function normalizeRequestLane(lane: unknown): GenerationLane | undefined {
+function normalizeRequestLane(lane: unknown): GenerationLane | undefined {
   const { data } = generationLaneSchema.optional().safeParse(lane);
   if (data === undefined && lane !== undefined && !hasWarnedOfLane) {
     hasWarnedOfLane = true;

@@ -8,6 +8,9 @@ import type { KeyProtection } from "./key-protection";
 import { getKeysDir } from "./model-folder";
 import { keyIdIn, readKeyEntry, storedApiKeyIn } from "./read-key-entry";
 
+/** File systems take names of 255 bytes. The file has a longer one while it is written. */
+const MAX_KEY_ID_BYTES = 150;
+
 export interface KeyFilesNeeds {
   home: string;
   protection: KeyProtection;
@@ -93,7 +96,8 @@ export function createKeyFiles({ home, protection, log }: KeyFilesNeeds) {
 
 const fileNameOf = (keyId: string) => `${keyId}.yaml`;
 
-export const isFileName = (keyId: string): boolean => !/[/\\]|^\.*$/.test(keyId);
+export const isFileName = (keyId: string): boolean =>
+  !/[/\\\0]|^\.*$|^\s|\s$/.test(keyId) && Buffer.byteLength(keyId) <= MAX_KEY_ID_BYTES;
 
 const needsApiKey = ({ protocol }: ApiKeyEntry) => protocol !== "antigravity-cli";
 

@@ -86,7 +86,7 @@ export function createModelSettings({ home, credentials, log }: ModelSettingsNee
 }
 
 /** The form for the pages, which never see a credential. */
-export function redactModelConfig(config: ModelConfig): RedactedModelConfig {
+function redactModelConfig(config: ModelConfig): RedactedModelConfig {
   return { ...config, keys: config.keys.map((key) => ({ ...key, apiKey: "" })) };
 }
 
@@ -94,7 +94,7 @@ export function redactModelConfig(config: ModelConfig): RedactedModelConfig {
  * The catalogue knows better than a file written by an earlier version what a model can do and what it is called. Only
  * the command-line agent names its models itself.
  */
-export function healDerivedModelFields(keys: readonly ApiKeyEntry[]): ApiKeyEntry[] {
+function healDerivedModelFields(keys: readonly ApiKeyEntry[]): ApiKeyEntry[] {
   return keys.map((key) => ({
     ...key,
     models: key.models.map((model) => {

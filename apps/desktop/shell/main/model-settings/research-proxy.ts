@@ -20,8 +20,6 @@ export interface ResearchProxyNeeds {
   log: Logger;
 }
 
-export type ResearchProxy = ReturnType<typeof createResearchProxy>;
-
 /** How the research tools reach the network. Model calls go their own way. */
 export function createResearchProxy({ home, research, log }: ResearchProxyNeeds) {
   const path = join(getModelDir(home), "research-net.yaml");
@@ -72,6 +70,6 @@ function proxyChoice({ proxyMode, proxyUrl, proxyBypass }: ResearchNetConfig): P
   return server ? { server, bypass: resolveProxyBypassList(proxyBypass) } : "system";
 }
 
-export function resolveProxyBypassList(extraHosts = ""): string {
+function resolveProxyBypassList(extraHosts = ""): string {
   return [DEFAULT_PROXY_BYPASS, extraHosts.trim()].filter(Boolean).join(",");
 }

@@ -101,7 +101,7 @@ export function createTaskPresets({ home, taskModels, log }: TaskPresetsNeeds) {
   };
 }
 
-export function parsePresetName(value: unknown): string | undefined {
+function parsePresetName(value: unknown): string | undefined {
   return taskPresetNameSchema.safeParse(value).data;
 }
 

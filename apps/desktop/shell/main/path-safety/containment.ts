@@ -3,9 +3,12 @@ import { basename, dirname, join, resolve, sep } from "node:path";
 
 /** More links in a row than this are a circle. */
 const MAX_LINKS = 40;
+/** No system takes a longer path, and every folder of it would have to be looked for. */
+const MAX_PATH_LENGTH = 32_767;
 
 /** The real path, links followed, of a file or folder that need not exist yet. */
 export function realResolve(target: string): string {
+  assertPath(target);
   const resolved = resolve(target);
   const missing: string[] = [];
   let current = resolved;
@@ -43,6 +46,12 @@ export function containsRealPath(base: string, realTarget: string): boolean {
 
 export function assertWithinProject(projectDir: string, target: string): void {
   if (!isSafePath(projectDir, target)) throw new Error(`Path escapes project directory: ${resolve(target)}`);
+}
+
+/** Pages and models send what they like. An empty text would stand for the folder that the application was started in. */
+function assertPath(given: unknown): void {
+  if (typeof given === "string" && given !== "" && given.length <= MAX_PATH_LENGTH && !given.includes("\0")) return;
+  throw new Error(`Not a path: ${JSON.stringify(given)?.slice(0, 100)}`);
 }
 
 function comparable(path: string): string {

@@ -1,10 +1,10 @@
 import { existsSync, rmSync, type Stats, statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { ProjectDocument, ProjectMeta, ProjectQuarantine } from "@tessary/shared-contracts";
+import type { ToolEvents } from "../channels/tool-events";
 import { finishInterruptedMoves } from "../git-versioning/move-into-place";
 import { snapshotToLocalHistory } from "../local-history/local-history";
 import type { Logger } from "../logging/process-logger";
-import type { ToolEvents } from "../tool-events/notify";
 import { checkDocument, writeDocument } from "./checked-document";
 import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
 import type { Quarantine } from "./quarantine";
@@ -15,10 +15,10 @@ import { type FileText, finishInterruptedWrite, writeTogether } from "./write-to
 
 export const PROJECT_FILE = "project.yaml";
 
-export interface LoadedProject {
+interface LoadedProject {
   /** Shared with everyone who loads it, and frozen: changes are made on a copy. */
   document: ProjectDocument | null;
-  /** What happened to a file that could not be read as it was. The caller tells the author. */
+  /** What happened to a file that could not be read as it was. */
   quarantined: ProjectQuarantine | null;
 }
 
@@ -93,7 +93,7 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
     return { document, quarantined: { backupPath, reason, recovered: true } };
   };
 
-  /** For callers with no way of their own to tell the author what was lost. */
+  /** Tells the author what was lost. */
   const reported = (projectDir: string, { document, quarantined }: LoadedProject): ProjectDocument | null => {
     if (quarantined) {
       log.warn({ projectDir, ...quarantined }, "project document quarantined");
@@ -167,7 +167,6 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
 
     loadProjectWithQuarantine,
     loadProject: (projectDir: string) => reported(projectDir, loadProjectWithQuarantine(projectDir)),
-    migrateLegacyProjectJsonWithQuarantine,
     migrateLegacyProjectJson: (projectDir: string) =>
       reported(projectDir, migrateLegacyProjectJsonWithQuarantine(projectDir)),
     saveProject,

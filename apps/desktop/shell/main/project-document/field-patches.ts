@@ -126,6 +126,8 @@ function writeField(
     return;
   }
   if (metadata && fieldVersion < metadata.version) return;
+  // Only "delete" may take away what the author planned.
+  if (action === "set" && data === undefined) throw new Error(`There is nothing to write into ${field}`);
 
   const key = FIELD_TO_KEY[field];
   const { [key]: current, ...others } = document;

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { atomicWriteFileSync } from "@tessary/desktop-agent";
-import { unusedStampedPath } from "../path-safety/file-stamp";
+import { unusedStampedPath } from "../project-files/free-name";
 
 export type Quarantine = ReturnType<typeof createQuarantine>;
 

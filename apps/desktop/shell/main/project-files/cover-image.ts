@@ -9,7 +9,9 @@ const COVER_FILE = /^cover\.(png|jpe?g|webp|gif|bmp)$/i;
 
 /** Makes a picture the project's one cover, and answers where it lies now. */
 export function copyCoverImage(source: string, projectDir: string): string {
-  const cover = join(projectDir, `cover${extname(source)}`);
+  const name = `cover${extname(source)}`;
+  if (!COVER_FILE.test(name)) throw new Error(`Not a picture for a cover: ${source}`);
+  const cover = join(projectDir, name);
   assertWithinProject(projectDir, cover);
   atomicWriteFileSync(cover, readFileSync(source));
   for (const name of readdirSync(projectDir)) {

@@ -15,12 +15,12 @@ import { basename, dirname, join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatform } from "@tessary/desktop-host";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createDesktopChannels } from "../channels/desktop-channels";
+import { createToolEvents } from "../channels/tool-events";
 import { createDatabase } from "../database/connection";
 import { createRecordedLog } from "../logging/recorded-log";
 import { type AllowedPaths, createAllowedPaths } from "../path-safety/allowed-paths";
 import { createProjectRepository } from "../project-registry/project-repository";
-import { createToolEvents } from "../tool-events/notify";
-import { registerProjectFileChannels } from "./file-channels";
+import { registerProjectFileIpc } from "./file-channels";
 
 const MANAGED = "Managed project document must be changed through structured project APIs";
 
@@ -45,7 +45,7 @@ beforeEach(async () => {
   database = createDatabase({ dataHome: join(home, ".brimel"), resourcesDir: home, log });
   const projectRepository = createProjectRepository(database);
   projectRepository.ensureProject({ name: "长夜", type: "novel", localFingerprint: project });
-  registerProjectFileChannels(channels, {
+  registerProjectFileIpc(channels, {
     home,
     log,
     allowedPaths,

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { extname } from "node:path";
 import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import type { DesktopChannels } from "../channels/desktop-channels";
-import type { ToolEvents } from "../tool-events/notify";
+import type { ToolEvents } from "../channels/tool-events";
 import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
 import { searchProjectFiles } from "./file-search";
@@ -23,7 +23,7 @@ export interface ProjectFileChannelsNeeds extends CreateFolderNeeds, Omit<Projec
  * How pages reach the files of projects. A path outside the allowed folders rejects the request; what the file system
  * refuses afterwards is mostly answered with false or null, and the log says why.
  */
-export function registerProjectFileChannels(channels: DesktopChannels, needs: ProjectFileChannelsNeeds): void {
+export function registerProjectFileIpc(channels: DesktopChannels, needs: ProjectFileChannelsNeeds): void {
   const { allowedPaths, toolEvents, log } = needs;
   const entries = createProjectEntries(needs);
   const importSources = createImportSources(needs.home);
@@ -87,7 +87,7 @@ export function registerProjectFileChannels(channels: DesktopChannels, needs: Pr
 
   channels.answer("project:search", (projectDir, query, maxResults) => {
     allowedPaths.assertSafePath(projectDir);
-    return searchProjectFiles(projectDir, query, maxResults ?? undefined);
+    return searchProjectFiles(projectDir, query, Number.isFinite(maxResults) ? maxResults : undefined);
   });
 
   channels.answer("project:write-file", (path, content) => {

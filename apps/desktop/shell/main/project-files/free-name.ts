@@ -8,3 +8,15 @@ export function uniquePath(folder: string, name: string): string {
   for (let count = 1; existsSync(path); count++) path = join(folder, `${stem}-${count}${ext}`);
   return path;
 }
+
+/**
+ * The path with the time of now in its name. Two files of one millisecond would replace each other, so the later one takes
+ * the next free moment.
+ */
+export function unusedStampedPath(pathWith: (stamp: string) => string): string {
+  for (let moment = Date.now(); ; moment++) {
+    // In UTC: such names sort by time, and every file system takes them.
+    const path = pathWith(new Date(moment).toISOString().replace(/[:.]/g, "-"));
+    if (!existsSync(path)) return path;
+  }
+}

@@ -4,15 +4,18 @@ import { atomicWriteFileSync } from "@tessary/desktop-agent";
 import {
   ALLOWED_IMAGE_DIRS,
   type ImageSaveRequest,
+  isRecord,
   type SavedImage,
   sanitizeDiskName,
 } from "@tessary/shared-contracts";
 import { uniquePath } from "./free-name";
 import { extFromMimeType } from "./image-types";
-import { buildProjectPath } from "./project-paths";
+import { assertProjectFolder, buildProjectPath } from "./project-paths";
 
 /** Saves a picture that a page holds. Another picture of that name stays, since messages and drafts may show it. */
 export function saveBase64Image(projectDir: string, request: ImageSaveRequest): SavedImage {
+  assertProjectFolder(projectDir);
+  if (!isRecord(request)) throw new Error("Invalid image data");
   const { directory, b64Json } = request;
   if (!ALLOWED_IMAGE_DIRS.includes(directory)) throw new Error("Invalid image directory");
   const picture = Buffer.from(typeof b64Json === "string" ? b64Json : "", "base64");
@@ -27,7 +30,7 @@ export function saveBase64Image(projectDir: string, request: ImageSaveRequest): 
   return { relativePath: `${directory}/${fileName}`, fullPath, fileName };
 }
 
-export function createImageFileName({ mimeType, fileName }: Pick<ImageSaveRequest, "mimeType" | "fileName">): string {
+function createImageFileName({ mimeType, fileName }: Pick<ImageSaveRequest, "mimeType" | "fileName">): string {
   const extension = extFromMimeType(mimeType);
   const base = typeof fileName === "string" ? sanitizeFileName(fileName) : `image-${Date.now()}`;
   return base.toLowerCase().endsWith(extension) ? base : base + extension;

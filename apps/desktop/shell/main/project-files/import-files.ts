@@ -6,7 +6,7 @@ import type { FileImport } from "@tessary/shared-contracts";
 import type { Logger } from "../logging/process-logger";
 import { uniquePath } from "./free-name";
 import type { ImportSources } from "./import-sources";
-import { buildProjectPath, isManagedProjectDocumentPath, pathInProject } from "./project-paths";
+import { assertNotManaged, assertProjectFolder, buildProjectPath, isManagedPath, pathInProject } from "./project-paths";
 
 const MAX_IMPORT_BATCH = 100;
 const MAX_IMPORT_FILE_BYTES = 50 * 1024 * 1024;
@@ -24,15 +24,17 @@ export interface ImportRequest {
   target: string | undefined;
   sources: readonly unknown[];
   /** Without a list, everything is allowed. */
-  extensions: readonly string[] | undefined;
+  extensions: readonly unknown[] | undefined;
 }
 
 /** Copies files and folders from anywhere on the computer into the project, under free names. */
 export async function importFiles(needs: ImportNeeds, request: ImportRequest): Promise<FileImport> {
   const { projectDir, target, sources } = request;
-  const folder = target && target !== "/" ? buildProjectPath(projectDir, target) : projectDir;
-  mkdirSync(folder, { recursive: true });
   const extensions = request.extensions?.map(normalizeExtension);
+  const folder = target && target !== "/" ? buildProjectPath(projectDir, target) : projectDir;
+  assertProjectFolder(projectDir);
+  assertNotManaged(folder);
+  mkdirSync(folder, { recursive: true });
 
   const imported: string[] = [];
   const rejected = sources.slice(MAX_IMPORT_BATCH).flatMap((source) => {
@@ -65,11 +67,12 @@ export async function importFiles(needs: ImportNeeds, request: ImportRequest): P
   return { imported, rejected };
 }
 
-export function shouldSkipImport(name: string): boolean {
+function shouldSkipImport(name: string): boolean {
   return name.startsWith(".") || name === "node_modules";
 }
 
-function normalizeExtension(given: string): string {
+function normalizeExtension(given: unknown): string {
+  if (typeof given !== "string") throw new Error("The allowed extensions are not texts");
   const extension = given.trim().toLowerCase();
   return extension.startsWith(".") ? extension : `.${extension}`;
 }
@@ -85,7 +88,7 @@ async function copyInto(
   try {
     await cp(realpathSync(source), arriving, { recursive: true, filter: isImportableSourcePath });
     const destination = uniquePath(folder, name);
-    if (isManagedProjectDocumentPath(destination)) return undefined;
+    if (isManagedPath(destination)) return undefined;
     renameSync(arriving, destination);
     return destination;
   } finally {

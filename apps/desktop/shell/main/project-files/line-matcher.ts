@@ -9,8 +9,6 @@ export interface MatchingLine {
   text: string;
 }
 
-export type LineMatcher = ReturnType<typeof startLineMatcher>;
-
 /** Plain JavaScript, since a thread does not start from our sources. */
 const THREAD = `
 const { parentPort, workerData } = require("node:worker_threads");

@@ -3,22 +3,17 @@ import { rm } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
 import { atomicWriteFileSync } from "@tessary/desktop-agent";
 import { findDiskNameViolation } from "@tessary/shared-contracts";
+import type { ProjectWatcher } from "../folder-watching/project-watcher";
 import { findProjectRootFor } from "../local-history/find-project-root";
 import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "../local-history/local-history";
 import type { AllowedPaths } from "../path-safety/allowed-paths";
 import { isSafePath } from "../path-safety/containment";
 import type { ProjectRepository } from "../project-registry/project-repository";
-import type { ProjectWatcher } from "../tool-events/project-watcher";
-import {
-  assertNotManagedProjectDocument,
-  buildProjectPath,
-  isManagedProjectDocumentPath,
-  isSameFile,
-} from "./project-paths";
+import { assertNotManaged, buildProjectPath, isManagedPath, isSameFile } from "./project-paths";
 
 export interface ProjectEntriesNeeds {
   allowedPaths: Pick<AllowedPaths, "getProjectsRoot">;
-  projectRepository: Pick<ProjectRepository, "listProjects">;
+  projectRepository: Pick<ProjectRepository, "getProject" | "listProjects">;
   projectWatcher: Pick<ProjectWatcher, "registerSelfWrite">;
 }
 
@@ -28,25 +23,26 @@ export interface ProjectEntriesNeeds {
  */
 export function createProjectEntries({ allowedPaths, projectRepository, projectWatcher }: ProjectEntriesNeeds) {
   /** Whole projects go only the way that keeps their registration in step and leads through the system's trash. */
-  const isManaged = (path: string): boolean => {
+  const mustStay = (path: string): boolean => {
     const target = resolve(path);
-    if (isManagedProjectDocumentPath(target) || dirname(target) === target) return true;
+    if (isManagedPath(target) || dirname(target) === target) return true;
     const projects = projectRepository.listProjects().map((project) => project.path);
     return [allowedPaths.getProjectsRoot(), ...projects].some((folder) => isSafePath(target, folder));
   };
 
-  /** A project that was moved away while it was open must not come back as a folder with a single chapter in it. */
+  /** A project that was moved or deleted while it was open must not come back as a folder with a single chapter in it. */
   const makeFolder = (folder: string): void => {
-    if (existsSync(folder)) return;
-    const projects = projectRepository.listProjects().map((project) => project.path);
-    const gone = projects.find((project) => !existsSync(project) && isSafePath(project, folder));
-    if (gone) throw new Error(`Project folder is no longer in its place: ${gone}`);
+    for (let missing = resolve(folder); !existsSync(missing); missing = dirname(missing)) {
+      if (projectRepository.getProject(missing)) {
+        throw new Error(`Project folder is no longer in its place: ${missing}`);
+      }
+    }
     mkdirSync(folder, { recursive: true });
   };
 
   return {
     async deleteEntry(path: string): Promise<boolean> {
-      if (isManaged(path)) return false;
+      if (mustStay(path)) return false;
       const projectRoot = findProjectRootFor(path);
       const snapshot = lstatSync(path).isDirectory() ? snapshotTreeToLocalHistory : snapshotToLocalHistory;
       if (projectRoot) await snapshot(projectRoot, path);
@@ -55,7 +51,7 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
     },
 
     renameEntry(from: string, to: string): boolean {
-      if (isManaged(from) || isManagedProjectDocumentPath(to)) return false;
+      if (mustStay(from) || isManagedPath(to)) return false;
       if (existsSync(to) && !isSameFile(from, to)) return false;
       renameSync(from, to);
       return true;
@@ -64,7 +60,7 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
     createEntry(path: string, isDir: boolean): boolean {
       const name = basename(path);
       if (name === "" || name === "." || name.includes("..") || findDiskNameViolation(name)) return false;
-      if (isManagedProjectDocumentPath(path) || existsSync(path)) return false;
+      if (isManagedPath(path) || existsSync(path)) return false;
       makeFolder(isDir ? path : dirname(path));
       if (!isDir) atomicWriteFileSync(path, "");
       return true;
@@ -72,7 +68,7 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
 
     /** The page's save. It holds the new text already, so no event tells it of the change. */
     writeFile(path: string, content: string): boolean {
-      if (typeof content !== "string" || isManagedProjectDocumentPath(path)) return false;
+      if (typeof content !== "string" || isManagedPath(path)) return false;
       makeFolder(dirname(path));
       const projectRoot = findProjectRootFor(path);
       if (projectRoot) snapshotToLocalHistory(projectRoot, path, content);
@@ -85,8 +81,9 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
     moveProjectFile(projectDir: string, fromRelativePath: string, toRelativePath: string): string {
       const from = buildProjectPath(projectDir, fromRelativePath);
       const to = buildProjectPath(projectDir, toRelativePath);
-      assertNotManagedProjectDocument(from);
-      assertNotManagedProjectDocument(to);
+      assertNotManaged(from);
+      assertNotManaged(to);
+      if (!existsSync(from)) throw new Error(`There is nothing to move: ${from}`);
       if (existsSync(to) && !isSameFile(from, to)) throw new Error(`Move target already exists: ${to}`);
       makeFolder(dirname(to));
       renameSync(from, to);
@@ -94,7 +91,7 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
     },
 
     deleteProjectFile(projectDir: string, path: string): boolean {
-      if (isManagedProjectDocumentPath(path)) return false;
+      if (isManagedPath(path)) return false;
       if (!existsSync(path)) return true;
       snapshotToLocalHistory(projectDir, path);
       unlinkSync(path);

@@ -1,6 +1,6 @@
+import { existsSync, statSync } from "node:fs";
 import { basename, join, relative, resolve } from "node:path";
 import { assertWithinProject } from "../path-safety/containment";
-import { toRelPath } from "../tool-events/project-watcher";
 
 /** The full path of a file that a page or an agent names from the project folder on; throws when it leads out. */
 export function buildProjectPath(projectDir: string, relativePath: string): string {
@@ -9,8 +9,14 @@ export function buildProjectPath(projectDir: string, relativePath: string): stri
   return path;
 }
 
-export function normalizeRelativePath(relativePath: string): string {
-  const path = relativePath.replaceAll("\\", "/").replace(/^\/+/, "");
+/** A project that was just deleted must not come back as a folder with a single picture or conversation in it. */
+export function assertProjectFolder(projectDir: string): void {
+  if (existsSync(projectDir) && statSync(projectDir).isDirectory() && !isManagedPath(projectDir)) return;
+  throw new Error(`Project folder not found: ${projectDir}`);
+}
+
+function normalizeRelativePath(relativePath: unknown): string {
+  const path = typeof relativePath === "string" ? relativePath.replaceAll("\\", "/").replace(/^\/+/, "") : "";
   if (path === "" || path.split("/").includes("..")) throw new Error("Invalid relative path");
   return path;
 }
@@ -20,14 +26,32 @@ export function pathInProject(projectDir: string, fullPath: string): string {
   return toRelPath(relative(projectDir, fullPath));
 }
 
+/** The same for a path that leads from the project folder on already. */
+export function toRelPath(filename: string): string {
+  return `/${filename.replaceAll("\\", "/").replace(/^\/+/, "")}`;
+}
+
 /** The project document changes only through the operations that know its records. */
 export function isManagedProjectDocumentPath(filePath: string): boolean {
   return basename(filePath).toLowerCase() === "project.yaml";
 }
 
-export function assertNotManagedProjectDocument(filePath: string): void {
+function assertNotManagedProjectDocument(filePath: string): void {
   if (!isManagedProjectDocumentPath(filePath)) return;
   throw new Error("Managed project document must be changed through structured project APIs");
+}
+
+/** The author's versions and local history. Git programs also run what lies in ".git". */
+const EARLIER_WORK = /[\\/](\.git([\\/]|$)|\.brimel([\\/]history([\\/]|$)|$))/i;
+
+/** Whether only operations made for the file may write, move or delete it. */
+export function isManagedPath(filePath: string): boolean {
+  return isManagedProjectDocumentPath(filePath) || EARLIER_WORK.test(resolve(filePath));
+}
+
+export function assertNotManaged(filePath: string): void {
+  assertNotManagedProjectDocument(filePath);
+  if (isManagedPath(filePath)) throw new Error(`Versions and local history cannot be changed as files: ${filePath}`);
 }
 
 /** Whether both paths name one file: Windows and macOS take no notice of letter case. */

@@ -8,8 +8,6 @@ const DEEPEST_LEVEL = 10;
 const FILES_AT_ONCE = 64;
 const PROSE_FILE = /\.(md|txt)$/i;
 
-export type WordCount = ReturnType<typeof createWordCount>;
-
 /** Counts the characters of a project's texts. Files that did not change since the last count are not read again. */
 export function createWordCount() {
   const countByFile = new Map<string, { modified: number; count: number }>();

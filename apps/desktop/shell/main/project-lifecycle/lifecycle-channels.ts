@@ -1,10 +1,11 @@
 import type { SystemOpener } from "@tessary/desktop-host";
+import { isFilledText } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { Logger } from "../logging/process-logger";
 import type { ProjectLifecycle } from "./project-lifecycle";
 import { stopAgents } from "./stop-agents";
 
-export function registerProjectLifecycleChannels(
+export function registerProjectLifecycleIpc(
   channels: DesktopChannels,
   { duplicateProject, renameProject, deleteProject }: ProjectLifecycle,
   { moveToTrash }: Pick<SystemOpener, "moveToTrash">,
@@ -13,7 +14,7 @@ export function registerProjectLifecycleChannels(
   channels.answer("project:duplicate", duplicateProject);
   channels.answer("project:rename", renameProject);
   channels.answer("project:delete", async (projectPath) => {
-    await stopAgents(projectPath, log);
+    if (isFilledText(projectPath)) await stopAgents(projectPath, log);
     return deleteProject(projectPath, moveToTrash);
   });
 }

@@ -1,13 +1,13 @@
 import { resolve } from "node:path";
 import { cancelBgTasksForProject } from "@tessary/desktop-agent";
 import { errorMessage } from "@tessary/model-protocols";
+import type { ToolEvents } from "../channels/tool-events";
+import type { ProjectWatcher } from "../folder-watching/project-watcher";
 import type { Logger } from "../logging/process-logger";
 import type { ProjectRepository } from "../project-registry/project-repository";
 import type { IndexWatchers } from "../story-index/index-watchers";
 import { findRenewableProject } from "../story-index/renewable-projects";
 import type { StoryIndex } from "../story-index/story-index";
-import type { ToolEvents } from "../tool-events/notify";
-import type { ProjectWatcher } from "../tool-events/project-watcher";
 
 export interface OpenProjectNeeds {
   projectWatcher: Pick<ProjectWatcher, "watchProject" | "unwatchProject">;

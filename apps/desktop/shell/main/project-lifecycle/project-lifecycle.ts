@@ -17,14 +17,12 @@ import type { AllowedPaths } from "../path-safety/allowed-paths";
 import { isSafePath } from "../path-safety/containment";
 import { nextVersion } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
+import { withProjectLock } from "../project-document/project-lock";
 import type { ProjectRecord, ProjectRepository } from "../project-registry/project-repository";
-import type { ToolEvents } from "../tool-events/notify";
+import { loadVerifiedProjectDocument, toRegisteredProject } from "../project-registry/verify-registration";
 import { copyProject, remapProjectFile } from "./copy-project";
 import type { OpenProject } from "./open-project";
-import { withProjectLock } from "./project-lock";
-import { tellQuarantine } from "./tell-quarantine";
 import { unfinishedCopyBeside } from "./unfinished-copies";
-import { loadVerifiedProjectDocument, toRegisteredProject } from "./verify-registration";
 
 /** In UTF-16 units. */
 const NAME_MAX_LENGTH = 120;
@@ -35,7 +33,6 @@ export interface ProjectLifecycleNeeds {
   projectDocuments: ProjectDocuments;
   openProject: Pick<OpenProject, "letGoOf" | "watchProject">;
   allowedPaths: AllowedPaths;
-  toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
   log: Logger;
 }
 
@@ -47,7 +44,7 @@ export type ProjectLifecycle = ReturnType<typeof createProjectLifecycle>;
 
 /** What the list of projects does with a whole project. Nothing here throws: every failure has its code. */
 export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
-  const { database, projectRepository, projectDocuments, openProject, allowedPaths, toolEvents, log } = needs;
+  const { database, projectRepository, projectDocuments, openProject, allowedPaths, log } = needs;
 
   const run = async <Answer>(
     action: Action,
@@ -56,6 +53,8 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
   ): Promise<Answer | RefusedLifecycleAnswer> => {
     let at: Record<string, string> = { phase: "path-guard" };
     try {
+      // It would stand for the folder that the application was started in.
+      if (projectPath === "") throw new Error("No project is named");
       return await work(resolve(projectPath), (phase, details) => {
         at = { phase, ...details };
       });
@@ -69,8 +68,8 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
     const registration = projectRepository.getProject(folder);
     return registration?.deletedAt ? undefined : registration;
   };
-  const loadVerified = (folder: string, registration: ProjectRecord): ProjectDocument | null =>
-    tellQuarantine(toolEvents, folder, loadVerifiedProjectDocument(needs, folder, registration));
+  const loadVerified = (folder: string, registration: ProjectRecord) =>
+    loadVerifiedProjectDocument(needs, folder, registration);
 
   return {
     /** The copy lies beside the original, under its new name. */

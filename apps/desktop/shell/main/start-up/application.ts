@@ -3,8 +3,10 @@ import type { Platform } from "@tessary/desktop-host";
 import { createAgentHost } from "../agent/agent-host";
 import { createAssetRecords } from "../asset-library/asset-records";
 import { createDesktopChannels } from "../channels/desktop-channels";
+import { createToolEvents } from "../channels/tool-events";
 import { createDatabase } from "../database/connection";
 import { createFieldEdits } from "../field-sync/field-edits";
+import { createProjectWatcher } from "../folder-watching/project-watcher";
 import { createGitVersioning } from "../git-versioning/git-versioning";
 import type { Logger } from "../logging/process-logger";
 import { createWindow, type MainWindowNeeds } from "../main-window/create-window";
@@ -25,8 +27,6 @@ import { createIndexWatchers } from "../story-index/index-watchers";
 import { createStoryIndex } from "../story-index/story-index";
 import { createStoryMemory } from "../story-memory/story-memory";
 import { createTaskRecords } from "../task-records/task-records";
-import { createToolEvents } from "../tool-events/notify";
-import { createProjectWatcher } from "../tool-events/project-watcher";
 import { createToolHandlers } from "../tool-handlers/handler-table";
 import { createToolDispatcher } from "../tool-handlers/tool-dispatcher";
 import { createUpdates } from "../updates/updates";
@@ -90,7 +90,7 @@ export function createApplication(options: ApplicationOptions) {
     projectRepository,
     projectDocuments,
     worldStore,
-    resolveEmbeddingModel: () => resolveEmbeddingModel(),
+    resolveEmbeddingModel,
     async resolveSummaryModel() {
       const model = resolveSummaryModel();
       return model && resolveModelToCall(model);
@@ -147,7 +147,6 @@ export function createApplication(options: ApplicationOptions) {
       projectDocuments,
       openProject,
       allowedPaths,
-      toolEvents,
       log,
     }),
     createWindow: () =>

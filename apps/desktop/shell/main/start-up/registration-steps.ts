@@ -4,28 +4,29 @@ import { registerAssetIpc } from "../asset-library/asset-channels";
 import { registerFieldSyncIpc } from "../field-sync/field-channels";
 import { registerGitIpc } from "../git-versioning/git-channels";
 import { registerLogIpc } from "../logging/log-channels";
+import { registerShellIpc } from "../main-window/shell-channels";
+import { registerWindowIpc } from "../main-window/window-channels";
 import { registerModelGatewayIpc } from "../model-gateway/model-channels";
 import { registerConfigIpc } from "../model-settings/config-channels";
-import { registerProjectFileChannels } from "../project-files/file-channels";
-import { registerProjectMetaIpc } from "../project-lifecycle/document-channels";
-import { registerDocxChannels } from "../project-lifecycle/docx-channels";
-import { registerProjectLifecycleChannels } from "../project-lifecycle/lifecycle-channels";
-import { registerProjectRegistryChannels } from "../project-lifecycle/registry-channels";
+import { registerProjectMetaIpc } from "../project-document/document-channels";
+import { registerDocxIpc } from "../project-files/docx-channels";
+import { registerProjectFileIpc } from "../project-files/file-channels";
+import { registerProjectLifecycleIpc } from "../project-lifecycle/lifecycle-channels";
+import { registerProjectRegistryIpc } from "../project-registry/registry-channels";
 import { registerStorySyncIpc } from "../story-sync/run-story-sync";
 import { registerTaskIpc } from "../task-records/task-records";
 import { registerUpdateIpc } from "../updates/update-channels";
 import { registerUsageIpc } from "../usage/usage-channels";
-import { registerShellIpc } from "../window/shell-channels";
-import { registerWindowIpc } from "../window/window-channels";
+import { registerPreferencesIpc } from "../user-preferences/preference-channels";
 import { wireAgentPromptsDir } from "./agent-prompts-dir";
 import type { Application } from "./application";
 import type { Step } from "./run-steps";
 
 /**
- * Every family of channels, registered before the first page can call it. Families enter at their place in this order:
- * project, window and system, settings and task presets, models, command-line agent, usage, story and field sync, tasks,
- * assets, log, updates, versions, agent, craft index, story index, chapter chain, settings documents, author profile,
- * research, lint, world, inbox, materials, craft, deconstruction.
+ * Every family of channels, registered before the first page can call it. Those still to come enter at their place
+ * here: project, window and system, settings and task presets, models, command-line agent, usage, story and field sync,
+ * tasks, assets, log, updates, versions, agent, craft index, story index, chapter chain, settings documents, author
+ * profile, research, lint, world, inbox, materials, craft, deconstruction.
  */
 export const registrationSteps: readonly Step<Application>[] = [
   {
@@ -38,22 +39,22 @@ export const registrationSteps: readonly Step<Application>[] = [
     warning: "projects root could not be created",
   },
   { name: "agent prompts", run: ({ platform, log }) => wireAgentPromptsDir(platform.app.facts, log) },
-  { name: "project files", run: (application) => registerProjectFileChannels(application.channels, application) },
+  { name: "project files", run: (application) => registerProjectFileIpc(application.channels, application) },
   { name: "project documents", run: (application) => registerProjectMetaIpc(application.channels, application) },
   {
     name: "Word files",
     run: (application) =>
-      registerDocxChannels(application.channels, { ...application, dialogs: application.platform.dialogs }),
+      registerDocxIpc(application.channels, { ...application, dialogs: application.platform.dialogs }),
   },
   {
     name: "project registry",
     run: (application) =>
-      registerProjectRegistryChannels(application.channels, { ...application, dialogs: application.platform.dialogs }),
+      registerProjectRegistryIpc(application.channels, { ...application, dialogs: application.platform.dialogs }),
   },
   {
     name: "project lifecycle",
     run: ({ channels, projectLifecycle, platform, log }) =>
-      registerProjectLifecycleChannels(channels, projectLifecycle, platform.system, log),
+      registerProjectLifecycleIpc(channels, projectLifecycle, platform.system, log),
   },
   { name: "window", run: ({ channels, platform }) => registerWindowIpc(channels, platform.windows) },
   {
@@ -61,7 +62,8 @@ export const registrationSteps: readonly Step<Application>[] = [
     run: ({ channels, platform, allowedPaths }) =>
       registerShellIpc(channels, { system: platform.system, allowedPaths }),
   },
-  { name: "settings", run: (application) => registerConfigIpc(application.channels, application) },
+  { name: "model settings", run: (application) => registerConfigIpc(application.channels, application) },
+  { name: "preferences", run: (application) => registerPreferencesIpc(application.channels, application) },
   { name: "models", run: ({ channels, modelGateway }) => registerModelGatewayIpc(channels, modelGateway) },
   { name: "usage", run: (application) => registerUsageIpc(application.channels, application) },
   { name: "story sync", run: ({ channels, models }) => registerStorySyncIpc(channels, models) },
@@ -78,11 +80,7 @@ export const registrationSteps: readonly Step<Application>[] = [
   {
     name: "assets",
     run: (application) =>
-      registerAssetIpc(application.channels, {
-        ...application,
-        assetIndex: application.storyIndex,
-        dialogs: application.platform.dialogs,
-      }),
+      registerAssetIpc(application.channels, { ...application, dialogs: application.platform.dialogs }),
   },
   { name: "log", run: ({ channels, log, platform }) => registerLogIpc(channels, log, platform.system) },
   {

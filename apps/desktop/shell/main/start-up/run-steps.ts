@@ -1,3 +1,4 @@
+import { errorMessage } from "@tessary/model-protocols";
 import type { Logger } from "../logging/process-logger";
 
 /** One named step of a sequence such as the start. A list of them is read, and run, from top to bottom. */
@@ -27,6 +28,6 @@ export async function runStep<Context>(step: Step<Context>, context: Context, lo
     return await step.run(context);
   } catch (error) {
     if (step.warning === undefined) throw error;
-    log.warn({ err: error instanceof Error ? error.message : String(error) }, step.warning);
+    log.warn({ err: errorMessage(error) }, step.warning);
   }
 }

@@ -3,7 +3,7 @@ import type { Application } from "./application";
 import { runStep, type Step } from "./run-steps";
 
 /** How long child processes of the command-line agent get to end by themselves. */
-export const ANTIGRAVITY_CLI_QUIT_GRACE_MS = 6000;
+const ANTIGRAVITY_CLI_QUIT_GRACE_MS = 6000;
 
 export interface ShutDown extends Application {
   /** Keeps the process alive, without windows, for the grace period. */
@@ -14,10 +14,11 @@ export interface ShutDown extends Application {
 export type ShutDownStep = Step<ShutDown> & { warning: string };
 
 /**
- * What is stopped before the database closes. Services enter at their place in this order: watchers of craft knowledge,
- * asset cards, settings documents, chapters, global and project materials; command-line agent, bridge, bridge sessions.
+ * What is stopped before the database closes. Services still to come enter at their place here: watchers of craft
+ * knowledge, asset cards, settings documents, chapters, global and project materials; command-line agent, bridge, bridge
+ * sessions.
  */
-export const shutDownSteps: readonly ShutDownStep[] = [
+const shutDownSteps: readonly ShutDownStep[] = [
   {
     name: "asset card watcher",
     run: ({ indexWatchers }) => indexWatchers.stopAssetCardsWatcher(),

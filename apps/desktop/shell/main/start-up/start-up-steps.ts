@@ -5,7 +5,7 @@ import { reconcileStaleProjectRuns } from "../agent/left-runs";
 import { installTextAgentDegradationEventFace } from "../agent/text-agent-toast";
 import { installGlobalErrorHandlers } from "../logging/global-errors";
 import { resolveBrimelFilePath } from "../path-safety/local-file-path";
-import { setTurnPreparation } from "../project-lifecycle/project-lock";
+import { setTurnPreparation } from "../project-document/project-lock";
 import { finishInterruptedCopies } from "../project-lifecycle/unfinished-copies";
 import type { Application } from "./application";
 import { initProjectRegistryOrExit } from "./project-registry-opening";
@@ -13,7 +13,7 @@ import { registrationSteps } from "./registration-steps";
 import { runSteps, type Step } from "./run-steps";
 
 /**
- * The start, from top to bottom. Services enter at their place in this order:
+ * The start, from top to bottom. Services still to come enter at their place here:
  * ground (local files, error handlers, registry), usage metering and budget, old usage entries, work that the last run
  * left unfinished, research proxy, model cores, command-line bridge and its leftovers, background indexing and its
  * watchers, channels, window, key probes, activation.

@@ -10,14 +10,15 @@ import {
 } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../database/connection";
+import { plainId, storedIdsIn } from "../database/stored-ids";
 import type { Logger } from "../logging/process-logger";
-import { createWorkQueues } from "../project-lifecycle/work-queues";
+import { createWorkQueues } from "../work-queues";
 import type { WorldStore } from "../world-store/world-store";
 import { askOnce } from "./ask-once";
 import { listChapterIds, readChapterSource } from "./chapter-source";
 import type { EmbeddedTexts, EmbeddingWarnings } from "./embed-texts";
 import type { EmbeddingCalls } from "./embedding-calls";
-import { chapterChunkEntryId, plainId, storedIdsIn } from "./entry-ids";
+import { chapterChunkEntryId } from "./entry-ids";
 import { inPortions } from "./in-portions";
 import { type IndexRunResult, runIndex } from "./index-run";
 import { createProjectSnapshot, type LoadProject, type ProjectSnapshot } from "./project-snapshot";
@@ -31,7 +32,7 @@ import {
   storeEntries,
 } from "./write-entry";
 
-export const CHAPTER_SOURCE_KIND = "chapter";
+const CHAPTER_SOURCE_KIND = "chapter";
 
 /** The longest synopsis that is shown beside a search result. */
 const SHOWN_SYNOPSIS_CHARS = 160;

@@ -10,7 +10,7 @@ import { type IndexRunResult, runIndex } from "./index-run";
 import { createProjectSnapshot, type LoadProject } from "./project-snapshot";
 import { type EntryWriter, hashOf } from "./write-entry";
 
-export const CHAPTER_SUMMARY_SOURCE_KIND = "chapter_summary";
+const CHAPTER_SUMMARY_SOURCE_KIND = "chapter_summary";
 
 const SUMMARY_EMBEDDING: EmbeddingCalls = { taskType: "chapter-summary-embed", timeoutMs: 60_000, textsPerCall: 1 };
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, it, vi } from "vitest";
-import { DEBOUNCE_MS } from "../debounced-folder-watcher";
+import { DEBOUNCE_MS } from "../folder-watching/debounced-folder-watcher";
 import { createRecordedLog } from "../logging/recorded-log";
 import { createCraftFolderWatcher } from "./craft-folder-watcher";
 

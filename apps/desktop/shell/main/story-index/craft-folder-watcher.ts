@@ -1,5 +1,5 @@
 import { mkdirSync } from "node:fs";
-import { createDebouncedFolderWatcher } from "../debounced-folder-watcher";
+import { createDebouncedFolderWatcher } from "../folder-watching/debounced-folder-watcher";
 import type { Logger } from "../logging/process-logger";
 
 export interface CraftFolderWatcherNeeds {
@@ -8,8 +8,6 @@ export interface CraftFolderWatcherNeeds {
   scanAndReindexCraftKb: () => Promise<unknown>;
   log: Logger;
 }
-
-export type CraftFolderWatcher = ReturnType<typeof createCraftFolderWatcher>;
 
 /** Brings craft documents that were edited elsewhere into the index without a restart. */
 export function createCraftFolderWatcher({ craftDir, scanAndReindexCraftKb, log }: CraftFolderWatcherNeeds) {

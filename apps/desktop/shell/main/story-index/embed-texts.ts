@@ -108,7 +108,7 @@ export function createTextEmbedding({ database, embed, log }: EmbedTextsNeeds) {
 }
 
 /** Vectors of two models cannot be compared, so a project keeps to one until all its entries are embedded again. */
-export function shouldSkipForModelMismatch(prevailingModel: string | null, resolvedModelId: string): boolean {
+function shouldSkipForModelMismatch(prevailingModel: string | null, resolvedModelId: string): boolean {
   return prevailingModel !== null && prevailingModel !== resolvedModelId;
 }
 

@@ -2,12 +2,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { watchDir } from "../folder-watching/watch-dir";
 import { createRecordedLog } from "../logging/recorded-log";
 import type { ProjectRecord } from "../project-registry/project-repository";
-import { watchDir } from "../tool-events/watch-dir";
 import { createIndexWatchers, type IndexWatchers } from "./index-watchers";
 
-vi.mock("../tool-events/watch-dir");
+vi.mock("../folder-watching/watch-dir");
 
 let home: string;
 let watchers: IndexWatchers;

@@ -1,9 +1,9 @@
 import type { ResolvedModel } from "@tessary/shared-contracts";
-import { createDebouncedFolderWatcher, type DebouncedFolderWatcher } from "../debounced-folder-watcher";
+import { createDebouncedFolderWatcher, type DebouncedFolderWatcher } from "../folder-watching/debounced-folder-watcher";
 import type { Logger } from "../logging/process-logger";
 import type { AllowedPaths } from "../path-safety/allowed-paths";
-import { createWorkQueues } from "../project-lifecycle/work-queues";
 import type { ProjectRepository } from "../project-registry/project-repository";
+import { createWorkQueues } from "../work-queues";
 import { askOnce } from "./ask-once";
 import { findRenewableProject } from "./renewable-projects";
 import type { StoryIndex } from "./story-index";

@@ -130,6 +130,6 @@ export function createLibraryAssetEntries(needs: LibraryAssetEntriesNeeds) {
   };
 }
 
-export function materializeBody(name: string, summary: string | null): string {
+function materializeBody(name: string, summary: string | null): string {
   return [name, summary].filter(Boolean).join("\n");
 }

@@ -1,6 +1,6 @@
 import type { PromiseBeat, PromiseRegistry } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
-import { storedIdsIn } from "./entry-ids";
+import { storedIdsIn } from "../database/stored-ids";
 
 /** Stores what the story owes its reader, one row a promise, so that a search can list it. Answers how many there are. */
 export function createPromiseMirror(database: Pick<StoryDatabase, "transaction">) {

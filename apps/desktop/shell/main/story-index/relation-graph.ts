@@ -1,7 +1,7 @@
 import type { RelationshipGraph } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
+import { storedIdsIn } from "../database/stored-ids";
 import type { Logger } from "../logging/process-logger";
-import { storedIdsIn } from "./entry-ids";
 
 export interface RelationGraphNeeds {
   database: Pick<StoryDatabase, "transaction">;

@@ -1,8 +1,8 @@
 import { resolve } from "node:path";
 import type { ResolvedModel } from "@tessary/shared-contracts";
 import type { Logger } from "../logging/process-logger";
-import { createWorkQueues } from "../project-lifecycle/work-queues";
 import type { ProjectRepository } from "../project-registry/project-repository";
+import { createWorkQueues } from "../work-queues";
 import { askOnce } from "./ask-once";
 import { buildIdentityText, resolveDocSummary } from "./document-summary";
 import type { EmbeddingWarnings } from "./embed-texts";

@@ -1,6 +1,6 @@
 import { type AssetCard, recordOf, textsIn } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
-import { storedIdsIn } from "./entry-ids";
+import { storedIdsIn } from "../database/stored-ids";
 
 /** From everything that a card is called to its id. */
 export type CardLookup = ReadonlyMap<string, string>;

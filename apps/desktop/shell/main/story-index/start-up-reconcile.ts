@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { errorMessage } from "@tessary/model-protocols";
 import { isVectorArmDegraded, type ResolvedModel } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
 import type { Logger } from "../logging/process-logger";
@@ -104,8 +105,10 @@ function readSignals({ database, projectRepository, log }: StartUpReconcileNeeds
     );
     return { storyPending, storyModels: select<string>(`SELECT DISTINCT model ${renewed} AND model IS NOT NULL`) };
   } catch (error) {
-    const err = error instanceof Error ? error.message : String(error);
-    log.warn({ err }, 'embedding reconcile: derived-index signals unreadable (db error, not "nothing indexed")');
+    log.warn(
+      { err: errorMessage(error) },
+      'embedding reconcile: derived-index signals unreadable (db error, not "nothing indexed")',
+    );
     return undefined;
   }
 }

@@ -12,7 +12,7 @@ export function getCurrentVecDim(db: Database, table = ENTRY_VECTORS.name): numb
   return parseVecDimFromSql(storedStatement(db, table));
 }
 
-export function parseVecDimFromSql(sql: string | undefined): number | null {
+function parseVecDimFromSql(sql: string | undefined): number | null {
   const digits = sql?.match(/float\[(\d+)\]/)?.[1];
   return digits === undefined ? null : Number(digits);
 }

@@ -2,7 +2,8 @@ import { createHash } from "node:crypto";
 import type { ResolvedModel } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../database/connection";
-import { createWorkQueues } from "../project-lifecycle/work-queues";
+import { plainId, storedId } from "../database/stored-ids";
+import { createWorkQueues } from "../work-queues";
 import { askOnce } from "./ask-once";
 import {
   createTextEmbedding,
@@ -12,7 +13,7 @@ import {
   type VectorText,
 } from "./embed-texts";
 import type { EmbeddingCalls } from "./embedding-calls";
-import { plainId, storedId, vectorId } from "./entry-ids";
+import { vectorId } from "./entry-ids";
 import { floatArrayToBuffer } from "./vector-table";
 
 /** Which index keeps an entry. "asset_card" is a file of the asset library, "setting_card" a card of the story's plan. */

@@ -10,6 +10,7 @@ import {
   type FieldVersions,
   parseStorySyncResponse,
   type ResolvedModel,
+  recordOf,
   type StorySyncAnswer,
   type StorySyncRequest,
   type TextGenerationRequest,
@@ -20,7 +21,9 @@ import type { ModelResolution } from "../model-gateway/resolve-model";
 export type StorySyncNeeds = Pick<ModelResolution, "resolveModelToCall">;
 
 export function registerStorySyncIpc({ answer }: DesktopChannels, needs: StorySyncNeeds): void {
-  answer("storySync:run", (payload) => runStorySync(payload, needs));
+  answer("storySync:run", (payload) =>
+    recordOf(payload?.ref) ? runStorySync(payload, needs) : fallBack("story-sync resolve failed: no model is named"),
+  );
 }
 
 /**
@@ -77,6 +80,6 @@ function describeFailure(error: unknown): string {
 }
 
 /** A version that a page does not know as a number holds no proposal back. */
-function normaliseFieldVersions(versions: FieldVersions = {}): FieldVersions {
-  return Object.fromEntries(Object.entries(versions).filter(([, version]) => Number.isFinite(version)));
+function normaliseFieldVersions(versions: FieldVersions | undefined): FieldVersions {
+  return Object.fromEntries(Object.entries(recordOf(versions) ?? {}).filter(([, version]) => Number.isFinite(version)));
 }

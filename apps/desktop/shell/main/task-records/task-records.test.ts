@@ -61,6 +61,6 @@ it("stores no task that is not one", async () => {
   const cancelled = "cancelled" as TaskStatus;
   await expect(upsert("bgt_2", { name: "" })).rejects.toThrow();
   await expect(upsert("bgt_1", { status: cancelled })).rejects.toThrow();
-  await expect(application.ask("task:update-status", "bgt_1", cancelled)).rejects.toThrow("CHECK");
+  await expect(application.ask("task:update-status", "bgt_1", cancelled)).rejects.toThrow("Invalid option");
   expect(await list()).toEqual(before);
 });

@@ -1,9 +1,11 @@
 import { type TaskRecord, type TaskStatus, type TaskUpsert, taskUpsertSchema } from "@tessary/shared-contracts";
+import { z } from "zod";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { StoryDatabase } from "../database/connection";
 import { withoutNulls } from "../database/without-nulls";
 
 const DEFAULT_LIMIT = 50;
+const statusUpdateSchema = taskUpsertSchema.pick({ taskId: true, status: true, errorMessage: true });
 
 export type TaskRecords = ReturnType<typeof createTaskRecords>;
 
@@ -48,8 +50,13 @@ export function createTaskRecords({ getDb }: Pick<StoryDatabase, "getDb">) {
 }
 
 export function registerTaskIpc({ answer }: DesktopChannels, tasks: TaskRecords): void {
-  answer("task:list", tasks.listTasks);
+  answer("task:list", (projectId, limit) =>
+    tasks.listTasks(z.string().parse(projectId), z.int().min(0).nullish().parse(limit) ?? undefined),
+  );
   answer("task:upsert", (input) => tasks.upsertTask(taskUpsertSchema.parse(input)));
-  answer("task:update-status", tasks.updateTaskStatus);
-  answer("task:delete", tasks.deleteTask);
+  answer("task:update-status", (taskId, status, errorMessage) => {
+    const task = statusUpdateSchema.parse({ taskId, status, errorMessage: errorMessage ?? undefined });
+    tasks.updateTaskStatus(task.taskId, task.status, task.errorMessage);
+  });
+  answer("task:delete", (taskId) => tasks.deleteTask(statusUpdateSchema.shape.taskId.parse(taskId)));
 }

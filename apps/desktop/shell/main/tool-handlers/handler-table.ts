@@ -4,7 +4,7 @@ import { readFileHandler } from "../agent-file-tools/read-file";
 import { searchHandler } from "../agent-file-tools/search";
 import type { FileToolCall } from "../agent-file-tools/tool-call";
 import { createWriteFileHandler } from "../agent-file-tools/write-file";
-import type { ToolEvents } from "../tool-events/notify";
+import type { ToolEvents } from "../channels/tool-events";
 import type { ToolHandler, ToolReply } from "./tool-handler";
 
 export interface ToolHandlerNeeds {

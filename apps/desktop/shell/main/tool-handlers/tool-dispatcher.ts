@@ -1,6 +1,7 @@
 import { createAbortError } from "@tessary/desktop-agent";
 import type { Logger } from "../logging/process-logger";
 import type { AllowedPaths } from "../path-safety/allowed-paths";
+import { assertProjectFolder } from "../project-files/project-paths";
 import type { ToolCall, ToolHandler, ToolReply } from "./tool-handler";
 
 export interface ToolExecuteRequest extends ToolCall {
@@ -21,6 +22,7 @@ export function createToolDispatcher({ handlers, allowedPaths, log }: ToolDispat
     async handleToolExecute({ toolId, ...call }: ToolExecuteRequest): Promise<ToolReply> {
       const { sessionId, projectDir, abort } = call;
       allowedPaths.assertSafePath(projectDir);
+      assertProjectFolder(projectDir);
       const handler = handlers.get(toolId);
       if (!handler) throw new Error(`Unknown tool: ${toolId}`);
       log.info({ toolId, sessionId, projectDir }, "tool:execute");

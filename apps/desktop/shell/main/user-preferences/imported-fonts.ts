@@ -12,9 +12,7 @@ const FONT_MIME: Readonly<Record<string, string>> = {
   ".woff": "font/woff",
   ".woff2": "font/woff2",
 };
-export const FONT_EXTENSIONS: readonly string[] = Object.keys(FONT_MIME);
-
-export type ImportedFonts = ReturnType<typeof createImportedFonts>;
+const FONT_EXTENSIONS: readonly string[] = Object.keys(FONT_MIME);
 
 /** Fonts that the author brought along, kept beside the application's own data. */
 export function createImportedFonts(userDataDir: string, dialogs: Dialogs) {

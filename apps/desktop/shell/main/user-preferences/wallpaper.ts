@@ -5,9 +5,7 @@ import type { Dialogs } from "@tessary/desktop-host";
 import { localFileAddress } from "@tessary/shared-contracts";
 import { copyFileInto, pickFilesOfKind } from "../import-picked-files";
 
-export const WALLPAPER_EXTENSIONS: readonly string[] = [".png", ".jpg", ".jpeg", ".webp", ".gif", ".bmp", ".avif"];
-
-export type Wallpaper = ReturnType<typeof createWallpaper>;
+const WALLPAPER_EXTENSIONS: readonly string[] = [".png", ".jpg", ".jpeg", ".webp", ".gif", ".bmp", ".avif"];
 
 /** The picture behind the pages. Which one shows is a preference; here lie the pictures themselves. */
 export function createWallpaper(userDataDir: string, dialogs: Dialogs) {

@@ -1,5 +1,5 @@
 import type { StoryDatabase } from "../database/connection";
-import { plainId } from "../story-index/entry-ids";
+import { plainId } from "../database/stored-ids";
 
 /** The ids of slices read from a chapter are the episode's id, ":" and the story time. */
 export function parseEpisodeIdFromSliceId(sliceId: string): string | undefined {

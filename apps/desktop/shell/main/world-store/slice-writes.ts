@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { WorldPatchInput, WorldPatchSource, WorldSliceInput } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../database/connection";
-import { storedId } from "../story-index/entry-ids";
+import { storedId } from "../database/stored-ids";
 import { deleteChapterSummaryRetrievalRows } from "./chapter-summaries";
 import { parseEpisodeIdFromSliceId } from "./slice-episodes";
 import { PLACEHOLDER_TYPE, type SubjectRegistration } from "./subject-identity";

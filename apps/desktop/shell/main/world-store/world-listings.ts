@@ -12,8 +12,8 @@ import {
   type WorldSubject,
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
+import { plainId } from "../database/stored-ids";
 import { withoutNulls } from "../database/without-nulls";
-import { plainId } from "../story-index/entry-ids";
 import { containsSubjectRef } from "./subject-references";
 import {
   allOf,

@@ -1,6 +1,6 @@
 import { type JsonValue, parseJson, type WorldPatch } from "@tessary/shared-contracts";
+import { plainId } from "../database/stored-ids";
 import { withoutNulls } from "../database/without-nulls";
-import { plainId } from "../story-index/entry-ids";
 
 export const SUBJECT_COLS =
   "id, type, name, source_card_id AS sourceCardId, first_seen_story_time AS firstSeenStoryTime";

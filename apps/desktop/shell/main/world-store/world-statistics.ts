@@ -5,7 +5,7 @@ import {
   worldPatchAxisSchema,
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
-import { plainId } from "../story-index/entry-ids";
+import { plainId } from "../database/stored-ids";
 import { allOf, PATCHES_WITH_SLICE } from "./world-rows";
 
 /** Where a subject was last changed. */

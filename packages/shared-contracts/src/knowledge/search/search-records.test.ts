@@ -33,8 +33,9 @@ describe("the parameters of a search tool", () => {
 test("a page of the catalog is never clamped: the agent would miss rows without noticing", () => {
   expect(catalogEntriesRequestSchema.parse({})).toEqual({ limit: 20 });
   expect(catalogEntriesRequestSchema.safeParse({ limit: 100 }).success).toBe(true);
-  for (const request of [{ limit: 0 }, { limit: 101 }, { offset: -1 }])
+  for (const request of [{ limit: 0 }, { limit: 101 }, { offset: -1 }]) {
     expect(catalogEntriesRequestSchema.safeParse(request).success).toBe(false);
+  }
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { givenFields } from "../../record-rules/given-fields";
-import type { StoredGrowthCurve } from "../../story-fields/stored-growth-curves";
+import type { StoredGrowthCurve } from "../../story-ledgers/stored-growth-curves";
 import { isFilledText, listOf, recordsIn, textsIn } from "../../text/record";
 
 /** A character's growth, with what the written chapters have touched of it. */

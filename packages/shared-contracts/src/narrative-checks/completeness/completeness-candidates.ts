@@ -1,5 +1,5 @@
 import { givenFields } from "../../record-rules/given-fields";
-import { readGrowthCurves } from "../../story-fields/stored-growth-curves";
+import { readGrowthCurves } from "../../story-ledgers/stored-growth-curves";
 import { type ArcCandidate, collectArcCandidates } from "./arc-candidates";
 import { collectEmotionArcCandidates, type EmotionArcCandidate } from "./emotion-arc-candidate";
 import { collectLineCandidates, type LineCandidate } from "./line-candidates";

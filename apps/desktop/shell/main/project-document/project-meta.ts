@@ -1,0 +1,73 @@
+import { basename, resolve } from "node:path";
+import {
+  isRecord,
+  type ProjectDocument,
+  type ProjectMeta,
+  type ProjectMetaInput,
+  projectType,
+  type StoredProjectMeta,
+} from "@tessary/shared-contracts";
+import { createEmptyProjectDocument } from "./new-document";
+
+/** Pages write some entries in their own way. */
+const META_KEY_MAP: ReadonlyMap<string, keyof ProjectMeta> = new Map([
+  ["name", "name"],
+  ["type", "type"],
+  ["logline", "logline"],
+  ["synopsis", "synopsis"],
+  ["genre", "genre"],
+  ["theme", "theme"],
+  ["tone", "tone"],
+  ["writing_style", "writing_style"],
+  ["writingStyle", "writing_style"],
+  ["cover_image", "cover_image"],
+  ["coverImage", "cover_image"],
+  ["project_id", "project_id"],
+  ["projectId", "project_id"],
+]);
+
+/** Answers a copy. What makes no valid meta is refused when the document is saved. */
+export function applyMetaToDocument(document: ProjectDocument, input: ProjectMetaInput): ProjectDocument {
+  const meta: Record<string, unknown> = { ...document.meta };
+  for (const [name, value] of Object.entries(input)) {
+    const key = META_KEY_MAP.get(name);
+    if (key === undefined || value === undefined) continue;
+    if (key === "name") meta.name = filledText(value) ?? meta.name;
+    else if (key === "type") meta.type = projectType.safeParse(value).data ?? meta.type;
+    else if (value) meta[key] = value;
+    else delete meta[key];
+  }
+  return { ...document, meta: meta as ProjectMeta };
+}
+
+/** The author's first words about a project begin its creative brief; without any, its name does. */
+export function seedCreativeBrief(
+  document: ProjectDocument,
+  { creativeBrief, name }: ProjectMetaInput,
+): ProjectDocument {
+  if (document.creative_brief || !isRecord(creativeBrief)) return document;
+  const rawRequirement = creativeBrief.rawRequirement || filledText(name)?.trim() || document.meta.name;
+  return { ...document, creative_brief: { ...creativeBrief, rawRequirement } as ProjectDocument["creative_brief"] };
+}
+
+/** The document of a folder that has none yet. */
+export function newDocumentFor(projectDir: string, { name, type }: ProjectMetaInput): ProjectDocument {
+  return createEmptyProjectDocument(
+    filledText(name) ?? basename(resolve(projectDir)),
+    type === "script" ? "script" : "novel",
+  );
+}
+
+export function projectMetaToLegacyShape(meta: ProjectMeta): StoredProjectMeta {
+  const { writing_style, cover_image, project_id } = meta;
+  return {
+    ...meta,
+    ...(writing_style !== undefined && { writingStyle: writing_style }),
+    ...(cover_image !== undefined && { coverImage: cover_image }),
+    ...(project_id !== undefined && { projectId: project_id }),
+  };
+}
+
+function filledText(value: unknown): string | undefined {
+  return typeof value === "string" && value.trim() !== "" ? value : undefined;
+}

@@ -1,0 +1,79 @@
+import type { BgTaskNotify } from "@tessary/shared-contracts";
+import { bgTaskDigest } from "../background-tasks/digest-line";
+import { getBgTaskRegistry } from "../background-tasks/task-registry";
+import type { BgTaskHandle, BgTaskOutcome } from "../contracts/background-task";
+import type { RunBackgroundSubagentOptions } from "../contracts/child-agents";
+import type { BgCompletedInfo } from "../contracts/leader-event";
+import { renderBgCompletedEventMessage } from "../event-turns/event-messages";
+import { errorText, logger } from "../runs/logger";
+import type { RuntimeParts } from "../workflow/runtime-parts";
+import { runChildAgent } from "./child-by-role";
+import { requireSession } from "./child-sessions";
+import { tetherTo } from "./run-child";
+
+/** Starts a child that works on while its parent's conversation goes on, and even after the turn that sent it off. */
+export function runSubagentBackground(
+  parts: RuntimeParts,
+  parentSessionId: string,
+  role: string,
+  prompt: string,
+  { spawnDepth, notify = "toast" }: RunBackgroundSubagentOptions = {},
+): BgTaskHandle {
+  const { projectPath } = requireSession(parentSessionId);
+  return getBgTaskRegistry().dispatchBg({
+    parentSessionId,
+    projectPath,
+    role,
+    prompt,
+    notify,
+    start({ taskId, signal }) {
+      const { childSessionId, outcome } = parts.subagents.dispatchBackground({
+        parentSessionId,
+        role,
+        prompt,
+        signal,
+        complete: (child) =>
+          runChildAgent(parts, child, {
+            ...tetherTo({
+              abort: child.signal,
+              spawnDepth,
+              emitChildEvent: (data) => parts.sendRuntimeEvent(child.session.id, { type: "child", data }),
+            }),
+            persistMessages: true,
+          }),
+      });
+      const task = { taskId, role, childSessionId, digest: bgTaskDigest(prompt) };
+      outcome
+        .then((ended) => tellParent(parts, parentSessionId, task, ended, notify))
+        .catch((error) => {
+          const entry = { sessionId: parentSessionId, taskId, err: errorText(error) };
+          logger.warn(entry, "bg wake notify failed (defensive)");
+        });
+      return { childSessionId, outcome };
+    },
+  });
+}
+
+/** The page learns of every end. Only a child that was to wake the leader has it report, and not when it was stopped. */
+async function tellParent(
+  parts: RuntimeParts,
+  parentSessionId: string,
+  task: Omit<BgCompletedInfo, "error">,
+  outcome: BgTaskOutcome,
+  notify: BgTaskNotify,
+): Promise<void> {
+  const { taskId, role } = task;
+  const { status } = outcome;
+  const bgInfo: BgCompletedInfo = { ...task, ...(status === "failed" && outcome.error && { error: outcome.error }) };
+  const startedAt = getBgTaskRegistry().get(taskId)?.startedAt ?? Date.now();
+  parts.sendRuntimeEvent(parentSessionId, { type: "bg-update", data: { ...bgInfo, status, notify, startedAt } });
+
+  if (notify !== "wake" || status === "aborted") return;
+  await parts.runtime().notifyLeaderEvent(parentSessionId, {
+    kind: "bg_completed_event",
+    userContent: renderBgCompletedEventMessage(bgInfo),
+    dedupeKey: taskId,
+    bgInfo,
+    logMeta: { taskId, role },
+  });
+}
