@@ -73,7 +73,8 @@ async function timeToOurText(): Promise<number> {
 
 async function timeToPlainText(): Promise<number> {
   const begin = Date.now();
-  const flags = ["--headless=new", pathToFileURL(page).href];
+  // The same kind of window as ours: one with tabs loads pages of the browser's own beside the plain one.
+  const flags = ["--headless=new", `--app=${pathToFileURL(page).href}`];
   const browser = await startWindowBrowser({ program, profileDir: join(home, "plain"), flags });
   const session = await browser.connection.attach(browser.targetId);
   // The first question may still meet the blank page that comes before.

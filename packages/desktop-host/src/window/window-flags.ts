@@ -9,7 +9,8 @@ export function windowFlags({ title, background, bounds }: EmptyWindow, headless
   const splash = `<!doctype html><title>${title}</title><style>:root{color-scheme:light dark}body{background:${background}}</style>`;
   const address = `data:text/html;charset=utf-8,${encodeURIComponent(splash)}`;
   return [
-    ...(headless ? ["--headless=new", address] : [`--app=${address}`]),
+    ...(headless ? ["--headless=new"] : []),
+    `--app=${address}`,
     `--window-size=${width},${height}`,
     ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
     `--class=${title}`,
