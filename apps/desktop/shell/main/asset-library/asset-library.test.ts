@@ -96,6 +96,7 @@ it("keeps records of pictures, and has the index follow every change", async () 
 
   await expect(ask("update", projectId, "a1")).rejects.toThrow();
   await expect(ask("upsert", { ...hero(), relativePath: "" })).rejects.toThrow();
+  await expect(ask("upsert", { ...hero(), projectId: "99999" })).rejects.toThrow("Project is not registered: 99999");
   assetIndex.reindexAssetDelete.mockImplementation(() => {
     throw new Error("locked");
   });

@@ -1,5 +1,6 @@
 import type { AssetDelete, AssetRecord, AssetUpdate, AssetUpsert } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../database/connection";
+import { storeForProject } from "../database/store-for-project";
 import { withoutNulls } from "../database/without-nulls";
 
 export type AssetRecords = ReturnType<typeof createAssetRecords>;
@@ -21,19 +22,19 @@ export function createAssetRecords({ getDb }: Pick<StoryDatabase, "getDb">) {
 
     /** A stored asset takes every value from here, absent ones included. */
     upsertAsset({ assetGroup = "", assetStatus = "active", sourceTaskId, summary, ...asset }: AssetUpsert): void {
-      getDb()
-        .prepare(
-          `INSERT INTO project_assets (asset_id, project_id, asset_type, asset_name, asset_group, asset_status,
-             relative_path, source_task_id, summary)
-           VALUES (@assetId, @projectId, @assetType, @assetName, @assetGroup, @assetStatus,
-             @relativePath, @sourceTaskId, @summary)
-           ON CONFLICT (project_id, asset_id) DO UPDATE SET asset_type = excluded.asset_type,
-             asset_name = excluded.asset_name, asset_group = excluded.asset_group,
-             asset_status = excluded.asset_status, relative_path = excluded.relative_path,
-             source_task_id = excluded.source_task_id, summary = excluded.summary,
-             version = version + 1, updated_at = datetime('now')`,
-        )
-        .run({ ...asset, assetGroup, assetStatus, sourceTaskId, summary });
+      const insert = getDb().prepare(
+        `INSERT INTO project_assets (asset_id, project_id, asset_type, asset_name, asset_group, asset_status,
+           relative_path, source_task_id, summary)
+         VALUES (@assetId, @projectId, @assetType, @assetName, @assetGroup, @assetStatus,
+           @relativePath, @sourceTaskId, @summary)
+         ON CONFLICT (project_id, asset_id) DO UPDATE SET asset_type = excluded.asset_type,
+           asset_name = excluded.asset_name, asset_group = excluded.asset_group,
+           asset_status = excluded.asset_status, relative_path = excluded.relative_path,
+           source_task_id = excluded.source_task_id, summary = excluded.summary,
+           version = version + 1, updated_at = datetime('now')`,
+      );
+      const record = { ...asset, assetGroup, assetStatus, sourceTaskId, summary };
+      storeForProject(asset.projectId, () => insert.run(record));
     },
 
     updateAsset({ projectId, assetId, fields }: AssetUpdate): void {

@@ -1,6 +1,7 @@
 import { createRecordedLog } from "../logging/recorded-log";
 import { createProjectDocuments } from "./project-documents";
 import { createQuarantine } from "./quarantine";
+import { writeTogether } from "./write-together";
 
 // A process of its own, which a test ends in the middle of one of these.
 
@@ -11,4 +12,19 @@ const { acceptChapterCandidate, loadProject } = createProjectDocuments({
   log: createRecordedLog().log,
 });
 if (operation === "accept") acceptChapterCandidate(projectDir, "c1", "run", { content: "新的正文", title: "新题" });
+else if (operation === "take back") takeBack();
 else loadProject(projectDir);
+
+/** The last file finds another one where its folder should be, so that the two before it have to go back. */
+function takeBack(): void {
+  const paths = ["chapters/001.md", "chapters/002.md", "chapters/001.md/003.md"];
+  try {
+    writeTogether(
+      projectDir,
+      paths.map((path) => ({ path, text: "新的正文" })),
+    );
+  } catch {
+    return;
+  }
+  throw new Error("The write was not refused");
+}

@@ -63,6 +63,16 @@ it("accepts a chapter whole or not at all, whenever the process ends", async () 
   expect([...new Set(outcomes)]).toEqual(["旧的正文", "新题 新的正文"]);
 });
 
+it("never mixes old and new files when a refused write is cut short on its way back", async () => {
+  writeFileSync(join(original, "chapters", "002.md"), "旧的正文");
+  const outcomes = (await endAtEachChange("take back")).map((folder) => {
+    openAgain(folder);
+    return ["001.md", "002.md"].map((name) => readFileSync(join(folder, "chapters", name), "utf8")).join(" ");
+  });
+  expect(outcomes.at(-1)).toBe("旧的正文 旧的正文");
+  expect([...new Set(outcomes)].sort()).toEqual(["旧的正文 旧的正文", "新的正文 新的正文"].sort());
+});
+
 it("never leaves a damaged project without a document", async () => {
   const file = join(original, "project.yaml");
   writeFileSync(file, `${readFileSync(file, "utf8")}scene_graph: {`);

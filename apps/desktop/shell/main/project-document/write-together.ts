@@ -44,7 +44,7 @@ export function writeTogether(projectDir: string, files: readonly FileText[]): v
       written++;
     }
   } catch (error) {
-    for (const [at, { path }] of files.slice(0, written).entries()) putBack(join(projectDir, path), formers[at]);
+    for (const [at, { path }] of files.slice(0, written).entries()) putBack(projectDir, at, path, formers[at]);
     // The plan first: without it, what a crash leaves of the rest is never used.
     rmSync(planOf(projectDir), { force: true });
     rmSync(workshop, { recursive: true, force: true });
@@ -82,7 +82,10 @@ function takePlace(projectDir: string, at: number, path: string): void {
   renameWithRetry(preparedFile(projectDir, at), file);
 }
 
-function putBack(file: string, former: Uint8Array | undefined): void {
+/** The new file is made ready once more before it goes: if the way back is cut short, the next load goes on instead. */
+function putBack(projectDir: string, at: number, path: string, former: Uint8Array | undefined): void {
+  const file = join(projectDir, path);
+  atomicWriteFileSync(preparedFile(projectDir, at), readFileSync(file));
   if (former) atomicWriteFileSync(file, former);
   else rmSync(file);
 }

@@ -2,6 +2,7 @@ import { type TaskRecord, type TaskStatus, type TaskUpsert, taskUpsertSchema } f
 import { z } from "zod";
 import type { DesktopChannels } from "../channels/desktop-channels";
 import type { StoryDatabase } from "../database/connection";
+import { storeForProject } from "../database/store-for-project";
 import { withoutNulls } from "../database/without-nulls";
 
 const DEFAULT_LIMIT = 50;
@@ -26,15 +27,15 @@ export function createTaskRecords({ getDb }: Pick<StoryDatabase, "getDb">) {
 
     /** A stored task keeps its project, type, name and time of creation. */
     upsertTask({ taskId, projectId, taskType, name, status, errorMessage, outputPayload }: TaskUpsert): void {
-      getDb()
-        .prepare(
-          `INSERT INTO tasks
-             (task_id, project_id, task_type, name, description, input_text, status, error_message, output_payload)
-           VALUES (@taskId, @projectId, @taskType, @name, '', '', @status, @errorMessage, @outputPayload)
-           ON CONFLICT (task_id) DO UPDATE SET status = excluded.status, error_message = excluded.error_message,
-             output_payload = excluded.output_payload, updated_at = datetime('now')`,
-        )
-        .run({ taskId, projectId, taskType, name, status, errorMessage, outputPayload });
+      const insert = getDb().prepare(
+        `INSERT INTO tasks
+           (task_id, project_id, task_type, name, description, input_text, status, error_message, output_payload)
+         VALUES (@taskId, @projectId, @taskType, @name, '', '', @status, @errorMessage, @outputPayload)
+         ON CONFLICT (task_id) DO UPDATE SET status = excluded.status, error_message = excluded.error_message,
+           output_payload = excluded.output_payload, updated_at = datetime('now')`,
+      );
+      const task = { taskId, projectId, taskType, name, status, errorMessage, outputPayload };
+      storeForProject(projectId, () => insert.run(task));
     },
 
     updateTaskStatus(taskId: string, status: TaskStatus, errorMessage?: string): void {
