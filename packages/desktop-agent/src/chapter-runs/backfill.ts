@@ -5,7 +5,7 @@ import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { errorText, logger } from "../runs/logger";
 import { getSession } from "../sessions/session-store";
 import { toolRegistry } from "../tools/tool-registry";
-import type { RuntimeParts } from "../workflow/runtime-parts";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 import { ABORTED_REASON, extractionModel, requireChapterChain } from "./chain-parts";
 import { createWorldSliceWriter } from "./world-slice-writer";
 import {

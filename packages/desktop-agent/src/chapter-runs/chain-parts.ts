@@ -1,7 +1,7 @@
 import type { ChainModelDependencies, ChapterChain } from "../contracts/chapter-chain";
 import type { GenerateFunction } from "../contracts/model-call";
 import { assignmentCallOptions, resolveTaskModel } from "../model-calls/task-slots";
-import type { RuntimeParts } from "../workflow/runtime-parts";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 
 export const ABORTED_REASON = "已中断（abort）";
 

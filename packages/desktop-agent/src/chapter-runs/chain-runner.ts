@@ -14,7 +14,7 @@ import { resolveTaskModel } from "../model-calls/task-slots";
 import { isAbortError } from "../runs/abort";
 import { errorText, logger } from "../runs/logger";
 import { getSession } from "../sessions/session-store";
-import type { RuntimeParts } from "../workflow/runtime-parts";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 import { createChainReporter } from "./chain-events";
 import { takeChainGuard } from "./chain-guard";
 import { onBackgroundLane, requireChapterChain } from "./chain-parts";

@@ -1,4 +1,4 @@
-import type { ChapterRuns, RuntimeParts } from "../workflow/runtime-parts";
+import type { ChapterRuns, RuntimeParts } from "../runtime/runtime-parts";
 import { createBackfill } from "./backfill";
 import { isChainRunningFor, releaseActiveChainGuardForSession } from "./chain-guard";
 import { createChainRunner } from "./chain-runner";

@@ -16,7 +16,7 @@ import type { StoredProject } from "../files/project-document-reader";
 import { isAbortError } from "../runs/abort";
 import { errorText, logger } from "../runs/logger";
 import { getSession } from "../sessions/session-store";
-import type { RuntimeParts } from "../workflow/runtime-parts";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 import { ABORTED_REASON, extractionModel, onBackgroundLane, requireChapterChain } from "./chain-parts";
 import { createWorldSliceWriter } from "./world-slice-writer";
 import { readChapterFile, readWrittenStory } from "./written-story";

@@ -6,7 +6,7 @@ import type { RunBackgroundSubagentOptions } from "../contracts/child-agents";
 import type { BgCompletedInfo } from "../contracts/leader-event";
 import { renderBgCompletedEventMessage } from "../event-turns/event-messages";
 import { errorText, logger } from "../runs/logger";
-import type { RuntimeParts } from "../workflow/runtime-parts";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 import { runChildAgent } from "./child-by-role";
 import { requireSession } from "./child-sessions";
 import { tetherTo } from "./run-child";

@@ -7,7 +7,7 @@ import type {
 } from "@tessary/shared-contracts";
 import type { EmitChildEvent } from "../contracts/tool";
 import { addMessage } from "../sessions/session-store";
-import { messageEvent } from "../workflow/stream-events";
+import { messageEvent } from "../sessions/stream-events";
 
 /** A child as its events name it, and whoever listens to them. */
 export interface ReportingChild extends Omit<ChildAgentEvent, "event"> {

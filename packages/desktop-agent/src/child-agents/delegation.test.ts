@@ -11,7 +11,7 @@ import { DEFAULT_PROMPTS_DIR, setPromptsBaseDir } from "../model-calls/agent-pro
 import { setTaskSlotResolver } from "../model-calls/task-slots";
 import { loadSession } from "../sessions/session-store";
 import { toolRegistry } from "../tools/tool-registry";
-import { SpawnDepthExceededError } from "./spawn-depth";
+import { SpawnDepthExceededError } from "../runs/spawn-depth";
 
 let test: AgentRuntimeInTest;
 beforeEach(() => {

@@ -1,4 +1,4 @@
-import type { Delegation, RuntimeParts } from "../workflow/runtime-parts";
+import type { Delegation, RuntimeParts } from "../runtime/runtime-parts";
 import { runSubagentBackground } from "./background-child";
 import { dispatchChildAgent, runChildAgentWithExplicitSystem } from "./child-by-role";
 import { tetherTo } from "./run-child";

@@ -4,10 +4,10 @@ import type { GenerateOptions } from "../contracts/model-call";
 import type { EmitChildEvent, ToolDefinition } from "../contracts/tool";
 import { runLoop } from "../loop/run-loop";
 import { addMessage } from "../sessions/session-store";
-import type { RuntimeParts } from "../workflow/runtime-parts";
-import { createUserMessage } from "../workflow/user-message";
+import type { RuntimeParts } from "../runtime/runtime-parts";
+import { createUserMessage } from "../sessions/user-message";
 import { emitChildStarted, makeChildOnDelta, makeChildOnFallback, makeChildOnMessage } from "./child-events";
-import { MAX_SPAWN_DEPTH, SpawnDepthExceededError } from "./spawn-depth";
+import { MAX_SPAWN_DEPTH, SpawnDepthExceededError } from "../runs/spawn-depth";
 
 const CHILD_MAX_STEPS = 30;
 

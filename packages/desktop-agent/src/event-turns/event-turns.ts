@@ -2,7 +2,7 @@ import type { LeaderEventInput } from "../contracts/leader-event";
 import { errorText, logger } from "../runs/logger";
 import { SessionRunAlreadyActiveError } from "../runs/run-state-store";
 import { getSession } from "../sessions/session-store";
-import type { EventTurns, RuntimeParts } from "../workflow/runtime-parts";
+import type { EventTurns, RuntimeParts } from "../runtime/runtime-parts";
 import { renderChainCompletedEventMessage } from "./event-messages";
 import { BG_WAKE_QUEUE_CAP, type BgWakeEntry, enqueueBgWake } from "./wake-queue";
 

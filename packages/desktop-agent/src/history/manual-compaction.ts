@@ -15,7 +15,7 @@ import { assignmentCallOptions, resolveTaskModel } from "../model-calls/task-slo
 import { errorText, logger } from "../runs/logger";
 import { overwriteMessagesFile } from "../sessions/session-files";
 import { getSession, persistSession } from "../sessions/session-store";
-import type { RuntimeParts } from "../workflow/runtime-parts";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 
 /** A conversation's end, and what stands for the rest. */
 interface ShorterHistory {

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PendingConfirmation } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
-import { SpawnDepthExceededError } from "../child-agents/spawn-depth";
+import { SpawnDepthExceededError } from "../runs/spawn-depth";
 import type { SkillDefinition, SkillPlanNode } from "../contracts/skill";
 import type { SkillExecutionContext, SkillExecutionResult } from "../contracts/skill-run";
 import { InMemoryArtifactStore } from "./artifact-store";

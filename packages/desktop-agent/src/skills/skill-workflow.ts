@@ -1,4 +1,4 @@
-import { MAX_SPAWN_DEPTH, SpawnDepthExceededError } from "../child-agents/spawn-depth";
+import { MAX_SPAWN_DEPTH, SpawnDepthExceededError } from "../runs/spawn-depth";
 import type { SkillDefinition, SkillWorkflowStep } from "../contracts/skill";
 import type { SkillExecutionContext, SkillExecutionResult, SkillRunState } from "../contracts/skill-run";
 import { addNestedSkill, emptyYield, type SkillHooks, type SkillRunHooks, type SkillYield } from "./skill-hooks";

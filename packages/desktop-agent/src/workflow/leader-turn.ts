@@ -11,11 +11,11 @@ import { requireCachedSession } from "../sessions/cached-session";
 import { recordStatus } from "../sessions/record-status";
 import { addMessage, persistSession, updateStatus } from "../sessions/session-store";
 import { captureDialogueModel, createDialogueGenerate, type DialogueModel, dialogueSessionKey } from "./dialogue-model";
-import { buildMainRunConfig, type RunConfiguration } from "./run-configuration";
-import type { EventTurns, RuntimeParts } from "./runtime-parts";
+import { buildMainRunConfig, type RunConfiguration } from "../runtime/run-configuration";
+import type { EventTurns, RuntimeParts } from "../runtime/runtime-parts";
 import { createSkillPreloadMessages, parseSkillInvocation } from "./skill-invocation";
-import { messageEvent } from "./stream-events";
-import { createUserMessage } from "./user-message";
+import { messageEvent } from "../sessions/stream-events";
+import { createUserMessage } from "../sessions/user-message";
 
 const MAX_STEPS = 50;
 

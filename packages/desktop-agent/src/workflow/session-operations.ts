@@ -4,7 +4,7 @@ import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { normalizeProjectKey } from "../files/project-key";
 import type { RunStateStore } from "../runs/run-state-store";
 import * as store from "../sessions/session-store";
-import type { ChapterRuns } from "./runtime-parts";
+import type { ChapterRuns } from "../runtime/runtime-parts";
 
 type SessionOperations = Pick<
   WorkflowRuntime,

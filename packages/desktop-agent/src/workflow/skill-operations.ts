@@ -12,7 +12,7 @@ import type { SkillHooks } from "../skills/skill-hooks";
 import { renderSkillPayload } from "../skills/skill-payload";
 import { restoreSkillRunState } from "../skills/skill-run-state";
 import { createWorkflowExecutor } from "../skills/skill-workflow";
-import type { RuntimeParts } from "./runtime-parts";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 
 const byName = new Intl.Collator().compare;
 

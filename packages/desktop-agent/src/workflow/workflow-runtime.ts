@@ -13,7 +13,7 @@ import { InMemoryArtifactStore } from "../skills/artifact-store";
 import { SkillRegistry } from "../skills/skill-registry";
 import { createPermissionService } from "../tools/permission-service";
 import { createLeaderTurns } from "./leader-turn";
-import type { RuntimeParts } from "./runtime-parts";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 import { createSessionOperations } from "./session-operations";
 import { createSkillOperations } from "./skill-operations";
 

@@ -1,7 +1,7 @@
 import { access } from "node:fs/promises";
 import { join } from "node:path";
 import type { AgentSession } from "@tessary/shared-contracts";
-import { loadAgentDefinition } from "../child-agents/agent-definitions";
+import { loadAgentDefinition } from "./agent-definitions";
 import type { SkillDefinition } from "../contracts/skill";
 import type { ToolDefinition } from "../contracts/tool";
 import { buildInteractionCapabilitySegment } from "../leader-context/capability-segment";

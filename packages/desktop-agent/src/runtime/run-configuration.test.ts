@@ -7,7 +7,7 @@ import { z } from "zod";
 import { buildInteractionCapabilitySegment } from "../leader-context/capability-segment";
 import { toolRegistry } from "../tools/tool-registry";
 import { DEFAULT_TESSARY_PROMPT } from "./default-prompt";
-import { getProjectTree } from "./project-tree";
+import { getProjectTree } from "../files/project-tree";
 import { buildMainRunConfig } from "./run-configuration";
 
 let projectPath: string;
