@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createDatabase } from "../apps/desktop/shell/main/database/connection";
-import { ENTRY_VECTORS } from "../apps/desktop/shell/main/database/tables/story-entries";
-import { replaceVectorTable } from "../apps/desktop/shell/main/database/vector-tables";
-import { createRecordedLog } from "../apps/desktop/shell/main/logging/recorded-log";
+import { createDatabase } from "../apps/desktop/shell/main/ground/database/connection";
+import { ENTRY_VECTORS } from "../apps/desktop/shell/main/ground/database/tables/story-entries";
+import { replaceVectorTable } from "../apps/desktop/shell/main/ground/database/vector-tables";
+import { createRecordedLog } from "../tests/support/recorded-log";
 import { measure } from "./measure";
 
 const home = mkdtempSync(join(tmpdir(), "tessary-database-bench-"));

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import { searchProjectFiles } from "../apps/desktop/shell/main/project-files/file-search";
-import { createWordCount } from "../apps/desktop/shell/main/project-files/word-count";
+import { searchProjectFiles } from "../apps/desktop/shell/main/workspace/project-files/file-search";
+import { createWordCount } from "../apps/desktop/shell/main/workspace/project-files/word-count";
 import { measure, record } from "./measure";
 
 const CHAPTERS = 3_000;

@@ -1,10 +1,10 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createRecordedLog } from "../apps/desktop/shell/main/logging/recorded-log";
-import { createProjectDocuments } from "../apps/desktop/shell/main/project-document/project-documents";
-import { createQuarantine } from "../apps/desktop/shell/main/project-document/quarantine";
-import { writeYaml } from "../apps/desktop/shell/main/project-document/yaml-text";
+import { createProjectDocuments } from "../apps/desktop/shell/main/workspace/project-document/project-documents";
+import { createQuarantine } from "../apps/desktop/shell/main/workspace/project-document/quarantine";
+import { writeYaml } from "../apps/desktop/shell/main/workspace/project-document/yaml-text";
+import { createRecordedLog } from "../tests/support/recorded-log";
 import { sampleDocument } from "../tests/support/sample-project";
 import { measure } from "./measure";
 

@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { WorldPatchInput } from "@tessary/shared-contracts";
-import { createDatabase } from "../apps/desktop/shell/main/database/connection";
-import { createRecordedLog } from "../apps/desktop/shell/main/logging/recorded-log";
-import { createWorldStore } from "../apps/desktop/shell/main/world-store/world-store";
+import { createDatabase } from "../apps/desktop/shell/main/ground/database/connection";
+import { createWorldStore } from "../apps/desktop/shell/main/story/world-state/world-store";
+import { createRecordedLog } from "../tests/support/recorded-log";
 import { measure } from "./measure";
 
 const home = mkdtempSync(join(tmpdir(), "tessary-world-store-bench-"));

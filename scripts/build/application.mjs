@@ -9,9 +9,9 @@ const desktop = `${repository}apps/desktop/`;
 /** Each becomes a file of its own beside the main process: what others start or import by name. */
 const programs = {
   main: `${desktop}shell/main/main.ts`,
-  "start-desktop": `${desktop}shell/main/start-up/start-desktop.ts`,
+  "start-desktop": `${desktop}shell/main/application/start-up/start-desktop.ts`,
   "find-browser": `${repository}packages/desktop-host/src/browser/find-browser.ts`,
-  "document-thread": `${desktop}shell/main/project-document/document-thread.ts`,
+  "document-thread": `${desktop}shell/main/workspace/project-document/document-thread.ts`,
   "master-key-process": `${repository}packages/desktop-host/src/credentials/master-key-process.js`,
 };
 

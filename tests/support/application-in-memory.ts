@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatform, type MemoryPlatformOptions } from "@tessary/desktop-host";
 import type { RequestArguments, RequestChannel, RequestReply } from "@tessary/shared-contracts";
-import { createRecordedLog } from "../../apps/desktop/shell/main/logging/recorded-log";
-import { startApplication } from "../../apps/desktop/shell/main/start-up/start-application";
+import { startApplication } from "../../apps/desktop/shell/main/application/start-up/start-application";
+import { createRecordedLog } from "./recorded-log";
 
 export interface ApplicationInMemory {
   platform: MemoryPlatform;

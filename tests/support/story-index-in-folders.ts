@@ -2,14 +2,14 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { ResolvedModel } from "@tessary/shared-contracts";
-import { createDatabase } from "../../apps/desktop/shell/main/database/connection";
-import { createRecordedLog } from "../../apps/desktop/shell/main/logging/recorded-log";
-import { createProjectDocuments } from "../../apps/desktop/shell/main/project-document/project-documents";
-import { createQuarantine } from "../../apps/desktop/shell/main/project-document/quarantine";
-import { createProjectRepository } from "../../apps/desktop/shell/main/project-registry/project-repository";
-import { createStoryIndex } from "../../apps/desktop/shell/main/story-index/story-index";
-import { createWorldStore } from "../../apps/desktop/shell/main/world-store/world-store";
+import { createDatabase } from "../../apps/desktop/shell/main/ground/database/connection";
+import { createStoryIndex } from "../../apps/desktop/shell/main/story/story-index/story-index";
+import { createWorldStore } from "../../apps/desktop/shell/main/story/world-state/world-store";
+import { createProjectDocuments } from "../../apps/desktop/shell/main/workspace/project-document/project-documents";
+import { createQuarantine } from "../../apps/desktop/shell/main/workspace/project-document/quarantine";
+import { createProjectRepository } from "../../apps/desktop/shell/main/workspace/project-registry/project-repository";
 import { startModelServer } from "./model-server";
+import { createRecordedLog } from "./recorded-log";
 
 export type IndexedProjects = Awaited<ReturnType<typeof openIndexedProjects>>;
 

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { startDesktop } from "./start-up/start-desktop";
+import { startDesktop } from "./application/start-up/start-desktop";
 
 // The build puts this program into a folder beside the pages.
 await startDesktop({ buildDir: join(import.meta.dirname, "..") });

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { type BgTaskRecord, bgTaskRecordSchema } from "@tessary/shared-contracts";
+import { type BgTaskRecord, bgTaskRecordSchema, errorMessage } from "@tessary/shared-contracts";
 import { atomicWriteFileSync, renameWithRetry } from "../files/atomic-write";
 import { decodeFileToUtf8 } from "../files/decode-text";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 
 export function bgTasksFilePath(projectPath: string): string {
   return join(projectPath, ".brimel", "bg-tasks.json");
@@ -15,7 +15,7 @@ export function loadBgTaskRecords(projectPath: string): BgTaskRecord[] | null {
   if (!existsSync(file)) return [];
 
   const unusable = (warning: string, error?: unknown) => {
-    logger.warn({ file, ...(error !== undefined && { err: errorText(error) }) }, warning);
+    logger.warn({ file, ...(error !== undefined && { err: errorMessage(error) }) }, warning);
     return null;
   };
 

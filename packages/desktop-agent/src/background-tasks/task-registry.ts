@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import type { BgTaskNotify, BgTaskRecord } from "@tessary/shared-contracts";
+import { errorMessage } from "@tessary/shared-contracts";
 import type { BgTaskHandle, BgTaskOutcome } from "../contracts/background-task";
 import { createAbortError } from "../runs/abort";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import { bgTaskDigest } from "./digest-line";
 import { bgTasksFilePath, loadBgTaskRecords, saveBgTaskRecords, setAsideBgTasksFile } from "./task-file";
 
@@ -86,7 +87,7 @@ export class BgTaskRegistry {
 
     outcome.then(
       (ended) => this.settleTask(taskId, ended),
-      (error) => this.settleTask(taskId, { status: "failed", error: errorText(error) }),
+      (error) => this.settleTask(taskId, { status: "failed", error: errorMessage(error) }),
     );
     return { taskId, childSessionId, role, status: "running" };
   }
@@ -225,7 +226,7 @@ export class BgTaskRegistry {
       saveBgTaskRecords(projectPath, [...records.filter(isRunning), ...kept]);
     } catch (error) {
       const failed = "bg-tasks: failed to persist bg-tasks.json (in-memory registry unaffected)";
-      logger.warn({ projectPath, err: errorText(error) }, failed);
+      logger.warn({ projectPath, err: errorMessage(error) }, failed);
     }
   }
 }

@@ -1,5 +1,5 @@
+import { errorMessage } from "@tessary/shared-contracts";
 import { z } from "zod";
-import { errorText } from "../runs/logger";
 import { defineTool } from "../tools/define-tool";
 
 const parametersSchema = z.object({
@@ -32,7 +32,7 @@ export const spawnAgentTool = defineTool({
       const { content } = await skillExecutor.runSubagent(sessionId, agentType, prompt, options);
       return { title, output: content || `Subagent "${agentType}" completed without output.` };
     } catch (error) {
-      return { title, output: `Subagent "${agentType}" failed: ${errorText(error)}` };
+      return { title, output: `Subagent "${agentType}" failed: ${errorMessage(error)}` };
     }
   },
 });

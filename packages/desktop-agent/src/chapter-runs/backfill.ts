@@ -1,11 +1,11 @@
-import { groupByKey, isFilledText, sceneGraphSchema } from "@tessary/shared-contracts";
+import { errorMessage, groupByKey, isFilledText, sceneGraphSchema } from "@tessary/shared-contracts";
 import type { BackfillResult, WorldBackfillResult } from "../contracts/chapter-chain";
 import type { ToolContext } from "../contracts/tool";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 import { getSession } from "../sessions/session-store";
 import { toolRegistry } from "../tools/tool-registry";
-import type { RuntimeParts } from "../runtime/runtime-parts";
 import { ABORTED_REASON, extractionModel, requireChapterChain } from "./chain-parts";
 import { createWorldSliceWriter } from "./world-slice-writer";
 import {
@@ -44,8 +44,8 @@ export function createBackfill(parts: RuntimeParts): WorkflowRuntime["runBackfil
       );
     } catch (error) {
       if (abort.aborted) return { ok: false, degraded: true, reason: ABORTED_REASON };
-      logger.warn({ projectPath, err: errorText(error) }, "world-state backfill failed");
-      return { ok: false, reason: `backfill 执行失败：${errorText(error)}` };
+      logger.warn({ projectPath, err: errorMessage(error) }, "world-state backfill failed");
+      return { ok: false, reason: `backfill 执行失败：${errorMessage(error)}` };
     }
     const summaries = await materializeSummaries(backfill, context);
     const result = { ...outcomeOf(backfill, leftOut), ...summaries };
@@ -121,7 +121,7 @@ async function materializeSummaries(
       }
       summariesMaterialized++;
     } catch (failure) {
-      const error = errorText(failure);
+      const error = errorMessage(failure);
       logger.warn({ episodeId, err: error }, "runBackfill: chapter summary not rebuilt");
       summaryFailed.push({ episodeId, error });
     }

@@ -1,4 +1,11 @@
-import { type AgentSession, type ChainPauseKind, isFilledText, recordOf } from "@tessary/shared-contracts";
+import {
+  type AgentSession,
+  type ChainPauseKind,
+  errorMessage,
+  isAbortError,
+  isFilledText,
+  recordOf,
+} from "@tessary/shared-contracts";
 import type {
   ChainAborted,
   ChainLoop,
@@ -11,10 +18,9 @@ import type {
 } from "../contracts/chapter-chain";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { resolveTaskModel } from "../model-calls/task-slots";
-import { isAbortError } from "../runs/abort";
-import { errorText, logger } from "../runs/logger";
-import { getSession } from "../sessions/session-store";
+import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
+import { getSession } from "../sessions/session-store";
 import { createChainReporter } from "./chain-events";
 import { takeChainGuard } from "./chain-guard";
 import { onBackgroundLane, requireChapterChain } from "./chain-parts";
@@ -117,7 +123,7 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
   } catch (error) {
     if (!isChainAborted(error)) throw error;
     const { snapshot: run } = error;
-    const reason = signal.reason && errorText(signal.reason);
+    const reason = signal.reason && errorMessage(signal.reason);
     logger.warn({ nodeId: run.currentNodeId, stage: stageOf(run), reason }, "chapter chain aborted");
     reporter?.runEnded(run.status);
     return chain.summarizeRunSnapshot(run);

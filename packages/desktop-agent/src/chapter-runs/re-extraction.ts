@@ -2,7 +2,9 @@ import {
   type AgentSession,
   assembleChapterChainArtifacts,
   type Chapter,
+  errorMessage,
   fieldPatchEntrySchema,
+  isAbortError,
   isFilledText,
   listOf,
   recordOf,
@@ -13,10 +15,9 @@ import { z } from "zod";
 import type { ReExtractResult, ReExtractStats, RunSnapshot, StorySyncProposal } from "../contracts/chapter-chain";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import type { StoredProject } from "../files/project-document-reader";
-import { isAbortError } from "../runs/abort";
-import { errorText, logger } from "../runs/logger";
-import { getSession } from "../sessions/session-store";
+import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
+import { getSession } from "../sessions/session-store";
 import { ABORTED_REASON, extractionModel, onBackgroundLane, requireChapterChain } from "./chain-parts";
 import { createWorldSliceWriter } from "./world-slice-writer";
 import { readChapterFile, readWrittenStory } from "./written-story";
@@ -51,8 +52,8 @@ export function createReExtraction(parts: RuntimeParts): WorkflowRuntime["reExtr
       return result;
     } catch (error) {
       if (isAbortError(error)) return refuse(ABORTED_REASON);
-      logger.warn({ chapterId, err: errorText(error) }, "chapter re-extraction failed");
-      return refuse(`重提取执行失败：${errorText(error)}`);
+      logger.warn({ chapterId, err: errorMessage(error) }, "chapter re-extraction failed");
+      return refuse(`重提取执行失败：${errorMessage(error)}`);
     }
   };
 }

@@ -1,11 +1,12 @@
 import type { BgTaskNotify } from "@tessary/shared-contracts";
+import { errorMessage } from "@tessary/shared-contracts";
 import { bgTaskDigest } from "../background-tasks/digest-line";
 import { getBgTaskRegistry } from "../background-tasks/task-registry";
 import type { BgTaskHandle, BgTaskOutcome } from "../contracts/background-task";
 import type { RunBackgroundSubagentOptions } from "../contracts/child-agents";
 import type { BgCompletedInfo } from "../contracts/leader-event";
 import { renderBgCompletedEventMessage } from "../event-turns/event-messages";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
 import { runChildAgent } from "./child-by-role";
 import { requireSession } from "./child-sessions";
@@ -46,7 +47,7 @@ export function runSubagentBackground(
       outcome
         .then((ended) => tellParent(parts, parentSessionId, task, ended, notify))
         .catch((error) => {
-          const entry = { sessionId: parentSessionId, taskId, err: errorText(error) };
+          const entry = { sessionId: parentSessionId, taskId, err: errorMessage(error) };
           logger.warn(entry, "bg wake notify failed (defensive)");
         });
       return { childSessionId, outcome };

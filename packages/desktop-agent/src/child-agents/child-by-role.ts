@@ -6,9 +6,9 @@ import type {
 } from "../contracts/child-agents";
 import { loadAgentPrompt, renderTemplate } from "../model-calls/agent-prompts";
 import { assignmentCallOptions, resolveTaskModelForAgent, taskSlotOfAgent } from "../model-calls/task-slots";
+import { loadAgentDefinition } from "../runtime/agent-definitions";
 import { buildRuntimeSystemPrompt, joinPrompts, registeredTools } from "../runtime/run-configuration";
 import type { RuntimeParts } from "../runtime/runtime-parts";
-import { loadAgentDefinition } from "../runtime/agent-definitions";
 import { type ChildTether, runChild, tetherTo } from "./run-child";
 
 type Child = Pick<SubagentCompletion, "session" | "role">;

@@ -9,9 +9,9 @@ import { spawnAgentTool } from "../built-in-tools/spawn-agent";
 import type { GenerateReply } from "../contracts/model-call";
 import { DEFAULT_PROMPTS_DIR, setPromptsBaseDir } from "../model-calls/agent-prompts";
 import { setTaskSlotResolver } from "../model-calls/task-slots";
+import { SpawnDepthExceededError } from "../runs/spawn-depth";
 import { loadSession } from "../sessions/session-store";
 import { toolRegistry } from "../tools/tool-registry";
-import { SpawnDepthExceededError } from "../runs/spawn-depth";
 
 let test: AgentRuntimeInTest;
 beforeEach(() => {

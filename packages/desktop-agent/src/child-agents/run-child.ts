@@ -3,11 +3,11 @@ import type { RunSubagentOptions } from "../contracts/child-agents";
 import type { GenerateOptions } from "../contracts/model-call";
 import type { EmitChildEvent, ToolDefinition } from "../contracts/tool";
 import { runLoop } from "../loop/run-loop";
-import { addMessage } from "../sessions/session-store";
+import { MAX_SPAWN_DEPTH, SpawnDepthExceededError } from "../runs/spawn-depth";
 import type { RuntimeParts } from "../runtime/runtime-parts";
+import { addMessage } from "../sessions/session-store";
 import { createUserMessage } from "../sessions/user-message";
 import { emitChildStarted, makeChildOnDelta, makeChildOnFallback, makeChildOnMessage } from "./child-events";
-import { MAX_SPAWN_DEPTH, SpawnDepthExceededError } from "../runs/spawn-depth";
 
 const CHILD_MAX_STEPS = 30;
 

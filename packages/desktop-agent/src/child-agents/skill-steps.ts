@@ -1,12 +1,12 @@
 import type { SkillExecutionContext } from "../contracts/skill-run";
 import type { ToolDefinition } from "../contracts/tool";
+import { getProjectTree } from "../files/project-tree";
+import { buildRuntimeSystemPrompt } from "../runtime/run-configuration";
+import type { Delegation, RuntimeParts } from "../runtime/runtime-parts";
 import { requireCachedSession } from "../sessions/cached-session";
 import { buildReferenceBlock } from "../skills/skill-references";
 import { assertToolAllowed } from "../tools/tool-policy";
 import { toolRegistry } from "../tools/tool-registry";
-import { getProjectTree } from "../files/project-tree";
-import { buildRuntimeSystemPrompt } from "../runtime/run-configuration";
-import type { Delegation, RuntimeParts } from "../runtime/runtime-parts";
 import { dispatchChildAgent } from "./child-by-role";
 import { runChild, tetherTo } from "./run-child";
 

@@ -1,9 +1,8 @@
 import type { AgentSession } from "@tessary/shared-contracts";
+import { errorMessage, isAbortError } from "@tessary/shared-contracts";
 import type { BgTaskOutcome } from "../contracts/background-task";
 import type { SubagentDispatch, SubagentRuntime } from "../contracts/child-agents";
 import type { PermissionService } from "../contracts/permissions";
-import { isAbortError } from "../runs/abort";
-import { errorText } from "../runs/logger";
 import { getDefaultRunStateStore, type RunStateStore } from "../runs/run-state-store";
 import { recordStatus } from "../sessions/record-status";
 import { evictSession } from "../sessions/session-store";
@@ -65,6 +64,6 @@ async function outcomeOf(work: () => Promise<{ content: string }>): Promise<BgTa
     const { content } = await work();
     return { status: "completed", content };
   } catch (error) {
-    return isAbortError(error) ? { status: "aborted" } : { status: "failed", error: errorText(error) };
+    return isAbortError(error) ? { status: "aborted" } : { status: "failed", error: errorMessage(error) };
   }
 }

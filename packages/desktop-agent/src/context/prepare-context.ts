@@ -1,14 +1,15 @@
 import {
   type ContextState,
   clampRedlinePercent,
+  errorMessage,
+  isAbortError,
   type PinnedContextItem,
   type SessionMessage,
   THINKING_PROFILES,
   type ThinkingKind,
 } from "@tessary/shared-contracts";
 import type { CacheConfig, Summarizer } from "../contracts/model-call";
-import { isAbortError } from "../runs/abort";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import { calibrationRatioOf, recordCompaction } from "./context-state";
 import { compactConversationHardCut } from "./hard-cut";
 import { ContextWindowOverflowError } from "./overflow-errors";
@@ -129,7 +130,7 @@ async function summarizeOlder(
     });
   } catch (error) {
     if (isAbortError(error)) throw error;
-    logger.error({ err: errorText(error) }, "compaction failed, proceeding with full context");
+    logger.error({ err: errorMessage(error) }, "compaction failed, proceeding with full context");
     return undefined;
   }
 }

@@ -1,6 +1,6 @@
-import { type SessionMessage, TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
+import { errorMessage, type SessionMessage, TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
 import type { Summarizer } from "../contracts/model-call";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import { FALLBACK_MIDDLE_COMPRESS_PROMPT } from "./compaction-prompts";
 import { keepEnds, keepStart } from "./split-history";
 import { COMPACTION_TARGET_TOKENS } from "./token-budget";
@@ -61,7 +61,7 @@ export async function compressMiddleSegment(
     if (content.length <= MIDDLE_SUMMARY_CHARS) return content;
     return `${keepStart(content, MIDDLE_SUMMARY_CHARS)}\n[... middle summary truncated]`;
   } catch (error) {
-    const entry = { messageCount: messages.length, err: errorText(error) };
+    const entry = { messageCount: messages.length, err: errorMessage(error) };
     logger.warn(entry, "middle segment compression also failed, hard truncating");
     if (transcript.length <= MIDDLE_TRANSCRIPT_CHARS) return transcript;
     const marker = `[... ${messages.length} messages truncated ...]`;

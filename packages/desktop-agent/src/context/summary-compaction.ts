@@ -1,6 +1,6 @@
-import { type SessionMessage, TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
+import { errorMessage, type SessionMessage, TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
 import type { Summarizer } from "../contracts/model-call";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import { SUMMARIZATION_SYSTEM_PROMPT } from "./compaction-prompts";
 import { segmentedFallbackSummary } from "./segmented-fallback";
 import { keepStart, splitPoint } from "./split-history";
@@ -66,7 +66,7 @@ async function summarize(messages: readonly SessionMessage[], options: SummaryCo
     if (reply.content.length <= MAX_SUMMARY_CHARS) return reply.content;
     return `${keepStart(reply.content, MAX_SUMMARY_CHARS)}\n[... summary truncated to fit budget]`;
   } catch (error) {
-    logger.error({ err: errorText(error) }, "summarization failed, falling back to segmented compaction");
+    logger.error({ err: errorMessage(error) }, "summarization failed, falling back to segmented compaction");
     return segmentedFallbackSummary(messages, existingSummary, generate, abort);
   }
 }

@@ -1,8 +1,9 @@
+import { errorMessage } from "@tessary/shared-contracts";
 import type { LeaderEventInput } from "../contracts/leader-event";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import { SessionRunAlreadyActiveError } from "../runs/run-state-store";
-import { getSession } from "../sessions/session-store";
 import type { EventTurns, RuntimeParts } from "../runtime/runtime-parts";
+import { getSession } from "../sessions/session-store";
 import { renderChainCompletedEventMessage } from "./event-messages";
 import { BG_WAKE_QUEUE_CAP, type BgWakeEntry, enqueueBgWake } from "./wake-queue";
 
@@ -49,7 +50,7 @@ export function createEventTurns(parts: RuntimeParts): EventTurns {
     } catch (error) {
       const leaderBusy = error instanceof SessionRunAlreadyActiveError;
       logger.warn(
-        { ...logMeta, sessionId, kind, leaderBusy, err: errorText(error) },
+        { ...logMeta, sessionId, kind, leaderBusy, err: errorMessage(error) },
         "notifyLeaderEvent: leader report turn failed (deliverable already available to UI via its own channel)",
       );
       return { delivered: false, leaderBusy };
@@ -114,7 +115,7 @@ export function createEventTurns(parts: RuntimeParts): EventTurns {
     const flush = (bgWakeFlushChain.get(sessionId) ?? Promise.resolve())
       .then(() => drainBgWakeQueue(sessionId))
       .catch((error) => {
-        logger.warn({ sessionId, err: errorText(error) }, "bg wake flush chain failed (defensive)");
+        logger.warn({ sessionId, err: errorMessage(error) }, "bg wake flush chain failed (defensive)");
       })
       .then(() => {
         if (bgWakeFlushChain.get(sessionId) === flush) bgWakeFlushChain.delete(sessionId);

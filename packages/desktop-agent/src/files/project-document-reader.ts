@@ -1,7 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { isRecord } from "@tessary/shared-contracts";
-import { errorText } from "../runs/logger";
+import { errorMessage, isRecord } from "@tessary/shared-contracts";
 import { readYaml } from "./read-yaml";
 
 /** The fields of `project.yaml` as they were stored, unchecked. Everybody reads the same record: never change it. */
@@ -35,7 +34,7 @@ export async function readProjectDocument(projectPath: string): Promise<ProjectD
     return latest.reading;
   } catch (error) {
     const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
-    return { problem: isMissing ? "missing" : "unreadable", error: errorText(error) };
+    return { problem: isMissing ? "missing" : "unreadable", error: errorMessage(error) };
   }
 }
 
@@ -44,6 +43,6 @@ function parse(text: string): ProjectDocumentReading {
     const project = readYaml(text);
     return isRecord(project) ? { project } : { problem: "not a mapping" };
   } catch (error) {
-    return { problem: "not YAML", error: errorText(error) };
+    return { problem: "not YAML", error: errorMessage(error) };
   }
 }

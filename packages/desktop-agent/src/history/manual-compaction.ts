@@ -1,4 +1,5 @@
 import type { AgentSession, SessionMessage } from "@tessary/shared-contracts";
+import { errorMessage } from "@tessary/shared-contracts";
 import { calibrationRatioOf, createDefaultContextState, recordCompaction } from "../context/context-state";
 import { compactConversationHardCut } from "../context/hard-cut";
 import { COMPACTION_PRESERVE_RECENT, compactWithSummarization } from "../context/summary-compaction";
@@ -12,10 +13,10 @@ import {
 } from "../context/token-budget";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { assignmentCallOptions, resolveTaskModel } from "../model-calls/task-slots";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 import { overwriteMessagesFile } from "../sessions/session-files";
 import { getSession, persistSession } from "../sessions/session-store";
-import type { RuntimeParts } from "../runtime/runtime-parts";
 
 /** A conversation's end, and what stands for the rest. */
 interface ShorterHistory {
@@ -84,7 +85,7 @@ async function summarizeHistory(
     const ratio = calibrationRatioOf(contextState ?? createDefaultContextState());
     return windowTokens ? fitIntoWindow(sessionId, shorter, windowTokens, ratio) : shorter;
   } catch (error) {
-    logger.error({ sessionId, err: errorText(error) }, "manualCompactSession: compaction failed");
+    logger.error({ sessionId, err: errorMessage(error) }, "manualCompactSession: compaction failed");
     return undefined;
   }
 }
@@ -125,7 +126,7 @@ function replaceHistory(session: AgentSession, { summary, messages }: ShorterHis
     return true;
   } catch (error) {
     Object.assign(session, { messages: formerMessages, contextState, updatedAt });
-    const entry = { sessionId: id, err: errorText(error) };
+    const entry = { sessionId: id, err: errorMessage(error) };
     logger.error(entry, "manualCompactSession: persistence failed, in-memory state rolled back");
     return false;
   }

@@ -1,7 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { errorMessage } from "@tessary/shared-contracts";
 import { getUserBrimelDir } from "../files/user-folder";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 
 const AUTHOR_PROFILE_MAX_CHARS = 8000;
 const AUTHOR_PROFILE_TRUNCATION_NOTE = "（档案较长，此处仅保留最近的观察记录，更早的已略去）";
@@ -17,7 +18,10 @@ export async function loadAuthorProfileForLeader(): Promise<{ content: string } 
     return { content: keepNewest(await readFile(getAuthorProfilePath(), "utf8")) };
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return { content: "" };
-    logger.warn({ err: errorText(error) }, "appendSessionStateNote: author profile unreadable → skip author profile");
+    logger.warn(
+      { err: errorMessage(error) },
+      "appendSessionStateNote: author profile unreadable → skip author profile",
+    );
     return null;
   }
 }

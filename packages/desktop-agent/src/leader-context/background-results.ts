@@ -1,5 +1,6 @@
+import { errorMessage } from "@tessary/shared-contracts";
 import { getBgTaskRegistry } from "../background-tasks/task-registry";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import type { BgPendingResults } from "./session-state";
 
 const BG_PENDING_RESULTS_TOP = 3;
@@ -19,7 +20,7 @@ export function loadBgPendingResultsForLeader(parentSessionId: string): BgPendin
       });
     return { top, total: waiting.length };
   } catch (error) {
-    logger.warn({ err: errorText(error) }, "loadBgPendingResultsForLeader: registry read failed → segment omitted");
+    logger.warn({ err: errorMessage(error) }, "loadBgPendingResultsForLeader: registry read failed → segment omitted");
     return null;
   }
 }

@@ -1,6 +1,7 @@
+import { errorMessage } from "@tessary/shared-contracts";
 import type { z } from "zod";
 import { readProjectDocument, type StoredProject } from "../files/project-document-reader";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 
 /**
  * Makes the loader of one block of the state snapshot. What `read` throws is logged and makes this block alone
@@ -21,7 +22,7 @@ export function createBlockLoader<Block>(
       try {
         return readOnce(reading.project, projectPath);
       } catch (error) {
-        return skip(errorText(error), error instanceof Error ? error.cause : undefined);
+        return skip(errorMessage(error), error instanceof Error ? error.cause : undefined);
       }
     }
     if (reading.problem === "not a mapping") return null;

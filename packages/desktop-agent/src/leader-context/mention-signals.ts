@@ -1,6 +1,5 @@
 import { isFilledText, isRecord, listOf, recordsIn } from "@tessary/shared-contracts";
-import { errorText, logger } from "../runs/logger";
-import { toolRegistry } from "../tools/tool-registry";
+import { callTool } from "../tools/call-tool";
 import type { EpisodeMentionSignals, MentionSignals } from "./session-state";
 
 /** Where the cast that the writer declared and the last chapters disagree. */
@@ -20,21 +19,17 @@ export type RecentMentionSignals =
 
 /** The ledger lies in the main process's database, which agents reach through its tool alone. Never throws. */
 export async function fetchRecentMentionSignalsViaTool(projectPath: string): Promise<RecentMentionSignals> {
-  const tool = toolRegistry.get("query_mentions");
-  if (!tool) return { kind: "unavailable" };
-  try {
-    const context = { sessionId: "", projectPath, abort: new AbortController().signal };
-    const { metadata } = await tool.execute({ view: "signals" }, context);
-    if (metadata?.reason === "project_not_registered") return { kind: "no_project" };
-    if (metadata?.ok !== true || !Array.isArray(metadata.episodes)) return { kind: "unavailable" };
-    return { kind: "ok", episodes: recordsIn(metadata.episodes).flatMap(readEpisode) };
-  } catch (error) {
-    logger.warn(
-      { projectPath, err: errorText(error) },
-      "fetchRecentMentionSignalsViaTool: query_mentions signals view failed → graceful unavailable",
-    );
-    return { kind: "unavailable" };
-  }
+  const { metadata } = await callTool(
+    "query_mentions",
+    { view: "signals" },
+    {
+      projectPath,
+      warning: "fetchRecentMentionSignalsViaTool: query_mentions signals view failed → graceful unavailable",
+    },
+  );
+  if (metadata?.reason === "project_not_registered") return { kind: "no_project" };
+  if (metadata?.ok !== true || !Array.isArray(metadata.episodes)) return { kind: "unavailable" };
+  return { kind: "ok", episodes: recordsIn(metadata.episodes).flatMap(readEpisode) };
 }
 
 function readEpisode({ episodeId, signals }: Record<string, unknown>): EpisodeMentionSignals[] {

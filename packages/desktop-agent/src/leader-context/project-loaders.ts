@@ -7,6 +7,7 @@ import {
   creativeFieldKeys,
   creativePreferencesSchema,
   episodeOutlinesSchema,
+  errorMessage,
   findArcCoverageGaps,
   findSettingCoverageGaps,
   isRecord,
@@ -17,7 +18,7 @@ import {
   storyDecisionSchema,
   validateSceneGraph,
 } from "@tessary/shared-contracts";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import { checkedField, checkedList, createBlockLoader, oncePerProject, rawList } from "./block-loader";
 import type { ArcCoverage, PipelineStage } from "./session-state";
 
@@ -118,7 +119,7 @@ export const loadPipelineStageForLeader = createBlockLoader(
       settingsPresent = compileSettingPrefix(settings).length > 0;
     } catch (error) {
       const message = "appendSessionStateNote: compileSettingPrefix threw on raw yaml values → skip pipeline stage";
-      logger.warn({ projectPath, err: errorText(error) }, message);
+      logger.warn({ projectPath, err: errorMessage(error) }, message);
       return null;
     }
 

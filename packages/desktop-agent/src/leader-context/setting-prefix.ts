@@ -1,7 +1,12 @@
-import { type AgentSession, compileSettingPrefix, type SettingPrefixItem } from "@tessary/shared-contracts";
+import {
+  type AgentSession,
+  compileSettingPrefix,
+  errorMessage,
+  type SettingPrefixItem,
+} from "@tessary/shared-contracts";
 import { removePinnedItem, updatePinnedItem } from "../context/pinned-context";
 import { readProjectDocument } from "../files/project-document-reader";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import { persistSession } from "../sessions/session-store";
 
 export const SETTING_PREFIX_PINNED_ID = "setting-prefix:core";
@@ -38,7 +43,7 @@ async function compileStoredSettings(projectPath: string): Promise<SettingPrefix
     try {
       return compileSettingPrefix(reading.project);
     } catch (error) {
-      warnOfLostSettings(projectPath, errorText(error));
+      warnOfLostSettings(projectPath, errorMessage(error));
     }
   } else if (reading.problem === "missing") {
     logger.info({ projectPath }, "syncDialogueSettingPrefix: no project.yaml → auto 项不驻留");

@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { GenerationDelta } from "@tessary/model-protocols";
-import { isRecord, type SessionMessage } from "@tessary/shared-contracts";
+import { errorMessage, isRecord, type SessionMessage } from "@tessary/shared-contracts";
 import { isContextOverflowSeamError } from "../context/overflow-errors";
 import type { GenerateReply } from "../contracts/model-call";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { ToolDefinition } from "../contracts/tool";
 import { throwIfAborted } from "../runs/abort";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import type { RunConversation } from "./run-conversation";
 
 interface ModelStep {
@@ -75,7 +75,7 @@ function persistAbortedPartial(id: string, { text, reasoning }: ArrivedText, rec
     });
   } catch (error) {
     logger.error(
-      { err: errorText(error) },
+      { err: errorMessage(error) },
       "runLoop: persistAbortedPartial failed (partial content not persisted; original error preserved)",
     );
   }

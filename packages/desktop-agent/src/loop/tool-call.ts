@@ -1,8 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { parseToolArguments } from "@tessary/model-protocols";
-import { parseJson, type SessionMessage, type StoredToolResult, type ToolCallResult } from "@tessary/shared-contracts";
+import {
+  errorMessage,
+  parseJson,
+  type SessionMessage,
+  type StoredToolResult,
+  type ToolCallResult,
+} from "@tessary/shared-contracts";
 import type { ToolContext, ToolDefinition } from "../contracts/tool";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import {
   AUTO_APPLY_SELF_REVIEW_MESSAGE,
   assertToolAllowed,
@@ -34,7 +40,7 @@ export async function runToolCall(
   try {
     assertToolAllowed({ toolName: call.name, ...policy });
   } catch (refusal) {
-    return { message: answer(`Error: ${errorText(refusal)}`) };
+    return { message: answer(`Error: ${errorMessage(refusal)}`) };
   }
   const tool = tools.find(({ id }) => id === call.name);
   if (!tool) return { message: answer(`Error: tool "${call.name}" not found`) };
@@ -54,8 +60,8 @@ export async function runToolCall(
     const { output, metadata, terminal } = await tool.execute(parameters, context);
     return { message: answer(output, metadata), terminal };
   } catch (error) {
-    logger.error({ tool: call.name, err: errorText(error) }, "tool execution failed");
-    return { message: answer(`Error: ${errorText(error)}`) };
+    logger.error({ tool: call.name, err: errorMessage(error) }, "tool execution failed");
+    return { message: answer(`Error: ${errorMessage(error)}`) };
   }
 }
 

@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { isRecord } from "@tessary/shared-contracts";
+import { errorMessage, isRecord } from "@tessary/shared-contracts";
 import { readYaml } from "../files/read-yaml";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 
 /** What a role is told: its instructions, and the message that every task fills in. Both may be empty. */
 export interface AgentPrompt {
@@ -33,7 +33,7 @@ export async function loadAgentPrompt(role: string): Promise<AgentPrompt> {
   try {
     text = await readFile(join(promptsDir, `${role}.yaml`), "utf8");
   } catch (error) {
-    logger.warn({ role, err: errorText(error) }, "loadAgentPrompt: failed to read prompt file → degrade to empty");
+    logger.warn({ role, err: errorMessage(error) }, "loadAgentPrompt: failed to read prompt file → degrade to empty");
     return { system: "", userTemplate: "" };
   }
   const prompt = parseAgentPromptYaml(text);
@@ -46,7 +46,7 @@ export function parseAgentPromptYaml(text: string): AgentPrompt {
   try {
     fields = readYaml(text);
   } catch (error) {
-    logger.warn({ err: errorText(error) }, "parseAgentPromptYaml: malformed yaml → degrade to empty");
+    logger.warn({ err: errorMessage(error) }, "parseAgentPromptYaml: malformed yaml → degrade to empty");
   }
   const { system, user } = isRecord(fields) ? fields : {};
   return {

@@ -1,5 +1,6 @@
+import { errorMessage } from "@tessary/shared-contracts";
 import type { ContextPolicy, ContextPolicyProvider } from "../contracts/production-functions";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 
 let provider: ContextPolicyProvider | undefined;
 
@@ -12,7 +13,7 @@ export function readContextPolicy(): ContextPolicy | undefined {
   try {
     return provider?.();
   } catch (error) {
-    logger.warn({ err: errorText(error) }, "context policy unavailable, the default red line holds");
+    logger.warn({ err: errorMessage(error) }, "context policy unavailable, the default red line holds");
     return undefined;
   }
 }

@@ -11,8 +11,3 @@ export const logger = pino({
   level: envSchema.parse(process.env).LOG_LEVEL,
   formatters: { level: (label) => ({ level: label }) },
 });
-
-/** What log entries carry of a failure, in their field `err`. */
-export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

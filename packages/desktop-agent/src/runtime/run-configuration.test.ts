@@ -4,10 +4,10 @@ import { dirname, join } from "node:path";
 import type { AgentSession } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { z } from "zod";
+import { getProjectTree } from "../files/project-tree";
 import { buildInteractionCapabilitySegment } from "../leader-context/capability-segment";
 import { toolRegistry } from "../tools/tool-registry";
 import { DEFAULT_TESSARY_PROMPT } from "./default-prompt";
-import { getProjectTree } from "../files/project-tree";
 import { buildMainRunConfig } from "./run-configuration";
 
 let projectPath: string;

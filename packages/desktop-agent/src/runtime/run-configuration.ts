@@ -1,13 +1,13 @@
 import { access } from "node:fs/promises";
 import { join } from "node:path";
 import type { AgentSession } from "@tessary/shared-contracts";
-import { loadAgentDefinition } from "./agent-definitions";
 import type { SkillDefinition } from "../contracts/skill";
 import type { ToolDefinition } from "../contracts/tool";
 import { buildInteractionCapabilitySegment } from "../leader-context/capability-segment";
 import { buildSystemPrompt } from "../loop/system-prompt";
 import { buildSkillCatalog } from "../skills/skill-catalogue";
 import { toolRegistry } from "../tools/tool-registry";
+import { loadAgentDefinition } from "./agent-definitions";
 import { DEFAULT_TESSARY_PROMPT } from "./default-prompt";
 
 export interface RunConfiguration {

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import type { ContinuationRecord } from "@tessary/shared-contracts";
-import { errorText, logger } from "../runs/logger";
+import { errorMessage } from "@tessary/shared-contracts";
+import { logger } from "../runs/logger";
 import { isPlainFileName, sessionFiles, writeSessionFile } from "./session-files";
 
 const KEPT_CONTINUATIONS = 20;
@@ -23,7 +24,7 @@ export function loadContinuations(projectPath: string, sessionId: string): Conti
     const records: unknown = JSON.parse(readFileSync(continuations, "utf8"));
     return Array.isArray(records) ? records : [];
   } catch (error) {
-    logger.warn({ sessionId, err: errorText(error) }, "continuations file unreadable");
+    logger.warn({ sessionId, err: errorMessage(error) }, "continuations file unreadable");
     return [];
   }
 }

@@ -1,5 +1,6 @@
 import type { SessionStatus } from "@tessary/shared-contracts";
-import { errorText, logger } from "../runs/logger";
+import { errorMessage } from "@tessary/shared-contracts";
+import { logger } from "../runs/logger";
 import { updateStatus } from "./session-store";
 
 /** For the end of a run: a full disk must neither keep it open nor hide how it really ended. */
@@ -7,6 +8,6 @@ export function recordStatus(sessionId: string, status: SessionStatus, error?: s
   try {
     updateStatus(sessionId, status, error);
   } catch (cause) {
-    logger.warn({ sessionId, status, err: errorText(cause) }, "session status could not be stored");
+    logger.warn({ sessionId, status, err: errorMessage(cause) }, "session status could not be stored");
   }
 }

@@ -11,9 +11,9 @@ import {
   writeSync,
 } from "node:fs";
 import { join } from "node:path";
-import { isRecord, type SessionMessage } from "@tessary/shared-contracts";
+import { errorMessage, isRecord, type SessionMessage } from "@tessary/shared-contracts";
 import { atomicWriteFileSync } from "../files/atomic-write";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 
 const LINE_FEED = 0x0a;
 
@@ -57,7 +57,7 @@ export function readMetaFile(projectPath: string, sessionId: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
-    logger.warn({ sessionId, err: errorText(error) }, "session meta file unreadable, loading from messages alone");
+    logger.warn({ sessionId, err: errorMessage(error) }, "session meta file unreadable, loading from messages alone");
     return undefined;
   }
 }
@@ -80,7 +80,7 @@ function parseMessage(line: string, sessionId: string): SessionMessage[] {
     if (isRecord(message) && "role" in message) return [message as unknown as SessionMessage];
     logger.warn(entry, "non-message JSONL line skipped");
   } catch (error) {
-    logger.warn({ ...entry, err: errorText(error) }, "malformed JSONL line skipped");
+    logger.warn({ ...entry, err: errorMessage(error) }, "malformed JSONL line skipped");
   }
   return [];
 }

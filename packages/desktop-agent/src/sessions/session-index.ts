@@ -2,8 +2,9 @@ import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import type { AgentSession, SessionListEntry } from "@tessary/shared-contracts";
+import { errorMessage } from "@tessary/shared-contracts";
 import type BetterSqlite from "better-sqlite3";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import { sessionsFolder } from "./session-files";
 import { deriveTitle } from "./session-record";
 
@@ -85,7 +86,7 @@ export function createSessionIndex(
       return db;
     } catch (error) {
       unusable.add(file);
-      logger.warn({ file, err: errorText(error) }, "session index unavailable, listing sessions by their files");
+      logger.warn({ file, err: errorMessage(error) }, "session index unavailable, listing sessions by their files");
       return undefined;
     }
   };
@@ -119,7 +120,7 @@ export function createSessionIndex(
         // The project may have moved since a row was written.
         return rows.map((row) => ({ ...row, projectPath, children: parseChildrenJson(row.childrenJson) }));
       } catch (error) {
-        logger.warn({ projectPath, err: errorText(error) }, "session index could not be read");
+        logger.warn({ projectPath, err: errorMessage(error) }, "session index could not be read");
         return [];
       }
     },
@@ -137,7 +138,7 @@ function openOrRenewIndex(file: string): Database {
   } catch (error) {
     const { code = "" } = error as NodeJS.ErrnoException;
     if (!["SQLITE_NOTADB", "SQLITE_CORRUPT"].includes(code)) throw error;
-    logger.warn({ file, err: errorText(error) }, "session index damaged, reading the sessions again");
+    logger.warn({ file, err: errorMessage(error) }, "session index damaged, reading the sessions again");
     for (const ending of ["", "-wal", "-shm"]) rmSync(file + ending, { force: true });
     return openIndex(file);
   }
@@ -189,7 +190,7 @@ function attempt(done: string, subject: object, work: () => void): void {
   try {
     work();
   } catch (error) {
-    logger.warn({ ...subject, err: errorText(error) }, `session index could not be ${done}`);
+    logger.warn({ ...subject, err: errorMessage(error) }, `session index could not be ${done}`);
   }
 }
 

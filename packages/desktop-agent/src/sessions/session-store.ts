@@ -10,8 +10,9 @@ import type {
   SessionStatus,
   TruncationResult,
 } from "@tessary/shared-contracts";
+import { errorMessage } from "@tessary/shared-contracts";
 import { normalizeProjectKey } from "../files/project-key";
-import { errorText, logger } from "../runs/logger";
+import { logger } from "../runs/logger";
 import {
   appendMessage,
   isPlainFileName,
@@ -238,7 +239,7 @@ function whenReadable<Value>(sessionId: string, read: () => Value): Value | unde
   try {
     return read();
   } catch (error) {
-    logger.warn({ sessionId, err: errorText(error) }, "session could not be read for the list");
+    logger.warn({ sessionId, err: errorMessage(error) }, "session could not be read for the list");
     return undefined;
   }
 }

@@ -1,6 +1,6 @@
-import { MAX_SPAWN_DEPTH, SpawnDepthExceededError } from "../runs/spawn-depth";
 import type { SkillDefinition, SkillWorkflowStep } from "../contracts/skill";
 import type { SkillExecutionContext, SkillExecutionResult, SkillRunState } from "../contracts/skill-run";
+import { MAX_SPAWN_DEPTH, SpawnDepthExceededError } from "../runs/spawn-depth";
 import { addNestedSkill, emptyYield, type SkillHooks, type SkillRunHooks, type SkillYield } from "./skill-hooks";
 import { runSkillPlan } from "./skill-plan";
 import type { SkillRegistry } from "./skill-registry";

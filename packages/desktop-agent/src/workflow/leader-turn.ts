@@ -1,21 +1,22 @@
 import type { AgentSession, SessionMessage } from "@tessary/shared-contracts";
+import { errorMessage, isAbortError } from "@tessary/shared-contracts";
 import type { CommandLineLane } from "../contracts/command-line-lane";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { LeaderTurnInput, StreamedTurnInput, WorkflowRuntime } from "../contracts/workflow-runtime";
 import { appendSessionStateNote } from "../leader-context/session-state-note";
 import { syncDialogueSettingPrefix } from "../leader-context/setting-prefix";
 import { runLoop } from "../loop/run-loop";
-import { isAbortError, throwIfAborted } from "../runs/abort";
-import { errorText, logger } from "../runs/logger";
+import { throwIfAborted } from "../runs/abort";
+import { logger } from "../runs/logger";
+import { buildMainRunConfig, type RunConfiguration } from "../runtime/run-configuration";
+import type { EventTurns, RuntimeParts } from "../runtime/runtime-parts";
 import { requireCachedSession } from "../sessions/cached-session";
 import { recordStatus } from "../sessions/record-status";
 import { addMessage, persistSession, updateStatus } from "../sessions/session-store";
-import { captureDialogueModel, createDialogueGenerate, type DialogueModel, dialogueSessionKey } from "./dialogue-model";
-import { buildMainRunConfig, type RunConfiguration } from "../runtime/run-configuration";
-import type { EventTurns, RuntimeParts } from "../runtime/runtime-parts";
-import { createSkillPreloadMessages, parseSkillInvocation } from "./skill-invocation";
 import { messageEvent } from "../sessions/stream-events";
 import { createUserMessage } from "../sessions/user-message";
+import { captureDialogueModel, createDialogueGenerate, type DialogueModel, dialogueSessionKey } from "./dialogue-model";
+import { createSkillPreloadMessages, parseSkillInvocation } from "./skill-invocation";
 
 const MAX_STEPS = 50;
 
@@ -66,7 +67,7 @@ export function createLeaderTurns(parts: LeaderTurnParts): Pick<WorkflowRuntime,
   }
 
   function endFailedRun(sessionId: string, error: unknown, send?: SendEvent): void {
-    const message = errorText(error);
+    const message = errorMessage(error);
     if (isAbortError(error)) {
       runState.markAborted(sessionId);
       recordStatus(sessionId, "aborted");
@@ -212,7 +213,7 @@ function lossySender(sessionId: string, sendEvent: SendEvent): SendEvent {
     try {
       sendEvent(event);
     } catch (error) {
-      logger.warn({ sessionId, type: event.type, err: errorText(error) }, "event could not be sent");
+      logger.warn({ sessionId, type: event.type, err: errorMessage(error) }, "event could not be sent");
     }
   };
 }

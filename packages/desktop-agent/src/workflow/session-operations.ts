@@ -3,8 +3,8 @@ import { cancelBgTasksForChildSession, cancelBgTasksForParent } from "../backgro
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { normalizeProjectKey } from "../files/project-key";
 import type { RunStateStore } from "../runs/run-state-store";
-import * as store from "../sessions/session-store";
 import type { ChapterRuns } from "../runtime/runtime-parts";
+import * as store from "../sessions/session-store";
 
 type SessionOperations = Pick<
   WorkflowRuntime,

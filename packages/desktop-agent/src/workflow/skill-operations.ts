@@ -3,6 +3,7 @@ import type { AgentSession } from "@tessary/shared-contracts";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { normalizeProjectKey } from "../files/project-key";
 import { continuationSnapshotOf } from "../history/continuations";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 import { requireCachedSession } from "../sessions/cached-session";
 import { persistContinuation } from "../sessions/continuation-files";
 import { getSession } from "../sessions/session-store";
@@ -12,7 +13,6 @@ import type { SkillHooks } from "../skills/skill-hooks";
 import { renderSkillPayload } from "../skills/skill-payload";
 import { restoreSkillRunState } from "../skills/skill-run-state";
 import { createWorkflowExecutor } from "../skills/skill-workflow";
-import type { RuntimeParts } from "../runtime/runtime-parts";
 
 const byName = new Intl.Collator().compare;
 

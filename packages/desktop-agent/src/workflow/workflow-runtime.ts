@@ -9,11 +9,11 @@ import { createContinuations } from "../history/continuations";
 import { createManualCompaction } from "../history/manual-compaction";
 import { generate as generateReply } from "../model-calls/generate";
 import { getDefaultRunStateStore } from "../runs/run-state-store";
+import type { RuntimeParts } from "../runtime/runtime-parts";
 import { InMemoryArtifactStore } from "../skills/artifact-store";
 import { SkillRegistry } from "../skills/skill-registry";
 import { createPermissionService } from "../tools/permission-service";
 import { createLeaderTurns } from "./leader-turn";
-import type { RuntimeParts } from "../runtime/runtime-parts";
 import { createSessionOperations } from "./session-operations";
 import { createSkillOperations } from "./skill-operations";
 

@@ -1,5 +1,6 @@
+import { errorMessage, errorWithCauses, isAbortError } from "@tessary/shared-contracts";
 import { isDeltaCallbackError } from "../delta-callback";
-import { errorMessage, errorWithCauses, findTimeoutError, isAbortLikeError } from "./error-causes";
+import { findTimeoutError } from "./error-causes";
 import {
   BudgetExceededError,
   CircuitOpenError,
@@ -58,7 +59,7 @@ function kindOf(thrown: unknown): FailureKind {
   if (isDeltaCallbackError(thrown)) return "program";
   if (isContextOverflowError(thrown)) return "overflow";
   if (thrown instanceof StreamInterruptedError) return "interrupted";
-  if (isAbortLikeError(thrown)) return "abort";
+  if (isAbortError(thrown)) return "abort";
   if (
     thrown instanceof ProtocolSchemaError ||
     thrown instanceof ProtocolCapabilityError ||

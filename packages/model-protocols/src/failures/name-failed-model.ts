@@ -1,7 +1,7 @@
 import type { ResolvedModel } from "@tessary/shared-contracts";
+import { errorMessage } from "@tessary/shared-contracts";
 import type { CallContext } from "../call-context";
 import { classifyGenerationFailure, type FailureKind } from "./classify-failure";
-import { errorMessage } from "./error-causes";
 
 /** No fault of the model: the author stopped the call, the budget is used up, or our own code failed. */
 const UNRELATED_KINDS: ReadonlySet<FailureKind> = new Set(["abort", "budget", "program"]);

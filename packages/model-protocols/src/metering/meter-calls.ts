@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import {
+  errorMessage,
   type GenerationUsage,
   generationUsageSchema,
   type ResolvedModel,
@@ -8,7 +9,6 @@ import {
 } from "@tessary/shared-contracts";
 import type { CallContext } from "../call-context";
 import { classifyGenerationFailure } from "../failures/classify-failure";
-import { errorMessage } from "../failures/error-causes";
 import { nameFailedModel } from "../failures/name-failed-model";
 import { type CallIdentity, enforceBudgetGateOrThrow } from "./budget-gate";
 import { dispatchGenerationCallRecord, truncateForLedger, usageToLedgerTokenFields } from "./usage-sink";

@@ -1,4 +1,5 @@
 import {
+  errorMessage,
   type ModelProtocol,
   type ResolvedModel,
   recordOf,
@@ -6,7 +7,7 @@ import {
 } from "@tessary/shared-contracts";
 import type { CallContext } from "../call-context";
 import { type DeltaCallback, isDeltaCallbackError } from "../delta-callback";
-import { abortErrorFromContext, errorMessage } from "../failures/error-causes";
+import { abortErrorFromContext } from "../failures/error-causes";
 import { errorInReply } from "../failures/error-in-reply";
 import { ProtocolHttpError, StreamInterruptedError } from "../failures/protocol-errors";
 import { createFirstEventGuard, streamWindowMs } from "../request-limits/stream-window";

@@ -1,8 +1,9 @@
 import type { ResolvedModel, TextGenerationRequest, TextGenerationResponse } from "@tessary/shared-contracts";
+import { errorMessage } from "@tessary/shared-contracts";
 import type { CallContext } from "../call-context";
 import { type DeltaCallback, isDeltaCallbackError } from "../delta-callback";
 import { markContextOverflowError } from "../failures/classify-failure";
-import { abortErrorFromContext, errorMessage } from "../failures/error-causes";
+import { abortErrorFromContext } from "../failures/error-causes";
 import {
   ProtocolContextOverflowError,
   ProtocolTimeoutError,

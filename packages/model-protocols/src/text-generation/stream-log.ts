@@ -1,5 +1,5 @@
+import { errorMessage } from "@tessary/shared-contracts";
 import { protocolDebugEnabled, summarizeMessagesForLog, truncateForLog } from "../debug-log";
-import { errorMessage } from "../failures/error-causes";
 import type { ChatCall } from "./chat-exchange";
 import { requestTools, systemText } from "./request-fields";
 import type { StreamedAnswer } from "./streamed-answer";

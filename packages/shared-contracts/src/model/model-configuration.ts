@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { nonEmptyText } from "../record-rules/field-rules";
 import { type JsonValue, jsonValueSchema } from "../record-rules/json-value";
+import { limitedText } from "../text/limited-text";
 import { apiKeyFormRefine } from "./key-entry-rules";
 import { modelDefaultsSchema, pricingSchema } from "./model-defaults";
 import { type ModelProtocol, modelCapabilitySchema, modelProtocolSchema, modelRefSchema } from "./model-reference";
@@ -9,14 +10,11 @@ import { taskModelRecordSchema } from "./task-model-slots";
 export const KEY_TIMEOUT_SECONDS_RANGE = { min: 1, max: 86_400 } as const;
 
 export const customHeaderNameSchema = z.string().regex(/^[A-Za-z0-9_-]+$/);
-export const customHeaderValueSchema = z
-  .string()
-  .max(8192, "custom header values are capped at 8192 characters")
-  .regex(
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what this rule keeps out
-    /^[^\u0000-\u001f\u007f]*$/,
-    "custom header values must not contain control characters (CR/LF corrupt the wire format)",
-  );
+export const customHeaderValueSchema = limitedText(8192, "custom header values are capped at 8192 characters").regex(
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what this rule keeps out
+  /^[^\u0000-\u001f\u007f]*$/,
+  "custom header values must not contain control characters (CR/LF corrupt the wire format)",
+);
 
 export const discoveredModelSchema = z.object({
   id: nonEmptyText,

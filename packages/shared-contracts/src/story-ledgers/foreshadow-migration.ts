@@ -6,6 +6,7 @@ import {
   unitInterval,
   utcDateTime,
 } from "../record-rules/field-rules";
+import { limitedText } from "../text/limited-text";
 import { isRecord } from "../text/record";
 import {
   type PromiseBeat,
@@ -41,7 +42,7 @@ const texts = z.array(z.string()).default([]);
 /** An entry of the ledger of foreshadowing that older projects kept before there were promises. */
 export const foreshadowEntrySchema = z.object({
   id: nonEmptyText,
-  title: z.string().min(1).max(200),
+  title: limitedText(200).min(1),
   content: nonEmptyText,
   hint_text: z.string().optional(),
   resolution_text: z.string().optional(),

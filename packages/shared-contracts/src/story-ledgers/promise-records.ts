@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { ledgerStamp, nonEmptyText, unitInterval, utcDateTime } from "../record-rules/field-rules";
 import { partialRecord } from "../record-rules/partial-record";
+import { limitedText } from "../text/limited-text";
 
 export const promiseStatusSchema = z.enum(["open", "fulfilled", "abandoned"]);
 export type PromiseStatus = z.infer<typeof promiseStatusSchema>;
@@ -15,7 +16,7 @@ export type PromiseBeatKind = z.infer<typeof promiseBeatKindSchema>;
 /** Something the story owes its reader. */
 export const promiseEntrySchema = z.object({
   id: nonEmptyText,
-  title: z.string().min(1).max(200),
+  title: limitedText(200).min(1),
   summary: nonEmptyText,
   /** The effect the payoff should have; only the writer of the payoff scene may see it. */
   payoffExpectation: z.string().optional(),

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { limitedText } from "../text/limited-text";
 
 // How the author likes to work on this project. The four axes are independent: an author with a deep world may still
 // want only a skeleton outline. An absent axis was not answered, and the ordinary depth applies to it.
@@ -27,6 +28,6 @@ export const creativePreferencesSchema = z.object({
   world_depth: worldDepthAxisSchema.optional(),
   character_depth: characterDepthAxisSchema.optional(),
   /** The author's own words about the way they work. */
-  note: z.string().max(NOTE_MAX_CHARS).optional(),
+  note: limitedText(NOTE_MAX_CHARS).optional(),
 });
 export type CreativePreferences = z.infer<typeof creativePreferencesSchema>;

@@ -6,6 +6,7 @@ import {
   type NovelStorySyncPayload,
   novelStorySyncPayloadSchema,
 } from "../project-document/field-patches";
+import { errorMessage } from "../text/error-message";
 import { isFilledText, listOf, recordOf } from "../text/record";
 import type { FieldVersions } from "./story-sync-request";
 
@@ -26,7 +27,7 @@ export function parseStorySyncResponse(text: string, expected: StorySyncExpectat
   try {
     reply = JSON.parse(block);
   } catch (error) {
-    return refuse(`JSON parse failed: ${error instanceof Error ? error.message : error}`);
+    return refuse(`JSON parse failed: ${errorMessage(error)}`);
   }
 
   const { summary, patches } = recordOf(reply) ?? {};

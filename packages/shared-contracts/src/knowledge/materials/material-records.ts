@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { countFromZero, nonEmptyText } from "../../record-rules/field-rules";
+import { limitedText } from "../../text/limited-text";
 import { type ChapterChunk, chunkChapter } from "../../text-segments/chapter-chunks";
 import { materialChapterConfidenceSchema, materialChapterMethodSchema } from "../../text-segments/chapter-split";
 import { contentHashSchema, materialIdSchema } from "../identifiers";
@@ -32,7 +33,7 @@ export const materialProvenanceSchema = z.object({
   author: z.string().nullable(),
   lang: z.string().nullable(),
   originDate: z.string().nullable(),
-  description: z.string().max(MATERIAL_DESCRIPTION_MAX_CHARS).nullable().default(null),
+  description: limitedText(MATERIAL_DESCRIPTION_MAX_CHARS).nullable().default(null),
   url: z.string().nullable().default(null),
 });
 export type MaterialProvenance = z.infer<typeof materialProvenanceSchema>;

@@ -1,5 +1,6 @@
 import { givenFields } from "../../record-rules/given-fields";
 import { readGrowthCurves } from "../../story-ledgers/stored-growth-curves";
+import { errorMessage } from "../../text/error-message";
 import { type ArcCandidate, collectArcCandidates } from "./arc-candidates";
 import { collectEmotionArcCandidates, type EmotionArcCandidate } from "./emotion-arc-candidate";
 import { collectLineCandidates, type LineCandidate } from "./line-candidates";
@@ -43,7 +44,7 @@ export function computeCompletenessCandidates(input: CompletenessCandidatesInput
     try {
       return collect();
     } catch (error) {
-      notes.push(`${source}汇编异常（${error instanceof Error ? error.message : String(error)}）`);
+      notes.push(`${source}汇编异常（${errorMessage(error)}）`);
       return none;
     }
   };

@@ -1,0 +1,30 @@
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { atomicWriteFileSync, decodeFileToUtf8 } from "@tessary/desktop-agent";
+import type { ToolEvents } from "../../ground/channels/tool-events";
+import { assertNotManaged } from "../../ground/path-safety/project-paths";
+import { snapshotToLocalHistory } from "../../workspace/local-history/local-history";
+import { type FileToolCall, type FileToolReply, resolveInProject, textParameter } from "./tool-call";
+
+/** The reply carries the former text, from which the pages show the change and take it back. */
+export function createWriteFileHandler({ notifyUI }: Pick<ToolEvents, "notifyUI">) {
+  return (call: FileToolCall): FileToolReply => {
+    const { projectDir } = call;
+    const filePath = textParameter(call, "filePath");
+    const content = textParameter(call, "content");
+    const fullPath = resolveInProject(projectDir, filePath);
+    assertNotManaged(fullPath);
+
+    mkdirSync(dirname(fullPath), { recursive: true });
+    const existedBefore = existsSync(fullPath);
+    const previousContent = existedBefore ? decodeFileToUtf8(readFileSync(fullPath)) : null;
+    snapshotToLocalHistory(projectDir, fullPath, content);
+    atomicWriteFileSync(fullPath, content);
+    notifyUI({ type: "file:changed", projectPath: projectDir, path: filePath });
+    return {
+      title: filePath,
+      output: `已写入 ${filePath}（${content.length} 字符）`,
+      metadata: { previousContent, existedBefore },
+    };
+  };
+}

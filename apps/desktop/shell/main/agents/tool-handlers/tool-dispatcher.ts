@@ -1,0 +1,41 @@
+import { createAbortError } from "@tessary/desktop-agent";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { assertProjectFolder } from "../../ground/path-safety/project-paths";
+import type { ToolCall, ToolHandler, ToolReply } from "./tool-handler";
+
+export interface ToolExecuteRequest extends ToolCall {
+  toolId: string;
+}
+
+export interface ToolDispatcherNeeds {
+  handlers: ReadonlyMap<string, ToolHandler>;
+  allowedPaths: Pick<AllowedPaths, "assertSafePath">;
+  log: Logger;
+}
+
+export type ToolDispatcher = ReturnType<typeof createToolDispatcher>;
+
+/** The one door through which the tools of agents reach a project. */
+export function createToolDispatcher({ handlers, allowedPaths, log }: ToolDispatcherNeeds) {
+  return {
+    async handleToolExecute({ toolId, ...call }: ToolExecuteRequest): Promise<ToolReply> {
+      const { sessionId, projectDir, abort } = call;
+      allowedPaths.assertSafePath(projectDir);
+      assertProjectFolder(projectDir);
+      const handler = handlers.get(toolId);
+      if (!handler) throw new Error(`Unknown tool: ${toolId}`);
+      log.info({ toolId, sessionId, projectDir }, "tool:execute");
+      throwIfAborted(abort);
+      const reply = await handler(call);
+      // What the handler wrote stays written, but a stopped run has no use for the reply.
+      throwIfAborted(abort);
+      return reply;
+    },
+  };
+}
+
+/** With the signal's own reason, whatever kind of error that is. */
+function throwIfAborted({ aborted, reason }: AbortSignal): void {
+  if (aborted) throw reason instanceof Error ? reason : createAbortError();
+}

@@ -1,0 +1,206 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import Database from "better-sqlite3";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import {
+  type ApplicationInMemory,
+  startApplicationInMemory,
+} from "../../../../../../tests/support/application-in-memory";
+
+let home: string;
+let root: string;
+let application: ApplicationInMemory;
+const ask: ApplicationInMemory["ask"] = (...request) => application.ask(...request);
+
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "projects-")));
+  root = join(home, "Documents", "Tessary");
+  application = await startApplicationInMemory(home);
+});
+afterEach(() => {
+  application.quit();
+  rmSync(home, { recursive: true });
+});
+
+const register = (folder: string, more = {}) =>
+  ask("project:ensure-registration", { name: "雨夜", type: "novel", localFingerprint: folder, ...more });
+
+async function createProject(name: string, meta = {}): Promise<string> {
+  const folder = join(root, name);
+  const { projectId } = await register(folder, { name });
+  await ask("project:save-meta", folder, { name, projectId, ...meta });
+  return folder;
+}
+const listed = async () => (await ask("project:list-registered")).map(({ name }) => name).sort();
+const projectIdIn = async (folder: string) => (await ask("project:load-document", folder))?.meta.project_id;
+
+describe("the list of projects", () => {
+  it("knows a folder by the number that its document carries", async () => {
+    const rain = await createProject("雨夜");
+    await createProject("断桥");
+    expect(await register(rain)).toMatchObject({ projectId: "00001" });
+    expect(await listed()).toEqual(["断桥", "雨夜"]);
+
+    await ask("project:sync-meta", rain, { projectId: "00002" });
+    expect(await listed()).toEqual(["断桥"]);
+    await ask("project:sync-meta", rain, { projectId: null });
+    expect(await listed()).toEqual(["断桥"]);
+    expect(await register(rain, { projectId: "00001" })).toMatchObject({ projectId: "00003" });
+  });
+
+  it("finds a project again that was moved while it was open", async () => {
+    const former = await createProject("雨夜");
+    const folder = join(root, "雨夜 旧稿");
+    renameSync(former, folder);
+    expect(await ask("project:write-file", join(former, "chapters", "001.md"), "雨停了。")).toBe(false);
+    expect(await ask("project:sync-meta", former, { genre: "悬疑" })).toMatchObject({ ok: false });
+    expect(readdirSync(root)).toEqual(["雨夜 旧稿"]);
+
+    expect(await register(folder, { projectId: "00001" })).toMatchObject({ projectId: "00001" });
+    expect(await ask("project:list-registered")).toMatchObject([{ projectId: "00001", path: folder }]);
+  });
+
+  it("writes its number into documents from before they had one", async () => {
+    const folder = await createProject("雨夜", { projectId: null });
+    expect(await listed()).toEqual([]);
+    const database = new Database(join(home, ".brimel", "data", "projects.db"));
+    database.exec("UPDATE projects SET identity_backfill_pending = 1");
+    database.close();
+
+    expect(await listed()).toEqual(["雨夜"]);
+    expect((await ask("project:load-document", folder))?.meta).toMatchObject({ project_id: "00001", version: 3 });
+    expect(await listed()).toEqual(["雨夜"]);
+  });
+
+  it("takes folders and covers that the author picks", async () => {
+    const folder = join(home, "硬盘", "旧作");
+    mkdirSync(folder, { recursive: true });
+    await expect(register(folder)).rejects.toThrow("Path outside allowed scope");
+    await expect(ask("project:watch", folder)).rejects.toThrow("Path outside allowed scope");
+    expect(await ask("project:pick-directory")).toBeNull();
+    application.platform.author.picksFolder = folder;
+    expect(await ask("project:pick-directory")).toBe(folder);
+    expect(await register(folder, { path: `${folder}/.` })).toEqual({
+      projectId: "00001",
+      name: "雨夜",
+      type: "novel",
+    });
+    await expect(register(folder, { path: root })).rejects.toThrow("Project fingerprint must match project path");
+    await ask("project:watch", folder);
+    await ask("project:unwatch");
+  });
+});
+
+describe("a duplicate", () => {
+  const write = (folder: string, path: string) => {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), path);
+  };
+
+  it("is a project of its own, without the history of the original", async () => {
+    const source = await createProject("雨夜", { coverImage: join(root, "雨夜", "封面.png"), genre: "悬疑" });
+    await ask("git:init", source);
+    const kept = ["封面.png", "chapters/001.md", ".brimel/lint/report.json"];
+    for (const path of [...kept, ".brimel/sessions/a", ".brimel/Artifacts/b", ".brimel/history/c"]) write(source, path);
+    symlinkSync(home, join(source, "home"));
+
+    const answer = await ask("project:duplicate", source, "  断桥 ");
+    const copy = join(root, "断桥");
+    expect(answer).toMatchObject({ ok: true, project: { projectId: "00002", name: "断桥", path: copy } });
+    const original = (await ask("project:load-document", source))?.meta;
+    const meta = (await ask("project:load-document", copy))?.meta;
+    expect(meta).toMatchObject({ name: "断桥", version: 0, project_id: "00002", genre: "悬疑" });
+    expect(meta?.cover_image).toBe(join(copy, "封面.png"));
+    expect(meta?.id).not.toBe(original?.id);
+    for (const path of kept) expect(readFileSync(join(copy, path), "utf8")).toBe(path);
+    expect(readdirSync(copy).sort()).toEqual([".brimel", "chapters", "project.yaml", "封面.png"]);
+    expect(readdirSync(join(copy, ".brimel"))).toEqual(["lint"]);
+    expect(await listed()).toEqual(["断桥", "雨夜"]);
+  });
+
+  it("leaves nothing behind when it fails", async () => {
+    const source = await createProject("雨夜");
+    // A link that leads nowhere is in the way of the finished copy.
+    symlinkSync(join(home, "没有"), join(root, "断桥"));
+    expect(await ask("project:duplicate", source, "断桥")).toEqual({ ok: false, error: "operation-failed" });
+    expect(application.entries.at(-1)).toMatchObject({
+      msg: "project lifecycle failed",
+      action: "duplicate",
+      phase: "copy-or-register",
+      targetPath: join(root, "断桥"),
+    });
+    expect(readdirSync(root).sort()).toEqual(["断桥", "雨夜"]);
+    expect(await register(join(root, "新"))).toMatchObject({ projectId: "00002" });
+  });
+
+  it("never touches a project that took the name first", async () => {
+    const source = await createProject("雨夜");
+    const twice = await Promise.all([1, 2].map(() => ask("project:duplicate", source, "断桥")));
+    expect(twice).toMatchObject([{ ok: true }, { ok: false, error: "name-exists" }]);
+    expect(await listed()).toEqual(["断桥", "雨夜"]);
+
+    await ask("project:delete", join(root, "断桥"));
+    expect(await ask("project:duplicate", source, "断桥")).toEqual({ ok: false, error: "name-exists" });
+  });
+});
+
+it.each(["", "x".repeat(121), "con.txt", "a.", "..", "x/y", "a\tb"])("refuses the name “%s”", async (name) => {
+  const answer = { ok: false, error: "invalid-name" };
+  expect(await ask("project:duplicate", root, name)).toEqual(answer);
+  expect(await ask("project:rename", root, name)).toEqual(answer);
+});
+
+it("renames what the author sees, and not the folder", async () => {
+  const folder = await createProject("雨夜");
+  expect(await ask("project:rename", folder, "长明")).toMatchObject({
+    ok: true,
+    project: { name: "长明", path: folder },
+  });
+  expect((await ask("project:load-document", folder))?.meta).toMatchObject({ name: "长明", version: 3 });
+  expect(await listed()).toEqual(["长明"]);
+  expect(await ask("project:rename", join(root, "没有"), "长明")).toEqual({ ok: false, error: "not-found" });
+});
+
+describe("deleting", () => {
+  it("moves the folder to the trash and takes the project off the list", async () => {
+    const folder = await createProject("雨夜");
+    expect(await ask("project:delete", folder)).toEqual({ ok: true });
+    expect(application.platform.author.trashed).toEqual([folder]);
+    expect(await listed()).toEqual([]);
+    expect(await ask("project:delete", folder)).toEqual({ ok: false, error: "not-found" });
+
+    const gone = await createProject("断桥");
+    renameSync(gone, join(home, "elsewhere"));
+    expect(await ask("project:delete", gone)).toEqual({ ok: true });
+  });
+
+  it("takes only the one project that is meant", async () => {
+    for (const folder of [root, dirname(root), "/"]) {
+      const error = folder === root ? "protected-path" : "operation-failed";
+      expect(await ask("project:delete", folder)).toEqual({ ok: false, error });
+    }
+    const folder = await createProject("雨夜");
+    await ask("project:sync-meta", folder, { projectId: "00009" });
+    expect(await ask("project:delete", folder)).toEqual({ ok: false, error: "not-found" });
+    expect(await projectIdIn(folder)).toBe("00009");
+    expect(application.platform.author.trashed).toEqual([]);
+  });
+
+  it("keeps the project when the trash refuses it", async () => {
+    const folder = await createProject("雨夜");
+    writeFileSync(join(home, "trashed-1"), "in the way");
+    expect(await ask("project:delete", folder)).toEqual({ ok: false, error: "operation-failed" });
+    expect(await listed()).toEqual(["雨夜"]);
+  });
+});

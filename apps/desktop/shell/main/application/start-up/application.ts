@@ -1,0 +1,157 @@
+import { join } from "node:path";
+import type { Platform } from "@tessary/desktop-host";
+import { createAgentHost } from "../../agents/agent/agent-host";
+import { createTaskRecords } from "../../agents/task-records/task-records";
+import { createToolHandlers } from "../../agents/tool-handlers/handler-table";
+import { createToolDispatcher } from "../../agents/tool-handlers/tool-dispatcher";
+import { createDesktopChannels } from "../../ground/channels/desktop-channels";
+import { createToolEvents } from "../../ground/channels/tool-events";
+import { createDatabase } from "../../ground/database/connection";
+import type { Logger } from "../../ground/logging/process-logger";
+import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { createCircuitBreaker } from "../../models/model-gateway/circuit-breaker";
+import { createImageParts } from "../../models/model-gateway/image-parts";
+import { createModelGateway } from "../../models/model-gateway/model-gateway";
+import { createModelResolution } from "../../models/model-gateway/resolve-model";
+import { createModelSettings } from "../../models/model-settings/model-config";
+import { createResearchProxy } from "../../models/model-settings/research-proxy";
+import { createUsage } from "../../models/usage/usage";
+import { createFieldEdits } from "../../story/field-sync/field-edits";
+import { defaultEmbed, type Embed } from "../../story/story-index/embedding-calls";
+import { createIndexWatchers } from "../../story/story-index/index-watchers";
+import { createStoryIndex } from "../../story/story-index/story-index";
+import { createStoryMemory } from "../../story/story-memory/story-memory";
+import { migrateWorldSubjectIds } from "../../story/world-state/migrate-subject-ids";
+import { createWorldStore } from "../../story/world-state/world-store";
+import { createAssetRecords } from "../../workspace/asset-library/asset-records";
+import { createProjectWatcher } from "../../workspace/folder-watching/project-watcher";
+import { createGitVersioning } from "../../workspace/git-versioning/git-versioning";
+import { createProjectDocuments } from "../../workspace/project-document/project-documents";
+import { createQuarantine } from "../../workspace/project-document/quarantine";
+import { createProjectRepository } from "../../workspace/project-registry/project-repository";
+import { createWindow, type MainWindowNeeds } from "../main-window/create-window";
+import { createOpenProject } from "../project-lifecycle/open-project";
+import { createProjectLifecycle } from "../project-lifecycle/project-lifecycle";
+import { createUpdates } from "../updates/updates";
+import { createPreferencesFile } from "../user-preferences/preferences-file";
+
+export interface ApplicationOptions extends Pick<MainWindowNeeds, "pages" | "bridge"> {
+  platform: Platform;
+  log: Logger;
+  /** The author's home folder; the system keeps its own data in ".brimel" inside it. */
+  home: string;
+  /** An unattended run that ends as soon as the hidden window has drawn its first frame. */
+  smokeMode: boolean;
+  /**
+   * False in a smoke run beside the author's own window. Work that looks interrupted is then still running over there,
+   * and nothing may be reconciled.
+   */
+  isOnlyInstance: boolean;
+  /** Owner and name of the repository that publishes releases; empty when there is none. */
+  updateRepository: string;
+}
+
+/** What the steps of start, channel registration and shut-down work with. */
+export type Application = ReturnType<typeof createApplication>;
+
+/** Builds the services of the main process. Nothing is opened, registered or shown before the start. */
+export function createApplication(options: ApplicationOptions) {
+  const { platform, log, home, smokeMode, isOnlyInstance, updateRepository } = options;
+  const channels = createDesktopChannels(platform.messages);
+  const updates = createUpdates({ platform, channels, log, repository: updateRepository, fetchReply: fetch });
+  const database = createDatabase({
+    dataHome: join(home, ".brimel"),
+    resourcesDir: platform.app.facts.resourcesDir,
+    log,
+    migrateRows: (db) => migrateWorldSubjectIds(db, log),
+  });
+  const allowedPaths = createAllowedPaths(home);
+  const toolEvents = createToolEvents(channels);
+  const quarantine = createQuarantine(home);
+  const preferencesFile = createPreferencesFile(home, log);
+  const projectDocuments = createProjectDocuments({ quarantine, toolEvents, log });
+  const projectRepository = createProjectRepository(database);
+  const modelSettings = createModelSettings({ home, credentials: platform.credentials, log });
+  const { readModelConfig } = modelSettings;
+  const models = createModelResolution(modelSettings);
+  const imageParts = createImageParts({
+    models,
+    readModelConfig,
+    allowedPaths,
+    listProjectDirs: () => projectRepository.listProjects().map(({ path }) => path),
+    notifyRelayProgress: (progress) => channels.push("image-relay-progress", progress),
+    log,
+  });
+  const modelGateway = createModelGateway({ models, imageParts, breaker: createCircuitBreaker(log), log });
+  const toolDispatcher = createToolDispatcher({ handlers: createToolHandlers({ toolEvents }), allowedPaths, log });
+  const worldStore = createWorldStore(database);
+  const { resolveEmbeddingModel, resolveSummaryModel, resolveModelToCall } = models;
+  const embed: Embed = async (model, ...call) => defaultEmbed(await resolveModelToCall(model), ...call);
+  const storyIndexNeeds = {
+    database,
+    projectRepository,
+    projectDocuments,
+    worldStore,
+    resolveEmbeddingModel,
+    async resolveSummaryModel() {
+      const model = resolveSummaryModel();
+      return model && resolveModelToCall(model);
+    },
+    embed,
+    log,
+  };
+  const storyIndex = createStoryIndex(storyIndexNeeds);
+  const indexWatchers = createIndexWatchers({ ...storyIndexNeeds, storyIndex, allowedPaths });
+  const projectWatcher = createProjectWatcher({ toolEvents, allowedPaths, log });
+  const openProject = createOpenProject({
+    projectWatcher,
+    indexWatchers,
+    storyIndex,
+    projectRepository,
+    toolEvents,
+    log,
+  });
+  return {
+    platform,
+    log,
+    home,
+    smokeMode,
+    isOnlyInstance,
+    channels,
+    updates,
+    allowedPaths,
+    toolEvents,
+    toolDispatcher,
+    gitVersioning: createGitVersioning({ toolEvents, log }),
+    projectWatcher,
+    openProject,
+    projectDocuments,
+    fieldEdits: createFieldEdits(projectDocuments),
+    storyMemory: createStoryMemory(quarantine),
+    database,
+    taskRecords: createTaskRecords(database),
+    assetRecords: createAssetRecords(database),
+    worldStore,
+    storyIndex,
+    indexWatchers,
+    preferencesFile,
+    modelSettings,
+    models,
+    imageParts,
+    modelGateway,
+    agentHost: createAgentHost({ channels, modelGateway, models, modelSettings, preferencesFile, toolDispatcher, log }),
+    usage: createUsage({ database, readModelConfig, readUserPreferences: preferencesFile.readUserPreferences, log }),
+    researchProxy: createResearchProxy({ home, research: platform.research, log }),
+    projectRepository,
+    projectLifecycle: createProjectLifecycle({
+      database,
+      projectRepository,
+      projectDocuments,
+      openProject,
+      allowedPaths,
+      log,
+    }),
+    createWindow: () =>
+      createWindow({ ...options, channels, updates, preferences: preferencesFile.readUserPreferences }),
+  };
+}

@@ -1,0 +1,96 @@
+import { mkdirSync } from "node:fs";
+import { registerAgentIpc } from "../../agents/agent/agent-channels";
+import { registerTaskIpc } from "../../agents/task-records/task-records";
+import { registerLogIpc } from "../../ground/logging/log-channels";
+import { registerModelGatewayIpc } from "../../models/model-gateway/model-channels";
+import { registerConfigIpc } from "../../models/model-settings/config-channels";
+import { registerUsageIpc } from "../../models/usage/usage-channels";
+import { registerFieldSyncIpc } from "../../story/field-sync/field-channels";
+import { registerStorySyncIpc } from "../../story/story-sync/run-story-sync";
+import { registerAssetIpc } from "../../workspace/asset-library/asset-channels";
+import { registerGitIpc } from "../../workspace/git-versioning/git-channels";
+import { registerProjectMetaIpc } from "../../workspace/project-document/document-channels";
+import { registerDocxIpc } from "../../workspace/project-files/docx-channels";
+import { registerProjectFileIpc } from "../../workspace/project-files/file-channels";
+import { registerProjectRegistryIpc } from "../../workspace/project-registry/registry-channels";
+import { registerShellIpc } from "../main-window/shell-channels";
+import { registerWindowIpc } from "../main-window/window-channels";
+import { registerProjectLifecycleIpc } from "../project-lifecycle/lifecycle-channels";
+import { registerUpdateIpc } from "../updates/update-channels";
+import { registerPreferencesIpc } from "../user-preferences/preference-channels";
+import { wireAgentPromptsDir } from "./agent-prompts-dir";
+import type { Application } from "./application";
+import type { Step } from "./run-steps";
+
+/**
+ * Every family of channels, registered before the first page can call it. Those still to come enter at their place
+ * here: project, window and system, settings and task presets, models, command-line agent, usage, story and field sync,
+ * tasks, assets, log, updates, versions, agent, craft index, story index, chapter chain, settings documents, author
+ * profile, research, lint, world, inbox, materials, craft, deconstruction.
+ */
+export const registrationSteps: readonly Step<Application>[] = [
+  {
+    name: "projects root",
+    run: ({ platform, allowedPaths }) => allowedPaths.initProjectsRoot(platform.app.facts.documentsDir),
+  },
+  {
+    name: "projects root on disk",
+    run: ({ allowedPaths }) => mkdirSync(allowedPaths.getProjectsRoot(), { recursive: true }),
+    warning: "projects root could not be created",
+  },
+  { name: "agent prompts", run: ({ platform, log }) => wireAgentPromptsDir(platform.app.facts, log) },
+  { name: "project files", run: (application) => registerProjectFileIpc(application.channels, application) },
+  { name: "project documents", run: (application) => registerProjectMetaIpc(application.channels, application) },
+  {
+    name: "Word files",
+    run: (application) =>
+      registerDocxIpc(application.channels, { ...application, dialogs: application.platform.dialogs }),
+  },
+  {
+    name: "project registry",
+    run: (application) =>
+      registerProjectRegistryIpc(application.channels, { ...application, dialogs: application.platform.dialogs }),
+  },
+  {
+    name: "project lifecycle",
+    run: (application) =>
+      registerProjectLifecycleIpc(application.channels, { ...application, system: application.platform.system }),
+  },
+  { name: "window", run: ({ channels, platform }) => registerWindowIpc(channels, platform.windows) },
+  {
+    name: "system",
+    run: ({ channels, platform, allowedPaths }) =>
+      registerShellIpc(channels, { system: platform.system, allowedPaths }),
+  },
+  { name: "model settings", run: (application) => registerConfigIpc(application.channels, application) },
+  { name: "preferences", run: (application) => registerPreferencesIpc(application.channels, application) },
+  { name: "models", run: ({ channels, modelGateway }) => registerModelGatewayIpc(channels, modelGateway) },
+  { name: "usage", run: (application) => registerUsageIpc(application.channels, application) },
+  { name: "story sync", run: ({ channels, models }) => registerStorySyncIpc(channels, models) },
+  { name: "field sync", run: (application) => registerFieldSyncIpc(application.channels, application) },
+  {
+    name: "saved projects",
+    run({ projectDocuments, toolEvents }) {
+      projectDocuments.subscribeProjectSaved((projectPath) =>
+        toolEvents.notifyUI({ type: "outline:changed", projectPath }),
+      );
+    },
+  },
+  { name: "tasks", run: ({ channels, taskRecords }) => registerTaskIpc(channels, taskRecords) },
+  {
+    name: "assets",
+    run: (application) =>
+      registerAssetIpc(application.channels, { ...application, dialogs: application.platform.dialogs }),
+  },
+  { name: "log", run: ({ channels, log, platform }) => registerLogIpc(channels, log, platform.system) },
+  {
+    name: "updates",
+    run: ({ channels, updates, platform }) => registerUpdateIpc(channels, updates, platform.app.facts.version),
+  },
+  {
+    name: "versions",
+    run: ({ channels, gitVersioning, allowedPaths, log }) =>
+      registerGitIpc(channels, { versions: gitVersioning, allowedPaths, log }),
+  },
+  { name: "agent", run: (application) => registerAgentIpc(application.channels, application) },
+];

@@ -1,0 +1,55 @@
+import type { QuitNotice } from "@tessary/desktop-host";
+import { projectFollowers } from "../project-lifecycle/project-followers";
+import type { Application } from "./application";
+import { runStep, type Step } from "./run-steps";
+
+/** How long child processes of the command-line agent get to end by themselves. */
+const ANTIGRAVITY_CLI_QUIT_GRACE_MS = 6000;
+
+export interface ShutDown extends Application {
+  /** Keeps the process alive, without windows, for the grace period. */
+  askForGrace(): void;
+}
+
+/** A quit never waits for a step and never fails by one, so each says what to log when it fails. */
+export type ShutDownStep = Step<ShutDown> & { warning: string };
+
+/**
+ * What is stopped before the database closes. Services still to come enter at their place here: watchers of craft
+ * knowledge, asset cards, settings documents, chapters, global and project materials; command-line agent, bridge, bridge
+ * sessions.
+ */
+const shutDownSteps = ({ indexWatchers }: Application): readonly ShutDownStep[] => [
+  ...projectFollowers(indexWatchers).map(({ name, stop, stopWarning }) => ({ name, run: stop, warning: stopWarning })),
+  {
+    name: "command-line agent",
+    run({ modelGateway, askForGrace }) {
+      if (modelGateway.wasAntigravityCliUsed()) askForGrace();
+    },
+    warning: "command-line agent on quit failed",
+  },
+];
+
+export function shutDown(application: Application, quit: QuitNotice, steps = shutDownSteps(application)): void {
+  const { database, log, platform } = application;
+  let graceWanted = false;
+  const context: ShutDown = {
+    ...application,
+    askForGrace() {
+      graceWanted = true;
+    },
+  };
+  for (const step of steps) void runStep(step, context, log);
+
+  const closeDatabase = { name: "database", run: database.closeForGood, warning: "closeDb on quit failed" };
+  if (!graceWanted) {
+    void runStep(closeDatabase, context, log);
+    return;
+  }
+  quit.hold();
+  setTimeout(() => {
+    void runStep(closeDatabase, context, log);
+    log.info("antigravity-cli quit grace elapsed — forcing app exit");
+    platform.app.exit(0);
+  }, ANTIGRAVITY_CLI_QUIT_GRACE_MS);
+}

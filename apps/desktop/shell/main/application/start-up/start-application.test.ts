@@ -1,0 +1,171 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createMemoryPlatform, type MemoryPlatformOptions } from "@tessary/desktop-host";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { createApplication } from "./application";
+import { shutDown } from "./shut-down";
+import { startApplication } from "./start-application";
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "start-"));
+  vi.stubEnv("BRIMEL_LOG_DIR", join(home, "logs"));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  rmSync(home, { recursive: true });
+});
+
+function prepare({ smokeMode = false, ...options }: Partial<MemoryPlatformOptions> & { smokeMode?: boolean } = {}) {
+  const platform = createMemoryPlatform({ facts: { userDataDir: home, documentsDir: home }, ...options });
+  const { log, entries } = createRecordedLog();
+  const settings = {
+    platform,
+    log,
+    openLog: async () => log,
+    home,
+    smokeMode,
+    updateRepository: "",
+    pages: { kind: "bundle", dir: home, policy: "" } as const,
+    bridge: "",
+  };
+  return { platform, settings, messages: () => entries.map(({ msg }) => msg) };
+}
+
+it("opens the window with every channel answered or refused by name", async () => {
+  const { platform, settings, messages } = prepare();
+  await startApplication(settings);
+
+  expect(messages().slice(0, 3)).toEqual([
+    "desktop main starting",
+    "sqlite-vec extension loaded",
+    "project registry initialized",
+  ]);
+  expect(messages()).toContainEqual(expect.stringMatching("^agent prompts base dir "));
+  expect(await platform.page.request("app:get-version")).toBe("0.0.0");
+  await expect(platform.page.request("deconstruction:nobody")).rejects.toThrow('"deconstruction:nobody"');
+  expect(platform.resolveFile(`brimel-file://${home}/Tessary/a.png`)).toBe(join(home, "Tessary", "a.png"));
+});
+
+describe("closing", () => {
+  it("waits for the page, then quits and closes the database", async () => {
+    const { platform, settings } = prepare();
+    await startApplication(settings);
+
+    platform.windowReports("closeAsked");
+    platform.windowReports("closeAsked");
+    expect(platform.page.heard.map(({ channel }) => channel)).toEqual(["app:before-close", "app:before-close"]);
+    expect(platform.exitCode()).toBeUndefined();
+    platform.page.send("app:close-confirmed");
+    await vi.waitFor(() => expect(platform.exitCode()).toBe(0));
+  });
+
+  it("leaves the process without a window on macOS and opens a new one when it is activated", async () => {
+    vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+    const { platform, settings } = prepare();
+    await startApplication(settings);
+    platform.page.send("app:close-confirmed");
+    expect(platform.windows.current()).toBeUndefined();
+    expect(platform.exitCode()).toBeUndefined();
+
+    platform.secondStart();
+    await vi.waitFor(() => expect(platform.windows.current()).toBeDefined());
+    platform.app.quit();
+    platform.page.send("app:close-confirmed");
+    expect(platform.exitCode()).toBe(0);
+  });
+
+  it("gives child processes their time when a step asks for it", () => {
+    vi.useFakeTimers();
+    const { platform, settings, messages } = prepare();
+    const application = createApplication({ ...settings, isOnlyInstance: true });
+    application.database.getDb();
+    const hold = vi.fn();
+    const disposal = { name: "agent", warning: "dispose failed" };
+
+    shutDown(application, { hold }, [
+      { ...disposal, run: ({ askForGrace }) => askForGrace() },
+      { ...disposal, run: () => JSON.parse("{") },
+    ]);
+    expect(hold).toHaveBeenCalledOnce();
+    vi.advanceTimersByTime(5999);
+    expect(application.database.isSqliteVecAvailable()).toBe(true);
+    vi.advanceTimersByTime(1);
+    expect(application.database.isSqliteVecAvailable()).toBe(false);
+    expect(platform.exitCode()).toBe(0);
+    expect(messages()).toContain("dispose failed");
+  });
+});
+
+describe("a registry that cannot be opened", () => {
+  beforeEach(() => writeFileSync(join(home, ".brimel"), "in the way"));
+
+  it("ends the start with a box that says why", async () => {
+    const { platform, settings } = prepare();
+    await startApplication(settings);
+
+    expect(platform.exitCode()).toBe(1);
+    expect(platform.windows.current()).toBeUndefined();
+    const [{ title, text } = { title: "", text: "" }] = platform.author.errorBoxes;
+    expect(title).toBe("Tessary 启动失败");
+    expect(text).toMatch(/^项目注册库初始化失败，应用将以非零码退出。\n\ncode: E\w+\n/);
+    expect(text).toContain(`日志目录：${join(home, "logs")}`);
+  });
+
+  it("is written to the error stream when nobody watches", async () => {
+    const write = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+    const { platform, settings } = prepare({ smokeMode: true });
+    await startApplication(settings);
+
+    expect(write).toHaveBeenCalledWith(expect.stringContaining("Tessary 启动失败\n项目注册库初始化失败"));
+    expect(platform.author.errorBoxes).toEqual([]);
+    expect(platform.exitCode()).toBe(1);
+  });
+});
+
+it("says what is wrong when there can be no window", async () => {
+  const { platform, settings } = prepare();
+  vi.spyOn(platform.windows, "open").mockRejectedValue(new Error("请安装 Chromium"));
+  await startApplication(settings);
+
+  expect(platform.author.errorBoxes).toMatchObject([{ text: expect.stringMatching(/^请安装 Chromium\n\n日志目录：/) }]);
+  expect(platform.exitCode()).toBe(1);
+});
+
+it("leaves the work to a window that is already open", async () => {
+  const { platform, settings, messages } = prepare({ alreadyRunning: true });
+  await startApplication(settings);
+  expect(platform.exitCode()).toBe(0);
+  expect(messages()).toEqual([]);
+});
+
+it("reports an unattended run at the first frame, also beside an open window", async () => {
+  const write = vi.spyOn(process.stdout, "write").mockReturnValue(true);
+  const { platform, settings } = prepare({ smokeMode: true, alreadyRunning: true });
+  await startApplication(settings);
+
+  vi.useFakeTimers();
+  platform.windowReports("firstFrame");
+  expect(write).toHaveBeenCalledWith("BRIMEL_SMOKE_READY\n", expect.any(Function));
+  expect(platform.exitCode()).toBeUndefined();
+  vi.advanceTimersByTime(2000);
+  expect(platform.exitCode()).toBe(0);
+});
+
+it("looks for updates five seconds after the first load", async () => {
+  vi.useFakeTimers();
+  const { platform, settings } = prepare();
+  const application = createApplication({ ...settings, isOnlyInstance: true });
+  const check = vi.spyOn(application.updates, "checkForUpdateOnStartup").mockResolvedValue();
+  await application.createWindow();
+
+  platform.windowReports("loaded");
+  platform.windowReports("loaded");
+  vi.advanceTimersByTime(4999);
+  expect(check).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(60_000);
+  expect(check).toHaveBeenCalledOnce();
+});

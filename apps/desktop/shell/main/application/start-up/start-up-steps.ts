@@ -1,0 +1,109 @@
+import { setKnownProjects } from "@tessary/desktop-agent";
+import { setBudgetGate, setGenerationUsageSink } from "@tessary/model-protocols";
+import { LOCAL_FILE_SCHEME } from "@tessary/shared-contracts";
+import { reconcileStaleProjectRuns } from "../../agents/agent/left-runs";
+import { installTextAgentDegradationEventFace } from "../../agents/agent/text-agent-toast";
+import { installGlobalErrorHandlers } from "../../ground/logging/global-errors";
+import { resolveBrimelFilePath } from "../../ground/path-safety/local-file-path";
+import { setTurnPreparation } from "../../workspace/project-document/project-lock";
+import { finishInterruptedCopies } from "../project-lifecycle/unfinished-copies";
+import type { Application } from "./application";
+import { initProjectRegistryOrExit } from "./project-registry-opening";
+import { registrationSteps } from "./registration-steps";
+import { runSteps, type Step } from "./run-steps";
+
+/**
+ * The start, from top to bottom. Services still to come enter at their place here:
+ * ground (local files, error handlers, registry), usage metering and budget, old usage entries, work that the last run
+ * left unfinished, research proxy, model cores, command-line bridge and its leftovers, background indexing and its
+ * watchers, channels, window, key probes, activation.
+ */
+export const startUpSteps: readonly Step<Application>[] = [
+  {
+    name: "key to the stored credentials",
+    run: ({ platform }) => platform.credentials.prepare(),
+    background: true,
+  },
+  {
+    name: "local files in pages",
+    run({ platform, allowedPaths }) {
+      platform.files.serve(LOCAL_FILE_SCHEME, (address) => resolveBrimelFilePath(address, allowedPaths));
+    },
+  },
+  { name: "uncaught errors", run: ({ log }) => installGlobalErrorHandlers(log) },
+  {
+    name: "first log entry",
+    run({ log, platform }) {
+      log.info({ platform: process.platform, version: platform.app.facts.version }, "desktop main starting");
+    },
+  },
+  { name: "project registry", run: initProjectRegistryOrExit },
+  {
+    name: "long project documents",
+    run({ projectDocuments }) {
+      setTurnPreparation(projectDocuments.readAhead);
+      setKnownProjects(projectDocuments.knownProject);
+    },
+  },
+  {
+    name: "usage metering and budget",
+    run({ usage }) {
+      setGenerationUsageSink(usage.insertUsageLog);
+      setBudgetGate(usage.budgetGate);
+    },
+  },
+  {
+    name: "old usage entries",
+    run({ usage, preferencesFile, log }) {
+      const pruned = usage.pruneExpiredLedger(preferencesFile.readUserPreferences().usageRetentionDays);
+      if (pruned > 0) log.info({ pruned }, "usage ledger: startup retention prune removed expired rows");
+    },
+    warning: "usage ledger: startup retention prune failed (non-fatal)",
+  },
+  {
+    name: "interrupted project copies",
+    run(application) {
+      if (application.isOnlyInstance) finishInterruptedCopies(application);
+    },
+    warning: "interrupted project copies could not be settled",
+  },
+  {
+    name: "research proxy",
+    run: ({ researchProxy }) => researchProxy.applyResearchProxyFromDisk(),
+    warning: "research proxy startup apply failed - continuing",
+  },
+  {
+    name: "vectors of the story index",
+    async run({ isOnlyInstance, platform, storyIndex }) {
+      if (!isOnlyInstance) return;
+      // Without the stored keys there would seem to be no embedding model.
+      await platform.credentials.prepare();
+      await storyIndex.reconcileEmbeddingIndexOnStartup();
+    },
+    background: true,
+    warning: "embedding index startup reconcile failed - continuing",
+  },
+  { name: "channels", run: (application) => runSteps(registrationSteps, application, application.log) },
+  {
+    name: "agent runs that the last start left",
+    async run(application) {
+      if (application.isOnlyInstance) await reconcileStaleProjectRuns(application);
+    },
+    background: true,
+    warning: "projectRunGate: stale-run reconciliation failed (non-fatal)",
+  },
+  {
+    name: "notice of the command-line text agent",
+    run: ({ toolEvents, platform }) =>
+      installTextAgentDegradationEventFace(toolEvents.notifyUI, () => platform.windows.current() !== undefined),
+  },
+  { name: "main window", run: ({ createWindow }) => createWindow() },
+  {
+    name: "activation without a window",
+    run({ platform, createWindow }) {
+      platform.app.onActivated(() => {
+        if (!platform.windows.current()) void createWindow();
+      });
+    },
+  },
+];

@@ -1,0 +1,87 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { errorMessage } from "@tessary/shared-contracts";
+import Database from "better-sqlite3";
+import type { Logger } from "../logging/process-logger";
+import { initSchema } from "./schema";
+import { loadSqliteVec } from "./vector-extension";
+
+export interface DatabaseOptions {
+  /** The system's own folder in the author's home. */
+  dataHome: string;
+  resourcesDir: string;
+  log: Logger;
+  /** Brings older rows up to date at each opening. What fails is tried again at the next one. */
+  migrateRows?(db: Database.Database): void;
+}
+
+/** The system's one database: registry, indexes and ledgers. */
+export interface StoryDatabase {
+  /**
+   * The one connection, opened on first use. Every call on it is synchronous, so callers never interleave.
+   *
+   * Foreign keys are enforced, as the driver switches them on: a row that refers to another is written after it.
+   */
+  getDb(): Database.Database;
+  /** Everything that `work` writes is stored as a whole, or not at all when it throws. `work` never waits. */
+  transaction<Result>(work: (db: Database.Database) => Result): Result;
+  /** The next `getDb` opens the file again. */
+  closeDb(): void;
+  /** For the end of the application. Work that is still under way fails, instead of opening the file once more. */
+  closeForGood(): void;
+  /** Ask before any statement on a vector table: without the extension there are none. */
+  isSqliteVecAvailable(): boolean;
+}
+
+export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: DatabaseOptions): StoryDatabase {
+  let open: { db: Database.Database; hasVectors: boolean } | undefined;
+  let isClosedForGood = false;
+
+  const openDatabase = () => {
+    const folder = join(dataHome, "data");
+    mkdirSync(folder, { recursive: true });
+    const db = new Database(join(folder, "projects.db"));
+    try {
+      db.pragma("journal_mode = WAL");
+      const hasVectors = loadSqliteVec(db, resourcesDir, log);
+      initSchema(db, hasVectors, log);
+      try {
+        migrateRows?.(db);
+      } catch (error) {
+        log.warn(
+          { err: errorMessage(error) },
+          "tessary_world_subject id migration threw at startup (skipped, retried next startup)",
+        );
+      }
+      return { db, hasVectors };
+    } catch (error) {
+      db.close();
+      throw error;
+    }
+  };
+
+  const getDb = () => {
+    if (isClosedForGood) throw new Error("The database is closed, as the application ends");
+    open ??= openDatabase();
+    return open.db;
+  };
+
+  const closeDb = () => {
+    open?.db.close();
+    open = undefined;
+  };
+
+  return {
+    getDb,
+    transaction(work) {
+      const db = getDb();
+      return db.transaction(() => work(db))();
+    },
+    closeDb,
+    closeForGood() {
+      isClosedForGood = true;
+      closeDb();
+    },
+    isSqliteVecAvailable: () => open?.hasVectors ?? false,
+  };
+}

@@ -1,0 +1,36 @@
+import { creativeFieldKeySchema, fieldPatchSetSchema } from "@tessary/shared-contracts";
+import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
+import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
+import { withProjectLock } from "../../workspace/project-document/project-lock";
+import type { FieldEdits } from "./field-edits";
+
+export interface FieldChannelsNeeds {
+  fieldEdits: FieldEdits;
+  projectDocuments: Pick<ProjectDocuments, "applyFieldPatchesWithSkipped">;
+  allowedPaths: Pick<AllowedPaths, "assertSafePath">;
+}
+
+/** How pages write the fields in which a story is planned. */
+export function registerFieldSyncIpc({ answer }: DesktopChannels, needs: FieldChannelsNeeds): void {
+  const { fieldEdits, projectDocuments, allowedPaths } = needs;
+
+  answer("field:sync", async (projectPath, field, data) => {
+    allowedPaths.assertSafePath(projectPath);
+    const key = creativeFieldKeySchema.parse(field);
+    if (data === undefined) throw new Error(`There is nothing to write into ${key}`);
+    await withProjectLock(projectPath, () => fieldEdits.onFieldEdited(projectPath, key, data));
+  });
+
+  answer("field:toggle-lock", async (projectPath, field) => {
+    allowedPaths.assertSafePath(projectPath);
+    const key = creativeFieldKeySchema.parse(field);
+    await withProjectLock(projectPath, () => fieldEdits.toggleFieldLock(projectPath, key));
+  });
+
+  answer("field:apply-agent-patch", async (projectPath, fieldPatch) => {
+    allowedPaths.assertSafePath(projectPath);
+    const patchSet = fieldPatchSetSchema.parse(fieldPatch);
+    return withProjectLock(projectPath, () => projectDocuments.applyFieldPatchesWithSkipped(projectPath, patchSet));
+  });
+}

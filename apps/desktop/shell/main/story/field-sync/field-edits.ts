@@ -1,0 +1,63 @@
+import {
+  type CreativeFieldKey,
+  createSyncEvent,
+  FIELD_TO_KEY,
+  type FieldMetadata,
+  markStaleFields,
+  type ProjectDocument,
+  type WorkflowSyncEvent,
+} from "@tessary/shared-contracts";
+import { assertProjectFolder } from "../../ground/path-safety/project-paths";
+import { describeField, withStaleFields } from "../../workspace/project-document/describe-fields";
+import { bootstrapProjectFromMeta } from "../../workspace/project-document/legacy-meta";
+import { nextVersion } from "../../workspace/project-document/new-document";
+import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
+
+export interface FieldEdit {
+  syncEvent: WorkflowSyncEvent;
+  /** The fields that may no longer fit the new value. */
+  staleFields: CreativeFieldKey[];
+}
+
+const UNWRITTEN: FieldMetadata = { version: 0, source: "user", locked: false, dependsOn: [], stale: false };
+
+export type FieldEdits = ReturnType<typeof createFieldEdits>;
+
+/**
+ * The one way to write a whole creative field. Callers hold the project's lock. A folder without a project document gets
+ * one with the first write; a folder that is gone stays so.
+ */
+export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocuments, "loadProject" | "saveProject">) {
+  const open = (projectPath: string, field: CreativeFieldKey) => {
+    // The last edit of a project often comes when the author has just moved it to the trash.
+    assertProjectFolder(projectPath);
+    const document = loadProject(projectPath) ?? bootstrapProjectFromMeta(projectPath);
+    return { document, metadata: document.field_metadata?.[field] ?? UNWRITTEN };
+  };
+
+  return {
+    onFieldEdited(
+      projectPath: string,
+      field: CreativeFieldKey,
+      newData: unknown,
+      { source = "user", reason = `用户编辑了 ${field}` }: Partial<Pick<WorkflowSyncEvent, "source" | "reason">> = {},
+    ): FieldEdit {
+      const { document, metadata } = open(projectPath, field);
+      if (metadata.locked) throw new Error(`Field ${field} is locked and cannot be edited`);
+      const version = metadata.version + 1;
+      const staleFields = markStaleFields([], field);
+      // The whole document is checked before it is saved.
+      const edited = { ...document, [FIELD_TO_KEY[field]]: newData } as ProjectDocument;
+      const described = describeField(edited, field, { ...metadata, version, source, stale: false });
+      saveProject(projectPath, nextVersion(withStaleFields(described, staleFields)));
+      const syncEvent = createSyncEvent({ source, field, fromVersion: metadata.version, toVersion: version, reason });
+      return { syncEvent, staleFields };
+    },
+
+    /** A locked field refuses edits, and agents pass it over. */
+    toggleFieldLock(projectPath: string, field: CreativeFieldKey): void {
+      const { document, metadata } = open(projectPath, field);
+      saveProject(projectPath, describeField(document, field, { ...metadata, locked: !metadata.locked }));
+    },
+  };
+}

@@ -1,0 +1,259 @@
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
+import {
+  buildChunkIndexText,
+  type ChapterChunk,
+  chapterChunkSchema,
+  characterBoundary,
+  chunkChapter,
+  type ResolvedModel,
+} from "@tessary/shared-contracts";
+import type { Database } from "better-sqlite3";
+import type { StoryDatabase } from "../../ground/database/connection";
+import { deleteVectors } from "../../ground/database/delete-vectors";
+import { chapterChunkEntryId } from "../../ground/database/entry-ids";
+import { plainId, storedIdsIn } from "../../ground/database/stored-ids";
+import type { Logger } from "../../ground/logging/process-logger";
+import { createWorkQueues } from "../../ground/work-queues";
+import type { WorldStore } from "../world-state/world-store";
+import { askOnce } from "./ask-once";
+import { listChapterIds, readChapterSource } from "./chapter-source";
+import type { EmbeddedTexts, EmbeddingWarnings } from "./embed-texts";
+import type { EmbeddingCalls } from "./embedding-calls";
+import { inPortions } from "./in-portions";
+import { type IndexRunResult, runIndex } from "./index-run";
+import { createProjectSnapshot, type LoadProject, type ProjectSnapshot } from "./project-snapshot";
+import {
+  deleteEntries,
+  type EntryToStore,
+  type EntryWriter,
+  hashOf,
+  type IndexEntry,
+  storeEntries,
+} from "./write-entry";
+
+const CHAPTER_SOURCE_KIND = "chapter";
+
+/** The longest synopsis that is shown beside a search result. */
+const SHOWN_SYNOPSIS_CHARS = 160;
+
+/** A file may hold a whole novel, whose chunks are far more than a provider takes at once. */
+const CHUNK_EMBEDDING: EmbeddingCalls = { taskType: "chapter-chunk-embed", timeoutMs: 60_000, textsPerCall: 32 };
+
+const WARNINGS: EmbeddingWarnings = {
+  otherModel: "chapter chunk reindex: model mismatch (prevailing vs resolved) - FTS-only; run rebuild to migrate",
+  refusedVector: () => "chapter chunk reindex: embedding count/dim mismatch - FTS-only",
+  failedCall: "chapter chunk reindex: embed failed - FTS-only",
+};
+
+export interface ReindexOptions {
+  /** Embeds anew, with whichever model is configured now, even what has not changed. */
+  force?: boolean;
+  resolveModel?: () => ResolvedModel | undefined;
+  /** The project's document, when the caller goes through many chapters. */
+  snapshot?: ProjectSnapshot;
+}
+
+export interface ChapterReindex {
+  outcome: "missing" | "empty" | "hash-skip" | "written";
+  chunkCount: number;
+}
+
+export interface ChapterChunksNeeds {
+  database: StoryDatabase;
+  writer: EntryWriter;
+  resolveEmbeddingModel: () => ResolvedModel | undefined;
+  loadProject: LoadProject;
+  worldStore: Pick<WorldStore, "listChapterSummaries">;
+  log: Logger;
+}
+
+export type ChapterChunks = ReturnType<typeof createChapterChunks>;
+
+/** Makes the manuscript searchable, passage by passage. */
+export function createChapterChunks(needs: ChapterChunksNeeds) {
+  const { database, writer, resolveEmbeddingModel, loadProject, worldStore, log } = needs;
+  const inflightRebuilds = createWorkQueues();
+  const inflightChapters = createWorkQueues();
+
+  const readChapterSynopsis = (projectId: string, episodeId: string | undefined): string | undefined => {
+    if (episodeId === undefined) return undefined;
+    const [stored] = worldStore.listChapterSummaries(projectId, { episodeIds: [episodeId] });
+    return stored?.summary.synopsis?.trim() || undefined;
+  };
+
+  /**
+   * At once, unless the file holds a whole novel. Its first passage is stored last: until then the passages do not belong
+   * together, and a reindex after a crash begins anew.
+   */
+  const replaceChunks = async (
+    projectId: string,
+    chapterId: string,
+    entries: readonly IndexEntry[],
+    embedded?: EmbeddedTexts,
+  ): Promise<void> => {
+    const hasVectors = database.isSqliteVecAvailable();
+    const passages = entries.map((entry, at) => ({ entry, vector: embedded?.vectors[at] }));
+    const ids = new Set(entries.map(({ id }) => id));
+    const gone = storedChunks(database.getDb(), projectId, chapterId).filter(({ id }) => !ids.has(id));
+    const changes = [...passages.slice(1).reverse(), ...gone, ...passages.slice(0, 1)];
+    await inPortions(database, changes, (db, portion) => {
+      const storedIdOf = storedIdsIn(db, "tessary_entry", projectId);
+      const removed = portion.flatMap((change) => ("entryId" in change ? [change.entryId] : []));
+      deleteEntries(db, removed, hasVectors);
+      const stored = portion.flatMap((change): EntryToStore[] => {
+        if (!("entry" in change)) return [];
+        const { entry, vector } = change;
+        return [{ entryId: storedIdOf(entry.id), entry, vectors: vector && [vector] }];
+      });
+      const storedIds = stored.map(({ entryId }) => entryId);
+      if (hasVectors) deleteVectors(db, storedIds);
+      storeEntries(db, stored, embedded?.modelId);
+    });
+  };
+
+  const deleteChapterChunkRows = (projectId: string, chapterId: string) => replaceChunks(projectId, chapterId, []);
+
+  const runReindexChapter = async (
+    projectId: string,
+    projectDir: string,
+    chapterId: string,
+    options: ReindexOptions,
+  ): Promise<ChapterReindex> => {
+    const { force, resolveModel = resolveEmbeddingModel } = options;
+    const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
+    const { episodeId, episodeIndex } = await snapshot.resolveEpisodeMetaForChapter(chapterId);
+    const text = readChapterSource(projectDir, chapterId);
+    if (text === undefined) {
+      // A project that is on its way to the trash has not lost its chapters.
+      if (existsSync(projectDir)) await deleteChapterChunkRows(projectId, chapterId);
+      return { outcome: "missing", chunkCount: 0 };
+    }
+    const synopsis = readChapterSynopsis(projectId, episodeId);
+    const hash = hashOf({ synopsis: synopsis ?? null, text, chapterIndex: episodeIndex });
+    const stored = storedChunks(database.getDb(), projectId, chapterId);
+    const hasFirst = stored.some(({ id }) => id === chapterChunkEntryId(projectId, chapterId, 0));
+    if (!force && hasFirst && stored.every(({ contentHash }) => contentHash === hash)) {
+      return { outcome: "hash-skip", chunkCount: stored.length };
+    }
+
+    const chunks = checkedChunks(chapterId, text);
+    if (chunks.length === 0) {
+      await deleteChapterChunkRows(projectId, chapterId);
+      return { outcome: "empty", chunkCount: 0 };
+    }
+    const chapterName = episodeIndex === null ? chapterId : `第${episodeIndex + 1}章`;
+    const entries = chunks.map((chunk, position): IndexEntry => {
+      const indexText = buildChunkIndexText(chunk.text, synopsis);
+      const { charStart, charEnd, paraStart, paraEnd } = chunk;
+      return {
+        projectId,
+        id: chapterChunkEntryId(projectId, chapterId, position),
+        sourceKind: CHAPTER_SOURCE_KIND,
+        type: CHAPTER_SOURCE_KIND,
+        name: `${chapterName}·段${position + 1}`,
+        bodyText: chunk.text,
+        summary: { text: truncateSynopsisForSummary(synopsis) },
+        passage: { chapterId, chapterIndex: episodeIndex, charStart, charEnd, paraStart, paraEnd, indexText },
+        hash,
+        vectorTexts: [{ kind: "chunk", text: indexText }],
+      };
+    });
+    const embedded = await writer.embedTexts({
+      projectId,
+      texts: entries.flatMap(({ vectorTexts }) => vectorTexts),
+      calls: CHUNK_EMBEDDING,
+      warnings: WARNINGS,
+      logFields: { projectId, chapterId },
+      resolveModel,
+      mayChangeModel: force,
+    });
+    await replaceChunks(projectId, chapterId, entries, embedded);
+    return { outcome: "written", chunkCount: chunks.length };
+  };
+
+  /** One after another for each chapter: an older text whose vectors took long must not replace a newer one. */
+  const reindexChapter = (projectId: string, projectDir: string, chapterId: string, options: ReindexOptions = {}) =>
+    inflightChapters(`${projectId}:${chapterId}`, () => runReindexChapter(projectId, projectDir, chapterId, options));
+
+  const runRebuildChapterChunks = async (
+    projectId: string,
+    projectDir: string,
+    options: ReindexOptions,
+  ): Promise<IndexRunResult> => {
+    const resolveModel = askOnce(options.resolveModel ?? resolveEmbeddingModel);
+    const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
+    const reindex = async (chapterId: string, resolve: ReindexOptions["resolveModel"]) => {
+      const runOptions = { force: options.force, resolveModel: resolve, snapshot };
+      return (await reindexChapter(projectId, projectDir, chapterId, runOptions)).outcome === "written";
+    };
+    // The vectors of a long novel can take an hour, and until then all of it is found by its words.
+    const wordsFirst = !options.force && database.isSqliteVecAvailable() && resolveModel() !== undefined;
+    return runIndex({
+      folder: projectDir,
+      items: listChapterIds(projectDir).map((chapterId) => ({
+        id: chapterId,
+        write: () => reindex(chapterId, wordsFirst ? () => undefined : resolveModel),
+        complete: wordsFirst ? () => reindex(chapterId, resolveModel) : undefined,
+      })),
+      listIndexed: () => indexedChapterIds(database.getDb(), projectId),
+      removeOrphan: (chapterId) => deleteChapterChunkRows(projectId, chapterId),
+      warnings: {
+        unlisted: "chapter chunk rebuild: cannot enumerate indexed chapters - skipping orphan cleanup",
+        orphanStays: "chapter chunk rebuild: orphan delete failed - continuing",
+        itemFailed: "chapter chunk rebuild: per-chapter reindex failed - continuing",
+      },
+      logFields: (chapterId) => ({ projectId, chapterId }),
+      log,
+    });
+  };
+
+  return {
+    deleteChapterChunkRows,
+    reindexChapter,
+
+    /** Rebuilds of one project run one after another, each with its own result. */
+    rebuildChapterChunks(projectId: string, projectDir: string, options: ReindexOptions = {}): Promise<IndexRunResult> {
+      const folder = resolve(projectDir);
+      return inflightRebuilds(folder, () => runRebuildChapterChunks(projectId, folder, options));
+    },
+  };
+}
+
+/** What a search result shows of the chapter's synopsis. */
+export function truncateSynopsisForSummary(synopsis: string | undefined): string | null {
+  const text = synopsis?.trim();
+  if (!text) return null;
+  if (text.length <= SHOWN_SYNOPSIS_CHARS) return text;
+  return `${text.slice(0, characterBoundary(text, SHOWN_SYNOPSIS_CHARS))}…`;
+}
+
+function checkedChunks(chapterId: string, text: string): ChapterChunk[] {
+  return chunkChapter(text).map((chunk, position) => {
+    const checked = chapterChunkSchema.safeParse(chunk);
+    if (checked.success) return checked.data;
+    const issues = checked.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ");
+    throw new Error(
+      `chapter chunk reindex: chunker produced a schema-invalid chunk (chapter=${chapterId}, position=${position}): ${issues}`,
+    );
+  });
+}
+
+function storedChunks(db: Database, projectId: string, chapterId: string) {
+  return db
+    .prepare<[string, string], { entryId: string; id: string; contentHash: string | null }>(
+      `SELECT entry_id AS entryId, ${plainId("entry_id")} AS id, content_hash AS contentHash FROM tessary_entry
+       WHERE project_id = ? AND chapter_id = ? AND source_kind = '${CHAPTER_SOURCE_KIND}'`,
+    )
+    .all(projectId, chapterId);
+}
+
+function indexedChapterIds(db: Database, projectId: string): string[] {
+  return db
+    .prepare<[string], string>(
+      `SELECT DISTINCT chapter_id FROM tessary_entry
+       WHERE project_id = ? AND chapter_id IS NOT NULL AND source_kind = '${CHAPTER_SOURCE_KIND}'`,
+    )
+    .pluck()
+    .all(projectId);
+}

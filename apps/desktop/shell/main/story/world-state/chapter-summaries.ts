@@ -1,0 +1,124 @@
+import { type ChapterStateSummary, parseJson, recordOf } from "@tessary/shared-contracts";
+import type { StoryDatabase } from "../../ground/database/connection";
+import { deleteVectors } from "../../ground/database/delete-vectors";
+import { chapterSummaryEntryId } from "../../ground/database/entry-ids";
+import type { WorldCheckpointInput, WorldCheckpoints } from "./checkpoints";
+import { allOf } from "./world-rows";
+
+export interface ChapterSummaryInput {
+  episodeId: string;
+  /** The place in the outline, from 0; null for an episode without one. */
+  episodeIndex: number | null;
+  /** Null when nothing was extracted from the chapter. */
+  storyTimeEnd: number | null;
+  summary: ChapterStateSummary;
+  tokenEstimate: number;
+  truncated: boolean;
+  /** The last patch that the project had when the summary was written. */
+  patchRowidHigh: number;
+}
+export type ChapterSummary = ChapterSummaryInput & { updatedAt: string };
+
+export interface ChapterSummaryFilter {
+  episodeIds?: readonly string[];
+  /** Both bounds are inclusive. Episodes without an index lie outside of any. */
+  fromIndex?: number;
+  toIndex?: number;
+}
+
+export interface EpisodeStoryTimeWindow {
+  episodeId: string;
+  episodeIndex: number | null;
+  storyTimeStart: number | null;
+  storyTimeEnd: number | null;
+}
+
+const SUMMARY_ORDER = "episode_index IS NULL, episode_index, episode_id";
+
+export function createChapterSummaries(
+  { getDb, transaction }: Pick<StoryDatabase, "getDb" | "transaction">,
+  { insertWorldCheckpoints }: Pick<WorldCheckpoints, "insertWorldCheckpoints">,
+) {
+  const upsertChapterSummary = (projectId: string, row: ChapterSummaryInput): void => {
+    getDb()
+      .prepare(
+        `INSERT INTO tessary_chapter_summary
+           (project_id, episode_id, episode_index, story_time_end, summary, token_estimate, truncated, patch_rowid_high)
+         VALUES
+           (@projectId, @episodeId, @episodeIndex, @storyTimeEnd, @summary, @tokenEstimate, @truncated, @patchRowidHigh)
+         ON CONFLICT (project_id, episode_id) DO UPDATE SET episode_index = excluded.episode_index,
+           story_time_end = excluded.story_time_end, summary = excluded.summary,
+           token_estimate = excluded.token_estimate, truncated = excluded.truncated,
+           patch_rowid_high = excluded.patch_rowid_high, updated_at = datetime('now')`,
+      )
+      .run({ ...row, projectId, summary: JSON.stringify(row.summary), truncated: Number(row.truncated) });
+  };
+
+  return {
+    upsertChapterSummary,
+
+    /** Together, so that nobody sees the summary without the checkpoints that its folds have advanced. */
+    upsertChapterSummaryWithCheckpoints(
+      projectId: string,
+      row: ChapterSummaryInput,
+      checkpoints: readonly WorldCheckpointInput[],
+    ): void {
+      transaction(() => {
+        upsertChapterSummary(projectId, row);
+        insertWorldCheckpoints(projectId, checkpoints);
+      });
+    },
+
+    /** In the order of the outline, then the episodes that are not in it. */
+    listChapterSummaries(projectId: string, filter: ChapterSummaryFilter = {}): ChapterSummary[] {
+      const { episodeIds = [], fromIndex, toIndex } = filter;
+      const conditions = allOf(
+        "project_id = @projectId",
+        episodeIds.length > 0 && "episode_id IN (SELECT value FROM json_each(@episodeIds))",
+        fromIndex !== undefined && "episode_index >= @fromIndex",
+        toIndex !== undefined && "episode_index <= @toIndex",
+      );
+      return getDb()
+        .prepare<[Record<string, unknown>], ChapterSummaryRow>(
+          `SELECT episode_id AS episodeId, episode_index AS episodeIndex, story_time_end AS storyTimeEnd, summary,
+             token_estimate AS tokenEstimate, truncated, patch_rowid_high AS patchRowidHigh, updated_at AS updatedAt
+           FROM tessary_chapter_summary WHERE ${conditions} ORDER BY ${SUMMARY_ORDER}`,
+        )
+        .all({ projectId, episodeIds: JSON.stringify(episodeIds), fromIndex, toIndex })
+        .flatMap((row) => {
+          const summary = recordOf(parseJson(row.summary));
+          // Every object in this column was written as a chapter's summary.
+          return summary ? [{ ...row, summary: summary as ChapterStateSummary, truncated: row.truncated === 1 }] : [];
+        });
+    },
+
+    /** Which part of the timeline each summarised episode tells. */
+    listEpisodeStoryTimeWindows: (projectId: string): EpisodeStoryTimeWindow[] =>
+      getDb()
+        .prepare<[string], EpisodeStoryTimeWindow>(
+          `SELECT episode_id AS episodeId, episode_index AS episodeIndex,
+             iif(json_type(summary, '$.storyTimeStart') IN ('integer', 'real'), summary ->> '$.storyTimeStart', NULL)
+               AS storyTimeStart,
+             story_time_end AS storyTimeEnd
+           FROM tessary_chapter_summary
+           WHERE project_id = ? AND CASE WHEN json_valid(summary) THEN json_type(summary) END = 'object'
+           ORDER BY ${SUMMARY_ORDER}`,
+        )
+        .all(projectId),
+  };
+}
+
+/** Takes the summaries out of the story search. */
+export function deleteChapterSummaryRetrievalRows(
+  { getDb, isSqliteVecAvailable }: StoryDatabase,
+  projectId: string,
+  episodeIds: readonly string[],
+): void {
+  const db = getDb();
+  const deleteEntry = db.prepare("DELETE FROM tessary_entry WHERE entry_id = ? AND source_kind = 'chapter_summary'");
+  const entryIds = episodeIds.map((episodeId) => chapterSummaryEntryId(projectId, episodeId));
+  for (const entryId of entryIds) deleteEntry.run(entryId);
+  if (isSqliteVecAvailable()) deleteVectors(db, entryIds);
+}
+
+type ChapterSummaryRow = Omit<ChapterSummary, "summary" | "truncated"> & { summary: string; truncated: number };

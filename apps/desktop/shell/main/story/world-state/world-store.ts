@@ -1,0 +1,43 @@
+import type { WorldPatchInput, WorldPatchSource, WorldSliceInput } from "@tessary/shared-contracts";
+import type { StoryDatabase } from "../../ground/database/connection";
+import { createChapterSummaries } from "./chapter-summaries";
+import { createWorldCheckpoints } from "./checkpoints";
+import { backfillWorldSliceEpisodeIds } from "./slice-episodes";
+import { insertWorldSlice } from "./slice-writes";
+import { type ResolvedSubjects, resolveSubjectIdentity, type SubjectRegistration } from "./subject-identity";
+import { createWorldListings } from "./world-listings";
+import { createWorldStatistics } from "./world-statistics";
+
+export type WorldStore = ReturnType<typeof createWorldStore>;
+
+/**
+ * What changes in the story's world, moment by moment. The state of a subject is never stored as such: it is folded
+ * from the subject's patches, from the first one or from a checkpoint. Projects are named by their registry id.
+ */
+export function createWorldStore(database: StoryDatabase) {
+  const listings = createWorldListings(database);
+  const checkpoints = createWorldCheckpoints(database);
+  return {
+    ...listings,
+    ...checkpoints,
+    ...createChapterSummaries(database, checkpoints),
+    ...createWorldStatistics(database),
+
+    /** To be called right before the write of its result, with nothing in between. */
+    resolveWorldSubjectIdentity: (
+      projectId: string,
+      subjects: readonly SubjectRegistration[],
+      patches: readonly WorldPatchInput[],
+    ): ResolvedSubjects => resolveSubjectIdentity(listings.listWorldSubjects(projectId), subjects, patches),
+
+    insertWorldSlice: (
+      projectId: string,
+      slice: WorldSliceInput,
+      patches: readonly WorldPatchInput[],
+      subjects: readonly SubjectRegistration[],
+      source: WorldPatchSource,
+    ): void => insertWorldSlice(database, projectId, slice, patches, subjects, source),
+
+    backfillWorldSliceEpisodeIds: (projectId: string): number => backfillWorldSliceEpisodeIds(database, projectId),
+  };
+}

@@ -1,0 +1,75 @@
+import { resolve } from "node:path";
+import type { ToolEvents } from "../../ground/channels/tool-events";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { toRelPath } from "../../ground/path-safety/project-paths";
+import { createSelfWrites } from "./self-writes";
+import { type FolderWatch, watchDir } from "./watch-dir";
+
+/** A sync tool changes thousands of files in one go: the pages hear of them once it pauses this long. */
+const QUIET_PERIOD_MS = 300;
+
+export interface ProjectWatcherNeeds {
+  toolEvents: Pick<ToolEvents, "notifyUI">;
+  allowedPaths: Pick<AllowedPaths, "assertSafePath">;
+  log: Logger;
+}
+
+export type ProjectWatcher = ReturnType<typeof createProjectWatcher>;
+
+/** Tells the pages about edits made outside the application in the one project folder that is open. */
+export function createProjectWatcher({ toolEvents, allowedPaths, log }: ProjectWatcherNeeds) {
+  const { registerSelfWrite, isSelfWrite } = createSelfWrites();
+  const pendingPaths = new Set<string>();
+  let watched: { folder: string; watch: FolderWatch } | undefined;
+  let timer: NodeJS.Timeout | undefined;
+
+  const unwatchProject = () => {
+    clearTimeout(timer);
+    pendingPaths.clear();
+    watched?.watch.close().catch((err) => log.debug({ err }, "project watcher did not close"));
+    watched = undefined;
+  };
+
+  const reportChanges = (projectPath: string) => {
+    const paths = [...pendingPaths];
+    pendingPaths.clear();
+    toolEvents.notifyUI({ type: "file:changed", projectPath, path: paths[0] ?? "", paths });
+  };
+
+  const noteChange = (folder: string, name: string | undefined) => {
+    if (name !== undefined) {
+      if (isNoise(name) || isSelfWrite(resolve(folder, name))) return;
+      pendingPaths.add(toRelPath(name));
+    }
+    clearTimeout(timer);
+    timer = setTimeout(reportChanges, QUIET_PERIOD_MS, folder);
+  };
+
+  return {
+    /** Watching another folder ends the watch of the former one, with what it had not yet reported. */
+    watchProject(projectDir: string): void {
+      allowedPaths.assertSafePath(projectDir);
+      const folder = resolve(projectDir);
+      if (watched?.folder === folder) return;
+      unwatchProject();
+      try {
+        const watch = watchDir(folder, (_change, name) => noteChange(folder, name), isNoise);
+        watch.on("error", (err) => {
+          log.warn({ projectDir: folder, err }, "project watcher error");
+          unwatchProject();
+        });
+        watched = { folder, watch };
+      } catch (err) {
+        log.warn({ projectDir: folder, err }, "project watcher unavailable");
+      }
+    },
+    unwatchProject,
+    registerSelfWrite,
+  };
+}
+
+/** Hidden files, which include the temporary file of every save, and installed packages are no part of the work. */
+export function isNoise(changedPath: string | undefined): boolean {
+  return (changedPath ?? "").split(/[/\\]/).some((segment) => segment.startsWith(".") || segment === "node_modules");
+}

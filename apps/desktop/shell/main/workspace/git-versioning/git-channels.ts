@@ -1,0 +1,60 @@
+import type { RequestArguments, RequestChannel, RequestReply } from "@tessary/shared-contracts";
+import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { assertProjectFolder } from "../../ground/path-safety/project-paths";
+import { withProjectLock } from "../project-document/project-lock";
+import type { GitVersioning } from "./git-versioning";
+
+const DEFAULT_DEPTH = 50;
+
+export interface GitChannelsNeeds {
+  versions: GitVersioning;
+  allowedPaths: Pick<AllowedPaths, "assertSafePath">;
+  log: Logger;
+}
+
+type GitChannel = Extract<RequestChannel, `git:${string}`>;
+type Answer<Channel extends GitChannel> = (...args: RequestArguments<Channel>) => Promise<RequestReply<Channel>>;
+
+/** A question that cannot be answered gets a harmless reply; a change that fails rejects the page's request. */
+export function registerGitIpc(channels: DesktopChannels, { versions, allowedPaths, log }: GitChannelsNeeds): void {
+  /** `labels` name the leading arguments in the log. */
+  const register = <Channel extends GitChannel>(
+    channel: Channel,
+    labels: readonly string[],
+    answer: Answer<Channel>,
+    fallback?: RequestReply<Channel>,
+  ) => {
+    channels.answer(channel, async (...args) => {
+      try {
+        allowedPaths.assertSafePath(args[0]);
+        assertProjectFolder(args[0]);
+        return await answer(...args);
+      } catch (err) {
+        const named = Object.fromEntries(labels.map((label, at) => [label, args[at]]));
+        log.warn({ ...named, err }, `${channel} failed`);
+        if (fallback === undefined) throw err;
+        return fallback;
+      }
+    });
+  };
+
+  register("git:is-repo", ["dir"], versions.isGitRepo, false);
+  register("git:init", ["dir"], versions.initRepo);
+  register("git:log", ["dir"], (dir, depth) => versions.listCommits(dir, depth ?? DEFAULT_DEPTH), []);
+  register("git:commit-diff", ["dir", "oid"], versions.getCommitDiff, []);
+  register("git:file-at-commit", ["dir", "oid", "filepath"], versions.getFileAtCommit, null);
+  register("git:create-node", ["dir"], versions.createNode);
+  register("git:list-branches", ["dir"], versions.listBranches, []);
+  register("git:current-branch", ["dir"], versions.currentBranch, "HEAD");
+  register("git:create-branch", ["dir", "name", "oid"], versions.createBranch);
+  // Both replace the project document.
+  register("git:checkout-branch", ["dir", "name"], (dir, name) =>
+    withProjectLock(dir, () => versions.checkoutBranch(dir, name)),
+  );
+  register("git:restore-version", ["dir", "oid"], (dir, oid, message) =>
+    withProjectLock(dir, () => versions.restoreVersion(dir, oid, message)),
+  );
+  register("git:status-count", ["dir"], versions.statusCount, 0);
+}

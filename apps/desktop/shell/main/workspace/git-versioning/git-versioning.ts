@@ -1,0 +1,136 @@
+import { normalizeProjectKey } from "@tessary/desktop-agent";
+import git from "isomorphic-git";
+import type { ToolEvents } from "../../ground/channels/tool-events";
+import type { Logger } from "../../ground/logging/process-logger";
+import { createWorkQueues } from "../../ground/work-queues";
+import { finishInterruptedMoves } from "../local-history/move-into-place";
+import { getCommitDiff, getFileAtCommit, listCommits } from "./history";
+import { createRepository, getGitRoot, isGitRepo, openRepository, type Repository, scopeOf } from "./repository";
+import { restoreFiles } from "./restore-files";
+import { countChanges, stageAllChanges } from "./stage-changes";
+import { switchBranch } from "./switch-branch";
+import { assertMessage, assertVersionId, assertVersionName } from "./version-name";
+
+const AUTHOR = { name: "Tessary", email: "author@tessary.local" };
+
+export interface GitVersioningNeeds {
+  toolEvents: Pick<ToolEvents, "notifyGitChanged">;
+  log: Logger;
+}
+
+export type GitVersioning = ReturnType<typeof createGitVersioning>;
+
+/**
+ * The versions of a project as the author sees them: nodes on a timeline. Each is a commit of the git repository that
+ * holds the project folder, so any git program can read them.
+ */
+export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: GitVersioningNeeds) {
+  const enqueue = createWorkQueues();
+
+  /** Two versions made at the same time would have one parent, and the first would vanish from the history. */
+  const changing = async <Result>(dir: string, work: (repository: Repository) => Promise<Result>): Promise<Result> => {
+    const root = await getGitRoot(dir);
+    return enqueue(normalizeProjectKey(root), async () => {
+      finishInterruptedMoves(dir, log);
+      return work(await openRepository(root));
+    });
+  };
+  const commit = (repository: Repository, message: string) => git.commit({ ...repository, message, author: AUTHOR });
+
+  return {
+    isGitRepo,
+    getGitRoot,
+    stageAllChanges,
+    listCommits,
+    getCommitDiff,
+    getFileAtCommit,
+
+    /** Puts a folder under version management, with what it already holds as the first version. */
+    async initRepo(dir: string): Promise<{ initialized: boolean }> {
+      if (await isGitRepo(dir)) return { initialized: false };
+      const repository = await createRepository(dir);
+      if (await stageAllChanges(repository.dir)) {
+        await commit(repository, "开启版本管理");
+        notifyGitChanged();
+      }
+      return { initialized: true };
+    },
+
+    /** The first version of a new project. It never fails: a project can do without. */
+    async commitProjectCreateNode(dir: string): Promise<{ committed: boolean }> {
+      try {
+        if (!(await isGitRepo(dir))) return { committed: false };
+        return await changing(dir, async (repository) => {
+          if ((await headOf(repository)) || !(await stageAllChanges(repository.dir))) return { committed: false };
+          await commit(repository, "项目创建");
+          notifyGitChanged();
+          return { committed: true };
+        });
+      } catch (err) {
+        log.warn({ dir, err }, "git first node (项目创建) failed — project creation continues without it");
+        return { committed: false };
+      }
+    },
+
+    /** Records everything as it is now, also when nothing changed since the last version. */
+    createNode: (dir: string, message: string, tag?: string): Promise<{ oid: string }> =>
+      changing(dir, async (repository) => {
+        assertMessage(message);
+        if (tag) assertVersionName(tag, await git.listTags(repository));
+        await stageAllChanges(repository.dir);
+        const oid = await commit(repository, message);
+        if (tag) await git.tag({ ...repository, ref: tag, object: oid });
+        notifyGitChanged();
+        return { oid };
+      }),
+
+    listBranches: async (dir: string): Promise<string[]> => git.listBranches(await openRepository(dir)),
+
+    /** "HEAD" when a single version is checked out and not a branch. */
+    currentBranch: async (dir: string): Promise<string> =>
+      (await git.currentBranch(await openRepository(dir))) || "HEAD",
+
+    createBranch: (dir: string, name: string, fromOid: string): Promise<void> =>
+      changing(dir, async (repository) => {
+        assertVersionName(name, await git.listBranches(repository));
+        assertVersionId(fromOid);
+        // The library takes no notice of a version that it does not find, and makes no branch.
+        await git.readCommit({ ...repository, oid: fromOid });
+        await git.branch({ ...repository, ref: name, object: fromOid });
+      }),
+
+    /** Refused while it would overwrite changes that are in no version yet. */
+    checkoutBranch: (dir: string, name: string): Promise<void> =>
+      changing(dir, async (repository) => {
+        const branches = await git.listBranches(repository);
+        if (!branches.includes(name)) throw new Error(`没有名为“${name}”的分支。`);
+        await switchBranch(repository, name);
+        notifyGitChanged();
+      }),
+
+    /** Brings a version back as a new one, so that the history only grows. */
+    restoreVersion: (dir: string, oid: string, message: string): Promise<{ oid: string }> =>
+      changing(dir, async (repository) => {
+        assertMessage(message);
+        assertVersionId(oid);
+        await restoreFiles(repository, dir, oid);
+        const changes = await countChanges(repository, scopeOf(repository, dir));
+        const head = changes === 0 ? await headOf(repository) : undefined;
+        const restored = head ?? (await commit(repository, message));
+        notifyGitChanged();
+        return { oid: restored };
+      }),
+
+    /** How many files differ from the last version. */
+    statusCount: async (dir: string): Promise<number> => countChanges(await openRepository(dir)),
+  };
+}
+
+async function headOf(repository: Repository): Promise<string | undefined> {
+  try {
+    return await git.resolveRef({ ...repository, ref: "HEAD" });
+  } catch (error) {
+    if (error instanceof git.Errors.NotFoundError) return undefined;
+    throw error;
+  }
+}

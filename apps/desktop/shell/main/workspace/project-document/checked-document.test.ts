@@ -1,0 +1,22 @@
+import { expect, it } from "vitest";
+import { sampleDocument } from "../../../../../../tests/support/sample-project";
+import { checkDocument, writeDocument } from "./checked-document";
+import { writeYaml } from "./yaml-text";
+
+const document = checkDocument(sampleDocument({ chapters: 12 }));
+const textOf = (changed: typeof document) => Buffer.from(writeDocument(checkDocument(changed))).toString();
+
+it("writes a changed document as if every field were new", () => {
+  expect(textOf(document)).toBe(writeYaml(document));
+  const { novel, world_setting, ...others } = document;
+  const changed = { ...others, novel: { ...novel, chapters: novel?.chapters.toReversed() ?? [] } };
+  expect(textOf(changed)).toBe(writeYaml(checkDocument(structuredClone(changed))));
+  expect(Object.keys(checkDocument(changed)).slice(0, 2)).toEqual(["meta", "novel"]);
+});
+
+it("takes a checked field for checked only in its own place", () => {
+  const { meta, storyboard, emotion_curve } = document;
+  expect(() => checkDocument({ ...document, pacing_curve: emotion_curve as never })).toThrow("pacing_curve");
+  expect(() => checkDocument({ meta } as typeof document)).toThrow("storyboard");
+  expect(() => checkDocument({ storyboard } as typeof document)).toThrow("meta");
+});

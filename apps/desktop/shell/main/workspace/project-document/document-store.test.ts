@@ -1,0 +1,186 @@
+import * as fs from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import type { ProjectQuarantine } from "@tessary/shared-contracts";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { createEmptyProjectDocument, nextVersion } from "./new-document";
+import { createProjectDocuments, type ProjectDocuments } from "./project-documents";
+import { createQuarantine } from "./quarantine";
+
+vi.mock("node:fs", async (original) => {
+  const real = await original<typeof fs>();
+  return { ...real, mkdirSync: vi.fn(real.mkdirSync), renameSync: vi.fn(real.renameSync) };
+});
+
+let home: string;
+let project: string;
+let file: string;
+let notices: [string, ProjectQuarantine][];
+let documents: ProjectDocuments;
+const document = createEmptyProjectDocument("长夜", "novel", { logline: "一把断剑" });
+
+function startAgain() {
+  notices = [];
+  documents = createProjectDocuments({
+    quarantine: createQuarantine(home),
+    toolEvents: { notifyProjectQuarantined: (folder, quarantine) => notices.push([folder, quarantine]) },
+    log: createRecordedLog().log,
+  });
+}
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "document-store-"));
+  project = join(home, "长夜");
+  file = join(project, "project.yaml");
+  startAgain();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(home, { recursive: true });
+});
+
+it("loads what was saved, also after a restart and after an edit from outside", () => {
+  expect(documents.loadProject(project)).toBeNull();
+  documents.saveProject(project, document);
+  expect(documents.loadProject(project)).toEqual(document);
+  startAgain();
+  expect(documents.loadProject(project)).toEqual(document);
+
+  writeFileSync(file, readFileSync(file, "utf8").replace("长夜", "长夏"));
+  expect(documents.loadProject(project)?.meta.name).toBe("长夏");
+  expect(() => documents.saveProject(project, { ...document, meta: { ...document.meta, name: "" } })).toThrow("name");
+  expect(documents.loadProject(project)?.meta.name).toBe("长夏");
+});
+
+it("tells everyone about a save, whoever fails to listen", () => {
+  const error = vi.spyOn(console, "error").mockReturnValue();
+  const heard = vi.fn();
+  documents.subscribeProjectSaved(() => JSON.parse("{"));
+  const stop = documents.subscribeProjectSaved(heard);
+  documents.saveProject(`${project}/.`, document);
+  stop();
+  documents.saveProject(project, document);
+  expect(heard.mock.calls).toEqual([[project]]);
+  expect(error).toHaveBeenCalledWith("[saveProject] project-saved listener failed", project, expect.any(SyntaxError));
+});
+
+it("opens a damaged project with what is left of it, and says so once", () => {
+  documents.saveProject(project, document);
+  const damaged = `${readFileSync(file, "utf8")}novel:\n  chapters: "\n`;
+  writeFileSync(file, damaged);
+
+  expect(documents.loadProject(project)?.meta).toEqual(document.meta);
+  const [[folder, quarantine] = []] = notices;
+  expect(folder).toBe(project);
+  expect(quarantine).toMatchObject({ recovered: true, reason: expect.stringContaining("deficient indentation") });
+  expect(quarantine?.backupPath).toContain(join(".brimel", "quarantine", "长夜", "project.yaml.corrupt-"));
+  expect(readFileSync(quarantine?.backupPath ?? "", "utf8")).toBe(damaged);
+
+  startAgain();
+  expect(documents.loadProjectWithQuarantine(project)).toEqual({ document, quarantined: null });
+});
+
+it("opens a document that another editor saved in its own encoding, and keeps the original", () => {
+  documents.saveProject(project, document);
+  const foreign = Buffer.from(`\uFEFF${readFileSync(file, "utf8")}`, "utf16le");
+  writeFileSync(file, foreign);
+  const { document: opened, quarantined } = documents.loadProjectWithQuarantine(project);
+  expect(opened).toEqual(document);
+  expect(readFileSync(quarantined?.backupPath ?? "").equals(foreign)).toBe(true);
+  startAgain();
+  expect(documents.loadProjectWithQuarantine(project)).toEqual({ document, quarantined: null });
+});
+
+it("lets the author read on when a damaged document cannot be replaced yet", () => {
+  documents.saveProject(project, document);
+  writeFileSync(file, `${readFileSync(file, "utf8")}novel: [`);
+  vi.mocked(fs.renameSync).mockImplementation((from, to) => {
+    if (to === file) throw Object.assign(new Error("EROFS"), { code: "EROFS" });
+    cpSync(String(from), String(to));
+  });
+  expect(documents.loadProjectWithQuarantine(project)).toMatchObject({ document, quarantined: { recovered: true } });
+  expect(documents.loadProjectWithQuarantine(project)).toEqual({ document, quarantined: null });
+  vi.mocked(fs.renameSync).mockReset();
+  documents.saveProject(project, document);
+  startAgain();
+  expect(documents.loadProjectWithQuarantine(project)).toEqual({ document, quarantined: null });
+});
+
+it("keeps old records that it could not carry over", () => {
+  documents.saveProject(project, document);
+  const old = `${readFileSync(file, "utf8")}foreshadow_registry:\n  items:\n    - title: 无名信\n`;
+  writeFileSync(file, old);
+  vi.spyOn(console, "warn").mockReturnValue();
+  const { quarantined } = documents.loadProjectWithQuarantine(project);
+  expect(readFileSync(quarantined?.backupPath ?? "", "utf8")).toBe(old);
+  startAgain();
+  expect(documents.loadProjectWithQuarantine(project).quarantined).toBeNull();
+});
+
+it("takes away a file that is no project document", () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  mkdirSync(project);
+  writeFileSync(file, "- 一\n- 二\n");
+  expect(documents.loadProject(project)).toBeNull();
+  expect(warn).toHaveBeenCalledWith("[loadProject] schema reject — quarantining", expect.any(String), file);
+  expect(existsSync(file)).toBe(false);
+  expect(readFileSync(notices[0]?.[1].backupPath ?? "", "utf8")).toBe("- 一\n- 二\n");
+});
+
+it("never writes over a damaged file that could not be kept elsewhere", () => {
+  mkdirSync(project);
+  writeFileSync(file, '"years of work');
+  writeFileSync(join(home, ".brimel"), "in the way of the quarantine");
+  const inProject = documents.loadProjectWithQuarantine(project).quarantined?.backupPath ?? "";
+  expect(join(inProject, "..")).toBe(project);
+  expect(basename(inProject)).toMatch(/^project\.yaml\.corrupt-/);
+  expect(readFileSync(inProject, "utf8")).toBe('"years of work');
+
+  writeFileSync(file, '"more years of work');
+  vi.mocked(fs.renameSync).mockImplementation(() => {
+    throw Object.assign(new Error("EACCES"), { code: "EACCES" });
+  });
+  expect(documents.loadProjectWithQuarantine(project).quarantined).toMatchObject({
+    backupPath: null,
+    recovered: false,
+  });
+  vi.mocked(fs.renameSync).mockReset();
+  expect(() => documents.saveProject(project, document)).toThrow("could not be backed up");
+  expect(readFileSync(file, "utf8")).toBe('"more years of work');
+});
+
+it("takes over the meta file of a project from before there were documents", () => {
+  const legacy = {
+    name: "旧夜",
+    type: "script",
+    logline: "一盏灯",
+    theme: " ",
+    coverImage: "cover.png",
+    projectId: "00007",
+  };
+  mkdirSync(project);
+  writeFileSync(join(project, "project.json"), JSON.stringify(legacy));
+  expect(documents.migrateLegacyProjectJson(project)?.meta).toMatchObject({
+    name: "旧夜",
+    type: "script",
+    logline: "一盏灯",
+    cover_image: "cover.png",
+    project_id: "00007",
+  });
+  expect(readdirSync(project)).toEqual(["project.yaml"]);
+
+  documents.saveProject(project, nextVersion(document));
+  writeFileSync(join(project, "project.json"), JSON.stringify(legacy));
+  expect(documents.migrateLegacyProjectJson(project)?.meta).toMatchObject({
+    name: "长夜",
+    logline: "一把断剑",
+    project_id: "00007",
+    version: 2,
+  });
+
+  writeFileSync(join(project, "project.json"), "{");
+  expect(documents.migrateLegacyProjectJson(project)?.meta.name).toBe("长夜");
+  expect(existsSync(join(project, "project.json"))).toBe(true);
+});

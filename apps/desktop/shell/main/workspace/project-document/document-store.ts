@@ -1,0 +1,186 @@
+import { existsSync, rmSync, type Stats, statSync } from "node:fs";
+import { join, resolve } from "node:path";
+import type { ProjectDocument, ProjectMeta, ProjectQuarantine } from "@tessary/shared-contracts";
+import type { ToolEvents } from "../../ground/channels/tool-events";
+import type { Logger } from "../../ground/logging/process-logger";
+import { snapshotToLocalHistory } from "../local-history/local-history";
+import { finishInterruptedMoves } from "../local-history/move-into-place";
+import { checkDocument, writeDocument } from "./checked-document";
+import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
+import type { Quarantine } from "./quarantine";
+import { createReadAhead } from "./read-ahead";
+import { readDocumentFile } from "./read-document";
+import { createRecentDocuments } from "./recent-documents";
+import { type FileText, finishInterruptedWrite, writeTogether } from "./write-together";
+
+export const PROJECT_FILE = "project.yaml";
+
+interface LoadedProject {
+  /** Shared with everyone who loads it, and frozen: changes are made on a copy. */
+  document: ProjectDocument | null;
+  /** What happened to a file that could not be read as it was. */
+  quarantined: ProjectQuarantine | null;
+}
+
+export interface DocumentStoreNeeds {
+  quarantine: Quarantine;
+  toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
+  log: Logger;
+}
+
+export type DocumentStore = ReturnType<typeof createDocumentStore>;
+
+/**
+ * Reads and writes the one document of each project folder. Callers check the folder's path first, and hold the
+ * project's lock from their load to their save.
+ */
+export function createDocumentStore({ quarantine, toolEvents, log }: DocumentStoreNeeds) {
+  const recent = createRecentDocuments();
+  const ahead = createReadAhead(recent, log);
+  const savedListeners = new Set<(projectDir: string) => void>();
+  /** Damaged files that no backup could be made of: nothing may be written over them. */
+  const onlyCopies = new Set<string>();
+
+  /**
+   * Reads a long document in a thread of its own, so that a load right after it takes no time. Never fails: the load reads
+   * what could not be read ahead.
+   */
+  const readAhead = (projectDir: string): Promise<void> => ahead.readAhead(resolve(projectDir, PROJECT_FILE));
+
+  const write = (projectDir: string, document: ProjectDocument, texts: readonly FileText[] = []) => {
+    writeTogether(projectDir, [...texts, { path: PROJECT_FILE, text: writeDocument(document) }]);
+    const file = resolve(projectDir, PROJECT_FILE);
+    recent.put(file, statSync(file), document);
+  };
+
+  const repair = (projectDir: string, file: string, damaged: Stats, document: ProjectDocument) => {
+    try {
+      write(projectDir, document);
+    } catch (err) {
+      // On a full or locked disk the author can still read on. The next save repairs the file.
+      log.warn({ projectDir, err }, "damaged project document could not be replaced yet");
+      recent.put(file, damaged, document);
+    }
+  };
+
+  const loadProjectWithQuarantine = (projectDir: string): LoadedProject => {
+    finishInterruptedWrite(projectDir, log);
+    finishInterruptedMoves(projectDir, log);
+    const file = resolve(projectDir, PROJECT_FILE);
+    const stats = statSync(file, { throwIfNoEntry: false });
+    onlyCopies.delete(file);
+    if (!stats) return { document: null, quarantined: null };
+    const known = recent.get(file, stats);
+    if (known) return { document: known, quarantined: null };
+
+    const reading = ahead.takeDamaged(file, stats) ?? readDocumentFile(file);
+    if (reading === undefined) return { document: null, quarantined: null };
+    if ("refusal" in reading) {
+      const { refusal: reason, isReadable } = reading;
+      if (isReadable) console.warn("[loadProject] schema reject — quarantining", reason, file);
+      const backupPath = quarantine.backupCorruptFile(file);
+      if (backupPath === null) onlyCopies.add(file);
+      return { document: null, quarantined: { backupPath, reason, recovered: false } };
+    }
+
+    const { damage: reason } = reading;
+    if (reason === undefined) return { document: recent.put(file, stats, reading.document), quarantined: null };
+    const document = checkDocument(reading.document);
+    // The damaged file is replaced at once. Were it only taken away, whoever loads next would begin an empty project.
+    const backupPath = quarantine.copyCorruptFile(file);
+    if (backupPath === null) onlyCopies.add(file);
+    else repair(projectDir, file, stats, document);
+    return { document, quarantined: { backupPath, reason, recovered: true } };
+  };
+
+  /** Tells the author what was lost. */
+  const reported = (projectDir: string, { document, quarantined }: LoadedProject): ProjectDocument | null => {
+    if (quarantined) {
+      log.warn({ projectDir, ...quarantined }, "project document quarantined");
+      toolEvents.notifyProjectQuarantined(projectDir, quarantined);
+    }
+    return document;
+  };
+
+  /**
+   * Answers the document as it was saved, shared and frozen like a loaded one. `texts` are chapter files that are written
+   * with it, all of them or none.
+   */
+  const saveProject = (
+    projectDir: string,
+    document: ProjectDocument,
+    texts: readonly FileText[] = [],
+  ): ProjectDocument => {
+    const folder = resolve(projectDir);
+    const file = join(folder, PROJECT_FILE);
+    const checked = checkDocument(document);
+    if (onlyCopies.has(file) && existsSync(file)) {
+      throw new Error(`Damaged project document could not be backed up and is left as it is: ${file}`);
+    }
+    // Moved or deleted while it was open: a save would begin an empty project in its place.
+    if (recent.has(file) && !existsSync(folder)) throw new Error(`Project folder is no longer in its place: ${folder}`);
+    for (const { path } of texts) snapshotToLocalHistory(folder, join(folder, path));
+    write(folder, checked, texts);
+
+    for (const listener of savedListeners) {
+      try {
+        listener(folder);
+      } catch (error) {
+        console.error("[saveProject] project-saved listener failed", folder, error);
+      }
+    }
+    return checked;
+  };
+
+  const migrateLegacyProjectJsonWithQuarantine = (projectDir: string): LoadedProject => {
+    const loaded = loadProjectWithQuarantine(projectDir);
+    const legacyFile = join(projectDir, LEGACY_META_FILE);
+    if (!existsSync(legacyFile)) return loaded;
+    const legacy = readLegacyMeta(projectDir);
+    // A file that cannot be read has nothing to add, and stays for the author to look at.
+    if (!legacy && loaded.document) return loaded;
+
+    const document = loaded.document
+      ? withLegacyMeta(loaded.document, legacy?.extra)
+      : bootstrapProjectFromMeta(projectDir);
+    const saved = document === loaded.document ? document : saveProject(projectDir, document);
+    if (legacy) {
+      try {
+        rmSync(legacyFile);
+      } catch (err) {
+        log.debug({ projectDir, err }, "legacy project file stays");
+      }
+    }
+    return { document: saved, quarantined: loaded.quarantined };
+  };
+
+  return {
+    readAhead,
+
+    /** The document when it can be had without a load, which may have to repair its file. */
+    async knownProject(projectDir: string): Promise<ProjectDocument | undefined> {
+      await readAhead(projectDir);
+      const file = resolve(projectDir, PROJECT_FILE);
+      const stats = statSync(file, { throwIfNoEntry: false });
+      return stats && recent.get(file, stats);
+    },
+
+    loadProjectWithQuarantine,
+    loadProject: (projectDir: string) => reported(projectDir, loadProjectWithQuarantine(projectDir)),
+    migrateLegacyProjectJson: (projectDir: string) =>
+      reported(projectDir, migrateLegacyProjectJsonWithQuarantine(projectDir)),
+    saveProject,
+
+    /** `listener` hears the resolved project folder after every save, until the answer is called. */
+    subscribeProjectSaved(listener: (projectDir: string) => void): () => void {
+      savedListeners.add(listener);
+      return () => void savedListeners.delete(listener);
+    },
+  };
+}
+
+/** The same document when it has all of that already. */
+function withLegacyMeta(document: ProjectDocument, legacy: Partial<ProjectMeta> = {}): ProjectDocument {
+  const isKnown = Object.keys(legacy).every((key) => key in document.meta);
+  return isKnown ? document : { ...document, meta: { ...legacy, ...document.meta } };
+}

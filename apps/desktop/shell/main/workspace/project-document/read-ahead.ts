@@ -1,0 +1,45 @@
+import { type Stats, statSync } from "node:fs";
+import type { Logger } from "../../ground/logging/process-logger";
+import { readAside } from "./read-aside";
+import type { DocumentReading } from "./read-document";
+import { fileState, type RecentDocuments } from "./recent-documents";
+
+/** A shorter document is read in place within a moment. */
+const LONG_DOCUMENT_BYTES = 512 * 1024;
+
+/** Reads long documents before they are loaded, so that the load, which everything else waits for, takes no time. */
+export function createReadAhead(recent: RecentDocuments, log: Logger) {
+  const underWay = new Map<string, Promise<void>>();
+  /** These are for the load to put right, which is due next. */
+  const damaged = new Map<string, { state: string; reading: DocumentReading | undefined }>();
+
+  const read = async (file: string): Promise<void> => {
+    try {
+      const stats = statSync(file, { throwIfNoEntry: false });
+      if (!stats || stats.size < LONG_DOCUMENT_BYTES || recent.get(file, stats)) return;
+      const state = fileState(stats);
+      if (damaged.get(file)?.state === state) return;
+      const reading = await readAside(file);
+      if (fileState(statSync(file)) !== state) return;
+      if (reading && "document" in reading && reading.damage === undefined) recent.put(file, stats, reading.document);
+      else damaged.set(file, { state, reading });
+    } catch (err) {
+      log.warn({ file, err }, "project document could not be read ahead");
+    }
+  };
+
+  return {
+    /** Never fails: what could not be read ahead is read by the load. */
+    readAhead(file: string): Promise<void> {
+      const work = underWay.get(file) ?? read(file).finally(() => underWay.delete(file));
+      underWay.set(file, work);
+      return work;
+    },
+
+    takeDamaged(file: string, stats: Stats): DocumentReading | undefined {
+      const known = damaged.get(file);
+      damaged.delete(file);
+      return known?.state === fileState(stats) ? known.reading : undefined;
+    },
+  };
+}

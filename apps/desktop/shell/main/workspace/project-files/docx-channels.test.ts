@@ -1,0 +1,99 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { strToU8, zipSync } from "fflate";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import {
+  type ApplicationInMemory,
+  startApplicationInMemory,
+} from "../../../../../../tests/support/application-in-memory";
+
+let home: string;
+let folder: string;
+let docx: string;
+let application: ApplicationInMemory;
+const ask: ApplicationInMemory["ask"] = (...request) => application.ask(...request);
+
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "word-files-")));
+  folder = join(home, "Documents", "Tessary", "雨夜");
+  docx = join(home, "Documents", "Tessary", "报告.docx");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(
+    docx,
+    wordFile([
+      ["Heading1", "第一章"],
+      ["", "雨停了。"],
+    ]),
+  );
+  application = await startApplicationInMemory(home);
+});
+afterEach(() => {
+  application.quit();
+  rmSync(home, { recursive: true });
+});
+
+it("imports a Word file under a free name", async () => {
+  writeFileSync(join(folder, "报告.md"), "在");
+  expect(await ask("project:import-docx", folder)).toBeNull();
+  application.platform.author.picksFiles = [docx];
+  expect(await ask("project:import-docx", folder)).toBe("/报告-1.md");
+  expect(readFileSync(join(folder, "报告-1.md"), "utf8")).toBe("# 第一章\n\n雨停了。");
+  expect(application.platform.page.heard.at(-1)?.payload).toEqual({
+    type: "file:changed",
+    projectPath: folder,
+    path: "/报告-1.md",
+  });
+});
+
+it("converts a Word file in its place", async () => {
+  expect(await ask("project:docx-to-html", docx)).toBe("<h1>第一章</h1><p>雨停了。</p>");
+  expect(await ask("project:docx-to-markdown", docx, folder)).toBe(docx.replace(".docx", ".md"));
+  writeFileSync(docx, "not a Word file");
+  expect(await ask("project:docx-to-html", docx)).toBeNull();
+  expect(await ask("project:docx-to-markdown", join(folder, "a.txt"), folder)).toBeNull();
+});
+
+it("brings nothing into a folder of which only the Word file is allowed", async () => {
+  const elsewhere = join(home, "报告.docx");
+  renameSync(docx, elsewhere);
+  application.platform.author.picksFiles = [elsewhere];
+  await ask("project:pick-cover-image");
+  await expect(ask("project:docx-to-markdown", elsewhere, folder)).rejects.toThrow("Path outside allowed scope");
+  expect(existsSync(join(home, "报告.md"))).toBe(false);
+});
+
+/** The least that a Word file is made of. */
+function wordFile(paragraphs: [style: string, text: string][]): Uint8Array {
+  const main = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
+  const packages = "http://schemas.openxmlformats.org/package/2006";
+  const office = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+  const body = paragraphs.map(
+    ([style, text]) => `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`,
+  );
+  const type = "application/vnd.openxmlformats-officedocument.wordprocessingml";
+  return zipSync({
+    "[Content_Types].xml": strToU8(
+      `<Types xmlns="${packages}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="${type}.document.main+xml"/><Override PartName="/word/styles.xml" ContentType="${type}.styles+xml"/></Types>`,
+    ),
+    "_rels/.rels": strToU8(
+      `<Relationships xmlns="${packages}/relationships"><Relationship Id="r1" Type="${office}/officeDocument" Target="word/document.xml"/></Relationships>`,
+    ),
+    "word/_rels/document.xml.rels": strToU8(
+      `<Relationships xmlns="${packages}/relationships"><Relationship Id="r1" Type="${office}/styles" Target="styles.xml"/></Relationships>`,
+    ),
+    "word/styles.xml": strToU8(
+      `<w:styles xmlns:w="${main}"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style></w:styles>`,
+    ),
+    "word/document.xml": strToU8(`<w:document xmlns:w="${main}"><w:body>${body.join("")}</w:body></w:document>`),
+  });
+}

@@ -1,0 +1,76 @@
+import { existsSync } from "node:fs";
+import { dirname, extname, parse, resolve } from "node:path";
+import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import type { Dialogs } from "@tessary/desktop-host";
+import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import type { ToolEvents } from "../../ground/channels/tool-events";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { assertWithinProject } from "../../ground/path-safety/containment";
+import { uniquePath } from "../../ground/path-safety/free-name";
+import { pathInProject } from "../../ground/path-safety/project-paths";
+
+export interface DocxChannelsNeeds {
+  dialogs: Pick<Dialogs, "pickFiles">;
+  allowedPaths: Pick<AllowedPaths, "assertSafePath">;
+  toolEvents: Pick<ToolEvents, "notifyUI">;
+  log: Logger;
+}
+
+/** Word files become Markdown files of the project, or a preview. */
+export function registerDocxIpc(
+  channels: DesktopChannels,
+  { dialogs, allowedPaths, toolEvents, log }: DocxChannelsNeeds,
+): void {
+  /** Writes the text of a Word file into a folder, and tells the pages. */
+  const convertInto = async (folder: string, docx: string, projectDir: string) => {
+    const markdown = await convertDocxToMarkdown(docx);
+    const target = uniquePath(folder, `${parse(docx).name}.md`);
+    assertWithinProject(folder, target);
+    // The Word file alone may be allowed, and not the folder that it lies in.
+    allowedPaths.assertSafePath(target);
+    atomicWriteFileSync(target, markdown);
+    const path = pathInProject(projectDir, target);
+    toolEvents.notifyUI({ type: "file:changed", projectPath: projectDir, path });
+    return { target, path };
+  };
+
+  channels.answer("project:import-docx", async (projectDir) => {
+    allowedPaths.assertSafePath(projectDir);
+    const [docx] = await dialogs.pickFiles({ extensions: ["docx"] });
+    if (docx === undefined) return null;
+    return (await convertInto(projectDir, docx, projectDir)).path;
+  });
+
+  channels.answer("project:docx-to-markdown", async (docx, projectDir) => {
+    allowedPaths.assertSafePath(docx);
+    allowedPaths.assertSafePath(projectDir);
+    if (!isDocx(docx)) return null;
+    return (await convertInto(dirname(resolve(docx)), docx, projectDir)).target;
+  });
+
+  channels.answer("project:docx-to-html", async (docx) => {
+    allowedPaths.assertSafePath(docx);
+    if (!isDocx(docx)) return null;
+    try {
+      return await convertDocxToHtml(docx);
+    } catch (err) {
+      log.warn({ docx, err }, "Word file could not be converted");
+      return null;
+    }
+  });
+}
+
+const isDocx = (path: string): boolean => extname(path).toLowerCase() === ".docx" && existsSync(path);
+
+/** The converters take a while to load, and most sessions need none. */
+async function convertDocxToHtml(path: string): Promise<string> {
+  const { default: mammoth } = await import("mammoth");
+  return (await mammoth.convertToHtml({ path })).value;
+}
+
+async function convertDocxToMarkdown(path: string): Promise<string> {
+  const { default: TurndownService } = await import("turndown");
+  const converter = new TurndownService({ headingStyle: "atx", codeBlockStyle: "fenced" });
+  return converter.turndown(await convertDocxToHtml(path));
+}

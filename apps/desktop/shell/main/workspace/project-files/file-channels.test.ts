@@ -1,0 +1,334 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, dirname, join } from "node:path";
+import { createMemoryPlatform, type MemoryPlatform } from "@tessary/desktop-host";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { createDesktopChannels } from "../../ground/channels/desktop-channels";
+import { createToolEvents } from "../../ground/channels/tool-events";
+import { createDatabase } from "../../ground/database/connection";
+import { type AllowedPaths, createAllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { createProjectRepository } from "../project-registry/project-repository";
+import { registerProjectFileIpc } from "./file-channels";
+
+const MANAGED = "Managed project document must be changed through structured project APIs";
+
+let home: string;
+let projectsRoot: string;
+let project: string;
+let platform: MemoryPlatform;
+let allowedPaths: AllowedPaths;
+let database: ReturnType<typeof createDatabase>;
+const registerSelfWrite = vi.fn();
+const initRepo = vi.fn(async (_dir: string) => ({ initialized: true }));
+
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "project-files-")));
+  projectsRoot = join(home, "Documents", "Tessary");
+  project = join(projectsRoot, "长夜");
+  write("project.yaml", "meta: {}");
+  platform = createMemoryPlatform({ facts: { userDataDir: home, documentsDir: join(home, "Documents") } });
+  const channels = createDesktopChannels(platform.messages);
+  const { log } = createRecordedLog();
+  allowedPaths = createAllowedPaths(home);
+  database = createDatabase({ dataHome: join(home, ".brimel"), resourcesDir: home, log });
+  const projectRepository = createProjectRepository(database);
+  projectRepository.ensureProject({ name: "长夜", type: "novel", localFingerprint: project });
+  registerProjectFileIpc(channels, {
+    home,
+    log,
+    allowedPaths,
+    toolEvents: createToolEvents(channels),
+    projectWatcher: { registerSelfWrite },
+    projectRepository,
+    gitVersioning: { initRepo },
+  });
+  const pages = { kind: "dev-server", address: "" } as const;
+  await platform.windows.open({ pages, title: "", background: "", scale: 1, bridge: "" });
+});
+afterEach(() => {
+  database.closeDb();
+  vi.clearAllMocks();
+  rmSync(home, { recursive: true });
+});
+
+const ask = (action: string, ...args: unknown[]) => platform.page.request(`project:${action}`, ...args);
+const changed = () => platform.page.heard.map(({ payload }) => (payload as { path: string }).path);
+const inProject = (path: string) => join(project, path);
+const read = (path: string) => readFileSync(inProject(path), "utf8");
+
+function write(path: string, content: string | Uint8Array): string {
+  const file = join(project, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+  return file;
+}
+
+function versions(path: string): string[] {
+  const folder = inProject(join(".brimel/history", path));
+  return existsSync(folder) ? readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8")) : [];
+}
+
+describe("editing", () => {
+  it("saves a chapter, keeps what it replaced, and tells no page of its own save", async () => {
+    const chapter = inProject("chapters/001.md");
+    expect(await ask("write-file", chapter, "初稿")).toBe(true);
+    expect(await ask("write-file", chapter, "二稿")).toBe(true);
+    expect(await ask("read-file", chapter)).toBe("二稿");
+    expect(versions("chapters/001.md")).toEqual(["初稿"]);
+    expect(registerSelfWrite).toHaveBeenCalledWith(chapter);
+    expect(platform.page.heard).toEqual([]);
+
+    expect(await ask("write-file", chapter, { length: 0 })).toBe(false);
+    expect(read("chapters/001.md")).toBe("二稿");
+  });
+
+  it("reads texts of any encoding, and pictures as bytes", async () => {
+    const gbk = write("旧稿.txt", Uint8Array.from([0xb5, 0xda, 0xd2, 0xbb, 0xd5, 0xc2, 0x0d, 0x0a]));
+    expect(await ask("read-file", gbk)).toBe("第一章\n");
+    expect(await ask("read-file", inProject("missing.md"))).toBeNull();
+    expect(await ask("read-file", project)).toBeNull();
+    expect(await ask("read-file-binary", write("cover.PNG", "png"))).toEqual({
+      base64: Buffer.from("png").toString("base64"),
+      mimeType: "image/png",
+    });
+    expect(await ask("read-file-binary", write("scan.tif", "tif"))).toBeNull();
+  });
+
+  it("creates, renames and deletes what the author asks for", async () => {
+    expect(await ask("create-entry", inProject("notes/人物.md"), false)).toBe(true);
+    expect(await ask("create-entry", inProject("settings/old"), true)).toBe(true);
+    for (const name of ["notes/人物.md", "a..b.md", "CON.md", "notes/..", "PROJECT.YAML"]) {
+      expect(await ask("create-entry", inProject(name), false)).toBe(false);
+    }
+
+    write("notes/人物.md", "林晚");
+    expect(await ask("rename-entry", inProject("notes/人物.md"), inProject("notes/主角.md"))).toBe(true);
+    write("notes/配角.md", "老周");
+    expect(await ask("rename-entry", inProject("notes/配角.md"), inProject("notes/主角.md"))).toBe(false);
+    expect(read("notes/主角.md")).toBe("林晚");
+
+    expect(await ask("delete-entry", inProject("notes/主角.md"))).toBe(true);
+    expect(await ask("delete-entry", inProject("notes"))).toBe(true);
+    expect(await ask("delete-entry", inProject("notes"))).toBe(false);
+    expect(existsSync(inProject("notes"))).toBe(false);
+    expect([versions("notes/主角.md"), versions("notes/配角.md")]).toEqual([["林晚"], ["老周"]]);
+  });
+
+  it("moves and deletes files inside the project only", async () => {
+    write("temp/images/generation/夜.png", "a");
+    expect(await ask("move-file", project, "temp/images/generation/夜.png", "\\assets\\images\\夜.png")).toBe(
+      inProject("assets/images/夜.png"),
+    );
+    write("b.png", "b");
+    await expect(ask("move-file", project, "b.png", "assets/images/夜.png")).rejects.toThrow(
+      `Move target already exists: ${inProject("assets/images/夜.png")}`,
+    );
+    await expect(ask("move-file", project, "../b.png", "b.png")).rejects.toThrow("Invalid relative path");
+    await expect(ask("move-file", project, "b.png", "sub/project.yaml")).rejects.toThrow(MANAGED);
+
+    expect(await ask("delete-file", project, "b.png")).toBe(true);
+    expect(await ask("delete-file", project, "b.png")).toBe(true);
+    expect(await ask("delete-file", project, "assets")).toBe(false);
+    symlinkSync(home, inProject("way-out"));
+    await expect(ask("delete-file", project, "way-out/a.md")).rejects.toThrow("Path escapes project directory");
+  });
+
+  it("never touches a project document or a whole project", async () => {
+    const document = inProject("project.yaml");
+    const registered = join(home, "Documents", "Tessary", "系列");
+    mkdirSync(registered);
+    expect(await ask("write-file", document, "")).toBe(false);
+    expect(await ask("rename-entry", document, inProject("a.yaml"))).toBe(false);
+    expect(await ask("rename-entry", write("a.yaml", ""), inProject("sub/Project.yaml"))).toBe(false);
+    expect(await ask("delete-file", project, "project.yaml")).toBe(false);
+    for (const path of [document, project, `${project}/.`, projectsRoot]) {
+      expect(await ask("delete-entry", path)).toBe(false);
+      expect(await ask("rename-entry", path, join(projectsRoot, "moved"))).toBe(false);
+    }
+    expect(read("project.yaml")).toBe("meta: {}");
+    expect(await ask("delete-entry", registered)).toBe(true);
+  });
+
+  it("answers nothing about files outside the allowed folders", async () => {
+    const diary = join(home, "diary.md");
+    writeFileSync(diary, "secret");
+    const requests = [
+      ["path-exists", diary],
+      ["read-file", diary],
+      ["write-file", diary, ""],
+      ["delete-entry", diary],
+      ["rename-entry", inProject("a.md"), diary],
+      ["create-entry", join(home, "new.md"), false],
+      ["search", home, "secret"],
+      ["word-count", home],
+      ["copy-cover-image", diary, project],
+      ["import-files", home, "", []],
+    ] as const;
+    for (const [action, ...args] of requests) {
+      await expect(ask(action, ...args)).rejects.toThrow("Path outside allowed scope: ");
+    }
+    expect(readFileSync(diary, "utf8")).toBe("secret");
+    expect(await ask("path-exists", project)).toBe(true);
+  });
+});
+
+describe("pictures", () => {
+  const picture = (text: string) => Buffer.from(text).toString("base64");
+
+  it("keep their bytes when another one of the same name arrives", async () => {
+    const paste = (text: string) =>
+      ask("save-base64-image", project, {
+        directory: "inbox/images",
+        b64Json: picture(text),
+        mimeType: "image/jpeg",
+        fileName: "image",
+        notify: true,
+      });
+    expect(await paste("一")).toEqual({
+      relativePath: "inbox/images/image.jpg",
+      fullPath: inProject("inbox/images/image.jpg"),
+      fileName: "image.jpg",
+    });
+    expect(await paste("二")).toMatchObject({ relativePath: "inbox/images/image-1.jpg" });
+    expect(await paste("一")).toMatchObject({ relativePath: "inbox/images/image.jpg" });
+    expect([read("inbox/images/image.jpg"), read("inbox/images/image-1.jpg")]).toEqual(["一", "二"]);
+    expect(changed()).toEqual(["/inbox/images/image.jpg", "/inbox/images/image-1.jpg", "/inbox/images/image.jpg"]);
+  });
+
+  it.each([
+    ["cover art.PNG", "image/png", "cover-art.PNG"],
+    ["logo.svg", "image/svg+xml", "logo.svg"],
+    ["..", undefined, "image.png"],
+    ["夜/雨", "image/webp", "夜-雨.webp"],
+    [undefined, "image/jpeg", expect.stringMatching(/^image-\d+\.jpg$/)],
+  ])("named %s of type %s are saved as %s", async (fileName, mimeType, saved) => {
+    const request = { directory: "assets/images", b64Json: picture("a"), mimeType, fileName };
+    expect(await ask("save-base64-image", project, request)).toMatchObject({ fileName: saved });
+    expect(platform.page.heard).toEqual([]);
+  });
+
+  it("go into the folders for pictures only", async () => {
+    const request = { directory: "chapters", b64Json: picture("a") };
+    await expect(ask("save-base64-image", project, request)).rejects.toThrow("Invalid image directory");
+  });
+
+  it("replace the former cover and no other file", async () => {
+    for (const name of ["cover.png", "Cover.webp", "cover.md", "cover.psd"]) write(name, name);
+    const source = write("assets/夜.JPG", "夜");
+    expect(await ask("copy-cover-image", source, project)).toBe(inProject("cover.JPG"));
+    expect(readdirSync(project).sort()).toEqual(["assets", "cover.JPG", "cover.md", "cover.psd", "project.yaml"]);
+    // The project's own picture, chosen again.
+    const own = write("Cover.JPG", "自选");
+    expect(await ask("copy-cover-image", own, project)).toBe(inProject("cover.JPG"));
+    expect([read("cover.JPG"), read("Cover.JPG")]).toEqual(["自选", "自选"]);
+  });
+});
+
+describe("a new project's folder", () => {
+  it("lies in the projects root and is under version management", async () => {
+    initRepo.mockRejectedValueOnce(new Error("no space"));
+    expect(await ask("create-directory", undefined, "新书")).toBe(join(projectsRoot, "新书"));
+    expect(await ask("create-directory", join(projectsRoot, "系列"), "新书")).toBe(join(projectsRoot, "系列", "新书"));
+    expect(await ask("create-directory", "", "新书")).toBe(join(projectsRoot, "新书"));
+    expect(initRepo).toHaveBeenLastCalledWith(join(projectsRoot, "新书"));
+    expect(existsSync(join(projectsRoot, "系列", "新书"))).toBe(true);
+  });
+
+  it.each([
+    [" ", "项目名称为空"],
+    [null, "项目名称为空"],
+    ["..", "项目名称不能是相对路径段（..）"],
+    ["a/b", "名称含 Windows 非法字符"],
+    ["夜".repeat(61), "名称超出长度上限"],
+  ])("cannot be named %s", async (name, message) => {
+    await expect(ask("create-directory", undefined, name)).rejects.toThrow(message);
+    await expect(ask("create-directory", home, "新书")).rejects.toThrow("Chosen location is outside the projects root");
+  });
+});
+
+describe("imports", () => {
+  const outside = (path: string, content = path) => {
+    const file = join(home, "Downloads", path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, content);
+    return file;
+  };
+
+  it("copy files and folders under free names", async () => {
+    write("notes/notes.md", "mine");
+    write("notes/notes-1.md", "mine too");
+    const sources = [outside("notes.md"), outside("设定/人物/.draft.md"), outside(".env"), join(home, "missing.md")];
+    sources[1] = join(home, "Downloads", "设定");
+    expect(await ask("import-files", project, "/notes", sources)).toEqual(["/notes/notes-2.md", "/notes/设定"]);
+    expect(read("notes/notes-2.md")).toBe("notes.md");
+    expect(read("notes/设定/人物/.draft.md")).toBe("设定/人物/.draft.md");
+    expect(readdirSync(inProject("notes")).sort()).toEqual(["notes-1.md", "notes-2.md", "notes.md", "设定"]);
+    expect(changed()).toEqual(["/notes/notes-2.md", "/notes/设定"]);
+
+    rmSync(inProject("project.yaml"));
+    expect(await ask("import-files", project, "/", [outside("project.yaml")])).toEqual([]);
+    await expect(ask("import-files", project, "../other", sources)).rejects.toThrow("Invalid relative path");
+  });
+
+  it("say what was refused when only some kinds are allowed", async () => {
+    const large = outside("large.txt");
+    truncateSync(large, 50 * 1024 * 1024 + 1);
+    const sources = [outside("a.TXT"), outside("b.zip"), large, join(home, "Downloads")];
+    const many = Array.from({ length: 98 }, (_, at) => join(home, `missing-${at}.txt`));
+    expect(await ask("import-files", project, "inbox", [...sources, ...many], ["txt", " .MD"])).toEqual({
+      imported: ["/inbox/a.TXT"],
+      rejected: [
+        "missing-96.txt (超过单批 100 个上限)",
+        "missing-97.txt (超过单批 100 个上限)",
+        "b.zip",
+        "large.txt (超过 50MB 上限)",
+        "Downloads",
+      ],
+    });
+    expect(await ask("import-files", project, "inbox", null, ["txt"])).toEqual({ imported: [], rejected: [] });
+    expect(await ask("import-files", project, "inbox", null, [])).toEqual([]);
+  });
+
+  it("leave the author's keys where they are, also inside a folder or behind a link", async () => {
+    const key = join(home, ".ssh", "id_ed25519");
+    mkdirSync(dirname(key));
+    writeFileSync(key, "key");
+    mkdirSync(join(home, ".brimel", "model"), { recursive: true });
+    const link = join(home, "harmless.md");
+    symlinkSync(key, link);
+    outside("note.md");
+    expect(await ask("import-files", project, "", [key, link, "/etc/hosts"])).toEqual([]);
+
+    const elsewhere = allowedPaths.allowPath(mkdtempSync(join(tmpdir(), "project-elsewhere-")));
+    try {
+      expect(await ask("import-files", elsewhere, "", [home])).toEqual([`/${basename(home)}`]);
+      const copy = join(elsewhere, basename(home));
+      expect(readdirSync(copy).sort()).toEqual([".brimel", "Documents", "Downloads"]);
+      expect(readdirSync(join(copy, ".brimel"))).not.toContain("model");
+    } finally {
+      rmSync(elsewhere, { recursive: true });
+    }
+  });
+});
+
+it("counts the characters of the work, of every chapter however many there are", async () => {
+  for (let chapter = 0; chapter < 600; chapter++) write(`chapters/${chapter}.md`, "夜 雨\n");
+  for (const path of ["inbox/资料.md", ".brimel/a.md", "node_modules/a.md", "a.yaml"]) write(path, "资料");
+  write("大纲.TXT", "  开端  ");
+  expect(await ask("word-count", project)).toBe(1202);
+  write("chapters/0.md", "夜雨声烦了");
+  rmSync(inProject("chapters/1.md"));
+  expect(await ask("word-count", project)).toBe(1203);
+});

@@ -1,0 +1,125 @@
+import { existsSync, readFileSync } from "node:fs";
+import { extname } from "node:path";
+import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import type { ToolEvents } from "../../ground/channels/tool-events";
+import { buildProjectPath } from "../../ground/path-safety/project-paths";
+import { copyCoverImage } from "./cover-image";
+import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
+import { searchProjectFiles } from "./file-search";
+import { saveBase64Image } from "./image-save";
+import { mimeTypeFromExt } from "./image-types";
+import { importFiles } from "./import-files";
+import { createImportSources } from "./import-sources";
+import { createProjectEntries, type ProjectEntriesNeeds } from "./project-entries";
+import { createWordCount } from "./word-count";
+
+export interface ProjectFileChannelsNeeds extends CreateFolderNeeds, Omit<ProjectEntriesNeeds, "allowedPaths"> {
+  toolEvents: Pick<ToolEvents, "notifyUI">;
+  home: string;
+}
+
+/**
+ * How pages reach the files of projects. A path outside the allowed folders rejects the request; what the file system
+ * refuses afterwards is mostly answered with false or null, and the log says why.
+ */
+export function registerProjectFileIpc(channels: DesktopChannels, needs: ProjectFileChannelsNeeds): void {
+  const { allowedPaths, toolEvents, log } = needs;
+  const entries = createProjectEntries(needs);
+  const importSources = createImportSources(needs.home);
+  const wordCount = createWordCount();
+
+  const attempt = async <Result>(path: string, otherwise: Result, work: () => Result | Promise<Result>) => {
+    try {
+      return await work();
+    } catch (err) {
+      log.warn({ path, err }, "project file operation failed");
+      return otherwise;
+    }
+  };
+  const announceIn = (projectPath: string) => (path: string) =>
+    toolEvents.notifyUI({ type: "file:changed", projectPath, path });
+
+  channels.answer("project:create-directory", (parentDir, name) => createProjectFolder(needs, parentDir, name));
+
+  channels.answer("project:copy-cover-image", (source, projectDir) => {
+    allowedPaths.assertSafePath(source);
+    allowedPaths.assertSafePath(projectDir);
+    return copyCoverImage(source, projectDir);
+  });
+
+  channels.answer("project:import-files", async (projectDir, target, sources, allowedExtensions) => {
+    allowedPaths.assertSafePath(projectDir);
+    const extensions = Array.isArray(allowedExtensions) && allowedExtensions.length > 0 ? allowedExtensions : undefined;
+    const request = { projectDir, target, sources: Array.isArray(sources) ? sources : [], extensions };
+    const result = await importFiles({ importSources, announce: announceIn(projectDir), log }, request);
+    return extensions ? result : result.imported;
+  });
+
+  channels.answer("project:delete-entry", (path) => {
+    allowedPaths.assertSafePath(path);
+    return attempt(path, false, () => entries.deleteEntry(path));
+  });
+
+  channels.answer("project:rename-entry", (from, to) => {
+    allowedPaths.assertSafePath(from);
+    allowedPaths.assertSafePath(to);
+    return attempt(from, false, () => entries.renameEntry(from, to));
+  });
+
+  channels.answer("project:create-entry", (path, isDir) => {
+    allowedPaths.assertSafePath(path);
+    return attempt(path, false, () => entries.createEntry(path, isDir));
+  });
+
+  channels.answer("project:read-file", (path) => {
+    allowedPaths.assertSafePath(path);
+    if (!existsSync(path)) return null;
+    return attempt(path, null, () => decodeFileToUtf8(readFileSync(path)));
+  });
+
+  channels.answer("project:read-file-binary", (path) => {
+    allowedPaths.assertSafePath(path);
+    const mimeType = mimeTypeFromExt(extname(path));
+    if (!mimeType || !existsSync(path)) return null;
+    return attempt(path, null, () => ({ base64: readFileSync(path, "base64"), mimeType }));
+  });
+
+  channels.answer("project:search", (projectDir, query, maxResults) => {
+    allowedPaths.assertSafePath(projectDir);
+    return searchProjectFiles(projectDir, query, Number.isFinite(maxResults) ? maxResults : undefined);
+  });
+
+  channels.answer("project:write-file", (path, content) => {
+    allowedPaths.assertSafePath(path);
+    return attempt(path, false, () => entries.writeFile(path, content));
+  });
+
+  channels.answer("project:path-exists", (path) => {
+    allowedPaths.assertSafePath(path);
+    return existsSync(path);
+  });
+
+  channels.answer("project:save-base64-image", (projectDir, request) => {
+    allowedPaths.assertSafePath(projectDir);
+    const image = saveBase64Image(projectDir, request);
+    if (request.notify) announceIn(projectDir)(`/${image.relativePath}`);
+    return image;
+  });
+
+  channels.answer("project:move-file", (projectDir, from, to) => {
+    allowedPaths.assertSafePath(projectDir);
+    return entries.moveProjectFile(projectDir, from, to);
+  });
+
+  channels.answer("project:delete-file", (projectDir, relativePath) => {
+    allowedPaths.assertSafePath(projectDir);
+    const path = buildProjectPath(projectDir, relativePath);
+    return attempt(path, false, () => entries.deleteProjectFile(projectDir, path));
+  });
+
+  channels.answer("project:word-count", (projectDir) => {
+    allowedPaths.assertSafePath(projectDir);
+    return wordCount(projectDir);
+  });
+}

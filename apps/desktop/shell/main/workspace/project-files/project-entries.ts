@@ -1,0 +1,101 @@
+import { existsSync, lstatSync, mkdirSync, renameSync, unlinkSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { basename, dirname, resolve } from "node:path";
+import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import { findDiskNameViolation } from "@tessary/shared-contracts";
+import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { isSafePath } from "../../ground/path-safety/containment";
+import { assertNotManaged, buildProjectPath, isManagedPath, isSameFile } from "../../ground/path-safety/project-paths";
+import type { ProjectWatcher } from "../folder-watching/project-watcher";
+import { findProjectRootFor } from "../local-history/find-project-root";
+import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "../local-history/local-history";
+import type { ProjectRepository } from "../project-registry/project-repository";
+
+export interface ProjectEntriesNeeds {
+  allowedPaths: Pick<AllowedPaths, "getProjectsRoot">;
+  projectRepository: Pick<ProjectRepository, "getProject" | "listProjects">;
+  projectWatcher: Pick<ProjectWatcher, "registerSelfWrite">;
+}
+
+/**
+ * What the author does with the files and folders of the project tree. Answers false for what is not allowed, and throws
+ * what the file system refuses. Paths are checked before they come here.
+ */
+export function createProjectEntries({ allowedPaths, projectRepository, projectWatcher }: ProjectEntriesNeeds) {
+  /** Whole projects go only the way that keeps their registration in step and leads through the system's trash. */
+  const mustStay = (path: string): boolean => {
+    const target = resolve(path);
+    if (isManagedPath(target) || dirname(target) === target) return true;
+    const projects = projectRepository.listProjects().map((project) => project.path);
+    return [allowedPaths.getProjectsRoot(), ...projects].some((folder) => isSafePath(target, folder));
+  };
+
+  /** A project that was moved or deleted while it was open must not come back as a folder with a single chapter in it. */
+  const makeFolder = (folder: string): void => {
+    for (let missing = resolve(folder); !existsSync(missing); missing = dirname(missing)) {
+      if (projectRepository.getProject(missing)) {
+        throw new Error(`Project folder is no longer in its place: ${missing}`);
+      }
+    }
+    mkdirSync(folder, { recursive: true });
+  };
+
+  return {
+    async deleteEntry(path: string): Promise<boolean> {
+      if (mustStay(path)) return false;
+      const projectRoot = findProjectRootFor(path);
+      const snapshot = lstatSync(path).isDirectory() ? snapshotTreeToLocalHistory : snapshotToLocalHistory;
+      if (projectRoot) await snapshot(projectRoot, path);
+      await rm(path, { recursive: true });
+      return true;
+    },
+
+    renameEntry(from: string, to: string): boolean {
+      if (mustStay(from) || isManagedPath(to)) return false;
+      if (existsSync(to) && !isSameFile(from, to)) return false;
+      renameSync(from, to);
+      return true;
+    },
+
+    createEntry(path: string, isDir: boolean): boolean {
+      const name = basename(path);
+      if (name === "" || name === "." || name.includes("..") || findDiskNameViolation(name)) return false;
+      if (isManagedPath(path) || existsSync(path)) return false;
+      makeFolder(isDir ? path : dirname(path));
+      if (!isDir) atomicWriteFileSync(path, "");
+      return true;
+    },
+
+    /** The page's save. It holds the new text already, so no event tells it of the change. */
+    writeFile(path: string, content: string): boolean {
+      if (typeof content !== "string" || isManagedPath(path)) return false;
+      makeFolder(dirname(path));
+      const projectRoot = findProjectRootFor(path);
+      if (projectRoot) snapshotToLocalHistory(projectRoot, path, content);
+      projectWatcher.registerSelfWrite(path);
+      atomicWriteFileSync(path, content);
+      return true;
+    },
+
+    /** Answers the full path of the new place, and throws when it is taken. */
+    moveProjectFile(projectDir: string, fromRelativePath: string, toRelativePath: string): string {
+      const from = buildProjectPath(projectDir, fromRelativePath);
+      const to = buildProjectPath(projectDir, toRelativePath);
+      assertNotManaged(from);
+      assertNotManaged(to);
+      if (!existsSync(from)) throw new Error(`There is nothing to move: ${from}`);
+      if (existsSync(to) && !isSameFile(from, to)) throw new Error(`Move target already exists: ${to}`);
+      makeFolder(dirname(to));
+      renameSync(from, to);
+      return to;
+    },
+
+    deleteProjectFile(projectDir: string, path: string): boolean {
+      if (isManagedPath(path)) return false;
+      if (!existsSync(path)) return true;
+      snapshotToLocalHistory(projectDir, path);
+      unlinkSync(path);
+      return true;
+    },
+  };
+}

@@ -1,0 +1,91 @@
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import type { Dialogs } from "@tessary/desktop-host";
+import { projectRegistrationInputSchema, type RegisteredProject } from "@tessary/shared-contracts";
+import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
+import type { ProjectDocuments } from "../project-document/project-documents";
+import { withProjectLock } from "../project-document/project-lock";
+import type { ProjectRecord, ProjectRepository } from "./project-repository";
+import { loadVerifiedProjectDocument, toRegisteredProject } from "./verify-registration";
+
+const touchedRegistrationSchema = projectRegistrationInputSchema.pick({ localFingerprint: true, coverImage: true });
+const COVER_EXTENSIONS = ["png", "jpg", "jpeg", "webp", "gif", "bmp"];
+
+export interface RegistryChannelsNeeds {
+  dialogs: Pick<Dialogs, "pickFolder" | "pickFiles">;
+  allowedPaths: AllowedPaths;
+  projectDocuments: ProjectDocuments;
+  projectRepository: ProjectRepository;
+}
+
+/** How pages find, register and open projects. */
+export function registerProjectRegistryIpc(channels: DesktopChannels, needs: RegistryChannelsNeeds): void {
+  const { dialogs, allowedPaths, projectDocuments, projectRepository } = needs;
+
+  const isRegisteredProject = (projectDir: string, registration: ProjectRecord) =>
+    withProjectLock(projectDir, () => loadVerifiedProjectDocument(needs, projectDir, registration) !== null);
+
+  /** A folder that was moved outside the application keeps its number, on which all that is known of its story hangs. */
+  const letGoOfFormerFolder = (projectId: string) => {
+    const registered = projectRepository.getProjectById(projectId);
+    if (registered && !existsSync(registered.path)) projectRepository.archiveProject(registered.localFingerprint);
+  };
+
+  channels.answer("project:pick-directory", async () => {
+    const folder = await dialogs.pickFolder({ title: "选择项目文件夹", startIn: allowedPaths.getProjectsRoot() });
+    return folder === undefined ? null : allowedPaths.allowPath(folder);
+  });
+
+  channels.answer("project:pick-cover-image", async () => {
+    const [image] = await dialogs.pickFiles({ extensions: COVER_EXTENSIONS });
+    return image === undefined ? null : allowedPaths.allowPath(image);
+  });
+
+  channels.answer("project:ensure-registration", async (input) => {
+    const { name, type, localFingerprint, path, coverImage, ...given } = projectRegistrationInputSchema.parse(input);
+    const folder = resolve(localFingerprint);
+    if (path && resolve(path) !== folder) throw new Error("Project fingerprint must match project path");
+    allowedPaths.assertSafePath(localFingerprint);
+
+    const known = projectRepository.getProject(folder);
+    const isKnown = known && !known.deletedAt && (await isRegisteredProject(folder, known));
+    const projectId = isKnown ? known.projectId : given.projectId;
+    await projectDocuments.readAhead(folder);
+    const document = projectId && projectDocuments.loadProject(folder);
+    // A number counts only when the folder's own document carries it.
+    const ownId = document && document.meta.project_id === projectId ? projectId : undefined;
+    if (ownId) letGoOfFormerFolder(ownId);
+    const registration = projectRepository.ensureProject({
+      projectId: ownId,
+      name,
+      type,
+      localFingerprint: folder,
+      path: folder,
+      coverImage: coverImage ?? undefined,
+    });
+    return { projectId: registration.projectId, name: registration.name, type: registration.type };
+  });
+
+  channels.answer("project:list-registered", async () => {
+    const projects: RegisteredProject[] = [];
+    for (const registration of projectRepository.listProjects()) {
+      const folder = resolve(registration.path);
+      try {
+        if (!(await isRegisteredProject(folder, registration))) continue;
+      } catch {
+        // A disk that is not connected, for example. The project is listed again once it can be read.
+        continue;
+      }
+      projects.push({ ...toRegisteredProject(registration), path: allowedPaths.allowPath(folder) });
+      await setImmediate();
+    }
+    return projects;
+  });
+
+  channels.answer("project:touch-registration", (input) => {
+    const { localFingerprint, coverImage } = touchedRegistrationSchema.parse(input);
+    projectRepository.touchProject({ localFingerprint: resolve(localFingerprint), coverImage });
+  });
+}

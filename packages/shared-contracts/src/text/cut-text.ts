@@ -1,0 +1,12 @@
+import { characterBoundary } from "./character-boundary";
+
+/** The text, or its first `maxUnits` UTF-16 units and "…" where it is longer. */
+export function cutText(text: string, maxUnits: number): string {
+  return text.length <= maxUnits ? text : `${text.slice(0, characterBoundary(text, maxUnits))}…`;
+}
+
+/** The same by characters as a reader counts them. */
+export function truncateChars(text: string, maxChars: number): string {
+  const characters = [...text];
+  return characters.length <= maxChars ? text : `${characters.slice(0, maxChars).join("")}…`;
+}
