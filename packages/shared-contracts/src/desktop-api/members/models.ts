@@ -1,0 +1,27 @@
+import type { ImageRelayProgress } from "../../model/conversation-images";
+import type { GenerateTextPayload, TextGenerationResponse } from "../../model/generation-request";
+import type {
+  EmbeddingResponse,
+  GenerateEmbeddingPayload,
+  GenerateImagePayload,
+  ImageGenerationResponse,
+  RerankPayload,
+  RerankResponse,
+} from "../../model/image-embedding-rerank";
+import type { UsageClearReply, UsageOverview } from "../../usage/usage-overview";
+import { push, request } from "../member-kinds";
+
+/** Models and what they cost. */
+export const modelsMembers = {
+  listRemoteModels: request("model:list-remote-models").as<(request: unknown) => unknown>(),
+  listCliModels: request("model:list-cli-models").as<(request: unknown) => unknown>(),
+  cliProbeStatus: request("model:cli-probe-status").as<() => unknown>(),
+  cliProbeRun: request("model:cli-probe-run").as<(input: unknown) => unknown>(),
+  generateText: request("model:generate-text").as<(payload: GenerateTextPayload) => TextGenerationResponse>(),
+  generateImage: request("model:generate-image").as<(payload: GenerateImagePayload) => ImageGenerationResponse>(),
+  generateEmbedding: request("model:generate-embedding").as<(payload: GenerateEmbeddingPayload) => EmbeddingResponse>(),
+  rerank: request("model:rerank").as<(payload: RerankPayload) => RerankResponse>(),
+  usageOverview: request("usage:overview").as<() => UsageOverview>(),
+  usageClear: request("usage:clear").as<() => UsageClearReply>(),
+  onImageRelayProgress: push("image-relay-progress").as<ImageRelayProgress>(),
+};

@@ -1,0 +1,82 @@
+import type { ProjectDocument } from "../../project-document/project-document";
+import type {
+  FileImport,
+  FolderEntry,
+  ImageSaveRequest,
+  SavedImage,
+  SearchHit,
+} from "../../project-files/file-records";
+import type {
+  ChapterInput,
+  ProjectDeletionAnswer,
+  ProjectLifecycleAnswer,
+  ProjectMetaInput,
+  ProjectRegistrationInput,
+  RegisteredProject,
+  StoredProjectMeta,
+  WriteResult,
+} from "../../project-lifecycle/project-requests";
+import { request } from "../member-kinds";
+
+/** Projects and their files. */
+export const projectsMembers = {
+  pickProjectDirectory: request("project:pick-directory").as<() => string | null>(),
+  createProjectDirectory:
+    request("project:create-directory").as<(parentDir: string | undefined, name: string) => string>(),
+  pickCoverImage: request("project:pick-cover-image").as<() => string | null>(),
+  copyCoverImage: request("project:copy-cover-image").as<(src: string, projectDir: string) => string>(),
+  importDocx: request("project:import-docx").as<(projectDir: string) => string | null>(),
+  docxToHtml: request("project:docx-to-html").as<(fullPath: string) => string | null>(),
+  docxToMarkdown: request("project:docx-to-markdown").as<(fullPath: string, projectDir: string) => string | null>(),
+  saveProjectMeta: request("project:save-meta").as<(projectDir: string, meta: ProjectMetaInput) => WriteResult>(),
+  ensureProjectDocument:
+    request("project:ensure-document").as<(projectDir: string, meta: ProjectMetaInput) => WriteResult>(),
+  syncProjectMeta: request("project:sync-meta").as<(projectDir: string, meta: ProjectMetaInput) => WriteResult>(),
+  syncChaptersMeta:
+    request("project:sync-chapters-meta").as<(projectDir: string, chapters: ChapterInput[]) => WriteResult>(),
+  loadProjectMeta: request("project:load-meta").as<(projectDir: string) => StoredProjectMeta | null>(),
+  loadProjectDocument: request("project:load-document").as<(projectDir: string) => ProjectDocument | null>(),
+  readDirectory: request("project:read-directory").as<(projectDir: string, maxDepth?: number) => FolderEntry[]>(),
+  deleteEntry: request("project:delete-entry").as<(fullPath: string) => boolean>(),
+  renameEntry: request("project:rename-entry").as<(oldPath: string, newPath: string) => boolean>(),
+  createEntry: request("project:create-entry").as<(fullPath: string, isDir: boolean) => boolean>(),
+  readFile: request("project:read-file").as<(fullPath: string) => string | null>(),
+  searchProject:
+    request("project:search").as<(projectDir: string, query: string, maxResults?: number) => SearchHit[]>(),
+  readFileBinary:
+    request("project:read-file-binary").as<(fullPath: string) => { base64: string; mimeType: string } | null>(),
+  writeFile: request("project:write-file").as<(fullPath: string, content: string) => boolean>(),
+  wordCount: request("project:word-count").as<(projectDir: string) => number>(),
+  pathExists: request("project:path-exists").as<(fullPath: string) => boolean>(),
+  saveBase64Image:
+    request("project:save-base64-image").as<(projectDir: string, input: ImageSaveRequest) => SavedImage>(),
+  moveProjectFile:
+    request("project:move-file").as<(projectDir: string, fromRelativePath: string, toRelativePath: string) => string>(),
+  deleteProjectFile: request("project:delete-file").as<(projectDir: string, relativePath: string) => boolean>(),
+  importFiles:
+    request("project:import-files").as<
+      (
+        projectDir: string,
+        targetRelDir: string | undefined,
+        sourcePaths: string[],
+        allowedExtensions?: string[],
+      ) => string[] | FileImport
+    >(),
+  parseInboxDoc: request("project:parse-inbox-doc").as<(input: unknown) => unknown>(),
+  resolveInboxAttachment: request("project:resolve-inbox-attachment").as<(input: unknown) => unknown>(),
+  storeAttachmentDescription: request("project:store-attachment-description").as<(input: unknown) => unknown>(),
+  watchProject: request("project:watch").as<(projectDir: string) => void>(),
+  unwatchProject: request("project:unwatch").as<() => void>(),
+  ensureProjectRegistration:
+    request("project:ensure-registration").as<
+      (input: ProjectRegistrationInput) => Pick<RegisteredProject, "projectId" | "name" | "type">
+    >(),
+  listRegisteredProjects: request("project:list-registered").as<() => RegisteredProject[]>(),
+  touchProjectRegistration:
+    request("project:touch-registration").as<
+      (input: { localFingerprint: string; coverImage?: string | null }) => void
+    >(),
+  duplicateProject: request("project:duplicate").as<(projectPath: string, name: string) => ProjectLifecycleAnswer>(),
+  renameProject: request("project:rename").as<(projectPath: string, name: string) => ProjectLifecycleAnswer>(),
+  deleteProject: request("project:delete").as<(projectPath: string) => ProjectDeletionAnswer>(),
+};

@@ -1,0 +1,6 @@
+import { request } from "../member-kinds";
+
+/** Setting documents. */
+export const settingDocumentsMembers = {
+  acceptSettingMdPatch: request("tessary:accept-setting-md").as<(input: unknown) => unknown>(),
+};
