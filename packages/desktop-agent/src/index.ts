@@ -38,4 +38,5 @@ export * from "./skills/skill-packages";
 export * from "./tools/tool-executor";
 export * from "./tools/tool-policy";
 export * from "./tools/tool-registry";
+export * from "./tools/with-parameters";
 export * from "./workflow/workflow-runtime";

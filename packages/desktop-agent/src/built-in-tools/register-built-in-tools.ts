@@ -1,16 +1,57 @@
+import { batchTools } from "../batch-writing/batch-tools";
+import { chapterWritingTools } from "../chapter-writing/chapter-writing-tools";
 import type { ToolDefinition } from "../contracts/tool";
+import { impactDiagnosisTools } from "../impact-diagnosis/impact-diagnosis-tools";
+import { planningTools } from "../planning/planning-tools";
 import { toolRegistry } from "../tools/tool-registry";
+import { backgroundTaskTools } from "./background-task-tools";
+import { briefTools } from "./brief-tools";
+import { CATALOGUE_ORDER } from "./catalogue-order";
+import { chapterTools } from "./chapter-tools";
+import { craftTools } from "./craft-tools";
+import { curveTools } from "./curve-tools";
 import { fileTools } from "./file-tools";
+import { imageTools } from "./image-tools";
+import { ledgerTools } from "./ledger-tools";
+import { outlineTools } from "./outline-tools";
+import { presentResultTool } from "./present-result";
+import { researchTools } from "./research-tools";
+import { sceneGraphTools } from "./scene-graph-tools";
+import { settingTools } from "./setting-tools";
+import { skillTools } from "./skill-tools";
 import { spawnAgentTool } from "./spawn-agent";
+import { storySearchTools } from "./story-search-tools";
+import { versionTools } from "./version-tools";
+import { worldStateTools } from "./world-state-tools";
 
-/**
- * Models see the tools in this order, so a new one enters at its place: files and story memory; skills, child agents and
- * chapter runs; images, chapters and the outline; structure, story search, world state and ledgers; curves, briefs and
- * preferences; versions and research; planners; craft and settings.
- */
-const BUILT_IN_TOOLS: readonly ToolDefinition[] = [...fileTools, spawnAgentTool];
+const BUILT_IN_TOOLS: readonly ToolDefinition[] = [
+  ...fileTools,
+  spawnAgentTool,
+  presentResultTool,
+  ...chapterTools,
+  ...imageTools,
+  ...versionTools,
+  ...outlineTools,
+  ...sceneGraphTools,
+  ...settingTools,
+  ...curveTools,
+  ...briefTools,
+  ...storySearchTools,
+  ...worldStateTools,
+  ...ledgerTools,
+  ...researchTools,
+  ...craftTools,
+  ...skillTools,
+  ...backgroundTaskTools,
+  ...chapterWritingTools,
+  ...impactDiagnosisTools,
+  ...batchTools,
+  ...planningTools,
+];
 
 /** Once at start-up, after the tool executor is installed. */
 export function registerBuiltinTools(): void {
-  for (const tool of BUILT_IN_TOOLS) toolRegistry.register(tool);
+  const place = new Map(CATALOGUE_ORDER.map((id, at) => [id, at]));
+  const placeOf = ({ id }: ToolDefinition) => place.get(id) ?? CATALOGUE_ORDER.length;
+  for (const tool of [...BUILT_IN_TOOLS].sort((a, b) => placeOf(a) - placeOf(b))) toolRegistry.register(tool);
 }

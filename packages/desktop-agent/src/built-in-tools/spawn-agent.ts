@@ -1,6 +1,8 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import { z } from "zod";
+import type { ToolContext, ToolResult } from "../contracts/tool";
 import { defineTool } from "../tools/define-tool";
+import { withParameters } from "../tools/with-parameters";
 
 const parametersSchema = z.object({
   agentType: z
@@ -19,20 +21,21 @@ export const spawnAgentTool = defineTool({
   description:
     "Spawn a focused subagent (e.g. story-architect, character-designer) to complete a specialized task. The subagent runs in its own child session with full tool access, then returns its final answer. Use when a skill explicitly asks you to dispatch a subagent, or when a sub-task benefits from a dedicated focused agent.",
   parameters: parametersSchema,
-  async execute(given, { sessionId, abort, skillExecutor, spawnDepth = 0, emitChildEvent }) {
-    const parameters = parametersSchema.safeParse(given);
-    if (!parameters.success) return { title: "spawn_agent", output: `Error: ${z.prettifyError(parameters.error)}` };
-    const { agentType, prompt } = parameters.data;
-    const title = `spawn_agent: ${agentType}`;
-    if (!skillExecutor) {
-      return { title, output: "Subagent dispatch is unavailable in this context (no runtime bound)." };
-    }
-    try {
-      const options = { abort, spawnDepth, emitChildEvent };
-      const { content } = await skillExecutor.runSubagent(sessionId, agentType, prompt, options);
-      return { title, output: content || `Subagent "${agentType}" completed without output.` };
-    } catch (error) {
-      return { title, output: `Subagent "${agentType}" failed: ${errorMessage(error)}` };
-    }
-  },
+  execute: withParameters(
+    parametersSchema,
+    async ({ agentType, prompt }, { sessionId, abort, skillExecutor, spawnDepth = 0, emitChildEvent }: ToolContext) => {
+      const title = `spawn_agent: ${agentType}`;
+      if (!skillExecutor) {
+        return { title, output: "Subagent dispatch is unavailable in this context (no runtime bound)." };
+      }
+      try {
+        const options = { abort, spawnDepth, emitChildEvent };
+        const { content } = await skillExecutor.runSubagent(sessionId, agentType, prompt, options);
+        return { title, output: content || `Subagent "${agentType}" completed without output.` };
+      } catch (error) {
+        return { title, output: `Subagent "${agentType}" failed: ${errorMessage(error)}` };
+      }
+    },
+    (error): ToolResult => ({ title: "spawn_agent", output: `Error: ${z.prettifyError(error)}` }),
+  ),
 });

@@ -46,7 +46,7 @@ export const DIFF_TOOLS: ReadonlySet<string> = new Set([
 ]);
 
 /** They keep the ledger of what is true in the story: routine work in every mode but "readonly". */
-const WORLD_LEDGER_TOOLS: ReadonlySet<string> = new Set(["write_world_events", "amend_world_state"]);
+export const WORLD_LEDGER_TOOLS: ReadonlySet<string> = new Set(["write_world_events", "amend_world_state"]);
 
 /** No active skill can hide them: an agent must be able to look into a skill and to change to another. */
 export const ACTIVE_SKILL_SYSTEM_TOOLS: ReadonlySet<string> = new Set([

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { ToolEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { ToolCall } from "../../workspace/tool-calls/tool-handler";
 import { listFilesHandler } from "./list-files";
 import { readFileHandler } from "./read-file";
 import { searchHandler } from "./search";
@@ -10,6 +11,11 @@ import { createWriteFileHandler } from "./write-file";
 
 let projectDir: string;
 let told: ToolEvent[];
+
+type Handler<Reply> = (call: ToolCall) => Promise<Reply>;
+const run = <Reply>(handler: Handler<Reply>, params: Record<string, unknown>) =>
+  handler({ projectDir, params, sessionId: "s", abort: new AbortController().signal });
+
 const writeFileHandler = createWriteFileHandler({ notifyUI: (event) => void told.push(event) });
 
 beforeEach(() => {
@@ -24,31 +30,30 @@ function write(path: string, content: string | Uint8Array): void {
   writeFileSync(file, content);
 }
 
-it("reads a file in numbered pages", () => {
+it("reads a file in numbered pages", async () => {
   write("a.md", "一\r\n二\r\n三\r\n");
-  const read = (offset?: number, limit?: number) =>
-    readFileHandler({ projectDir, params: { filePath: "a.md", offset, limit } });
-  expect(read(0, 2)).toEqual({
+  const read = (offset?: number, limit?: number) => run(readFileHandler, { filePath: "a.md", offset, limit });
+  expect(await read(0, 2)).toEqual({
     title: "a.md",
     output: "1\t一\n2\t二\n_共 4 行，本次显示第 1-2 行——还有更多，翻下一页传 offset=2。_",
     metadata: { totalLines: 4, returned: 2, hasMore: true, nextOffset: 2 },
   });
-  expect(read(2)).toEqual({
+  expect(await read(2)).toEqual({
     title: "a.md",
     output: "3\t三\n4\t",
     metadata: { totalLines: 4, returned: 2, hasMore: false },
   });
-  expect(read(4)).toEqual({
+  expect(await read(4)).toEqual({
     title: "a.md",
     output: "offset=4 已超出范围——该文件共 4 行。请回退 offset（≤ 3）重查；不传 offset 即从头整读。",
     metadata: { totalLines: 4, returned: 0, hasMore: false },
   });
 });
 
-it("writes a file and gives back the text that it replaced", () => {
+it("writes a file and gives back the text that it replaced", async () => {
   write("chapters/001.md", Uint8Array.from([0xb5, 0xda, 0xd2, 0xbb, 0xd5, 0xc2]));
   const params = { filePath: "chapters/001.md", content: "雨停了。" };
-  expect(writeFileHandler({ projectDir, params })).toEqual({
+  expect(await run(writeFileHandler, params)).toEqual({
     title: "chapters/001.md",
     output: "已写入 chapters/001.md（4 字符）",
     metadata: { previousContent: "第一章", existedBefore: true },
@@ -56,7 +61,7 @@ it("writes a file and gives back the text that it replaced", () => {
   expect(readFileSync(join(projectDir, "chapters/001.md"), "utf8")).toBe("雨停了。");
   expect(readdirSync(join(projectDir, ".brimel/history/chapters/001.md"))).toHaveLength(1);
   expect(told).toEqual([{ type: "file:changed", projectPath: projectDir, path: "chapters/001.md" }]);
-  expect(writeFileHandler({ projectDir, params: { filePath: "new/a.md", content: "" } }).metadata).toEqual({
+  expect((await run(writeFileHandler, { filePath: "new/a.md", content: "" })).metadata).toEqual({
     previousContent: null,
     existedBefore: false,
   });
@@ -64,35 +69,35 @@ it("writes a file and gives back the text that it replaced", () => {
 
 it("stays inside the project and away from its document", async () => {
   const content = "";
-  expect(() => readFileHandler({ projectDir, params: { filePath: "../other/a.md" } })).toThrow(
+  await expect(run(readFileHandler, { filePath: "../other/a.md" })).rejects.toThrow(
     `Path escapes project directory: ${join(dirname(projectDir), "other/a.md")}`,
   );
-  expect(() => readFileHandler({ projectDir, params: { filePath: "a.md" } })).toThrow("未找到文件：a.md");
-  expect(() => writeFileHandler({ projectDir, params: { filePath: "/tmp/a.md", content } })).toThrow("Path escapes");
-  expect(() => writeFileHandler({ projectDir, params: { filePath: "PROJECT.YAML", content } })).toThrow("Managed");
-  expect(() => writeFileHandler({ projectDir, params: { filePath: "a.md", content: { text: "" } } })).toThrow(
+  await expect(run(readFileHandler, { filePath: "a.md" })).rejects.toThrow("未找到文件：a.md");
+  await expect(run(writeFileHandler, { filePath: "/tmp/a.md", content })).rejects.toThrow("Path escapes");
+  await expect(run(writeFileHandler, { filePath: "PROJECT.YAML", content })).rejects.toThrow("Managed");
+  await expect(run(writeFileHandler, { filePath: "a.md", content: { text: "" } })).rejects.toThrow(
     "content must be a string",
   );
   expect(readdirSync(projectDir)).toEqual([]);
   expect(told).toEqual([]);
 });
 
-it("lists a folder, and says how much it left out", () => {
+it("lists a folder, and says how much it left out", async () => {
   for (const path of ["chapters/old/1.md", "chapters/2.md", ".git/config", "node_modules/a.js"]) write(path, "");
   symlinkSync(join(projectDir, "chapters"), join(projectDir, "same"));
-  const list = (params: Record<string, unknown>) => {
-    const { title, output, metadata } = listFilesHandler({ projectDir, params });
+  const list = async (params: Record<string, unknown>) => {
+    const { title, output, metadata } = await run(listFilesHandler, params);
     return { title, names: output.split("\n").sort(), ...metadata };
   };
-  expect(list({})).toEqual({ title: "list: .", names: ["chapters/", "node_modules/"], count: 2, skipped: 1 });
-  expect(list({ dirPath: "chapters", recursive: true })).toEqual({
+  expect(await list({})).toEqual({ title: "list: .", names: ["chapters/", "node_modules/"], count: 2, skipped: 1 });
+  expect(await list({ dirPath: "chapters", recursive: true })).toEqual({
     title: "list: chapters",
     names: ["chapters/2.md", "chapters/old/", "chapters/old/1.md"],
     count: 3,
     skipped: 0,
   });
-  expect(() => list({ dirPath: "missing" })).toThrow("未找到目录：missing");
-  expect(() => list({ dirPath: "chapters/2.md" })).toThrow("不是目录：chapters/2.md");
+  await expect(list({ dirPath: "missing" })).rejects.toThrow("未找到目录：missing");
+  await expect(list({ dirPath: "chapters/2.md" })).rejects.toThrow("不是目录：chapters/2.md");
 });
 
 it("searches the texts of the project line by line", async () => {
@@ -102,7 +107,7 @@ it("searches the texts of the project line by line", async () => {
   write("cover.png", "\x89PNG\0第一章");
   write(".brimel/a.md", "第一章");
   write("node_modules/a.md", "第一章");
-  const search = (params: Record<string, unknown>) => searchHandler({ projectDir, params });
+  const search = (params: Record<string, unknown>) => run(searchHandler, params);
   const chapter = join("chapters", "001.md");
 
   expect((await search({ query: "第.章$" })).output.split("\n").sort()).toEqual([
@@ -126,6 +131,6 @@ it("gives up an expression that never comes to an end", async () => {
   write("a.md", `${"a".repeat(60)}!`);
   const soon = AbortSignal.timeout(300);
   const timeout = vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(soon);
-  await expect(searchHandler({ projectDir, params: { query: "(a+)+$" } })).rejects.toThrow("search: timed out");
+  await expect(run(searchHandler, { query: "(a+)+$" })).rejects.toThrow("search: timed out");
   timeout.mockRestore();
 });

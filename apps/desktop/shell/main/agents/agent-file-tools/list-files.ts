@@ -1,12 +1,17 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { z } from "zod";
 import { openFolder } from "../../workspace/project-files/folder-walk";
-import { type FileToolCall, type FileToolReply, resolveInProject, textParameter } from "./tool-call";
+import { checkedHandler, textParameter } from "../../workspace/tool-calls/checked-handler";
+import { type FileToolReply, resolveInProject } from "./tool-call";
+
+const parameters = z.object({
+  dirPath: textParameter("dirPath").default("."),
+  recursive: z.literal(true).optional().catch(undefined),
+});
 
 /** Names the files of a folder, and those of its folders when `recursive` is true. Folders end in "/". */
-export function listFilesHandler(call: FileToolCall): FileToolReply {
-  const { params, projectDir } = call;
-  const dirPath = params.dirPath === undefined ? "." : textParameter(call, "dirPath");
+export const listFilesHandler = checkedHandler(parameters, ({ dirPath, recursive }, { projectDir }): FileToolReply => {
   const start = resolveInProject(projectDir, dirPath);
   if (!existsSync(start)) throw new Error(`未找到目录：${dirPath}`);
   if (!statSync(start).isDirectory()) throw new Error(`不是目录：${dirPath}`);
@@ -23,7 +28,7 @@ export function listFilesHandler(call: FileToolCall): FileToolReply {
         continue;
       }
       names.push(`${name}/`);
-      if (params.recursive !== true) continue;
+      if (!recursive) continue;
       try {
         visit(join(dir, entry.name), `${name}/`);
       } catch {
@@ -37,4 +42,4 @@ export function listFilesHandler(call: FileToolCall): FileToolReply {
     throw new Error(`目录读不动：${dirPath}（${(error as Error).message}）`);
   }
   return { title: `list: ${dirPath}`, output: names.join("\n"), metadata: { count: names.length, skipped } };
-}
+});

@@ -1,13 +1,16 @@
 import { existsSync, readFileSync } from "node:fs";
 import { decodeFileToUtf8 } from "@tessary/desktop-agent";
-import { countParameter, type FileToolCall, type FileToolReply, resolveInProject, textParameter } from "./tool-call";
+import { z } from "zod";
+import { checkedHandler, countParameter, textParameter } from "../../workspace/tool-calls/checked-handler";
+import { type FileToolReply, resolveInProject } from "./tool-call";
+
+const parameters = z.object({ filePath: textParameter("filePath"), offset: countParameter, limit: countParameter });
 
 /** Reads a file, or `limit` lines of it from line `offset` on, with their numbers. */
-export function readFileHandler(call: FileToolCall): FileToolReply {
-  const filePath = textParameter(call, "filePath");
-  const offset = countParameter(call, "offset") ?? 0;
-  const limit = countParameter(call, "limit") || undefined;
-  const fullPath = resolveInProject(call.projectDir, filePath);
+export const readFileHandler = checkedHandler(parameters, (given, { projectDir }): FileToolReply => {
+  const { filePath, offset = 0 } = given;
+  const limit = given.limit || undefined;
+  const fullPath = resolveInProject(projectDir, filePath);
   if (!existsSync(fullPath)) throw new Error(`未找到文件：${filePath}`);
 
   const lines = decodeFileToUtf8(readFileSync(fullPath)).split("\n");
@@ -24,4 +27,4 @@ export function readFileHandler(call: FileToolCall): FileToolReply {
   if (!metadata.hasMore) return { title: filePath, output, metadata };
   const footer = `_共 ${totalLines} 行，本次显示第 ${offset + 1}-${nextOffset} 行——还有更多，翻下一页传 offset=${nextOffset}。_`;
   return { title: filePath, output: `${output}\n${footer}`, metadata: { ...metadata, nextOffset } };
-}
+});

@@ -1,17 +1,21 @@
+import { z } from "zod";
 import { searchProjectFilesWithStats } from "../../workspace/project-files/file-search";
-import { countParameter, type FileToolCall, type FileToolReply } from "./tool-call";
+import { checkedHandler, countParameter } from "../../workspace/tool-calls/checked-handler";
+import type { FileToolReply } from "./tool-call";
 
-export async function searchHandler(call: FileToolCall): Promise<FileToolReply> {
-  const { query, glob } = call.params;
-  const { results, skipped } = await searchProjectFilesWithStats(
-    call.projectDir,
-    query,
-    countParameter(call, "maxResults") || undefined,
-    typeof glob === "string" ? glob : undefined,
-  );
+/** The search itself says what is wrong with a query. */
+const parameters = z.object({
+  query: z.unknown(),
+  glob: z.string().optional().catch(undefined),
+  maxResults: countParameter,
+});
+
+export const searchHandler = checkedHandler(parameters, async (given, { projectDir }): Promise<FileToolReply> => {
+  const { query, glob, maxResults } = given;
+  const { results, skipped } = await searchProjectFilesWithStats(projectDir, query, maxResults || undefined, glob);
   return {
     title: `search: ${query}`,
     output: results.map(({ path, line, text }) => `${path}:${line}: ${text}`).join("\n") || "未找到匹配的内容。",
     metadata: { count: results.length, skipped },
   };
-}
+});

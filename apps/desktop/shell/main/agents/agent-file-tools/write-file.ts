@@ -1,17 +1,18 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { atomicWriteFileSync, decodeFileToUtf8 } from "@tessary/desktop-agent";
+import { z } from "zod";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { assertNotManaged } from "../../ground/path-safety/project-paths";
 import { snapshotToLocalHistory } from "../../workspace/local-history/local-history";
-import { type FileToolCall, type FileToolReply, resolveInProject, textParameter } from "./tool-call";
+import { checkedHandler, textParameter } from "../../workspace/tool-calls/checked-handler";
+import { type FileToolReply, resolveInProject } from "./tool-call";
+
+const parameters = z.object({ filePath: textParameter("filePath"), content: textParameter("content") });
 
 /** The reply carries the former text, from which the pages show the change and take it back. */
 export function createWriteFileHandler({ notifyUI }: Pick<ToolEvents, "notifyUI">) {
-  return (call: FileToolCall): FileToolReply => {
-    const { projectDir } = call;
-    const filePath = textParameter(call, "filePath");
-    const content = textParameter(call, "content");
+  return checkedHandler(parameters, ({ filePath, content }, { projectDir }): FileToolReply => {
     const fullPath = resolveInProject(projectDir, filePath);
     assertNotManaged(fullPath);
 
@@ -26,5 +27,5 @@ export function createWriteFileHandler({ notifyUI }: Pick<ToolEvents, "notifyUI"
       output: `已写入 ${filePath}（${content.length} 字符）`,
       metadata: { previousContent, existedBefore },
     };
-  };
+  });
 }

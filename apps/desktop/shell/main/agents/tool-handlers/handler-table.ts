@@ -1,27 +1,68 @@
-import { recordOf } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
+import { type CraftToolsNeeds, createCraftTools } from "../../library/craft/craft-tools";
+import { createResearchTools, type ResearchToolsNeeds } from "../../library/research/research-tools";
+import {
+  type AuthorProfileToolsNeeds,
+  createAuthorProfileTools,
+} from "../../story/author-profile/author-profile-tools";
+import { createSummaryTools, type SummaryToolsNeeds } from "../../story/chapter-summaries/summary-tools";
+import { type ChapterToolsNeeds, createChapterTools } from "../../story/chapters/chapter-tools";
+import { createFieldUpdateTools, type FieldUpdateToolsNeeds } from "../../story/field-updates/field-update-tools";
+import { createImageTools, type ImageToolsNeeds } from "../../story/image-tools/image-tools";
+import { createMentionTools, type MentionToolsNeeds } from "../../story/mentions/mention-tools";
+import { createOverviewTools, type OverviewToolsNeeds } from "../../story/overview-tools/overview-tools";
+import { createSettingTools, type SettingToolsNeeds } from "../../story/setting-documents/setting-tools";
+import { createLedgerTools, type LedgerToolsNeeds } from "../../story/story-ledgers/ledger-tools";
+import { createMemoryTools, type MemoryToolsNeeds } from "../../story/story-memory/memory-tools";
+import { createStorySearchTools, type StorySearchToolsNeeds } from "../../story/story-search/search-tools";
+import { createStorySyncTools, type StorySyncToolsNeeds } from "../../story/story-sync/sync-tools";
+import { createWorldTools, type WorldToolsNeeds } from "../../story/world-state/world-tools";
+import { createVersionTools, type VersionToolsNeeds } from "../../workspace/git-versioning/version-tools";
+import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import { listFilesHandler } from "../agent-file-tools/list-files";
 import { readFileHandler } from "../agent-file-tools/read-file";
 import { searchHandler } from "../agent-file-tools/search";
-import type { FileToolCall } from "../agent-file-tools/tool-call";
 import { createWriteFileHandler } from "../agent-file-tools/write-file";
-import type { ToolHandler, ToolReply } from "./tool-handler";
 
-export interface ToolHandlerNeeds {
-  toolEvents: Pick<ToolEvents, "notifyUI">;
-}
+export type ToolHandlerNeeds = { toolEvents: Pick<ToolEvents, "notifyUI"> } & VersionToolsNeeds &
+  WorldToolsNeeds &
+  FieldUpdateToolsNeeds &
+  ChapterToolsNeeds &
+  SettingToolsNeeds &
+  OverviewToolsNeeds &
+  ImageToolsNeeds &
+  MemoryToolsNeeds &
+  AuthorProfileToolsNeeds &
+  SummaryToolsNeeds &
+  MentionToolsNeeds &
+  LedgerToolsNeeds &
+  StorySearchToolsNeeds &
+  StorySyncToolsNeeds &
+  ResearchToolsNeeds &
+  CraftToolsNeeds;
 
 /** Every tool that the main process runs for an agent, by its id. */
-export function createToolHandlers({ toolEvents }: ToolHandlerNeeds): ReadonlyMap<string, ToolHandler> {
+export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
   return new Map([
-    ["read_file", onProjectFiles(readFileHandler)],
-    ["write_file", onProjectFiles(createWriteFileHandler(toolEvents))],
-    ["list_files", onProjectFiles(listFilesHandler)],
-    ["search", onProjectFiles(searchHandler)],
+    ["read_file", readFileHandler],
+    ["write_file", createWriteFileHandler(needs.toolEvents)],
+    ["list_files", listFilesHandler],
+    ["search", searchHandler],
+    ...createVersionTools(needs),
+    ...createWorldTools(needs),
+    ...createFieldUpdateTools(needs),
+    ...createChapterTools(needs),
+    ...createSettingTools(needs),
+    ...createOverviewTools(needs),
+    ...createImageTools(needs),
+    ...createMemoryTools(needs),
+    ...createAuthorProfileTools(needs),
+    ...createSummaryTools(needs),
+    ...createMentionTools(needs),
+    ...createLedgerTools(needs),
+    ...createStorySearchTools(needs),
+    ...createStorySyncTools(needs),
+    ...createResearchTools(needs),
+    ...createCraftTools(needs),
   ]);
-}
-
-/** Parameters that are no record hold nothing: the handler then says what it misses. */
-function onProjectFiles(handler: (call: FileToolCall) => ToolReply | Promise<ToolReply>): ToolHandler {
-  return ({ params, projectDir }) => handler({ params: recordOf(params) ?? {}, projectDir });
 }

@@ -5,9 +5,9 @@ import { registerBuiltinTools, setExecuteToolFn, toolRegistry } from "@tessary/d
 import { afterAll, beforeEach, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
+import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { createToolHandlers } from "./handler-table";
 import { createToolDispatcher } from "./tool-dispatcher";
-import type { ToolHandler } from "./tool-handler";
 
 const home = mkdtempSync(join(tmpdir(), "tool-dispatcher-"));
 const projectDir = join(home, "Documents", "Tessary", "长夜");

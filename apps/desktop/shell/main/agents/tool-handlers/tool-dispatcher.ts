@@ -2,7 +2,7 @@ import { createAbortError } from "@tessary/desktop-agent";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
-import type { ToolCall, ToolHandler, ToolReply } from "./tool-handler";
+import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
 
 export interface ToolExecuteRequest extends ToolCall {
   toolId: string;

@@ -83,7 +83,6 @@ export function createApplication(options: ApplicationOptions) {
     log,
   });
   const modelGateway = createModelGateway({ models, imageParts, breaker: createCircuitBreaker(log), log });
-  const toolDispatcher = createToolDispatcher({ handlers: createToolHandlers({ toolEvents }), allowedPaths, log });
   const worldStore = createWorldStore(database);
   const { resolveEmbeddingModel, resolveSummaryModel, resolveModelToCall } = models;
   const embed: Embed = async (model, ...call) => defaultEmbed(await resolveModelToCall(model), ...call);
@@ -111,17 +110,14 @@ export function createApplication(options: ApplicationOptions) {
     toolEvents,
     log,
   });
-  return {
+  const services = {
     platform,
     log,
     home,
-    smokeMode,
-    isOnlyInstance,
     channels,
     updates,
     allowedPaths,
     toolEvents,
-    toolDispatcher,
     gitVersioning: createGitVersioning({ toolEvents, log }),
     projectWatcher,
     openProject,
@@ -139,18 +135,19 @@ export function createApplication(options: ApplicationOptions) {
     models,
     imageParts,
     modelGateway,
-    agentHost: createAgentHost({ channels, modelGateway, models, modelSettings, preferencesFile, toolDispatcher, log }),
     usage: createUsage({ database, readModelConfig, readUserPreferences: preferencesFile.readUserPreferences, log }),
     researchProxy: createResearchProxy({ home, research: platform.research, log }),
     projectRepository,
-    projectLifecycle: createProjectLifecycle({
-      database,
-      projectRepository,
-      projectDocuments,
-      openProject,
-      allowedPaths,
-      log,
-    }),
+  };
+  // Last, since they work with all the others.
+  const toolDispatcher = createToolDispatcher({ handlers: createToolHandlers(services), allowedPaths, log });
+  return {
+    ...services,
+    smokeMode,
+    isOnlyInstance,
+    toolDispatcher,
+    agentHost: createAgentHost({ ...services, toolDispatcher }),
+    projectLifecycle: createProjectLifecycle(services),
     createWindow: () =>
       createWindow({ ...options, channels, updates, preferences: preferencesFile.readUserPreferences }),
   };

@@ -1,12 +1,25 @@
 import { mkdirSync } from "node:fs";
 import { registerAgentIpc } from "../../agents/agent/agent-channels";
+import { registerTessaryChainIpc } from "../../agents/chapter-chain/chain-channels";
+import { registerCommandLineAgentIpc } from "../../agents/command-line-agent/command-line-agent-channels";
+import { registerLintIpc } from "../../agents/prose-lint/lint-channels";
 import { registerTaskIpc } from "../../agents/task-records/task-records";
 import { registerLogIpc } from "../../ground/logging/log-channels";
+import { registerCraftIpc } from "../../library/craft/craft-channels";
+import { registerTessaryCraftIpc } from "../../library/craft/craft-index-channels";
+import { registerDeconIpc } from "../../library/deconstruction/deconstruction-channels";
+import { registerInboxAttachmentIpc } from "../../library/inbox-attachments/inbox-channels";
+import { registerMaterialIpc } from "../../library/materials/material-channels";
+import { registerResearchConfigIpc } from "../../library/research/research-channels";
 import { registerModelGatewayIpc } from "../../models/model-gateway/model-channels";
 import { registerConfigIpc } from "../../models/model-settings/config-channels";
 import { registerUsageIpc } from "../../models/usage/usage-channels";
+import { registerAuthorProfileIpc } from "../../story/author-profile/author-profile-channels";
 import { registerFieldSyncIpc } from "../../story/field-sync/field-channels";
+import { registerSettingMdIpc } from "../../story/setting-documents/setting-channels";
+import { registerTessaryIndexIpc } from "../../story/story-index/index-channels";
 import { registerStorySyncIpc } from "../../story/story-sync/run-story-sync";
+import { registerWorldIpc } from "../../story/world-state/world-channels";
 import { registerAssetIpc } from "../../workspace/asset-library/asset-channels";
 import { registerGitIpc } from "../../workspace/git-versioning/git-channels";
 import { registerProjectMetaIpc } from "../../workspace/project-document/document-channels";
@@ -22,12 +35,7 @@ import { wireAgentPromptsDir } from "./agent-prompts-dir";
 import type { Application } from "./application";
 import type { Step } from "./run-steps";
 
-/**
- * Every family of channels, registered before the first page can call it. Those still to come enter at their place
- * here: project, window and system, settings and task presets, models, command-line agent, usage, story and field sync,
- * tasks, assets, log, updates, versions, agent, craft index, story index, chapter chain, settings documents, author
- * profile, research, lint, world, inbox, materials, craft, deconstruction.
- */
+/** Every family of channels, registered before the first page can call it. A family that is still to come has its place. */
 export const registrationSteps: readonly Step<Application>[] = [
   {
     name: "projects root",
@@ -65,6 +73,7 @@ export const registrationSteps: readonly Step<Application>[] = [
   { name: "model settings", run: (application) => registerConfigIpc(application.channels, application) },
   { name: "preferences", run: (application) => registerPreferencesIpc(application.channels, application) },
   { name: "models", run: ({ channels, modelGateway }) => registerModelGatewayIpc(channels, modelGateway) },
+  { name: "command-line agent", run: (application) => registerCommandLineAgentIpc(application.channels, application) },
   { name: "usage", run: (application) => registerUsageIpc(application.channels, application) },
   { name: "story sync", run: ({ channels, models }) => registerStorySyncIpc(channels, models) },
   { name: "field sync", run: (application) => registerFieldSyncIpc(application.channels, application) },
@@ -93,4 +102,16 @@ export const registrationSteps: readonly Step<Application>[] = [
       registerGitIpc(channels, { versions: gitVersioning, allowedPaths, log }),
   },
   { name: "agent", run: (application) => registerAgentIpc(application.channels, application) },
+  { name: "craft index", run: (application) => registerTessaryCraftIpc(application.channels, application) },
+  { name: "story index", run: (application) => registerTessaryIndexIpc(application.channels, application) },
+  { name: "chapter chain", run: (application) => registerTessaryChainIpc(application.channels, application) },
+  { name: "setting documents", run: (application) => registerSettingMdIpc(application.channels, application) },
+  { name: "author profile", run: (application) => registerAuthorProfileIpc(application.channels, application) },
+  { name: "research", run: (application) => registerResearchConfigIpc(application.channels, application) },
+  { name: "prose lint", run: (application) => registerLintIpc(application.channels, application) },
+  { name: "world state", run: (application) => registerWorldIpc(application.channels, application) },
+  { name: "inbox attachments", run: (application) => registerInboxAttachmentIpc(application.channels, application) },
+  { name: "materials", run: (application) => registerMaterialIpc(application.channels, application) },
+  { name: "craft cards", run: (application) => registerCraftIpc(application.channels, application) },
+  { name: "deconstruction", run: (application) => registerDeconIpc(application.channels, application) },
 ];

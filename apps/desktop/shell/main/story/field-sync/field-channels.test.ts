@@ -68,6 +68,16 @@ it("keeps a locked field from edits and agents, but not from becoming stale", as
   expect((await document()).field_metadata?.world_setting).toEqual({ ...world_setting, locked: false });
 });
 
+it("takes a field out of the document when its first edit is taken back", async () => {
+  await sync("outline", { main_goal: "寻灯" });
+  await sync("world_setting", { premise: "边城" });
+  await sync("world_setting", undefined);
+  const { meta, field_metadata, ...fields } = await document();
+  expect(Object.keys(fields)).toEqual(["storyboard", "outline_v2"]);
+  expect(meta.version).toBe(4);
+  expect(field_metadata?.world_setting).toMatchObject({ version: 2, source: "user", stale: false });
+});
+
 it("refuses what it cannot store and leaves the file as it was", async () => {
   await sync("world_setting", { premise: "边城" });
   const before = readFileSync(projectFile(), "utf8");

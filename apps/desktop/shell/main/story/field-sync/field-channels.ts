@@ -15,10 +15,12 @@ export interface FieldChannelsNeeds {
 export function registerFieldSyncIpc({ answer }: DesktopChannels, needs: FieldChannelsNeeds): void {
   const { fieldEdits, projectDocuments, allowedPaths } = needs;
 
-  answer("field:sync", async (projectPath, field, data) => {
+  answer("field:sync", async (...request) => {
+    const [projectPath, field, data] = request;
     allowedPaths.assertSafePath(projectPath);
     const key = creativeFieldKeySchema.parse(field);
-    if (data === undefined) throw new Error(`There is nothing to write into ${key}`);
+    // An absent value takes the field away, but it has to be given: a forgotten one must not.
+    if (request.length < 3) throw new Error(`There is nothing to write into ${key}`);
     await withProjectLock(projectPath, () => fieldEdits.onFieldEdited(projectPath, key, data));
   });
 

@@ -36,6 +36,7 @@ export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocum
   };
 
   return {
+    /** Without new data the field leaves the document, as when the author takes its first edit back. */
     onFieldEdited(
       projectPath: string,
       field: CreativeFieldKey,
@@ -48,6 +49,7 @@ export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocum
       const staleFields = markStaleFields([], field);
       // The whole document is checked before it is saved.
       const edited = { ...document, [FIELD_TO_KEY[field]]: newData } as ProjectDocument;
+      if (newData === undefined) delete edited[FIELD_TO_KEY[field]];
       const described = describeField(edited, field, { ...metadata, version, source, stale: false });
       saveProject(projectPath, nextVersion(withStaleFields(described, staleFields)));
       const syncEvent = createSyncEvent({ source, field, fromVersion: metadata.version, toVersion: version, reason });

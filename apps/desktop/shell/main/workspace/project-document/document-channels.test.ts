@@ -98,6 +98,12 @@ it("takes the chapters of a page and keeps what it does not know", async () => {
     chapter("三", { sections: [] }),
     chapter("一", { title: "改", sections, summary: "雨" }),
   ]);
+
+  const before = readFileSync(join(folder, "project.yaml"), "utf8");
+  expect(await ask("project:sync-chapters-meta", folder, [{ id: "三" }, chapter("一", { title: "改" })])).toEqual({
+    ok: true,
+  });
+  expect(readFileSync(join(folder, "project.yaml"), "utf8")).toBe(before);
 });
 
 it("lists a folder as deep as it is asked to, within limits", async () => {

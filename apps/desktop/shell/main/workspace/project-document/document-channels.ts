@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { isDeepStrictEqual } from "node:util";
 import {
   type ChapterInput,
   errorMessage,
@@ -87,7 +88,10 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
       const document = loadProject(projectDir);
       if (!document) throw new Error("project document not found");
       if (!Array.isArray(chapters) || !chapters.every(isRecord)) throw new Error("Chapters must be a list of records");
-      saveProject(projectDir, nextVersion(withChapters(document, chapters)));
+      const changed = withChapters(document, chapters);
+      // Each save is told to the page, which then derives its chapters anew and sends them here.
+      if (isDeepStrictEqual(changed.novel?.chapters, document.novel?.chapters)) return;
+      saveProject(projectDir, nextVersion(changed));
     }),
   );
 
