@@ -38,6 +38,7 @@ export * from "./chapter-run/research-brief";
 export * from "./chapter-run/research-verdict";
 export * from "./chapter-run/review-attribution";
 export * from "./chapter-run/revision-intent";
+export * from "./chapter-run/run-answers";
 export * from "./chapter-run/run-artifacts";
 export * from "./chapter-run/run-requests";
 export * from "./chapter-run/scene-weight";

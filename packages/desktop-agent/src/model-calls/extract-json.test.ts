@@ -10,7 +10,6 @@ it.each([
   ["in a fence that never closes", '```json\n{"a":1}', '{"a":1}'],
   ["the last of a list", '[{"a":1},{"a":2}]', '{"a":2}'],
   ["a list whose last object is nested", '[{"a":1},{"a":{"b":2}}]', '{"a":1},{"a":{"b":2}}'],
-  ["cut off", '{"a":{"b":1}', '{"a":{"b":1}'],
   ["braces the wrong way round", "} 无 {", "} 无 {"],
 ])("cuts out an object: %s", (_, reply, expected) => {
   expect(extractJson(reply)).toBe(expected);

@@ -6,6 +6,7 @@ import type {
   ToolFunction,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
+import { SUMMARY_PAIR_ACK, summaryPairText } from "../context/summary-pair";
 import { estimateTokens } from "../context/token-budget";
 import type { GenerateCall } from "../contracts/model-call";
 import type { AgentPayloadMessage } from "../contracts/production-functions";
@@ -62,8 +63,8 @@ function precedingExchanges({ pinnedContent, compactedSummary }: NonNullable<Con
   }
   if (compactedSummary) {
     exchanges.push(
-      { role: "user", content: `<history_summary readonly="true">\n${compactedSummary}\n</history_summary>` },
-      { role: "assistant", content: "Understood. I will continue based on the context above." },
+      { role: "user", content: summaryPairText(compactedSummary) },
+      { role: "assistant", content: SUMMARY_PAIR_ACK },
     );
   }
   return exchanges;

@@ -1,10 +1,30 @@
+import type {
+  ChapterDerivation,
+  ReExtractionAnswer,
+  ResumedChapterRun,
+  RevisionIntentAnswer,
+} from "../../chapter-run/run-answers";
+import type {
+  ChapterDerivationStatusInput,
+  CompileRevisionIntentInput,
+  ReExtractChapterInput,
+  ResumeChapterChainInput,
+} from "../../chapter-run/run-requests";
 import { request } from "../member-kinds";
 
 /** The chapter chain. */
 export const chapterChainMembers = {
   runChapterChain: request("tessary:run-chapter-chain").as<(input: unknown) => unknown>(),
-  resumeChapterChain: request("tessary:resume-chapter-chain").as<(input: unknown) => unknown>(),
-  chapterDerivationStatus: request("tessary:chapter-derivation-status").as<(input: unknown) => unknown>(),
-  reExtractChapter: request("tessary:re-extract-chapter").as<(input: unknown) => unknown>(),
-  compileRevisionIntent: request("tessary:compile-revision-intent").as<(input: unknown) => unknown>(),
+  resumeChapterChain:
+    request("tessary:resume-chapter-chain").as<(input: ResumeChapterChainInput) => ResumedChapterRun>(),
+  chapterDerivationStatus: request("tessary:chapter-derivation-status").as<
+    (input: ChapterDerivationStatusInput) => { chapters: ChapterDerivation[] }
+  >(),
+  reExtractChapter:
+    request("tessary:re-extract-chapter").as<
+      (input: Pick<ReExtractChapterInput, "projectPath" | "chapterId">) => ReExtractionAnswer
+    >(),
+  compileRevisionIntent: request("tessary:compile-revision-intent").as<
+    (input: CompileRevisionIntentInput) => RevisionIntentAnswer
+  >(),
 };

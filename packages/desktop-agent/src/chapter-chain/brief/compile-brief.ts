@@ -1,0 +1,151 @@
+import {
+  buildCompileReport,
+  buildStoryPlanSegment,
+  type ChapterBrief,
+  chapterBriefSchema,
+  collectRelevantDecisions,
+  computeReadiness,
+  givenFields,
+  isFilledText,
+  isRecord,
+  readSettingsCompileSegments,
+  type StoryDecision,
+  storyDecisionSchema,
+  validationIssues,
+  validItems,
+} from "@tessary/shared-contracts";
+import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
+import { logger } from "../../runs/logger";
+import { isValidInfoReleaseMap, isValidPromiseRegistry, readSceneGraph } from "../story-artifacts";
+import { fetchWorldStateSnapshotsViaTool } from "../story-reads/world-reads";
+import { compileCharacterProgressions } from "./character-progressions";
+import { compileEmotionTarget, nonEmpty } from "./emotion-target";
+import { compileInfoRelease } from "./information-release";
+import {
+  collectChapterSceneIds,
+  collectChapterStoryTimes,
+  compilePlotPoints,
+  type SnapshotByStoryTime,
+} from "./plot-points";
+import { compilePromiseTasks } from "./promise-tasks";
+import { collectRecompileHints } from "./recompile-hints";
+
+const CHAPTER_BRIEF_KEY = "chapter_brief";
+const COMPILE_REPORT_KEY = "compile_report";
+
+export const BRIEF_COMPILER_CONTRACT = {
+  nodeId: "brief-compiler-node",
+  displayName: "Brief Compiler Node",
+  inputSchemaName: "chapterBriefInput",
+  outputSchemaName: "chapterBriefSchema",
+  requiredArtifactKeys: ["chapter_brief_input", "scene_graph"],
+  producedArtifactKeys: [CHAPTER_BRIEF_KEY, COMPILE_REPORT_KEY],
+  sideEffects: [],
+} as const satisfies NodeContract;
+
+interface BriefInput {
+  episodeId?: string;
+  /** What the leader wants of the chapter, unchecked. */
+  leaderBrief: Readonly<Record<string, unknown>>;
+}
+
+/** Joins what the leader wants of a chapter with what the project has planned for it. Calls no model. */
+export function createBriefCompilerNode(): ChainNode {
+  return {
+    contract: BRIEF_COMPILER_CONTRACT,
+    async run({ requirement, run }) {
+      const input = resolveBriefInput(run.artifacts.chapter_brief_input, requirement);
+      const compiled = chapterBriefSchema.safeParse(await compileBrief(run, input));
+      if (!compiled.success) {
+        const message = `brief schema reject: ${validationIssues(compiled.error).join("; ")}`;
+        const artifact = { error: true, nodeId: BRIEF_COMPILER_CONTRACT.nodeId, message };
+        return { stateKey: CHAPTER_BRIEF_KEY, artifact };
+      }
+      return { stateKey: CHAPTER_BRIEF_KEY, artifact: fitIntoPrompt(run, compiled.data, input.episodeId) };
+    },
+  };
+}
+
+/** The starters of a run pass the episode as its requirement too. */
+export function resolveBriefInput(raw: unknown, requirement: string): BriefInput {
+  const fallback = requirement.trim() || undefined;
+  if (!isRecord(raw)) return { episodeId: fallback, leaderBrief: {} };
+  if (!isRecord(raw.brief)) return { episodeId: fallback, leaderBrief: raw };
+  return { episodeId: isFilledText(raw.episodeId) ? raw.episodeId : fallback, leaderBrief: raw.brief };
+}
+
+/** What was compiled takes the place of the leader's fields of the same names. */
+async function compileBrief({ artifacts, projectPath }: RunSnapshot, { episodeId, leaderBrief }: BriefInput) {
+  const sceneGraph = readSceneGraph(artifacts.scene_graph);
+  const sceneIds = collectChapterSceneIds(sceneGraph, episodeId);
+  const outlines = artifacts.episode_outlines;
+  const snapshots = await readSnapshots(projectPath, collectChapterStoryTimes(sceneGraph, episodeId));
+  const promises = isValidPromiseRegistry(artifacts.promise_registry) ? artifacts.promise_registry : undefined;
+  const releaseMap = isValidInfoReleaseMap(artifacts.info_release_map) ? artifacts.info_release_map : undefined;
+  const release = compileInfoRelease(releaseMap, episodeId, sceneIds);
+  const decisions = validItems(storyDecisionSchema, artifacts.story_decisions);
+  const hints = collectRecompileHints(artifacts.plan_review);
+
+  // Readiness is about what the leader has said, and that is not checked yet.
+  const intent = { goal: nonEmpty(leaderBrief.goal) };
+  const hasSettings = nonEmpty(artifacts.settings_context) !== undefined;
+  return givenFields({
+    ...leaderBrief,
+    plotPoints: compilePlotPoints(sceneGraph, episodeId, outlines, snapshots),
+    promiseTasks: compilePromiseTasks(promises, episodeId, sceneIds),
+    openDecisions: compileOpenDecisions(decisions, episodeId),
+    readiness: computeReadiness(intent, sceneGraph, episodeId ?? "", hasSettings),
+    readerKnows: nonEmpty(leaderBrief.readerKnows) ?? release.readerKnows,
+    protagonistKnows: nonEmpty(leaderBrief.protagonistKnows),
+    mustHide: nonEmpty(leaderBrief.mustHide) ?? release.mustHide,
+    hintOnly: nonEmpty(leaderBrief.hintOnly) ?? release.hintOnly,
+    manipulationDirectives: release.directives.length > 0 ? release.directives : undefined,
+    emotionTarget: compileEmotionTarget(leaderBrief.emotionTarget, artifacts.director_emotion_target),
+    characterProgressions: compileCharacterProgressions(
+      outlines,
+      episodeId,
+      artifacts.growth_curve,
+      artifacts.asset_cards,
+    ),
+    recompileHints: hints.length > 0 ? hints : undefined,
+  });
+}
+
+async function readSnapshots(
+  projectPath: string,
+  storyTimes: readonly number[],
+): Promise<SnapshotByStoryTime | undefined> {
+  const snapshots = await fetchWorldStateSnapshotsViaTool(projectPath, storyTimes);
+  if (!snapshots) return undefined;
+  return new Map(
+    storyTimes.flatMap((storyTime, at) => {
+      const snapshot = snapshots[at];
+      return snapshot ? [[storyTime, snapshot] as const] : [];
+    }),
+  );
+}
+
+/** What the author has not settled yet, for the whole story or for this episode. */
+export function compileOpenDecisions(
+  decisions: readonly StoryDecision[] | undefined,
+  episodeId: string | undefined,
+): NonNullable<ChapterBrief["openDecisions"]> {
+  const open = collectRelevantDecisions(decisions, { status: "open", episodeId });
+  return open.map(({ id, summary, risk }) => ({ id, summary, risk }));
+}
+
+/** Shortens a brief that would not fit beside the settings, and leaves the account of it in the run. */
+function fitIntoPrompt({ artifacts }: RunSnapshot, brief: ChapterBrief, episodeId = ""): ChapterBrief {
+  const fixedSegments = [
+    ...readSettingsCompileSegments(artifacts.settings_context_report),
+    buildStoryPlanSegment(readSceneGraph(artifacts.scene_graph), episodeId),
+  ];
+  const { brief: fitting, tier, report } = buildCompileReport(brief, fixedSegments);
+  artifacts[COMPILE_REPORT_KEY] = report;
+  if (report.degraded) {
+    const actions = report.degraded.map(({ segment, action }) => `${segment}:${action}`).join(" | ");
+    const { total, overloaded } = report;
+    logger.warn({ tier, total, overloaded, actions }, "brief-compiler-node: brief shortened to fit the compile budget");
+  }
+  return fitting;
+}

@@ -1,0 +1,31 @@
+import { type PermissionMode, recordOf } from "@tessary/shared-contracts";
+import type { CheckpointDecision, CheckpointPolicy, CheckpointStage, RunSnapshot } from "../contracts/chapter-chain";
+
+const POLICIES: ReadonlyMap<string, CheckpointPolicy> = new Map<PermissionMode, CheckpointPolicy>([
+  ["auto", { pauseStages: [], escalateMode: "auto-trust" }],
+  ["suggest", { pauseStages: ["final"], escalateMode: "ask" }],
+  ["readonly", { pauseStages: ["brief", "final"], escalateMode: "ask" }],
+]);
+
+/** Where a chapter run waits for the author, by how much the author lets the session do alone. */
+export function deriveCheckpointPolicy(mode: string): CheckpointPolicy | undefined {
+  return POLICIES.get(mode);
+}
+
+export function decideCheckpointPause(
+  stage: CheckpointStage,
+  { artifacts }: RunSnapshot,
+  policy?: CheckpointPolicy,
+): CheckpointDecision {
+  if (stage === "revision-guard") {
+    const isOpenViolation = recordOf(artifacts.revision_guard)?.verdict === "soft-violation";
+    return pauseIf(isOpenViolation && policy?.escalateMode !== "auto-trust");
+  }
+  // Nothing was written: the research waits for an answer that only the author can give.
+  const isSuspended = stage === "draft" && Object.hasOwn(recordOf(artifacts.research_brief) ?? {}, "suspended");
+  return pauseIf(isSuspended || policy?.pauseStages.includes(stage) === true);
+}
+
+function pauseIf(isPause: boolean): CheckpointDecision {
+  return { action: isPause ? "pause" : "continue" };
+}

@@ -1,0 +1,23 @@
+import { isRecord } from "@tessary/shared-contracts";
+import type { ChapterChain } from "../../contracts/chapter-chain";
+import { DRAFT_KEY } from "../artifact-keys";
+
+export const applyEditedDraft: ChapterChain["applyEditedDraft"] = (artifacts, editedText) => {
+  // What the writer said of its own text no longer holds.
+  const { cast_declaration: _outdated, ...others } = artifacts;
+  const edited: Record<string, unknown> = others;
+  const { [DRAFT_KEY]: draft, research_brief: research } = edited;
+  if (isRecord(draft)) {
+    const { passageText: _passage, ...rest } = draft;
+    edited[DRAFT_KEY] = { ...rest, text: editedText, wordCount: recountDraftWordCount(editedText) };
+  }
+  if (isRecord(research)) {
+    const { suspended: _suspended, ...rest } = research;
+    edited.research_brief = rest;
+  }
+  return edited;
+};
+
+export function recountDraftWordCount(text: string): number {
+  return text.replace(/\s/g, "").length;
+}

@@ -1,0 +1,62 @@
+import { isRecord, type RevisionIntent, recordOf } from "@tessary/shared-contracts";
+
+/**
+ * The artifact "revision_intent" where it has the shape of one. Looser than the schema, and it gives the record itself:
+ * an odd detail must not turn the rewriting of one passage into a new chapter.
+ */
+export function readRevisionIntent(raw: unknown): RevisionIntent | undefined {
+  if (!isRecord(raw) || !hasIntentShape(raw)) return undefined;
+  if ("structuralEdit" in raw && typeof raw.structuralEdit !== "boolean") delete raw.structuralEdit;
+  return raw as RevisionIntent;
+}
+
+function hasIntentShape({ change, lockedItems, rationale, provenance, scope }: Record<string, unknown>): boolean {
+  const { summary, details } = recordOf(change) ?? {};
+  const { rawUserInstruction, compilerNote } = recordOf(provenance) ?? {};
+  const texts = [summary, recordOf(rationale)?.note, rawUserInstruction, compilerNote];
+  if (scope !== undefined) texts.push(recordOf(recordOf(scope)?.anchor)?.quote);
+  return (
+    texts.every((text) => typeof text === "string") &&
+    Array.isArray(lockedItems) &&
+    (details === undefined || Array.isArray(details))
+  );
+}
+
+/** What the writer is told of a revision; empty when it writes the whole chapter anew from a changed plan. */
+export function formatRevisionIntent(raw: unknown): string {
+  const intent = readRevisionIntent(raw);
+  const quote = intent?.scope?.anchor.quote;
+  if (!intent || (intent.structuralEdit && quote === undefined)) return "";
+
+  const { change, lockedItems, provenance, rationale } = intent;
+  const isPassage = quote !== undefined;
+  const lines = [
+    "",
+    "---",
+    "【段落级改稿指令】",
+    isPassage
+      ? `【选区范围】只改下面这段选中的文字，选区以外一个字都不动：\n${quote}`
+      : "【范围】整章（作者没有选中某一段）",
+    `【改什么】${change.summary}`,
+    ...(change.details?.length ? [`【细化】${change.details.join("；")}`] : []),
+    "【不改什么（锁定项，严禁越界改动）】",
+    ...(lockedItems.length > 0 ? lockedItems.map(lockedItemLine) : ["  （无锁定项）"]),
+    `【用户原话（硬权威）】${provenance.rawUserInstruction}`,
+    `【AI 编译说明（软，标「LLM 理解非用户原话」）】${provenance.compilerNote}`,
+    `【触发原因】${rationale.note}`,
+    isPassage
+      ? "【输出要求】**只输出重写后的这一段，放在 passageText；text 留空字符串**"
+      : "【输出要求】输出整章正文，放在 text",
+  ];
+  return `${lines.join("\n")}\n`;
+}
+
+function lockedItemLine({ field, authority, evidence }: RevisionIntent["lockedItems"][number]): string {
+  const tag = authority === "hard" ? "硬锁（用户原话）" : "软锁（AI 推断）";
+  return `  - [${tag}] ${field}${evidence ? `；依据：${evidence}` : ""}`;
+}
+
+export function formatRevisionFeedback(feedback: unknown): string {
+  if (typeof feedback !== "string" || feedback.trim() === "") return "";
+  return `\n---\n【改稿反馈】作者看过这一稿，要求按下面的意见重写本章；其余要求照旧。\n${feedback.trim()}\n`;
+}

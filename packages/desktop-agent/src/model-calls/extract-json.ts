@@ -1,0 +1,29 @@
+import { parseJson } from "@tessary/shared-contracts";
+import { logger } from "../runs/logger";
+
+/**
+ * Cuts the JSON object out of a model's reply: out of the first closed fence, or else out of the whole reply. What it
+ * returns need not be JSON. The caller parses it, and its error tells the model what was wrong.
+ */
+export function extractJson(content: string): string {
+  const text = content.trim();
+  const [, fenced, ...afterFence] = text.split("```");
+  const hasFence = fenced !== undefined && afterFence.length > 0;
+  const base = hasFence ? fenced.replace(/^json/, "").trim() : text;
+
+  const firstBrace = base.indexOf("{");
+  const lastBrace = base.lastIndexOf("}");
+  if (firstBrace === -1 || lastBrace < firstBrace) return base;
+
+  const widest = base.slice(firstBrace, lastBrace + 1);
+  if (parseJson(widest) !== undefined) return widest;
+  // Remarks with braces of their own may stand before the object.
+  const last = base.slice(base.lastIndexOf("{"), lastBrace + 1);
+  if (parseJson(last) !== undefined) return last;
+
+  logger.warn(
+    { hasFence, firstBrace, lastBrace },
+    "extractJson: no candidate parsed cleanly → returning first candidate (caller JSON.parse will error)",
+  );
+  return widest;
+}
