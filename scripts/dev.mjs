@@ -1,4 +1,5 @@
 // `npm run dev`: the development build. Its pages reload in the window as they are saved.
+// `npm run dev -- kit` opens the window on kit.html, which shows the controls of all pages.
 import { pathToFileURL } from "node:url";
 import { ensureBrowser } from "./setup/ensure-browser.mjs";
 import { installPackages } from "./setup/install-packages.mjs";
@@ -11,5 +12,6 @@ const buildDir = pathToFileURL(await buildForDevelopment());
 await ensureBrowser(buildDir);
 const server = await createServer({ ...pages, server: { host: "127.0.0.1" } });
 await server.listen();
-process.env.BRIMEL_DEV_SERVER = server.resolvedUrls.local[0];
+const [page] = process.argv.slice(2);
+process.env.BRIMEL_DEV_SERVER = new URL(page ? `${page}.html` : "", server.resolvedUrls.local[0]).href;
 await import(new URL("main/main.js", buildDir).href);

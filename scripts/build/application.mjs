@@ -1,4 +1,5 @@
 // What the application is made of, for the build and for the development server.
+import { cp, rm } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
 import { build } from "vite";
@@ -11,7 +12,7 @@ const programs = {
   main: `${desktop}shell/main/main.ts`,
   "start-desktop": `${desktop}shell/main/application/start-up/start-desktop.ts`,
   "find-browser": `${repository}packages/desktop-host/src/browser/find-browser.ts`,
-  "document-thread": `${desktop}shell/main/workspace/project-document/document-thread.ts`,
+  "text-thread": `${desktop}shell/main/text-thread.ts`,
   "master-key-process": `${repository}packages/desktop-host/src/credentials/master-key-process.js`,
 };
 
@@ -81,5 +82,11 @@ async function buildMainProcess(outDir, define = {}) {
       rollupOptions: { output: { postBanner: "(() => {", postFooter: "return buildDesktopApi })()" } },
     },
   };
-  await Promise.all([build(mainProcess), build(pageBridge)]);
+  await Promise.all([build(mainProcess), build(pageBridge), copyRulesets(`${outDir}rulesets`)]);
+}
+
+/** Anew, so that no rule stays behind that its ruleset has dropped. */
+async function copyRulesets(target) {
+  await rm(target, { recursive: true, force: true });
+  await cp(`${repository}rulesets`, target, { recursive: true });
 }

@@ -9,7 +9,7 @@ const noted = join(repository, "apps/desktop/dist/built-from");
 
 /** Builds the application unless it was built from exactly these files. */
 export default function buildWhatChanged() {
-  const sources = fingerprint(["apps", "packages", "scripts/build", "package-lock.json"]);
+  const sources = fingerprint(["apps", "packages", "rulesets", "scripts/build", "package-lock.json"]);
   if (sources === lastBuild()) return;
   console.log("Building Tessary …");
   rmSync(noted, { force: true });

@@ -9,6 +9,7 @@ import { createToolEvents } from "../../ground/channels/tool-events";
 import { createDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { createTextThreads } from "../../ground/text-thread/text-threads";
 import { createCircuitBreaker } from "../../models/model-gateway/circuit-breaker";
 import { createImageParts } from "../../models/model-gateway/image-parts";
 import { createModelGateway } from "../../models/model-gateway/model-gateway";
@@ -26,6 +27,7 @@ import { createWorldStore } from "../../story/world-state/world-store";
 import { createAssetRecords } from "../../workspace/asset-library/asset-records";
 import { createProjectWatcher } from "../../workspace/folder-watching/project-watcher";
 import { createGitVersioning } from "../../workspace/git-versioning/git-versioning";
+import { createFileMoves } from "../../workspace/local-history/move-into-place";
 import { createProjectDocuments } from "../../workspace/project-document/project-documents";
 import { createQuarantine } from "../../workspace/project-document/quarantine";
 import { createProjectRepository } from "../../workspace/project-registry/project-repository";
@@ -47,6 +49,8 @@ export interface ApplicationOptions extends Pick<MainWindowNeeds, "pages" | "bri
    * and nothing may be reconciled.
    */
   isOnlyInstance: boolean;
+  /** The built program of the threads that work on texts. */
+  textThreadProgram: string;
   /** Owner and name of the repository that publishes releases; empty when there is none. */
   updateRepository: string;
 }
@@ -56,7 +60,7 @@ export type Application = ReturnType<typeof createApplication>;
 
 /** Builds the services of the main process. Nothing is opened, registered or shown before the start. */
 export function createApplication(options: ApplicationOptions) {
-  const { platform, log, home, smokeMode, isOnlyInstance, updateRepository } = options;
+  const { platform, log, home, smokeMode, isOnlyInstance, textThreadProgram, updateRepository } = options;
   const channels = createDesktopChannels(platform.messages);
   const updates = createUpdates({ platform, channels, log, repository: updateRepository, fetchReply: fetch });
   const database = createDatabase({
@@ -68,8 +72,10 @@ export function createApplication(options: ApplicationOptions) {
   const allowedPaths = createAllowedPaths(home);
   const toolEvents = createToolEvents(channels);
   const quarantine = createQuarantine(home);
+  const fileMoves = createFileMoves(home, log);
+  const textThreads = createTextThreads(textThreadProgram);
   const preferencesFile = createPreferencesFile(home, log);
-  const projectDocuments = createProjectDocuments({ quarantine, toolEvents, log });
+  const projectDocuments = createProjectDocuments({ quarantine, fileMoves, toolEvents, textThreads, log });
   const projectRepository = createProjectRepository(database);
   const modelSettings = createModelSettings({ home, credentials: platform.credentials, log });
   const { readModelConfig } = modelSettings;
@@ -118,7 +124,8 @@ export function createApplication(options: ApplicationOptions) {
     updates,
     allowedPaths,
     toolEvents,
-    gitVersioning: createGitVersioning({ toolEvents, log }),
+    textThreads,
+    gitVersioning: createGitVersioning({ fileMoves, toolEvents, log }),
     projectWatcher,
     openProject,
     projectDocuments,

@@ -33,6 +33,7 @@ import { registerUpdateIpc } from "../updates/update-channels";
 import { registerPreferencesIpc } from "../user-preferences/preference-channels";
 import { wireAgentPromptsDir } from "./agent-prompts-dir";
 import type { Application } from "./application";
+import { wireRulesetsDir } from "./rulesets-dir";
 import type { Step } from "./run-steps";
 
 /** Every family of channels, registered before the first page can call it. A family that is still to come has its place. */
@@ -47,6 +48,7 @@ export const registrationSteps: readonly Step<Application>[] = [
     warning: "projects root could not be created",
   },
   { name: "agent prompts", run: ({ platform, log }) => wireAgentPromptsDir(platform.app.facts, log) },
+  { name: "rules for prose", run: wireRulesetsDir },
   { name: "project files", run: (application) => registerProjectFileIpc(application.channels, application) },
   { name: "project documents", run: (application) => registerProjectMetaIpc(application.channels, application) },
   {

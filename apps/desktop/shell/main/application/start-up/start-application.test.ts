@@ -28,6 +28,7 @@ function prepare({ smokeMode = false, ...options }: Partial<MemoryPlatformOption
     openLog: async () => log,
     home,
     smokeMode,
+    textThreadProgram: "",
     updateRepository: "",
     pages: { kind: "bundle", dir: home, policy: "" } as const,
     bridge: "",

@@ -32,6 +32,7 @@ export async function startDesktop({ buildDir, headless, extraBrowserFlags = [] 
     openLog,
     home: homedir(),
     smokeMode: process.env.BRIMEL_SMOKE === "1",
+    textThreadProgram: join(import.meta.dirname, "text-thread.js"),
     updateRepository: UPDATE_REPO,
     pages: DEVELOPMENT_SERVER
       ? { kind: "dev-server", address: DEVELOPMENT_SERVER }

@@ -1,0 +1,119 @@
+import { beforeAll, describe, expect, test } from "vitest";
+import { sampleNovel } from "../../../../tests/support/sample-project";
+import sentences from "./built-in-ruleset.sentences.json";
+import { createEngine, type LintEngine } from "./engine";
+import { defaultLintConfig } from "./rules/lint-configuration";
+import { type LoadedRuleSet, loadRules } from "./rules/load-rulesets";
+
+/** By rule: what it must find, then what it must leave alone. */
+const passages: Record<string, string[]> = {
+  ...sentences,
+  "korvane.long-paragraph": [`${"贺四沿着河往下走，".repeat(26)}天就黑了。`, "贺四沿着河往下走，天就黑了。"],
+  "korvane.overcompressed-prose": ["贺四推门，屋中无人，灯火全灭。\n".repeat(110), "贺四推开门，屋里没有人。"],
+  "korvane.low-connective-density": ["贺四推门，屋中无人，灯火全灭。\n".repeat(110), "贺四推开门，屋里没有人。"],
+};
+
+let shipped: LoadedRuleSet;
+let everyRule: LoadedRuleSet;
+beforeAll(async () => {
+  shipped = await loadRules(defaultLintConfig());
+  everyRule = await loadRules({ ...defaultLintConfig(), rulesetOverrides: new Map([["builtin/default", "on"]]) });
+});
+
+function countBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Record<string, number> {
+  const counts: Record<string, number> = {};
+  for (const item of items) counts[keyOf(item)] = (counts[keyOf(item)] ?? 0) + 1;
+  return counts;
+}
+
+function rulesThatFind(engine: LintEngine, text: string): string[] {
+  const { issues, densityIssues } = engine.scanText(text, { chapterId: "第01章" });
+  return [...issues, ...densityIssues].map(({ ruleId }) => ruleId);
+}
+
+describe("what is shipped", () => {
+  test("loads without a complaint and is complete", () => {
+    expect(shipped.diagnostics).toEqual([]);
+    expect(shipped.summary).toMatchObject({ totalRules: 360, activeRules: 266, disabledRules: 94 });
+    expect(shipped.summary.namespaces).toHaveLength(71);
+    expect(
+      shipped.summary.namespaces.filter((entry) => entry.activeRules === 0).map((entry) => entry.namespace),
+    ).toEqual([
+      "absolute",
+      "causal.due-to",
+      "metaphor.like",
+      "modifier.extreme",
+      "modifier.physiological",
+      "paragraph.merge-short",
+      "punctuation.dash-ellipsis-proliferation",
+      "punctuation.dash-proliferation",
+      "tone",
+      "vocabulary.optional",
+    ]);
+  });
+
+  test("keeps its balance of kinds, levels and reviewers", () => {
+    const kindOf = (rule: (typeof shipped.rules)[number]) => rule.detector?.type ?? "handler";
+    expect(countBy(everyRule.rules, kindOf)).toEqual({ regex: 339, semantic: 8, density: 7, handler: 6 });
+    expect(countBy(everyRule.rules, ({ action }) => action.type)).toEqual({ replace: 285, suggest: 75 });
+    expect(countBy(everyRule.rules, ({ level }) => level)).toEqual({ high: 8, medium: 311, low: 41 });
+    expect(countBy(everyRule.rules, ({ review }) => review)).toEqual({ human: 279, agent: 79, none: 2 });
+    expect(countBy(shipped.rules, (rule) => `${rule.review} ${kindOf(rule)}`)).toMatchObject({
+      "agent regex": 41,
+      "agent semantic": 6,
+      "agent density": 5,
+      "agent handler": 2,
+    });
+  });
+
+  test("changes prose by itself only where nothing can be meant", () => {
+    const text = "他\u200B说：“等等………”\n她停住了———“真的？？”\n他叹了一声。\n";
+    expect(createEngine(shipped).projectAutoFixes({ text, chapterId: "c", filePath: "chapters/c.md" })).toMatchObject({
+      fixedText: "他说：“等等……”\n她停住了——“真的？？”\n他叹了一声。\n",
+      patches: [
+        { ruleId: "mechanical-zero-width" },
+        { ruleId: "cn.punctuation.dedup.ellipsis-dash-tail" },
+        { ruleId: "cn.punctuation.dedup.ellipsis-dash-tail" },
+      ],
+    });
+  });
+});
+
+describe("what the rules find", () => {
+  test("every rule has its passages", () => {
+    const scanned = everyRule.rules.filter((rule) => rule.detector?.type !== "semantic").map(({ id }) => id);
+    expect(Object.keys(passages).sort()).toEqual(scanned.sort());
+  });
+
+  test("each finds its habit and leaves the sound sentence beside it alone", () => {
+    const engine = createEngine(everyRule);
+    const missed = Object.entries(passages).filter(([id, [habit = ""]]) => !rulesThatFind(engine, habit).includes(id));
+    const alarms = Object.entries(passages).filter(([id, [, ...sound]]) =>
+      sound.some((text) => rulesThatFind(engine, text).includes(id)),
+    );
+    expect({ missed, alarms }).toEqual({ missed: [], alarms: [] });
+  });
+
+  test("no rule that is on by default objects to any of the sound sentences", () => {
+    const engine = createEngine(shipped);
+    const alarms = Object.values(passages)
+      .flatMap(([, ...sound]) => sound)
+      .flatMap((text) => rulesThatFind(engine, text).map((id) => `${id}: ${text}`));
+    expect(alarms).toEqual([]);
+  });
+
+  test("a plainly told novel is left nearly alone", () => {
+    const engine = createEngine(shipped);
+    const text = sampleNovel({ seed: 5, chapters: 60 });
+    const { issues, densityIssues, summary } = engine.scanText(text, { chapterId: "c" });
+    expect(summary.visibleChars).toBeGreaterThan(50_000);
+    expect(((issues.length + densityIssues.length) / summary.visibleChars) * 1000).toBeLessThan(0.5);
+  });
+
+  test("an opening phrase counts only in the opening", () => {
+    const engine = createEngine(shipped);
+    const cliche = "众所周知，他不喝酒。";
+    expect(rulesThatFind(engine, cliche)).toEqual(["dated-opening"]);
+    expect(rulesThatFind(engine, `${"贺四把船撑到对岸去了。\n".repeat(60)}${cliche}`)).toEqual([]);
+  });
+});
