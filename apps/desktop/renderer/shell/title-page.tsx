@@ -1,30 +1,22 @@
-import { useEffect, useState } from "react";
-import { desktop } from "../desktop";
+import { useI18n } from "../locales/use-i18n";
+import { useAppStore } from "../store/use-app-store";
 import styles from "./title-page.module.css";
-
-const chinese = { name: "泰萨瑞", latinName: "Tessary", tagline: "开源、本地优先的 AI 小说创作 IDE", version: "版本" };
-const english = { name: "Tessary", tagline: "Open-source, local-first AI novel-writing IDE", version: "Version" };
 
 /** What the window shows while no work is open. */
 export function TitlePage() {
-  const [version, setVersion] = useState("");
-  useEffect(() => {
-    desktop.getAppVersion().then(setVersion);
-  }, []);
-
-  const locale = desktop.getLocale();
-  const text = { latinName: undefined, ...(locale.startsWith("zh") ? chinese : english) };
+  const locale = useAppStore((state) => state.resolvedLocale);
+  const version = useAppStore((state) => state.appVersion);
+  const { t } = useI18n(locale);
   const language = new Intl.DisplayNames(locale, { type: "language" }).of(locale);
 
   return (
-    <main className={styles.page} lang={locale}>
+    <main className={styles.page}>
       <header className={styles.title}>
-        <h1>{text.name}</h1>
-        {text.latinName && <p lang="en">{text.latinName}</p>}
+        <h1>{t("welcome.brand")}</h1>
       </header>
-      <p className={styles.tagline}>{text.tagline}</p>
+      <p className={styles.tagline}>{t("welcome.tagline")}</p>
       <footer className={styles.colophon}>
-        <span>{version && `${text.version} ${version}`}</span>
+        <span>{version && `${t("settings.currentVersion")} ${version}`}</span>
         <span>{language}</span>
       </footer>
     </main>

@@ -1,0 +1,24 @@
+import type { ReactNode } from "react";
+import styles from "./badge.module.css";
+import { classNames } from "./class-names";
+import { Icon, type IconName } from "./icon";
+
+/** Whose move it is, or how it went. "author" is the seal: it waits for the author. */
+export type BadgeTone = "plain" | "work" | "success" | "warning" | "danger" | "author";
+
+interface BadgeProps {
+  tone?: BadgeTone;
+  icon?: IconName;
+  className?: string;
+  children: ReactNode;
+}
+
+/** A state in a word. */
+export function Badge({ tone = "plain", icon, className, children }: BadgeProps) {
+  return (
+    <span data-kit="badge" data-tone={tone} className={classNames(styles.badge, className)}>
+      {icon && <Icon name={icon} />}
+      {children}
+    </span>
+  );
+}

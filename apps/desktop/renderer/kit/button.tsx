@@ -1,0 +1,63 @@
+import { Button as BaseButton } from "@base-ui/react/button";
+import { type ComponentProps, type CSSProperties, useRef, useState } from "react";
+import styles from "./button.module.css";
+import { classNames } from "./class-names";
+import { Icon, type IconName } from "./icon";
+
+export interface ButtonProps extends Omit<ComponentProps<typeof BaseButton>, "className" | "style" | "render"> {
+  /** The step that carries the work on: one in a view. */
+  primary?: boolean;
+  quiet?: boolean;
+  /** Destroys something; with `primary` it is the answer to the question before the loss. */
+  danger?: boolean;
+  /** For rows, cards and toolbars. */
+  small?: boolean;
+  icon?: IconName;
+  /** Its work is going on: width, words and focus stay, presses do nothing. */
+  busy?: boolean;
+  className?: string;
+  style?: CSSProperties;
+}
+
+export function Button({
+  primary,
+  quiet,
+  danger,
+  small,
+  icon,
+  busy = false,
+  className,
+  style,
+  disabled,
+  children,
+  ...rest
+}: ButtonProps) {
+  const element = useRef<HTMLButtonElement>(null);
+  const [held, setHeld] = useState<{ busy: boolean; width?: number }>({ busy });
+  if (held.busy !== busy) {
+    setHeld({ busy, width: busy ? element.current?.getBoundingClientRect().width : undefined });
+  }
+  return (
+    <BaseButton
+      {...rest}
+      data-kit="button"
+      className={classNames(
+        styles.button,
+        primary && styles.primary,
+        quiet && styles.quiet,
+        danger && styles.danger,
+        small && styles.small,
+        held.width !== undefined && !icon && styles.squeezed,
+        className,
+      )}
+      style={{ minWidth: held.width, ...style }}
+      render={<button type={rest.type ?? "button"} ref={element} />}
+      disabled={disabled || busy}
+      focusableWhenDisabled={busy || rest.focusableWhenDisabled}
+      aria-busy={busy || undefined}
+    >
+      {busy ? <Icon name="progress_activity" turning /> : icon && <Icon name={icon} />}
+      {children}
+    </BaseButton>
+  );
+}

@@ -1,0 +1,75 @@
+import { Dialog as BaseDialog } from "@base-ui/react/dialog";
+import { type ComponentProps, type CSSProperties, type ReactNode, useRef } from "react";
+import { classNames } from "./class-names";
+import styles from "./dialog.module.css";
+
+export interface DialogProps {
+  open: boolean;
+  /** Escape, or a press beside the dialog. */
+  onClose: () => void;
+  /** When only one of the two may close it, or none. */
+  closesOn?: "both" | "escape" | "press-beside" | "none";
+  title: string;
+  /** The buttons, the one that carries on last. */
+  footer?: ReactNode;
+  /** Only the sheet: the content brings its own head and spaces, and the title is its name. */
+  bare?: boolean;
+  role?: "dialog" | "alertdialog";
+  /** What takes the focus; otherwise the dialog itself. */
+  initialFocus?: ComponentProps<typeof BaseDialog.Popup>["initialFocus"];
+  className?: string;
+  style?: CSSProperties;
+  children?: ReactNode;
+}
+
+/**
+ * Every dialog and question of the window is drawn by this one: so only the upper one hears Escape.
+ * Nothing is drawn while it is closed.
+ */
+export function Dialog({
+  open,
+  onClose,
+  closesOn = "both",
+  title,
+  footer,
+  bare,
+  role = "dialog",
+  initialFocus,
+  className,
+  style,
+  children,
+}: DialogProps) {
+  const sheet = useRef<HTMLDivElement>(null);
+  return (
+    <BaseDialog.Root
+      open={open}
+      onOpenChange={(next, { reason }) => {
+        const asked = reason === "escape-key" ? "escape" : reason === "outside-press" ? "press-beside" : undefined;
+        if (!next && (!asked || closesOn === "both" || closesOn === asked)) onClose();
+      }}
+    >
+      <BaseDialog.Portal>
+        <BaseDialog.Backdrop className={styles.dimmed} forceRender />
+        <BaseDialog.Viewport className={styles.scrim}>
+          <BaseDialog.Popup
+            ref={sheet}
+            role={role}
+            aria-label={bare ? title : undefined}
+            initialFocus={initialFocus ?? sheet}
+            className={classNames(bare ? styles.bare : styles.dialog, className)}
+            style={style}
+          >
+            {!bare && <BaseDialog.Title>{title}</BaseDialog.Title>}
+            {children}
+            {footer && <footer>{footer}</footer>}
+          </BaseDialog.Popup>
+        </BaseDialog.Viewport>
+      </BaseDialog.Portal>
+    </BaseDialog.Root>
+  );
+}
+
+/** The sentence of a dialog, also read out with its title. */
+export function DialogText({ children }: { children: ReactNode }) {
+  return <BaseDialog.Description className={styles.text}>{children}</BaseDialog.Description>;
+}

@@ -1,0 +1,53 @@
+import { Button as BaseButton } from "@base-ui/react/button";
+import type { ButtonProps } from "./button";
+import styles from "./button.module.css";
+import { classNames } from "./class-names";
+import { Icon, type IconName } from "./icon";
+import { Tooltip } from "./tooltip";
+import type { Placement } from "./tooltip-position";
+
+export interface IconButtonProps extends Omit<ButtonProps, "quiet" | "small" | "children" | "aria-label"> {
+  icon: IconName;
+  /** Its name and its tooltip. */
+  label: string;
+  /** 30 instead of 24 px. */
+  large?: boolean;
+  placement?: Placement;
+}
+
+/** One icon that can be pressed. Quiet, unless it is the primary step. */
+export function IconButton({
+  icon,
+  label,
+  large,
+  placement = "bottom",
+  primary,
+  danger,
+  busy = false,
+  className,
+  disabled,
+  ...rest
+}: IconButtonProps) {
+  return (
+    <Tooltip label={label} placement={placement}>
+      <BaseButton
+        {...rest}
+        data-kit="button"
+        aria-label={label}
+        className={classNames(
+          styles.button,
+          styles.square,
+          primary ? styles.primary : styles.quiet,
+          danger && styles.danger,
+          !large && styles.small,
+          className,
+        )}
+        disabled={disabled || busy}
+        focusableWhenDisabled={busy || rest.focusableWhenDisabled}
+        aria-busy={busy || undefined}
+      >
+        <Icon name={busy ? "progress_activity" : icon} turning={busy} />
+      </BaseButton>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,83 @@
+import {
+  cloneElement,
+  isValidElement,
+  type PointerEventHandler,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
+import { classNames } from "./class-names";
+import styles from "./tooltip.module.css";
+import { calcPos, type Placement } from "./tooltip-position";
+
+interface TooltipProps {
+  label: ReactNode;
+  placement?: Placement;
+  /** Milliseconds between the pointer's arrival and the label. */
+  delay?: number;
+  /** Keeps the label's line breaks and wraps it. */
+  multiline?: boolean;
+  /** The one element that the label belongs to. */
+  children: ReactNode;
+}
+
+interface Anchor {
+  onPointerEnter?: PointerEventHandler;
+  onPointerLeave?: PointerEventHandler;
+}
+
+/** The hover label of the whole window. It answers to the pointer only: the anchor's own name serves the keyboard. */
+export function Tooltip({ label, placement = "right", delay = 380, multiline = false, children }: TooltipProps) {
+  const [visible, setVisible] = useState(false);
+  const [position, setPosition] = useState({ x: 0, y: 0 });
+  const timer = useRef(0);
+  const bubble = useRef<HTMLDivElement>(null);
+  useEffect(() => () => window.clearTimeout(timer.current), []);
+
+  if (!isValidElement(children)) return children;
+  const anchor = children as ReactElement<Anchor>;
+
+  const show = (element: Element) => {
+    const rect = element.getBoundingClientRect();
+    setPosition(calcPos(rect, placement, 0, 0));
+    setVisible(true);
+    requestAnimationFrame(() => {
+      const size = bubble.current?.getBoundingClientRect();
+      if (size) setPosition(calcPos(rect, placement, size.width, size.height));
+    });
+  };
+
+  return (
+    <>
+      {cloneElement(anchor, {
+        onPointerEnter: (event) => {
+          const element = event.currentTarget;
+          window.clearTimeout(timer.current);
+          timer.current = window.setTimeout(() => show(element), delay);
+          anchor.props.onPointerEnter?.(event);
+        },
+        onPointerLeave: (event) => {
+          window.clearTimeout(timer.current);
+          setVisible(false);
+          anchor.props.onPointerLeave?.(event);
+        },
+      })}
+      {visible &&
+        label &&
+        createPortal(
+          <div
+            ref={bubble}
+            role="tooltip"
+            className={classNames(styles.tooltip, multiline && styles.multiline)}
+            style={{ left: position.x, top: position.y }}
+          >
+            {label}
+          </div>,
+          document.body,
+        )}
+    </>
+  );
+}

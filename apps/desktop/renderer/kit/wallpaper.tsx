@@ -1,0 +1,19 @@
+import type { CSSProperties } from "react";
+import styles from "./wallpaper.module.css";
+
+interface WallpaperProps {
+  address: string;
+  /** From 0.1 to 1. */
+  opacity: number;
+  /** In pixels. */
+  frostBlur: number;
+}
+
+/** The author's picture behind the whole window. The root's `data-wallpaper` lets it show through. */
+export function Wallpaper({ address, opacity, frostBlur }: WallpaperProps) {
+  return (
+    <div className={styles.wallpaper} style={{ "--frost": `${frostBlur}px`, "--opacity": opacity } as CSSProperties}>
+      <img src={address} alt="" />
+    </div>
+  );
+}
