@@ -2,7 +2,9 @@ import { assembleChapterChainArtifacts } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { createBriefCompilerNode } from "../packages/desktop-agent/src/chapter-chain/brief/compile-brief";
 import { buildBriefReviewerVars } from "../packages/desktop-agent/src/chapter-chain/brief-review";
+import { buildReaderAuditVars } from "../packages/desktop-agent/src/chapter-chain/reader-audit";
 import { fetchAppearanceGapStatsViaTools } from "../packages/desktop-agent/src/chapter-chain/story-reads/appearance-reads";
+import { tagChinese } from "../packages/desktop-agent/src/chapter-chain/word-tagger";
 import type { RunSnapshot } from "../packages/desktop-agent/src/contracts/chapter-chain";
 import { toolRegistry } from "../packages/desktop-agent/src/tools/tool-registry";
 import { mentionRow } from "../tests/support/mention-row";
@@ -63,3 +65,10 @@ await measure(
   { limitMs: 50 },
 );
 await measure("what the reviewer of the plan is given", () => buildBriefReviewerVars(run), { limitMs: 50 });
+
+run.artifacts["draft.initial"] = { text: "贺四合上账册，合反了，又重新合了一次。".repeat(200) };
+// The first call loads the dictionary.
+tagChinese("渡口");
+await measure("what the reviewer of the text is given", () => buildReaderAuditVars(run, { tagChinese }), {
+  limitMs: 50,
+});

@@ -1,7 +1,10 @@
 import { join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatform, type MemoryPlatformOptions } from "@tessary/desktop-host";
 import type { RequestArguments, RequestChannel, RequestReply } from "@tessary/shared-contracts";
-import { startApplication } from "../../apps/desktop/shell/main/application/start-up/start-application";
+import {
+  type StartOptions,
+  startApplication,
+} from "../../apps/desktop/shell/main/application/start-up/start-application";
 import { createRecordedLog } from "./recorded-log";
 
 export interface ApplicationInMemory {
@@ -19,7 +22,10 @@ export interface ApplicationInMemory {
 /** The main process with real files and a real database, started in the test's own process and without a window. */
 export async function startApplicationInMemory(
   home: string,
-  options: Omit<MemoryPlatformOptions, "facts"> = {},
+  {
+    textThreadProgram = "",
+    ...options
+  }: Omit<MemoryPlatformOptions, "facts"> & Partial<Pick<StartOptions, "textThreadProgram">> = {},
 ): Promise<ApplicationInMemory> {
   const facts = { userDataDir: home, documentsDir: join(home, "Documents") };
   const platform = createMemoryPlatform({ ...options, facts });
@@ -30,6 +36,7 @@ export async function startApplicationInMemory(
     openLog: async () => log,
     home,
     smokeMode: false,
+    textThreadProgram,
     updateRepository: "",
     pages: { kind: "bundle", dir: home, policy: "" },
     bridge: "",

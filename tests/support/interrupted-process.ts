@@ -1,19 +1,17 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
-import { build } from "vite";
+import { buildProgram } from "./build-program";
 
-const buildFolder = fileURLToPath(new URL("../../.build/interrupted/", import.meta.url));
 const PROCESSES_AT_ONCE = 6;
 
-/** Ends the process for good right before the write, rename or removal with the number CHANGE. */
+/** Ends the process for good right before the write, link, rename or removal with the number CHANGE. */
 const END_BEFORE_CHANGE = `
 const fs = require("node:fs");
 let left = Number(process.env.CHANGE);
 const changes = [
-  [fs, ["writeSync", "writeFileSync", "renameSync", "rmSync", "unlinkSync"]],
+  [fs, ["writeSync", "writeFileSync", "renameSync", "linkSync", "rmSync", "unlinkSync"]],
   [fs.promises, ["open", "writeFile", "rename", "rm", "unlink", "cp"]],
 ];
 for (const [holder, names] of changes) {
@@ -39,25 +37,12 @@ export interface InterruptibleProgram {
 
 /** Makes a program of a TypeScript file, to see what is left of its work when its process ends in the middle. */
 export async function buildInterruptible(entry: URL): Promise<InterruptibleProgram> {
-  mkdirSync(buildFolder, { recursive: true });
-  const outDir = mkdtempSync(buildFolder);
-  await build({
-    configFile: false,
-    logLevel: "warn",
-    ssr: { noExternal: true, external: ["better-sqlite3", "sqlite-vec", "pino", "sharp", "@napi-rs/keyring"] },
-    build: {
-      ssr: fileURLToPath(entry),
-      outDir,
-      emptyOutDir: true,
-      target: "node20",
-      rollupOptions: { output: { entryFileNames: "program.mjs" } },
-    },
-  });
-  const preload = join(outDir, "end-before-change.cjs");
+  const { folder, file, remove } = await buildProgram(entry);
+  const preload = join(folder, "end-before-change.cjs");
   writeFileSync(preload, END_BEFORE_CHANGE);
 
   const runUntil = async (change: number, args: string[]): Promise<"whole" | "ended"> => {
-    const nodeArgs = ["--require", preload, join(outDir, "program.mjs"), ...args];
+    const nodeArgs = ["--require", preload, file, ...args];
     try {
       await promisify(execFile)(process.execPath, nodeArgs, { env: { ...process.env, CHANGE: String(change) } });
       return "whole";
@@ -82,6 +67,6 @@ export async function buildInterruptible(entry: URL): Promise<InterruptibleProgr
         }
       }
     },
-    remove: () => rmSync(outDir, { recursive: true }),
+    remove,
   };
 }

@@ -5,10 +5,9 @@ import type { ResolvedModel } from "@tessary/shared-contracts";
 import { createDatabase } from "../../apps/desktop/shell/main/ground/database/connection";
 import { createStoryIndex } from "../../apps/desktop/shell/main/story/story-index/story-index";
 import { createWorldStore } from "../../apps/desktop/shell/main/story/world-state/world-store";
-import { createProjectDocuments } from "../../apps/desktop/shell/main/workspace/project-document/project-documents";
-import { createQuarantine } from "../../apps/desktop/shell/main/workspace/project-document/quarantine";
 import { createProjectRepository } from "../../apps/desktop/shell/main/workspace/project-registry/project-repository";
 import { startModelServer } from "./model-server";
+import { openProjectDocuments } from "./project-documents";
 import { createRecordedLog } from "./recorded-log";
 
 export type IndexedProjects = Awaited<ReturnType<typeof openIndexedProjects>>;
@@ -28,8 +27,7 @@ export async function openIndexedProjects({ dimensions = 1024 } = {}) {
   const server = await startModelServer({ dimensions });
   const database = createDatabase({ dataHome: home, resourcesDir: home, log });
   const projectRepository = createProjectRepository(database);
-  const toolEvents = { notifyProjectQuarantined: () => undefined };
-  const projectDocuments = createProjectDocuments({ quarantine: createQuarantine(home), toolEvents, log });
+  const projectDocuments = openProjectDocuments(home, { log });
   const worldStore = createWorldStore(database);
   const settings: { embeddingModel?: string; summaryModel?: string } = { embeddingModel: "embedder" };
   const modelOf = (modelId: string, capability: ResolvedModel["capability"]): ResolvedModel => ({

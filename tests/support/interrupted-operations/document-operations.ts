@@ -1,16 +1,12 @@
-import { createProjectDocuments } from "../../../apps/desktop/shell/main/workspace/project-document/project-documents";
-import { createQuarantine } from "../../../apps/desktop/shell/main/workspace/project-document/quarantine";
+import { createFileMoves } from "../../../apps/desktop/shell/main/workspace/local-history/move-into-place";
 import { writeTogether } from "../../../apps/desktop/shell/main/workspace/project-document/write-together";
+import { openProjectDocuments } from "../project-documents";
 import { createRecordedLog } from "../recorded-log";
 
 // A process of its own, which a test ends in the middle of one of these.
 
 const [operation, home = "", projectDir = ""] = process.argv.slice(2);
-const { acceptChapterCandidate, loadProject } = createProjectDocuments({
-  quarantine: createQuarantine(home),
-  toolEvents: { notifyProjectQuarantined: () => undefined },
-  log: createRecordedLog().log,
-});
+const { acceptChapterCandidate, loadProject } = openProjectDocuments(home);
 if (operation === "accept") acceptChapterCandidate(projectDir, "c1", "run", { content: "新的正文", title: "新题" });
 else if (operation === "take back") takeBack();
 else loadProject(projectDir);
@@ -20,6 +16,7 @@ function takeBack(): void {
   const paths = ["chapters/001.md", "chapters/002.md", "chapters/001.md/003.md"];
   try {
     writeTogether(
+      createFileMoves(home, createRecordedLog().log),
       projectDir,
       paths.map((path) => ({ path, text: "新的正文" })),
     );

@@ -13,6 +13,7 @@ const { projectLifecycle, gitVersioning, allowedPaths } = createApplication({
   home,
   smokeMode: false,
   isOnlyInstance: true,
+  textThreadProgram: "",
   updateRepository: "",
   pages: { kind: "bundle", dir: home, policy: "" },
   bridge: "",

@@ -76,6 +76,6 @@ it("keeps every draft under the next number", async () => {
 it("never brings a deleted project back", async () => {
   rmSync(project, { recursive: true });
   expect(await writeDraftCheckpointArchive(project, "e1", "雨")).toBeUndefined();
-  await expect(FS_ARCHIVE_IO.write(project, research)).rejects.toThrow("ENOENT");
+  await expect(FS_ARCHIVE_IO.write(project, research)).rejects.toThrow("项目文件夹已经不在原来的位置");
   expect(existsSync(project)).toBe(false);
 });

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import {
   errorMessage,
@@ -14,6 +14,7 @@ import { z } from "zod";
 import type { ChapterChain } from "../contracts/chapter-chain";
 import { atomicWriteFileSync } from "../files/atomic-write";
 import { makeHiddenFolder } from "../files/hidden-folder";
+import { readRegularFileSync } from "../files/read-regular-file";
 import { logger } from "../runs/logger";
 
 const filledText = z.string().min(1);
@@ -86,7 +87,7 @@ export function tryReadArchiveFile(file: string, expectedEpisodeId: string): Arc
 
 function readJsonFile(file: string): unknown {
   try {
-    return parseJson(readFileSync(file, "utf8"));
+    return parseJson(readRegularFileSync(file).toString());
   } catch {
     // Mostly there is none yet. Whatever the reason, the writer then researches anew.
     return undefined;

@@ -14,10 +14,18 @@ export function applyEscalateBelt(
   outcome: VerificationOutcome,
   approvedDeviations: readonly ResearchBriefDeviation[] = [],
 ): VerificationOutcome {
-  const isApproved = ({ scene_ref, plan_says }: ResearchBriefDeviation) =>
-    approvedDeviations.some((approved) => approved.scene_ref === scene_ref && approved.plan_says === plan_says);
-  const isAlarming = issues.some(({ severity }) => severity === "contradiction") || !deviations.every(isApproved);
+  const isAlarming =
+    issues.some(({ severity }) => severity === "contradiction") ||
+    !deviations.every((deviation) => isAmong(deviation, approvedDeviations));
   if (!isAlarming || outcome.kind === "escalate") return outcome;
   const { verdict } = outcome;
   return { kind: "escalate", ...(verdict && { verdict }) };
+}
+
+/** The same departure from the plan, whatever was to be written instead. */
+export function isAmong(
+  { scene_ref, plan_says }: ResearchBriefDeviation,
+  deviations: readonly ResearchBriefDeviation[],
+): boolean {
+  return deviations.some((other) => other.scene_ref === scene_ref && other.plan_says === plan_says);
 }

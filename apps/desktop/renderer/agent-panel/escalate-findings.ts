@@ -1,0 +1,53 @@
+import {
+  isFilledText,
+  isRecord,
+  REVIEW_ATTRIBUTION_VALUES,
+  type ReviewAttribution,
+  recordsIn,
+} from "@tessary/shared-contracts";
+
+/** What a review found so grave that the chapter run asks the author. */
+export interface EscalateFinding {
+  severity: "block" | "warn";
+  quote: string;
+  location: string;
+  explanation: string;
+  subClass?: string;
+  attribution?: ReviewAttribution;
+}
+
+export interface EscalateFindingsEntry {
+  /** Missing when the run did not say which review it was. */
+  source?: "reader-audit" | "plan-review";
+  route: string;
+  chapterId?: string;
+  items: EscalateFinding[];
+  at: number;
+}
+
+/** The complete findings of a list; the others are left out. */
+export function projectEscalateFindingItems(items: unknown): EscalateFinding[] {
+  return recordsIn(items).flatMap(({ severity, quote, location, explanation, subClass, attribution }) => {
+    if (severity !== "block" && severity !== "warn") return [];
+    if (!isFilledText(quote) || !isFilledText(location) || !isFilledText(explanation)) return [];
+    const known = REVIEW_ATTRIBUTION_VALUES.find((value) => value === attribution);
+    return {
+      ...{ severity, quote, location, explanation },
+      ...(typeof subClass === "string" && { subClass }),
+      ...(known && { attribution: known }),
+    };
+  });
+}
+
+export function extractEscalateFindingsFromMetadata(metadata: unknown): EscalateFindingsEntry | undefined {
+  if (!isRecord(metadata) || !isRecord(metadata.findings)) return undefined;
+  const { source, route, chapterId, items } = metadata.findings;
+  if ((source !== "reader-audit" && source !== "plan-review") || !Array.isArray(items)) return undefined;
+  return {
+    source,
+    route: typeof route === "string" ? route : "",
+    ...(typeof chapterId === "string" && { chapterId }),
+    items: projectEscalateFindingItems(items),
+    at: Date.now(),
+  };
+}

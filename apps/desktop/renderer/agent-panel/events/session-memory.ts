@@ -1,0 +1,56 @@
+import type { PermissionMode } from "@tessary/shared-contracts";
+
+/** What the window has learnt of conversations, also of those that it does not show. Outlives a change of projects. */
+const projectBySession = new Map<string, string>();
+const modeBySession = new Map<string, PermissionMode>();
+const deletedSessions = new Set<string>();
+const childSessionByTag = new Map<string, string>();
+const lastChildEventByTag = new Map<string, number>();
+
+/** A child agent counts as at work for so long after its last sign of life. */
+export const CHILD_DISPATCH_GRACE_MS = 10_000;
+
+export function rememberSessionProject(sessionId: string, projectPath: string | undefined): void {
+  if (projectPath) projectBySession.set(sessionId, projectPath);
+}
+
+export const getSessionProject = (sessionId: string): string | undefined => projectBySession.get(sessionId);
+
+export function rememberSessionMode(sessionId: string, mode: PermissionMode | undefined): void {
+  if (mode) modeBySession.set(sessionId, mode);
+}
+
+export const getSessionMode = (sessionId: string): PermissionMode | undefined => modeBySession.get(sessionId);
+
+/** For a deleted conversation: whatever still arrives for it is to be dropped. */
+export function forgetSessionTrack(sessionId: string): void {
+  projectBySession.delete(sessionId);
+  modeBySession.delete(sessionId);
+  deletedSessions.add(sessionId);
+}
+
+export const isSessionDeleted = (sessionId: string): boolean => deletedSessions.has(sessionId);
+
+/** The first child session that is seen under a tag keeps it. */
+export function rememberChildSession(tag: string, childSessionId: string): void {
+  if (!childSessionByTag.has(tag)) childSessionByTag.set(tag, childSessionId);
+}
+
+export const getChildSessionIdForTag = (tag: string): string | undefined => childSessionByTag.get(tag);
+
+export function noteChildEvent(tag: string, now = Date.now()): void {
+  lastChildEventByTag.set(tag, now);
+}
+
+/** Whether a child agent of the conversation in view still works. `live`: an answer of it is being written. */
+export const isChildGroupDispatchActive = (
+  tag: string,
+  live: boolean,
+  leaderRunning: boolean,
+  now = Date.now(),
+): boolean => live || (leaderRunning && childGroupGraceRemainingMs(tag, now) > 0);
+
+export function childGroupGraceRemainingMs(tag: string, now = Date.now()): number {
+  const last = lastChildEventByTag.get(tag);
+  return last === undefined ? 0 : Math.max(0, last + CHILD_DISPATCH_GRACE_MS - now);
+}

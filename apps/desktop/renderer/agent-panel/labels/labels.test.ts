@@ -1,0 +1,79 @@
+import { describe, expect, test } from "vitest";
+import { roleLabel } from "./role-label";
+import { isToolErrorOutput, toolLabel, toolPresentation } from "./tool-label";
+import { type ToolResultView, toolSummary } from "./tool-summary";
+
+const texts: Record<string, string> = {
+  "agent.tool.write_chapter": "写作章节",
+  "agent.role.draft-writer-agent": "写手",
+};
+const t = (key: string) => texts[key] ?? key;
+
+test("names tools and roles; what has no row or no text is shown by its id", () => {
+  expect(["write_chapter", "read_file", "spawn_agent_bg", "constructor", ""].map((id) => toolLabel(id, t))).toEqual([
+    "写作章节",
+    ...["read_file", "spawn_agent_bg", "constructor", ""],
+  ]);
+  expect(toolPresentation("write_chapter").icon).toBe("edit_note");
+  expect(toolPresentation("spawn_agent_bg")).toEqual({ icon: "build", i18nKey: "" });
+  expect(["draft-writer-agent", "director-agent", "my-skill"].map((role) => roleLabel(role, t))).toEqual([
+    "写手",
+    ...["director-agent", "my-skill"],
+  ]);
+});
+
+test("knows a failed call by the first word of its output", () => {
+  const outputs = [
+    "Error: no such file",
+    "  ERROR",
+    "errors: 3",
+    "error_count 2",
+    "Failed",
+    "出错：error",
+    undefined,
+    7,
+  ];
+  expect(outputs.filter(isToolErrorOutput)).toEqual(["Error: no such file", "  ERROR"]);
+});
+
+describe("one line about a call", () => {
+  const run = { status: "completed", errors: [] };
+  test.each<[string, ToolResultView, string | undefined]>([
+    [
+      "a chapter run: chapter, verdict and length",
+      {
+        toolName: "write_chapter",
+        metadata: {
+          chapterId: "c1",
+          data: { chapterId: "c2" },
+          summary: { ...run, reviewVerdict: "pass", draftWordCount: 0 },
+        },
+      },
+      "c2 · pass · 0 字",
+    ],
+    [
+      "the route's decision where no review has judged",
+      { toolId: "write_chapter", metadata: { summary: { ...run, routeDecision: { decision: "revise" } } } },
+      "revise",
+    ],
+    [
+      "a run that tells nothing",
+      { toolName: "write_chapter", metadata: { summary: run, fileName: "a/第一章.md" } },
+      "第一章.md",
+    ],
+    ["60 characters of a summary", { metadata: { summary: "字".repeat(60) } }, "字".repeat(60)],
+    ["the beginning of a longer one", { metadata: { summary: "字".repeat(61) } }, `${"字".repeat(60)}…`],
+    ["never half a character", { metadata: { summary: `${"字".repeat(59)}😀😀` } }, `${"字".repeat(59)}…`],
+    ["a Windows path", { metadata: { filePath: "D:\\书\\大纲.md" } }, "大纲.md"],
+    ["a search", { metadata: { query: "林晚", count: 3 } }, '"林晚"'],
+    [
+      "an empty field leaves the word to the paths",
+      { metadata: { field: "", query: "x", paths: ["img/a.png"] } },
+      "a.png",
+    ],
+    ["a count of nothing", { metadata: { count: 0 } }, "0"],
+    ["malformed metadata", { metadata: ["x"] }, undefined],
+  ])("%s", (_case, result, summary) => {
+    expect(toolSummary(result)).toBe(summary);
+  });
+});

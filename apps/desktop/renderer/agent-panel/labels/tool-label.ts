@@ -1,0 +1,16 @@
+import type { Lookup } from "../../locales/translate";
+import { textOr } from "./text-or";
+import { FALLBACK, TOOL_META, type ToolPresentation } from "./tool-table";
+
+export function toolPresentation(toolId: string): ToolPresentation {
+  return TOOL_META.get(toolId) ?? FALLBACK;
+}
+
+export function toolLabel(toolId: string, t: Lookup): string {
+  return textOr(toolId, TOOL_META.get(toolId)?.i18nKey, t);
+}
+
+/** A failed call's output begins with the word "error". */
+export function isToolErrorOutput(output: unknown): boolean {
+  return typeof output === "string" && /^\s*error(?!\w)/i.test(output);
+}

@@ -1,0 +1,134 @@
+import TurndownService from "turndown";
+import { writeAddress } from "./bare-addresses";
+import { BLANK, CLOSE, EMPTY_PARAGRAPH, HELD_SPACE, LINE_END, OPEN, release, TAB } from "./held-characters";
+import { escapeBrackets, escapePiece } from "./prose-escapes";
+
+type Rule = (content: string, element: HTMLElement) => string;
+
+/** HTML with held white space to Markdown with held marks. */
+export const converter = new TurndownService({
+  headingStyle: "atx",
+  codeBlockStyle: "fenced",
+  bulletListMarker: "-",
+  emDelimiter: "*",
+  strongDelimiter: "**",
+  hr: "---",
+  // The converter's own rules never see an element without text.
+  blankReplacement: (content, node) => {
+    const element = node as HTMLElement & { isBlock: boolean };
+    if (/^(?:P|H[1-6])$/.test(element.nodeName)) return paragraph(content, element);
+    if (/^[UO]L$/.test(element.nodeName)) return list(content, element);
+    if (element.nodeName === "LI") return listItem(content, element);
+    return element.isBlock ? "\n\n" : "";
+  },
+});
+converter.escape = escapePiece;
+
+function addRule(elements: TurndownService.Filter, replacement: Rule): void {
+  converter.addRule(String(elements), {
+    filter: elements,
+    replacement: (text, node) => replacement(text, node as HTMLElement),
+  });
+}
+
+const asBlock = (content: string) => `\n\n${content}\n\n`;
+
+const ONLY_BLANKS = new RegExp(`^[${BLANK}${TAB}${LINE_END}]*$`);
+
+const paragraph: Rule = (content, element) => {
+  if (itemOf(element)) return element.previousElementSibling ? asBlock(content) : `\n${content}\n`;
+  const standsAlone = element.parentElement?.id === "turndown-root";
+  return asBlock(standsAlone && ONLY_BLANKS.test(content) ? EMPTY_PARAGRAPH : content);
+};
+addRule("p", paragraph);
+
+/** The list item that an element stands in. Those of task lists hold their text in a box beside the checkbox. */
+function itemOf({ parentElement }: HTMLElement): HTMLElement | undefined {
+  const item = parentElement?.nodeName === "DIV" ? parentElement.parentElement : parentElement;
+  return item?.nodeName === "LI" ? item : undefined;
+}
+
+const LINE_ENDS = new RegExp(`(?: {2}|\\\\)\\n|${LINE_END}`, "g");
+addRule(["h1", "h2", "h3", "h4", "h5", "h6"], (content, { nodeName }) =>
+  asBlock(`${"#".repeat(Number(nodeName.slice(1)))} ${content.replace(LINE_ENDS, BLANK)}`),
+);
+
+/** A line that holds only a break needs a mark of its own, or it would end the paragraph. */
+addRule("br", (_content, { previousSibling: before }) =>
+  !before || before.nodeName === "BR" || before.textContent?.endsWith(LINE_END) ? "\\\n" : "  \n",
+);
+
+const EDGES = new RegExp(`^([${HELD_SPACE}]*)(.*?)([${HELD_SPACE}]*)$`, "s");
+
+/** Marks hold only right beside the text: white space at the edges moves outside. */
+const marked =
+  (mark: string): Rule =>
+  (content) => {
+    const [, before = "", text = "", after = ""] = EDGES.exec(content) ?? [];
+    return before + (text && mark + text + mark) + after;
+  };
+addRule(["strong", "b"], marked("**"));
+addRule(["em", "i"], marked("*"));
+addRule(["s", "del"], marked("~~"));
+
+addRule(
+  (node) => node.nodeName === "A" && !!node.getAttribute("href"),
+  (content, link) => {
+    const address = link.getAttribute("href") ?? "";
+    if (release(link.textContent ?? "") === address && /^(?:https?|mailto):[^\s<>]+$/i.test(address)) {
+      return standsFree(link) ? writeAddress(address, textBehind(link)) : `<${address}>`;
+    }
+    const title = link.getAttribute("title")?.replace(/["\\]/g, "\\$&");
+    return `[${escapeBrackets(content)}](${linkDestination(address)}${title ? ` "${title}"` : ""})`;
+  },
+);
+
+/** Right behind a word the reader begins no address, and marks behind one would become part of it. */
+function standsFree({ previousSibling, nextSibling }: HTMLElement): boolean {
+  const isMark = nextSibling && !["#text", "BR"].includes(nextSibling.nodeName);
+  return !isMark && !/[\w.+-]$/.test(previousSibling?.textContent ?? "");
+}
+
+const textBehind = ({ nextSibling }: HTMLElement) => release(escapePiece(nextSibling?.textContent ?? ""));
+
+function linkDestination(address: string): string {
+  const isPlain = /^(?:[^\s<>()\\]|\([^\s<>()\\]*\))*$/.test(address);
+  return isPlain ? address : `<${address.replace(/[<>\\]/g, "\\$&")}>`;
+}
+
+const list: Rule = (content, element) => (itemOf(element) ? `\n${content}\n` : asBlock(content));
+addRule(["ul", "ol"], list);
+
+const TYPED_BOX = new RegExp(`^${OPEN}[xX${BLANK}]${CLOSE}(?=${BLANK})`);
+const LEADING_BLANKS = new RegExp(`^[${BLANK}${TAB}]+`);
+
+const listItem: Rule = (content, item) => {
+  const marker = listMarker(item);
+  const nextLine = " ".repeat(marker.length);
+  const text = content
+    .trim()
+    .replace(LEADING_BLANKS, "")
+    .replace(TYPED_BOX, escapeBrackets)
+    .replace(/\n(?=[^\n])/g, `\n${nextLine}`)
+    .replaceAll(LINE_END, LINE_END + nextLine);
+  return `${marker}${checkbox(item)}${text}`.trimEnd() + (item.nextElementSibling ? "\n" : "");
+};
+addRule("li", listItem);
+
+function listMarker(item: HTMLElement): string {
+  const list = item.parentElement;
+  if (list?.nodeName !== "OL") return "- ";
+  return `${Number(list.getAttribute("start") ?? 1) + Array.from(list.children).indexOf(item)}. `;
+}
+
+function checkbox(item: HTMLElement): string {
+  if (item.getAttribute("data-type") !== "taskItem") return "";
+  return item.getAttribute("data-checked") === "true" ? "[x] " : "[ ] ";
+}
+/** The editor's own checkbox. */
+addRule("label", () => "");
+
+addRule("blockquote", (content) => {
+  const quoted = content.trim().replaceAll(LINE_END, `${LINE_END}> `).replace(/^/gm, "> ");
+  return asBlock(quoted.replace(/^((?:> )*>) $/gm, "$1"));
+});

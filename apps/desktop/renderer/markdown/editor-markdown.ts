@@ -1,0 +1,35 @@
+import { converter } from "./editor-converter";
+import { EMPTY_PARAGRAPH, holdWhiteSpace } from "./held-characters";
+import { isEditorTag } from "./html-elements";
+import { reader } from "./markdown-reader";
+import { settleMarks } from "./prose-escapes";
+
+/** Line feeds of the reader's own, between blocks. */
+const BETWEEN_BLOCKS = /\n(?=<\/?(?:ul|ol|li|p|pre|blockquote|h[1-6]|hr|table)\b)/g;
+
+/** Not sanitised: only for the rich-text editor, which takes from it what it knows, and for the round-trip check. */
+export function markdownToHtml(markdown: string | null | undefined): string {
+  return markdown ? reader.render(markdown, { isTag: isEditorTag, keepLayout: true }).trimEnd() : "";
+}
+
+/** Such white space alone between two tags is dropped by the editor, although it keeps all other. */
+const LONE_LINE_END = />\n(?=(?:\s\s)?<)/g;
+
+/**
+ * For an editor that keeps white space: no line feeds between blocks, and a carriage return saves those between marks.
+ */
+export function editorHtml(markdown: string | null | undefined): string {
+  return markdownToHtml(markdown).replace(BETWEEN_BLOCKS, "").replace(LONE_LINE_END, ">&#13;\n");
+}
+
+/** The editor's text as Markdown. What the author left alone comes back as it was written. */
+export function htmlToMarkdown(html: string | null | undefined): string {
+  if (!html) return "";
+  const pieces = html
+    .replaceAll("\r", "")
+    .replace(BETWEEN_BLOCKS, "")
+    .split(/(<pre[\s\S]*?<\/pre>|<[^>]*>)/);
+  const held = pieces.map((piece, at) => (at % 2 === 0 ? holdWhiteSpace(piece) : piece)).join("");
+  const markdown = converter.turndown(held).replaceAll(`\n\n${EMPTY_PARAGRAPH}`, "\n").replaceAll(EMPTY_PARAGRAPH, "");
+  return settleMarks(markdown).replace(/^[ \t\r\n]+|[ \t\r\n]+$/g, "");
+}

@@ -1,0 +1,20 @@
+import DOMPurify from "dompurify";
+import { isHtmlTag } from "./html-elements";
+import { reader } from "./markdown-reader";
+
+/**
+ * The window's policy allows inline styles, so that one reply that quotes a web page could cover the whole window or
+ * pose as one of its dialogs.
+ */
+const FORBIDDEN = {
+  FORBID_TAGS: [
+    ...["style", "form", "input", "button", "select", "option", "optgroup", "textarea"],
+    ...["fieldset", "label", "legend", "datalist", "output"],
+  ],
+  FORBID_ATTR: ["style"],
+};
+
+/** The only way in which Markdown becomes markup of the page. */
+export function renderMarkdown(content: string): string {
+  return DOMPurify.sanitize(reader.render(content, { isTag: isHtmlTag }), FORBIDDEN);
+}

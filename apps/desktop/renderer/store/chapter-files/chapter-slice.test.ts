@@ -1,0 +1,140 @@
+import { mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { BrimelDesktop, RedactedModelConfig } from "@tessary/shared-contracts";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { makeSampleProject } from "../../../../../tests/support/sample-project";
+import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
+import { createAppStore } from "../app-store";
+import { installProjectSubscription } from "../project/project-subscription";
+import { refreshChapterList } from "../project/refresh-document";
+import { useToastStore } from "../toasts";
+import { listNovelTextModelRefs } from "./text-model-choices";
+
+let home: string;
+let project: string;
+let window: StoreInMemory;
+let sync: BrimelDesktop["syncChaptersMeta"];
+let read: BrimelDesktop["readFile"];
+
+beforeEach(async () => {
+  useToastStore.setState({ toasts: [] });
+  home = realpathSync(mkdtempSync(join(tmpdir(), "chapter-slice-")));
+  project = join(home, "Documents", "Tessary", "长夜");
+  window = await startStoreInMemory(home, (desktop) => {
+    sync = vi.fn(desktop.syncChaptersMeta);
+    read = vi.fn(desktop.readFile);
+    return { syncChaptersMeta: (...args) => sync(...args), readFile: (path) => read(path) };
+  });
+  installProjectSubscription(window.store);
+});
+afterEach(async () => {
+  await state().closeProject();
+  window.application.quit();
+  rmSync(home, { recursive: true });
+});
+
+const state = () => window.store.getState();
+const titles = () => state().novelChapters.map(({ title }) => title);
+const storedChapters = async () => (await window.desktop.loadProjectDocument(project))?.novel?.chapters ?? [];
+
+async function openBook(chapters: number) {
+  makeSampleProject({ folder: project, chapters, charactersPerChapter: 60 });
+  await state().openProject({ path: project, name: "长夜", type: "novel" });
+  await expect.poll(() => state().projectDocumentHydrated, { timeout: 10_000 }).toBe(true);
+  await settled();
+}
+
+/** The list is written back behind the scenes: what was asked of the document before has been answered then. */
+async function settled() {
+  for (let round = 0; round < 3; round++) await window.desktop.loadProjectMeta(project);
+}
+
+it("keeps what is noted of every chapter of a long book, and writes nothing while nothing changes", async () => {
+  await openBook(600);
+  const before = await storedChapters();
+  expect(before).toHaveLength(600);
+  expect(titles()).toEqual(before.map(({ title }) => title));
+
+  vi.mocked(sync).mockClear();
+  vi.mocked(read).mockClear();
+  const changed = before[3]?.sections[0]?.content_file ?? "";
+  writeFileSync(join(project, changed), "---\norder: 3\n---\n# 改\n\n雨停了。");
+  await refreshChapterList(window.store, project, [`/${changed}`]);
+  expect(read).toHaveBeenCalledTimes(1);
+  await expect.poll(async () => (await storedChapters())[3]?.sections[0]?.word_count).toBe(19);
+  await refreshChapterList(window.store, project, []);
+  await settled();
+  expect(sync).toHaveBeenCalledTimes(1);
+  expect((await storedChapters()).map(({ title, summary }) => [title, summary])).toEqual(
+    before.map(({ title, summary }) => [title, summary]),
+  );
+});
+
+it("shows an empty list while the folder is away, and does not write it", async () => {
+  await openBook(3);
+  const before = await storedChapters();
+  renameSync(join(project, "chapters"), join(project, "away"));
+  await refreshChapterList(window.store, project);
+  expect(state().novelChapters).toEqual([]);
+  await settled();
+  expect(await storedChapters()).toEqual(before);
+  renameSync(join(project, "away"), join(project, "chapters"));
+  await refreshChapterList(window.store, project);
+  expect(titles()).toEqual(before.map(({ title }) => title));
+});
+
+it("takes over what was restored in the document instead of writing over it", async () => {
+  await openBook(3);
+  const document = join(project, "project.yaml");
+  const [first, second] = await storedChapters();
+  const old = readFileSync(document, "utf8")
+    .replaceAll(first?.title ?? "", "旧题")
+    .replace(/version: \d+/, "version: 1");
+  writeFileSync(document, old);
+  rmSync(join(project, second?.sections[0]?.content_file ?? ""));
+  // Nobody says that the document was restored as well.
+  await refreshChapterList(window.store, project, [second?.sections[0]?.content_file ?? ""]);
+  await expect.poll(() => titles()[0]).toBe("旧题");
+  await expect.poll(async () => (await storedChapters()).length).toBe(2);
+  expect((await storedChapters())[0]?.title).toBe("旧题");
+});
+
+it("tells the author when the list is refused, and writes it with the next change", async () => {
+  await openBook(3);
+  const [a, b, c] = titles();
+  const real = sync;
+  sync = async () => ({ ok: false, error: "disk full" });
+  state().moveNovelChapter(0, 3);
+  expect(titles()).toEqual([a, b, c]);
+  state().moveNovelChapter(0, 2);
+  expect(state().novelChapters.map(({ title, sortOrder }) => [title, sortOrder])).toEqual([
+    [b, 0],
+    [c, 1],
+    [a, 2],
+  ]);
+  await expect
+    .poll(() => useToastStore.getState().toasts)
+    .toMatchObject([{ level: "error", message: "章节元数据保存失败: disk full" }]);
+  sync = real;
+  state().setNovelChapters([...state().novelChapters].reverse());
+  await expect.poll(async () => (await storedChapters()).map(({ title }) => title)).toEqual([b, c, a]);
+});
+
+it("remembers the chosen model, and offers those that write prose", () => {
+  const ref = { keyId: "k", modelId: "m" };
+  state().setSelectedNovelRef(ref);
+  expect(createAppStore(window.desktop).getState().selectedNovelRef).toEqual(ref);
+  state().setSelectedNovelRef(null);
+  expect(createAppStore(window.desktop).getState().selectedNovelRef).toBeNull();
+
+  const model = (id: string, changes = {}) => ({ id, alias: `${id}!`, enabled: true, capability: "text", ...changes });
+  const keys = [
+    { id: "k1", name: "甲", protocol: "anthropic", models: [model("a"), model("off", { enabled: false })] },
+    { id: "k2", name: "乙", protocol: "antigravity-cli", models: [model("b"), model("x", { capability: "image" })] },
+  ] as RedactedModelConfig["keys"];
+  expect(listNovelTextModelRefs(keys)).toEqual([
+    { ref: { keyId: "k1", modelId: "a" }, label: "甲 - a!", protocol: "anthropic" },
+  ]);
+  expect(listNovelTextModelRefs(keys, { includeCli: true }).map(({ label }) => label)).toEqual(["甲 - a!", "乙 - b!"]);
+});

@@ -1,0 +1,86 @@
+import type { BrimelDesktop, ProjectDocument } from "@tessary/shared-contracts";
+import { normalizePath, normalizeRelativePath } from "../project/project-paths";
+import type { ChapterRecord } from "./chapter-record";
+import { type ChapterFile, chapterFromDiskFile, collectChapterFiles, type DiskChapter } from "./disk-chapters";
+import { inReadingOrder, mergeDiskAndStoredChapters, normalizeStatus } from "./merge-chapters";
+
+/** A long book has thousands of files. */
+const READS_AT_ONCE = 32;
+
+export function chaptersFromProjectDocument({ novel }: Pick<ProjectDocument, "novel">): ChapterRecord[] {
+  return (novel?.chapters ?? []).map((chapter) => ({
+    id: chapter.id,
+    title: chapter.title,
+    sortOrder: chapter.sort_order,
+    status: normalizeStatus(chapter.status),
+    summary: chapter.summary,
+    summarySource: chapter.summary_source,
+    sections: chapter.sections.map((section) => ({
+      id: section.id,
+      title: section.title,
+      sortOrder: section.sort_order,
+      contentFile: section.content_file,
+      wordCount: section.word_count,
+    })),
+  }));
+}
+
+/**
+ * The chapters that lie in the project folder, with what `storedChapters` notes of them. With `changedPaths`, inside the
+ * project folder, only these files are read, and those that have not been read before.
+ */
+export async function deriveChaptersFromDisk(
+  desktop: BrimelDesktop,
+  projectPath: string,
+  storedChapters: readonly ChapterRecord[],
+  changedPaths?: readonly string[],
+): Promise<readonly ChapterRecord[]> {
+  if (!projectPath || !desktop.readDirectory) return storedChapters;
+  const entries = await desktop.readDirectory(projectPath, 2).catch(() => null);
+  if (!entries) return storedChapters;
+  const { read, unread } = await readChapterFiles(desktop, projectPath, collectChapterFiles(entries), changedPaths);
+  return mergeDiskAndStoredChapters(inReadingOrder(read, unread, storedChapters), storedChapters);
+}
+
+/** What the files of the project read last said, by their paths. */
+const lastRead = new WeakMap<BrimelDesktop, { projectPath: string; chapters: Map<string, DiskChapter> }>();
+
+async function readChapterFiles(
+  desktop: BrimelDesktop,
+  projectPath: string,
+  files: readonly ChapterFile[],
+  changedPaths?: readonly string[],
+) {
+  const former = lastRead.get(desktop);
+  const known = former?.projectPath === projectPath ? former.chapters : new Map<string, DiskChapter>();
+  const isChanged = changedPaths ? isAmong(changedPaths) : () => true;
+  const folder = normalizePath(projectPath).replace(/\/$/, "");
+  const chapters: DiskChapter[] = [];
+  const unread = new Set<DiskChapter>();
+
+  const waiting = files.entries();
+  const readWaiting = async () => {
+    for (const [place, { fileName, contentFile }] of waiting) {
+      const before = known.get(contentFile);
+      if (before && !isChanged(contentFile)) {
+        chapters[place] = before;
+        continue;
+      }
+      const content = await desktop.readFile(`${folder}/${contentFile}`).catch(() => null);
+      const chapter = chapterFromDiskFile(fileName, contentFile, content);
+      chapters[place] = chapter;
+      if (content === null) unread.add(chapter);
+    }
+  };
+  await Promise.all(Array.from({ length: READS_AT_ONCE }, readWaiting));
+
+  const read = chapters.filter((chapter) => !unread.has(chapter));
+  lastRead.set(desktop, { projectPath, chapters: new Map(read.map((chapter) => [chapter.contentFile, chapter])) });
+  return { read, unread: [...unread] };
+}
+
+/** An event may also name the folder in which files changed. */
+function isAmong(changedPaths: readonly string[]): (contentFile: string) => boolean {
+  const changed = new Set(changedPaths.map((path) => normalizeRelativePath(path).replace(/\/$/, "")));
+  return (file) => changed.has(file) || changed.has(file.slice(0, file.lastIndexOf("/")));
+}

@@ -1,0 +1,75 @@
+import { expect, test } from "vitest";
+import type { ChapterRecord } from "./chapter-record";
+import { chapterFromDiskFile, collectChapterFiles, type DiskChapter } from "./disk-chapters";
+import { getFrontmatterInner, restoreFrontmatter, splitFrontmatter } from "./front-matter";
+import { inReadingOrder, mergeDiskAndStoredChapters } from "./merge-chapters";
+
+test("chapters are the Markdown files right in the project's chapters folder", () => {
+  const file = (path: string) => ({ name: path.slice(path.lastIndexOf("/") + 1), path, isDir: false });
+  const folder = (path: string, ...children: object[]) => ({ ...file(path), isDir: true, children });
+  const entries = [
+    folder("/notes", folder("/notes/chapters", file("/notes/chapters/x.md"))),
+    folder("/chapters", folder("/chapters/old"), file("/chapters/二.MD"), file("/chapters/plan.txt")),
+    file("/a.md"),
+  ];
+  expect(collectChapterFiles(entries as Parameters<typeof collectChapterFiles>[0])).toEqual([
+    { fileName: "二.MD", contentFile: "chapters/二.MD" },
+  ]);
+});
+
+test.each<[string | null, Partial<DiskChapter>]>([
+  ["---\norder: 7\ntitle: 旧\n---\n\n# 雨夜 ##\n\n雨下了一夜。", { title: "雨夜", explicitOrder: 7, wordCount: 31 }],
+  ["\uFEFF---\r\norder: 2\r\n---\r\n# C#\r\n", { title: "C#", explicitOrder: 2 }],
+  ["---\norder: -1\n order: 3\norder: 1.5\n---\n## 小节\n", { title: "01", explicitOrder: null }],
+  ["order: 3\n\n#无空格\n", { title: "01", explicitOrder: null }],
+  ["", { title: "01", explicitOrder: null }],
+  [null, { title: "01", explicitOrder: null }],
+])("the chapter of %j", (content, chapter) => {
+  expect(chapterFromDiskFile("01.md", "chapters/01.md", content)).toMatchObject({ id: "01", ...chapter });
+});
+
+test("editors get the prose alone and put the rest back as it was", () => {
+  const texts = [
+    "---\norder: 1\n---\n雨。",
+    "---\r\norder: 1\r\n---\r\n雨。",
+    "---\n---\n雨。",
+    "雨。",
+    "---\norder: 1\n---",
+  ];
+  expect(texts.map(getFrontmatterInner)).toEqual(["order: 1", "order: 1", "", "", "order: 1"]);
+  for (const text of texts) {
+    const { block, body } = splitFrontmatter(text);
+    expect(restoreFrontmatter(block, body)).toBe(text);
+  }
+  expect(restoreFrontmatter("---\norder: 1\n---", "雨。")).toBe("---\norder: 1\n---\n雨。");
+});
+
+const disk = (id: string, explicitOrder: number | null = null): DiskChapter => ({
+  ...{ id, explicitOrder, title: id, wordCount: 9 },
+  ...{ fileName: `${id}.md`, contentFile: `chapters/${id}.md` },
+});
+const stored = (id: string, sortOrder: number, changes: Partial<ChapterRecord> = {}): ChapterRecord => ({
+  ...{ id, sortOrder, title: `《${id}》`, status: "final", summary: "梗概" },
+  sections: [{ id: "s", sortOrder: 0, contentFile: "old.md", wordCount: 5 }],
+  ...changes,
+});
+const order = (chapters: readonly { id: string }[]) => chapters.map(({ id }) => id).join(" ");
+
+test("chapters stand by their order, then by name; one that cannot be read stays where it was", () => {
+  expect(order(inReadingOrder([disk("第10章"), disk("第2章"), disk("第1章")], [], []))).toBe("第1章 第2章 第10章");
+  expect(order(inReadingOrder([disk("a"), disk("c", 1), disk("b")], [], []))).toBe("c a b");
+  const before = [stored("c", 0), stored("a", 1), stored("d", 2), stored("b", 3)];
+  expect(order(inReadingOrder([disk("c", 0), disk("d", 2)], [disk("b"), disk("a"), disk("new")], before))).toBe(
+    "c a d b new",
+  );
+});
+
+test("files decide which chapters there are, the document what is noted of them", () => {
+  const merged = mergeDiskAndStoredChapters([disk("a"), disk("new"), disk("b")], [stored("gone", 0), stored("a", 1)]);
+  expect(merged).toMatchObject([
+    { id: "a", title: "《a》", sortOrder: 0, status: "final", summary: "梗概" },
+    { id: "new", title: "new", sortOrder: 1, status: "draft", sections: [{ id: "new_main", sortOrder: 0 }] },
+    { id: "b", sortOrder: 2 },
+  ]);
+  expect(merged[0]?.sections).toEqual([{ id: "s", sortOrder: 0, contentFile: "chapters/a.md", wordCount: 9 }]);
+});

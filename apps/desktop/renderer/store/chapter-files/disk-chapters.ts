@@ -1,0 +1,59 @@
+import { type ChapterOrderingEntry, type FolderEntry, withoutByteOrderMark } from "@tessary/shared-contracts";
+import { normalizeRelativePath } from "../project/project-paths";
+import { getFrontmatterInner, stripFrontmatter } from "./front-matter";
+
+const CHAPTERS_FOLDER = "chapters";
+const CHAPTER_ENDING = /\.md$/i;
+
+export interface ChapterFile {
+  fileName: string;
+  /** Inside the project folder. */
+  contentFile: string;
+}
+
+/** What a chapter's file says of it. */
+export interface DiskChapter extends ChapterFile, ChapterOrderingEntry {
+  /** The file's name without its ending. */
+  id: string;
+  title: string;
+  /** Characters without white space; absent for a file without content. */
+  wordCount?: number;
+}
+
+/** From a listing of the project folder that is two levels deep. Deeper folders hold no chapters. */
+export function collectChapterFiles(entries: readonly FolderEntry[]): ChapterFile[] {
+  const folder = entries.find(({ path, isDir }) => isDir && normalizeRelativePath(path) === CHAPTERS_FOLDER);
+  const files = folder?.children?.filter(({ name, isDir }) => !isDir && CHAPTER_ENDING.test(name)) ?? [];
+  return files.map(({ name, path }) => {
+    const contentFile = normalizeRelativePath(path);
+    const isInside = contentFile.startsWith(`${CHAPTERS_FOLDER}/`);
+    return { fileName: name, contentFile: isInside ? contentFile : `${CHAPTERS_FOLDER}/${name}` };
+  });
+}
+
+export function chapterFromDiskFile(fileName: string, contentFile: string, content: string | null): DiskChapter {
+  const id = fileName.replace(CHAPTER_ENDING, "");
+  const chapter = { id, fileName, contentFile, title: id, explicitOrder: null };
+  if (!content) return chapter;
+  const text = withoutByteOrderMark(content);
+  return {
+    ...chapter,
+    title: firstHeading(stripFrontmatter(text)) ?? id,
+    explicitOrder: parseFrontmatterOrder(text),
+    wordCount: text.replace(/\s+/g, "").length,
+  };
+}
+
+/** The place that the author gave the chapter; null without one. */
+export function parseFrontmatterOrder(text: string): number | null {
+  const digits = /^order:[^\S\n]*(\d+)[^\S\n]*$/m.exec(getFrontmatterInner(text))?.[1];
+  return digits === undefined ? null : Number(digits);
+}
+
+function firstHeading(body: string): string | undefined {
+  const line = /^#[^\S\r\n]+(\S.*)$/m.exec(body)?.[1];
+  if (line === undefined) return undefined;
+  const title = line.trimEnd().replace(/(?<=\s)#+$/, "");
+  // A text cut out of another keeps that one in memory: here the whole chapter.
+  return Array.from(title.trimEnd()).join("");
+}

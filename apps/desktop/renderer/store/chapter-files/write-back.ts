@@ -1,0 +1,108 @@
+import { type BrimelDesktop, type ChapterInput, errorMessage, type WriteResult } from "@tessary/shared-contracts";
+import type { GetState, SetState } from "../create-slice";
+import { knownVersionOf } from "../project/known-version";
+import { refreshProjectDocument } from "../project/refresh-document";
+import { stillOpen } from "../project/still-open";
+import { createQueue } from "../queue";
+import { useToastStore } from "../toasts";
+import type { ChapterRecord } from "./chapter-record";
+import { storedChaptersOf } from "./stored-chapters";
+
+/** How often in a row the list is derived anew because somebody else wrote. The next change of it begins again. */
+const MAX_REREADS = 3;
+
+/**
+ * Brings the window's chapter list into the project document whenever the two differ. The list is built on the document
+ * read last: once somebody else has written, the document is read again instead, or what they wrote would be lost.
+ */
+export function createChapterWriteBack(set: SetState, get: GetState, desktop: BrimelDesktop): () => void {
+  const enqueue = createQueue();
+  const knownVersion = knownVersionOf(desktop);
+  const storedChapters = storedChaptersOf(desktop);
+  let rereads = 0;
+
+  async function writeLatest() {
+    const { currentProject, novelChapters } = get();
+    const projectPath = currentProject?.path;
+    if (!projectPath || isStored(novelChapters, storedChapters.of(projectPath))) {
+      rereads = 0;
+      return;
+    }
+    const isStillOpen = stillOpen(get);
+    const isDocumentKnown = await knownVersion.holds(projectPath);
+    // A newer list has a write of its own waiting.
+    if (!isStillOpen() || get().novelChapters !== novelChapters) return;
+    if (isDocumentKnown) {
+      rereads = 0;
+      const isWritten = await persistChaptersMetaWithFeedback(desktop, novelChapters, projectPath);
+      if (isWritten && isStillOpen()) storedChapters.remember(projectPath, novelChapters);
+    } else if (rereads < MAX_REREADS) {
+      rereads += 1;
+      void refreshProjectDocument({ getState: get, setState: set, desktop }, projectPath, { hydrate: false });
+    } else {
+      rereads = 0;
+      console.warn(
+        "[chapter-files] the project document keeps changing: its chapters are written with the next change",
+      );
+    }
+  }
+
+  return () => void enqueue(writeLatest).catch(reportFailure);
+}
+
+/** A folder that cannot be read for a moment looks empty: an empty list never replaces chapters. */
+function isStored(chapters: readonly ChapterRecord[], stored: readonly ChapterRecord[]): boolean {
+  if (chapters.length === 0) return true;
+  const asSent = (chapter: ChapterRecord | undefined) => chapter && JSON.stringify(toDocument(chapter));
+  return (
+    chapters.length === stored.length &&
+    chapters.every((chapter, place) => chapter === stored[place] || asSent(chapter) === asSent(stored[place]))
+  );
+}
+
+export async function persistChaptersMeta(
+  desktop: BrimelDesktop,
+  chapters: readonly ChapterRecord[],
+  projectPath: string | undefined,
+): Promise<WriteResult> {
+  if (!projectPath || !desktop.syncChaptersMeta) return { ok: true };
+  const save = () => desktop.syncChaptersMeta(projectPath, chapters.map(toDocument));
+  return knownVersionOf(desktop).ownWrite(projectPath, save, ({ ok }) => ok);
+}
+
+/** Tells the author of a failure, and answers whether the list was written. */
+export async function persistChaptersMetaWithFeedback(
+  desktop: BrimelDesktop,
+  chapters: readonly ChapterRecord[],
+  projectPath: string | undefined,
+): Promise<boolean> {
+  try {
+    const answer = await persistChaptersMeta(desktop, chapters, projectPath);
+    if (!answer.ok) reportFailure(answer.error);
+    return answer.ok;
+  } catch (error) {
+    reportFailure(error);
+    return false;
+  }
+}
+
+function reportFailure(reason: unknown): void {
+  useToastStore.getState().showToast(`章节元数据保存失败: ${errorMessage(reason)}`, "error");
+}
+
+/** What the window does not know of a chapter is left out, and stays in the document. */
+const toDocument = (chapter: ChapterRecord): ChapterInput => ({
+  id: chapter.id,
+  title: chapter.title,
+  sort_order: chapter.sortOrder,
+  status: chapter.status,
+  summary: chapter.summary,
+  summary_source: chapter.summarySource,
+  sections: chapter.sections.map((section) => ({
+    id: section.id,
+    title: section.title,
+    sort_order: section.sortOrder,
+    content_file: section.contentFile,
+    word_count: section.wordCount,
+  })),
+});

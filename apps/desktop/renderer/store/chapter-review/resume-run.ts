@@ -1,0 +1,114 @@
+import { errorMessage, type ResumeChapterChainInput, type ResumedChapterRun } from "@tessary/shared-contracts";
+import { type EscalateFindingsEntry, projectEscalateFindingItems } from "../../agent-panel/escalate-findings";
+import { isSessionDeleted } from "../../agent-panel/events/session-memory";
+import type { PausedReview } from "../../agent-panel/records";
+import { parseChainBusyError } from "../../agent-panel/run-busy";
+import { translate } from "../../locales/translate";
+import { showBusyToast } from "../agent/busy-toast";
+import type { CreateSlice } from "../create-slice";
+import { withEntry } from "../keyed-records";
+import { useToastStore } from "../toasts";
+import { nextPause, type OutcomeToast, resumeFailed, runOutcome } from "./run-outcome";
+
+/** The author's decision on a paused run, and what goes with it. */
+export type ReviewDecision = Omit<ResumeChapterChainInput, "projectPath" | "sessionId" | "chapterId">;
+
+/**
+ * Hands the author's decision to the paused run. A redo takes minutes: what the answer says of its conversation is kept
+ * whatever project is open by then, and only the toasts are left out.
+ */
+export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDecision) => Promise<void>> =
+  (set, get, desktop) => async (sessionId, decision) => {
+    const projectPath = get().currentProject?.path;
+    if (!projectPath || get().reviewResumingBySession[sessionId]) return;
+    const paused = get().pausedReviewBySession[sessionId];
+    const { action } = decision;
+    const setResuming = (isResuming: boolean) =>
+      set((state) => ({
+        reviewResumingBySession: withEntry(state.reviewResumingBySession, sessionId, isResuming || null),
+      }));
+
+    setResuming(true);
+    let answer: ResumedChapterRun;
+    try {
+      const chapter = paused?.chapterId && { chapterId: paused.chapterId };
+      answer = await desktop.resumeChapterChain({ projectPath, sessionId, ...chapter, ...decision });
+    } catch (error) {
+      setResuming(false);
+      if (action === "abort") {
+        get().clearPausedReviewFor(sessionId);
+        tell(resumeFailed(errorMessage(error)));
+      } else {
+        tell(interrupted(errorMessage(error)));
+      }
+      return;
+    }
+    setResuming(false);
+    if (!isSessionDeleted(sessionId)) take(answer);
+
+    function take(answer: ResumedChapterRun) {
+      const { status, errors = [] } = answer;
+      if (status === "paused") {
+        get().setPausedReview(sessionId, nextPause(answer, paused));
+        if (isNewDraft()) setFindings(null);
+        if (answer.escalateFindings) setFindings(findingsOf(answer, paused));
+        return;
+      }
+      const busy = status === "error" ? parseChainBusyError(errors) : undefined;
+      if (busy) {
+        if (isProjectOpen()) showBusyToast(get, busy);
+        return;
+      }
+      if (action !== "abort" && (status === "aborted" || status === "error")) {
+        tell(interrupted(status === "error" ? errors.join("; ") : ""));
+        return;
+      }
+      get().clearPausedReviewFor(sessionId);
+      if (isNewDraft()) setFindings(null);
+      const { patches, toasts } = runOutcome({ sessionId, action, paused, answer, locale: get().resolvedLocale });
+      for (const patch of patches) get().setPendingPatch(sessionId, patch);
+      for (const toast of toasts) tell(toast);
+    }
+
+    /** The findings were about the draft that has gone. */
+    function isNewDraft(): boolean {
+      return action === "accept" || action === "redo";
+    }
+
+    function setFindings(findings: EscalateFindingsEntry | null) {
+      set((state) => ({
+        escalateFindingsBySession: withEntry(state.escalateFindingsBySession, sessionId, findings),
+      }));
+    }
+
+    function isProjectOpen(): boolean {
+      return get().currentProject?.path === projectPath;
+    }
+
+    function tell({ message, level, duration }: OutcomeToast) {
+      if (isProjectOpen()) useToastStore.getState().showToast(message, level, duration);
+    }
+
+    function interrupted(reason: string): OutcomeToast {
+      const locale = get().resolvedLocale;
+      const message = reason
+        ? translate(locale, "agent.reviewInterruptedKeptWithReason", { reason })
+        : translate(locale, "agent.reviewInterruptedKept");
+      return { message, level: "warning", duration: 6000 };
+    }
+  };
+
+function findingsOf(answer: ResumedChapterRun, paused: PausedReview | undefined): EscalateFindingsEntry {
+  const { planEscalate, routeDecision, escalateFindings } = answer;
+  const origin = planEscalate
+    ? ({ source: "plan-review", route: "escalate" } as const)
+    : routeDecision
+      ? ({ source: "reader-audit", route: routeDecision.decision } as const)
+      : { route: "" };
+  return {
+    ...origin,
+    ...(paused?.chapterId && { chapterId: paused.chapterId }),
+    items: projectEscalateFindingItems(escalateFindings),
+    at: Date.now(),
+  };
+}

@@ -1,0 +1,120 @@
+import type { CraftCardSummary, CraftDistillLedger, CraftMergeReview, CraftTerm } from "@tessary/shared-contracts";
+import type { CreateSlice } from "../create-slice";
+import { listLoad, loading } from "../latest-request";
+import { materialRequests } from "../materials/material-requests";
+import { craftRequests } from "./craft-requests";
+
+/** The lists that the craft page is made of. A list that cannot be loaded stays as it was. */
+export interface CraftLists {
+  craftCardsLoaded: boolean;
+  /** All cards, the last updated first. */
+  craftCards: CraftCardSummary[];
+  craftCardsLoading: boolean;
+  craftCardsError: string | null;
+
+  craftTermsLoaded: boolean;
+  craftTerms: CraftTerm[];
+  craftTermsLoading: boolean;
+
+  craftMergeReviewsLoaded: boolean;
+  /** Those that wait for the author. */
+  craftMergeReviews: CraftMergeReview[];
+  craftMergeReviewsLoading: boolean;
+
+  craftDistillLedgersLoaded: boolean;
+  /** One for each material that was ever distilled. */
+  craftDistillLedgers: CraftDistillLedger[];
+
+  craftMaterialNamesLoaded: boolean;
+  /** By the id of the material: those of the library and of the open project. */
+  craftMaterialNames: Record<string, string>;
+
+  loadCraftCards(force?: boolean): Promise<void>;
+  loadCraftTerms(force?: boolean): Promise<void>;
+  loadCraftMergeReviews(force?: boolean): Promise<void>;
+  loadCraftDistillLedgers(force?: boolean): Promise<void>;
+  loadCraftMaterialNames(force?: boolean): Promise<void>;
+}
+
+export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => {
+  const requests = craftRequests(desktop);
+  const { listMaterials } = materialRequests(desktop);
+
+  async function readMaterialNames() {
+    const projectId = get().currentProject?.projectId;
+    const materials = await listMaterials({ scope: "global" });
+    if (projectId) materials.push(...(await listMaterials({ scope: "project", projectId })));
+    return Object.fromEntries(materials.map(({ materialId, name }) => [materialId, name]));
+  }
+
+  return {
+    craftCardsLoaded: false,
+    craftCards: [],
+    craftCardsLoading: false,
+    craftCardsError: null,
+    craftTermsLoaded: false,
+    craftTerms: [],
+    craftTermsLoading: false,
+    craftMergeReviewsLoaded: false,
+    craftMergeReviews: [],
+    craftMergeReviewsLoading: false,
+    craftDistillLedgersLoaded: false,
+    craftDistillLedgers: [],
+    craftMaterialNamesLoaded: false,
+    craftMaterialNames: {},
+
+    loadCraftCards: listLoad(
+      () => get().craftCardsLoaded,
+      loading({
+        begin: () => set({ craftCardsLoading: true, craftCardsError: null }),
+        ask: () => requests.listCraftCards({ sort: "updated-desc" }),
+        end: (craftCards) => set({ craftCards, craftCardsLoaded: true, craftCardsLoading: false }),
+        fail: (craftCardsError) => set({ craftCardsError, craftCardsLoading: false }),
+      }),
+    ),
+    loadCraftTerms: listLoad(
+      () => get().craftTermsLoaded,
+      loading({
+        begin: () => set({ craftTermsLoading: true }),
+        ask: () => requests.listCraftTerms({}),
+        end: (craftTerms) => set({ craftTerms, craftTermsLoaded: true, craftTermsLoading: false }),
+        fail(reason) {
+          warn("terms", reason);
+          set({ craftTermsLoading: false });
+        },
+      }),
+    ),
+    loadCraftMergeReviews: listLoad(
+      () => get().craftMergeReviewsLoaded,
+      loading({
+        begin: () => set({ craftMergeReviewsLoading: true }),
+        ask: () => requests.listCraftMergeReviews({}),
+        end: (craftMergeReviews) =>
+          set({ craftMergeReviews, craftMergeReviewsLoaded: true, craftMergeReviewsLoading: false }),
+        fail(reason) {
+          warn("merge reviews", reason);
+          set({ craftMergeReviewsLoading: false });
+        },
+      }),
+    ),
+    loadCraftDistillLedgers: listLoad(
+      () => get().craftDistillLedgersLoaded,
+      loading({
+        ask: () => requests.getCraftDistillStatus({}),
+        end: (craftDistillLedgers) => set({ craftDistillLedgers, craftDistillLedgersLoaded: true }),
+        fail: (reason) => warn("ledgers", reason),
+      }),
+    ),
+    loadCraftMaterialNames: listLoad(
+      () => get().craftMaterialNamesLoaded,
+      loading({
+        ask: readMaterialNames,
+        end: (craftMaterialNames) => set({ craftMaterialNames, craftMaterialNamesLoaded: true }),
+        fail: (reason) => warn("names of materials", reason),
+      }),
+    ),
+  };
+};
+
+/** The page says nothing of these lists when they cannot be loaded. */
+const warn = (list: string, reason: string) => console.warn(`[craft-lists] ${list}:`, reason);

@@ -1,0 +1,117 @@
+import { type BrimelDesktop, type CreativeFieldKey, errorMessage, type PatchField } from "@tessary/shared-contracts";
+import { FALLBACK_LOCALE, translate } from "../../locales/translate";
+import type { GetState } from "../create-slice";
+import { knownVersionOf } from "../project/known-version";
+import { registerProjectReset } from "../project-reset";
+import { useToastStore } from "../toasts";
+
+/** Sends fields to the project document, and knows which of them a document may hold older than the window does. */
+export interface FieldSaves {
+  /**
+   * False, with a word to the author, while the open project's document has not been read: the window does not know the
+   * stored fields yet, and would replace them.
+   */
+  areAllowed(field: PatchField): boolean;
+  /** Nothing is sent while no project is open. */
+  sync(field: CreativeFieldKey, data: unknown): Promise<boolean> | undefined;
+  toggleLock(field: CreativeFieldKey, projectPath: string): Promise<boolean>;
+  /** For saves that go another way. Answers whether it succeeded; a failure is told to the author. */
+  follow(field: PatchField, save: Promise<unknown>): Promise<boolean>;
+  /** Whether what was asked for at that time may hold the field older than the window does. */
+  isNewerThan(askedAt: number, field: CreativeFieldKey): boolean;
+  /** The window holds these fields as the document does. From now on, saves are allowed. */
+  documentTakenOver(fields: readonly CreativeFieldKey[]): void;
+  whenFieldsSaved(): Promise<CreativeFieldKey[]>;
+}
+
+/** One stay in a project. Answers that come after it find their own, and not that of the next project. */
+interface Visit {
+  isDocumentRead: boolean;
+  unanswered: CreativeFieldKey[];
+  /** When a field was last sent or its request answered. Milliseconds since the epoch. */
+  changedAt: Map<CreativeFieldKey, number>;
+  refused: Set<CreativeFieldKey>;
+}
+
+const newVisit = (): Visit => ({ isDocumentRead: false, unanswered: [], changedAt: new Map(), refused: new Set() });
+
+export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSaves {
+  const { ownWrite } = knownVersionOf(desktop);
+  const underWay = new Set<Promise<boolean>>();
+  let visit = newVisit();
+  registerProjectReset(() => {
+    visit = newVisit();
+  });
+
+  const locale = () => get().resolvedLocale || FALLBACK_LOCALE;
+  const reportSyncFailure = (field: PatchField, reason: string) => {
+    const text = translate(locale(), "creative.field.syncFailed", { field, reason });
+    useToastStore.getState().showToast(text, "error");
+  };
+
+  function follow(field: PatchField, save: Promise<unknown>): Promise<boolean> {
+    const ended = save.then(
+      () => true,
+      (error: unknown) => {
+        reportSyncFailure(field, errorMessage(error));
+        return false;
+      },
+    );
+    underWay.add(ended);
+    void ended.then(() => underWay.delete(ended));
+    return ended;
+  }
+
+  async function send({ unanswered, changedAt }: Visit, field: CreativeFieldKey, save: () => Promise<void>) {
+    unanswered.push(field);
+    changedAt.set(field, Date.now());
+    try {
+      await save();
+    } finally {
+      unanswered.splice(unanswered.indexOf(field), 1);
+      changedAt.set(field, Date.now());
+    }
+  }
+
+  async function saveField(sentIn: Visit, projectPath: string, field: CreativeFieldKey, data: unknown) {
+    try {
+      await send(sentIn, field, () => ownWrite(projectPath, () => desktop.syncField(projectPath, field, data)));
+      sentIn.refused.delete(field);
+    } catch (error) {
+      sentIn.refused.add(field);
+      throw error;
+    }
+  }
+
+  return {
+    follow,
+    areAllowed(field) {
+      const { currentProject, projectDocumentHydrated } = get();
+      if (!currentProject?.path || visit.isDocumentRead || projectDocumentHydrated) return true;
+      reportSyncFailure(field, translate(locale(), "lint.errorProjectNotFound"));
+      return false;
+    },
+    sync(field, data) {
+      const projectPath = get().currentProject?.path;
+      if (!projectPath || !desktop.syncField) return undefined;
+      return follow(field, saveField(visit, projectPath, field, data));
+    },
+    toggleLock(field, projectPath) {
+      const toggle = () => desktop.toggleFieldLock(projectPath, field);
+      // A lock leaves the document's version as it is.
+      return follow(
+        field,
+        send(visit, field, () => ownWrite(projectPath, toggle, () => false)),
+      );
+    },
+    isNewerThan: (askedAt, field) => visit.unanswered.includes(field) || (visit.changedAt.get(field) ?? 0) >= askedAt,
+    documentTakenOver(fields) {
+      visit.isDocumentRead = true;
+      for (const field of fields) visit.refused.delete(field);
+    },
+    async whenFieldsSaved() {
+      while (underWay.size > 0) await Promise.all(underWay);
+      return [...visit.refused];
+    },
+  };
+}

@@ -1,0 +1,180 @@
+import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { BrimelDesktop } from "@tessary/shared-contracts";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
+import type { ProjectRecord } from "../project/project-record";
+import { installProjectSubscription } from "../project/project-subscription";
+import { refreshProjectDocument } from "../project/refresh-document";
+import { useToastStore } from "../toasts";
+
+let home: string;
+let window: StoreInMemory;
+/** Members that a test lays over the desktop API. */
+let changed: {
+  -readonly [Member in "syncField" | "toggleFieldLock" | "loadProjectDocument"]?: BrimelDesktop[Member];
+};
+
+beforeEach(async () => {
+  useToastStore.setState({ toasts: [] });
+  home = realpathSync(mkdtempSync(join(tmpdir(), "fields-slice-")));
+  changed = {};
+  window = await startStoreInMemory(home, (desktop) => ({
+    syncField: (...args) => (changed.syncField ?? desktop.syncField)(...args),
+    toggleFieldLock: (...args) => (changed.toggleFieldLock ?? desktop.toggleFieldLock)(...args),
+    loadProjectDocument: (path) => (changed.loadProjectDocument ?? desktop.loadProjectDocument)(path),
+  }));
+  installProjectSubscription(window.store);
+});
+afterEach(async () => {
+  changed = {};
+  await state().closeProject();
+  window.application.quit();
+  rmSync(home, { recursive: true });
+});
+
+const state = () => window.store.getState();
+const messages = () => useToastStore.getState().toasts.map(({ message }) => message);
+
+async function makeProject(name: string, world_setting?: object): Promise<ProjectRecord> {
+  const path = await window.desktop.createProjectDirectory(undefined, name);
+  await window.desktop.ensureProjectDocument(path, { name });
+  if (world_setting) await window.desktop.syncField(path, "world_setting", world_setting);
+  return { path, name, type: "novel" };
+}
+
+async function open(project: ProjectRecord) {
+  await state().openProject(project);
+  await expect.poll(() => state().projectDocumentHydrated, { timeout: 10_000 }).toBe(true);
+}
+
+const stored = async () => {
+  const document = await window.desktop.loadProjectDocument(state().currentProject?.path ?? "");
+  if (!document) throw new Error("There is no document");
+  return document;
+};
+
+it("sends each edit, and takes the last ones back in any field", async () => {
+  await open(await makeProject("长夜"));
+  state().undoField();
+  state().updateField("outline", { main_goal: "寻灯" });
+  state().updateField("world_setting", { premise: "边城" });
+  expect(state().fieldMetadata).toMatchObject({
+    world_setting: { version: 1, source: "user", stale: false },
+    outline: { version: 1, stale: true },
+  });
+  expect(await state().whenFieldsSaved()).toEqual([]);
+  const { outline_v2, world_setting, field_metadata } = await stored();
+  expect([outline_v2, world_setting]).toMatchObject([{ main_goal: "寻灯" }, { premise: "边城" }]);
+  expect(field_metadata).toMatchObject(state().fieldMetadata);
+
+  state().undoField();
+  expect(state().creativeFields).toEqual({ outline: { main_goal: "寻灯" } });
+  await state().whenFieldsSaved();
+  expect(await stored()).not.toHaveProperty("world_setting");
+  state().redoField();
+  state().undoField();
+  state().undoField();
+  expect(state().creativeFields).toEqual({});
+  expect([state().canUndoField(), state().canRedoField()]).toEqual([false, true]);
+  state().updateField("outline", { main_goal: "灭灯" });
+  expect(state().canRedoField()).toBe(false);
+
+  for (let edit = 0; edit < 31; edit++) state().updateField("outline", { main_goal: `${edit}` });
+  for (let step = 0; step < 31; step++) state().undoField();
+  expect(state().creativeFields.outline).toEqual({ main_goal: "0" });
+  expect(await state().whenFieldsSaved()).toEqual([]);
+  expect((await stored()).outline_v2).toMatchObject({ main_goal: "0" });
+  expect(messages()).toEqual([]);
+});
+
+it("keeps edits that a document on its way cannot know, and the objects of what did not change", async () => {
+  const project = await makeProject("长夜", { premise: "边城" });
+  await open(project);
+  const { world_setting } = state().creativeFields;
+  await window.desktop.syncField(project.path, "outline", { main_goal: "统筹写的" });
+
+  const load = window.desktop.loadProjectDocument;
+  changed.loadProjectDocument = async (path) => {
+    changed = {};
+    const document = await load(path);
+    state().updateField("creative_brief", { core_idea: "刚打的" });
+    await state().whenFieldsSaved();
+    return document;
+  };
+  await refreshProjectDocument(window.store, project.path, { hydrate: false });
+  expect(state().creativeFields).toMatchObject({
+    outline: { main_goal: "统筹写的" },
+    creative_brief: { core_idea: "刚打的" },
+  });
+  expect(state().creativeFields.world_setting).toBe(world_setting);
+  expect(state().fieldMetadata.creative_brief?.version).toBe(1);
+});
+
+it("tells of refused edits and keeps them; a lock that failed is taken back", async () => {
+  const project = await makeProject("长夜", { premise: "边城" });
+  await open(project);
+  state().toggleFieldLock("world_setting");
+  expect(state().fieldMetadata.world_setting).toMatchObject({ locked: true, version: 1 });
+  state().updateField("world_setting", { premise: "海岛" });
+  expect(await state().whenFieldsSaved()).toEqual(["world_setting"]);
+  expect(messages()).toEqual([expect.stringMatching(/world_setting.*locked/)]);
+  expect(state().creativeFields.world_setting).toEqual({ premise: "海岛" });
+  expect((await stored()).world_setting).toMatchObject({ premise: "边城" });
+
+  changed.toggleFieldLock = async () => {
+    throw new Error("disk full");
+  };
+  state().toggleFieldLock("world_setting");
+  expect(state().fieldMetadata.world_setting?.locked).toBe(false);
+  await state().whenFieldsSaved();
+  await expect.poll(() => state().fieldMetadata.world_setting?.locked).toBe(true);
+  expect(messages()).toHaveLength(2);
+
+  await refreshProjectDocument(window.store, project.path, { hydrate: false });
+  expect(state().creativeFields.world_setting).toMatchObject({ premise: "边城" });
+  expect(await state().whenFieldsSaved()).toEqual([]);
+});
+
+it("writes nothing into a project whose document it has not read", async () => {
+  const project = await makeProject("长夜", { premise: "边城" });
+  let isHeld = true;
+  const load = window.desktop.loadProjectDocument;
+  changed.loadProjectDocument = (path) => {
+    if (isHeld) return Promise.resolve(null);
+    changed = {};
+    return load(path);
+  };
+  await state().openProject(project);
+  state().updateField("world_setting", { premise: "空" });
+  state().toggleFieldLock("world_setting");
+  expect(state()).toMatchObject({ creativeFields: {}, fieldMetadata: {}, fieldUndoStack: [] });
+  expect(messages()).toHaveLength(2);
+  isHeld = false;
+  await expect.poll(() => state().creativeFields.world_setting, { timeout: 5000 }).toMatchObject({ premise: "边城" });
+});
+
+it("leaves nothing of one project in the next", async () => {
+  const [first, second] = [await makeProject("长夜"), await makeProject("晴日", { premise: "海岛" })];
+  await open(first);
+  const sync = window.desktop.syncField;
+  let release = () => {};
+  changed.syncField = async (...args) => {
+    await new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    return sync(...args);
+  };
+  state().updateField("world_setting", { premise: "边城" });
+  state().setOutlineFocusTarget({ section: "core" });
+  const saved = state().whenFieldsSaved();
+  await state().openProject(second);
+  expect(state()).toMatchObject({ creativeFields: {}, fieldUndoStack: [], outlineFocusTarget: null });
+  await expect.poll(() => state().creativeFields.world_setting).toMatchObject({ premise: "海岛" });
+  changed = {};
+  release();
+  await saved;
+  expect((await window.desktop.loadProjectDocument(first.path))?.world_setting).toMatchObject({ premise: "边城" });
+  expect(state().creativeFields.world_setting).toMatchObject({ premise: "海岛" });
+});

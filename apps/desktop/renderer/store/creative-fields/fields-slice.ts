@@ -1,0 +1,144 @@
+import {
+  type CreativeFieldKey,
+  creativeFieldKeys,
+  FIELD_TO_KEY,
+  type FieldMetadata,
+  type ProjectDocument,
+} from "@tessary/shared-contracts";
+import { getSessionProject } from "../../agent-panel/events/session-memory";
+import type { CreateSlice } from "../create-slice";
+import { filterKeyed } from "../keyed-records";
+import { stillOpen } from "../project/still-open";
+import { registerProjectReset } from "../project-reset";
+import { createFieldSaves } from "./field-saves";
+import { DEFAULT_METADATA, editField, type FieldValues } from "./field-values";
+import { keepUnchanged } from "./keep-unchanged";
+import { createPendingPatches, type PendingPatches } from "./pending-patches";
+import { EMPTY_HISTORY, type FieldHistory, stepBack, withNewEntries } from "./undo";
+
+/** The place that the outline's editor is to show. */
+export type OutlineFocusTarget = { section: "phase"; id: string } | { section: "core" | "turningPoints" };
+
+/**
+ * The fields in which the open project is planned. Every change shows at once and is then sent to the project document;
+ * a failure is told to the author, and the window keeps the value.
+ */
+export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingPatches {
+  activeCreativeTab: CreativeFieldKey;
+  outlineFocusTarget: OutlineFocusTarget | null;
+  /** Scenes that the structure page has yet to point out. */
+  pendingStructureHighlight: readonly string[];
+
+  setActiveCreativeTab(field: CreativeFieldKey): void;
+  /**
+   * `askedAt`: when the document was asked for, in milliseconds since the epoch. Fields that the author changed since, or
+   * whose save is unanswered, keep their values.
+   */
+  loadCreativeFields(document: ProjectDocument, askedAt: number): void;
+  updateField(field: CreativeFieldKey, data: unknown): void;
+  /** Takes back the last change, whichever field it was in. */
+  undoField(): void;
+  redoField(): void;
+  canUndoField(): boolean;
+  canRedoField(): boolean;
+  /** A locked field refuses edits and patches once they reach the document. */
+  toggleFieldLock(field: CreativeFieldKey): void;
+  /** Resolves once no save of fields or patches is under way, to the fields whose last edit could not be saved. */
+  whenFieldsSaved(): Promise<CreativeFieldKey[]>;
+  setOutlineFocusTarget(target: OutlineFocusTarget): void;
+  clearOutlineFocusTarget(): void;
+  consumePendingStructureHighlight(): readonly string[];
+}
+
+const NOTHING_PLANNED = {
+  creativeFields: {},
+  fieldMetadata: {},
+  ...EMPTY_HISTORY,
+  pendingStructureHighlight: [],
+  outlineFocusTarget: null,
+};
+
+export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set, get, desktop) => {
+  const saves = createFieldSaves(get, desktop);
+  // Other conversations' patches show again when their project is open.
+  registerProjectReset(() =>
+    set(({ pendingPatchBySession }) => ({
+      ...NOTHING_PLANNED,
+      pendingPatchBySession: filterKeyed(pendingPatchBySession, (sessionId) => Boolean(getSessionProject(sessionId))),
+    })),
+  );
+
+  function edit(field: CreativeFieldKey, data: unknown, history: FieldHistory) {
+    set((state) => ({ ...editField(state, field, data), ...history }));
+    void saves.sync(field, data);
+  }
+
+  const setLock = (field: CreativeFieldKey, locked: boolean) =>
+    set(({ fieldMetadata }) => ({
+      fieldMetadata: { ...fieldMetadata, [field]: { ...(fieldMetadata[field] ?? DEFAULT_METADATA), locked } },
+    }));
+
+  return {
+    ...NOTHING_PLANNED,
+    ...createPendingPatches(saves)(set, get, desktop),
+    activeCreativeTab: "world_setting",
+
+    setActiveCreativeTab: (activeCreativeTab) => set({ activeCreativeTab }),
+
+    loadCreativeFields(document, askedAt) {
+      const { creativeFields, fieldMetadata } = get();
+      const taken = creativeFieldKeys.filter((field) => !saves.isNewerThan(askedAt, field));
+      const values = { ...creativeFields };
+      const metadata = { ...document.field_metadata };
+      for (const field of creativeFieldKeys) {
+        if (taken.includes(field)) values[field] = document[FIELD_TO_KEY[field]];
+        else metadata[field] = fieldMetadata[field];
+        if (values[field] === undefined) delete values[field];
+      }
+      saves.documentTakenOver(taken);
+      set({
+        creativeFields: keepUnchanged(creativeFields, values) as FieldValues["creativeFields"],
+        fieldMetadata: keepUnchanged(fieldMetadata, metadata) as Partial<Record<CreativeFieldKey, FieldMetadata>>,
+      });
+    },
+
+    updateField(field, data) {
+      if (!saves.areAllowed(field)) return;
+      edit(field, data, withNewEntries(get(), [{ field, data: get().creativeFields[field] }]));
+    },
+    undoField() {
+      const { fieldUndoStack, fieldRedoStack, creativeFields } = get();
+      const step = stepBack(fieldUndoStack, fieldRedoStack, creativeFields);
+      if (step) edit(step.field, step.data, { fieldUndoStack: step.left, fieldRedoStack: step.reverse });
+    },
+    redoField() {
+      const { fieldUndoStack, fieldRedoStack, creativeFields } = get();
+      const step = stepBack(fieldRedoStack, fieldUndoStack, creativeFields);
+      if (step) edit(step.field, step.data, { fieldRedoStack: step.left, fieldUndoStack: step.reverse });
+    },
+    canUndoField: () => get().fieldUndoStack.length > 0,
+    canRedoField: () => get().fieldRedoStack.length > 0,
+
+    toggleFieldLock(field) {
+      const projectPath = get().currentProject?.path;
+      if (!projectPath || !desktop.toggleFieldLock || !saves.areAllowed(field)) return;
+      const isStillOpen = stillOpen(get);
+      const wasLocked = get().fieldMetadata[field]?.locked ?? false;
+      setLock(field, !wasLocked);
+      void saves.toggleLock(field, projectPath).then((isSaved) => {
+        if (!isSaved && isStillOpen()) setLock(field, wasLocked);
+      });
+    },
+    whenFieldsSaved: saves.whenFieldsSaved,
+
+    setOutlineFocusTarget: (outlineFocusTarget) => set({ outlineFocusTarget }),
+    clearOutlineFocusTarget() {
+      if (get().outlineFocusTarget) set({ outlineFocusTarget: null });
+    },
+    consumePendingStructureHighlight() {
+      const { pendingStructureHighlight } = get();
+      if (pendingStructureHighlight.length > 0) set({ pendingStructureHighlight: [] });
+      return pendingStructureHighlight;
+    },
+  };
+};

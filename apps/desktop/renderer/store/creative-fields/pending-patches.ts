@@ -1,0 +1,104 @@
+import type { FieldPatchEntry, FieldPatchSet, PatchField } from "@tessary/shared-contracts";
+import type { CreateSlice } from "../create-slice";
+import { withoutKey } from "../keyed-records";
+import { diffAddedNodeIds, withAcceptedErrors } from "./accepted-errors";
+import type { FieldSaves } from "./field-saves";
+import { type FieldValues, writeField } from "./field-values";
+import { createPatchRequests, isWholeField, type SavesByField } from "./patch-requests";
+import { keepPending, type PendingPatchEntry, putBackPatches, stagePatches } from "./staged-patches";
+import { withNewEntries } from "./undo";
+
+/** What agents propose for the story, and the author's choice among it. */
+export interface PendingPatches {
+  /** By conversation, also of projects that are not open. */
+  pendingPatchBySession: Record<string, PendingPatchEntry>;
+  /** Nothing in place of a patch rejects what waits. */
+  setPendingPatch(sessionId: string, patch: FieldPatchSet | null): void;
+  clearPendingPatchFor(sessionId: string): void;
+  /** Without a conversation, the one in view is meant; so it is in `applySelectedPatches`. */
+  togglePatchSelection(field: PatchField, sessionId?: string): void;
+  /**
+   * Writes what the author selected, and answers it; `savesOf` tells how its saves end. Patches of the excluded fields go
+   * on waiting, all others are gone.
+   */
+  applySelectedPatches(sessionId?: string, excludeFields?: readonly PatchField[]): FieldPatchSet | null;
+}
+
+const savesByPatch = new WeakMap<FieldPatchSet, SavesByField>();
+
+/**
+ * The saves of what `applySelectedPatches` answered: each resolves to whether it succeeded. A field that is missing was
+ * not sent. Drafted chapters and decisions that could not be stored are among the pending patches again by then.
+ */
+export const savesOf = (applied: FieldPatchSet): SavesByField => savesByPatch.get(applied) ?? new Map();
+
+export const createPendingPatches =
+  (saves: FieldSaves): CreateSlice<PendingPatches> =>
+  (set, get, desktop) => {
+    const { sendPatches } = createPatchRequests(saves)(set, get, desktop);
+
+    const setEntry = (sessionId: string, entry: PendingPatchEntry | undefined) =>
+      set((state) => {
+        const { pendingPatchBySession } = state;
+        if (entry) return { pendingPatchBySession: { ...pendingPatchBySession, [sessionId]: entry } };
+        const others = withoutKey(pendingPatchBySession, sessionId);
+        return others === pendingPatchBySession ? state : { pendingPatchBySession: others };
+      });
+
+    /** One change, so that no page ever sees a half of it. */
+    function writeInWindow(patches: readonly FieldPatchEntry[]) {
+      const whole = patches.filter(isWholeField);
+      if (whole.length === 0) return;
+      set((state) => {
+        const written = whole.reduce<FieldValues>(
+          (values, { field, data, fieldVersion: version }) =>
+            writeField(values, field, data, { version, source: "agent" }),
+          state,
+        );
+        const undone = whole.map(({ field }) => ({ field, data: state.creativeFields[field] }));
+        const shown = state.pendingStructureHighlight;
+        const added = diffAddedNodeIds(state.creativeFields.scene_graph, written.creativeFields.scene_graph);
+        return {
+          ...written,
+          ...withNewEntries(state, undone),
+          pendingStructureHighlight: added.length > 0 ? [...new Set([...shown, ...added])] : shown,
+        };
+      });
+    }
+
+    return {
+      pendingPatchBySession: {},
+
+      setPendingPatch: (sessionId, patch) =>
+        setEntry(sessionId, patch ? stagePatches(get().pendingPatchBySession[sessionId], patch) : undefined),
+      clearPendingPatchFor: (sessionId) => setEntry(sessionId, undefined),
+
+      togglePatchSelection(field, sessionId = get().agentSessionId ?? "") {
+        const entry = get().pendingPatchBySession[sessionId];
+        if (!entry) return;
+        const { selections } = entry;
+        setEntry(sessionId, { ...entry, selections: { ...selections, [field]: !selections[field] } });
+      },
+
+      applySelectedPatches(sessionId = get().agentSessionId ?? "", excludeFields = []) {
+        const entry = get().pendingPatchBySession[sessionId];
+        if (!entry) return null;
+        const { patch, selections, issues } = entry;
+        const isExcluded = ({ field }: FieldPatchEntry) => excludeFields.includes(field);
+        const selected = patch.patches.filter((candidate) => selections[candidate.field] && !isExcluded(candidate));
+        const [first] = selected;
+        if (first && !saves.areAllowed(first.field)) return null;
+
+        const written = selected.map((candidate) => withAcceptedErrors(candidate, issues));
+        writeInWindow(written);
+        setEntry(sessionId, keepPending(patch, patch.patches.filter(isExcluded)));
+        if (!first) return null;
+
+        const applied = { ...patch, patches: selected };
+        const putBack = (refused: FieldPatchSet) =>
+          setEntry(sessionId, putBackPatches(get().pendingPatchBySession[sessionId], refused));
+        savesByPatch.set(applied, sendPatches({ ...patch, patches: written }, putBack));
+        return applied;
+      },
+    };
+  };

@@ -1,0 +1,53 @@
+import type { CreateSlice } from "../create-slice";
+import { flushPendingEditorContent } from "./editor-flush";
+import { changeTab, type FileTab, isUnsaved, withDiskText } from "./file-tab";
+import type { SessionKeeper } from "./keep-session";
+import { readTabText } from "./read-tabs";
+
+export interface DiskChanges {
+  /** Replaces the tab's text, also an unsaved one, by what the file holds. */
+  reloadFile(path: string): Promise<void>;
+  /**
+   * Brings in a file that somebody else changed. `expectedSavedContent` is the tab's `savedContent` from before the file
+   * was read: if it is another by now, the tab was saved meanwhile and `diskText` may be the older one.
+   */
+  reconcileExternalFile(path: string, diskText: string, expectedSavedContent: string): void;
+  markExternalChange(path: string, state: "changed" | "deleted"): void;
+  /** The author's text stays: the next save writes it. */
+  keepLocalVersion(path: string): void;
+}
+
+export const createDiskChanges =
+  (session: SessionKeeper): CreateSlice<DiskChanges> =>
+  (set, get, desktop) => {
+    const change = (path: string, changed: (tab: FileTab) => FileTab) =>
+      set(({ openFiles }) => ({ openFiles: changeTab(openFiles, path, changed) }));
+
+    return {
+      async reloadFile(path) {
+        const asked = get().openFiles.find((tab) => tab.path === path);
+        if (asked?.kind !== "text") return;
+        const text = await readTabText(desktop, path);
+        if (text === null) return;
+        // What an editor still holds would otherwise come after the new text and replace it.
+        flushPendingEditorContent();
+        change(path, (tab) => (tab.id === asked.id ? withDiskText(tab, text) : tab));
+      },
+
+      reconcileExternalFile(path, diskText, expectedSavedContent) {
+        flushPendingEditorContent();
+        change(path, (tab) => {
+          if (tab.kind !== "text") return tab;
+          if (diskText === tab.savedContent) return tab.externalState ? { ...tab, externalState: undefined } : tab;
+          const isUntouched = tab.savedContent === expectedSavedContent && !isUnsaved(tab);
+          return isUntouched || diskText === tab.content
+            ? withDiskText(tab, diskText)
+            : { ...tab, externalState: "changed" };
+        });
+        session.store();
+      },
+
+      markExternalChange: (path, externalState) => change(path, (tab) => ({ ...tab, externalState })),
+      keepLocalVersion: (path) => change(path, (tab) => ({ ...tab, externalState: undefined })),
+    };
+  };

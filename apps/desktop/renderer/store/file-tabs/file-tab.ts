@@ -1,0 +1,54 @@
+export type FileTabKind = "text" | "image" | "docx";
+
+/** A place that the editor is to show once. */
+export interface FileReveal {
+  /** From 1. */
+  line: number;
+  /** From 1. */
+  column?: number;
+  /** An excerpt to select there. */
+  text?: string;
+}
+
+export interface FileViewport {
+  selectionStart?: number;
+  selectionEnd?: number;
+  scrollTop?: number;
+}
+
+export interface FileTab extends FileViewport {
+  /** Never given twice: a file that is closed and opened again has another one. */
+  id: string;
+  /** Full, with "/", and the tab's alone. */
+  path: string;
+  name: string;
+  /** What the editor shows: for a Word file the preview's HTML, for a picture nothing. */
+  content: string;
+  /** The text as it was last read from the disk or written there. */
+  savedContent: string;
+  kind: FileTabKind;
+  /** The picture of a picture tab. */
+  dataUrl?: string;
+  reveal?: FileReveal;
+  /** Somebody else changed or deleted the file while the author had something else in the tab, and the author has not decided yet. */
+  externalState?: "changed" | "deleted";
+}
+
+export const isUnsaved = (tab: FileTab): boolean => tab.kind === "text" && tab.content !== tab.savedContent;
+
+/** What the disk holds is now what the tab holds. */
+export const withDiskText = (tab: FileTab, text: string): FileTab => ({
+  ...tab,
+  content: text,
+  savedContent: text,
+  externalState: undefined,
+});
+
+/** The same list when there is no such tab, or when `change` gives it back as it is. */
+export function changeTab(tabs: FileTab[], path: string, change: (tab: FileTab) => FileTab): FileTab[] {
+  const index = tabs.findIndex((tab) => tab.path === path);
+  const tab = tabs[index];
+  if (!tab) return tabs;
+  const changed = change(tab);
+  return changed === tab ? tabs : tabs.with(index, changed);
+}

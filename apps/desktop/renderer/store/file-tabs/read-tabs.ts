@@ -1,0 +1,27 @@
+import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
+import type { FileTab } from "./file-tab";
+import type { SavedTab } from "./tab-session";
+
+/** Null for a file that is gone or cannot be read. */
+export async function readTabText(desktop: BrimelDesktop, path: string): Promise<string | null> {
+  return orNull(path, desktop.readFile(path));
+}
+
+/** What a remembered tab shows today. Pictures do not come back, and neither does a text whose file is gone. */
+export async function readSavedTab(desktop: BrimelDesktop, saved: SavedTab): Promise<Omit<FileTab, "id"> | null> {
+  if (saved.kind === "image") return null;
+  const content =
+    saved.kind === "docx"
+      ? ((await orNull(saved.path, desktop.docxToHtml(saved.path))) ?? "")
+      : await readTabText(desktop, saved.path);
+  return content === null ? null : { ...saved, content, savedContent: content };
+}
+
+async function orNull(path: string, request: Promise<string | null>): Promise<string | null> {
+  try {
+    return await request;
+  } catch (error) {
+    console.warn(`[file-tabs] "${path}" could not be read:`, errorMessage(error));
+    return null;
+  }
+}

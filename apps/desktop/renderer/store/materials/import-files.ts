@@ -1,0 +1,51 @@
+import type { MaterialImportReply, MaterialImportResult } from "@tessary/shared-contracts";
+import type { CreateSlice } from "../create-slice";
+import { stillOpen } from "../project/still-open";
+import { registerProjectReset } from "../project-reset";
+import { materialRequests } from "./material-requests";
+import { openLane } from "./open-lane";
+
+export interface MaterialImport {
+  materialsImporting: boolean;
+  materialsImportProgress: { done: number; total: number } | null;
+  /** What became of the last import that was not refused. */
+  materialsImportFeedback: MaterialImportResult | null;
+
+  /** Imports into the lane that is shown. The refusal's message is a text for the author. */
+  importMaterialFiles(absolutePaths: string[]): Promise<MaterialImportReply>;
+}
+
+export const createMaterialImport: CreateSlice<MaterialImport> = (set, get, desktop) => {
+  const { importMaterials } = materialRequests(desktop);
+  registerProjectReset(() => set({ ...noImport, materialsImportFeedback: null }));
+
+  return {
+    ...noImport,
+    materialsImportFeedback: null,
+
+    async importMaterialFiles(absolutePaths) {
+      const lane = openLane(get());
+      if (!lane) return refused("无打开项目（project 车道不可导入）");
+      if (absolutePaths.length === 0) return refused("空导入列表");
+      if (get().materialsImporting) return refused("导入进行中——请等当前批次完成再导入");
+
+      const isStillOpen = stillOpen(get);
+      set({ materialsImporting: true, materialsImportProgress: { done: 0, total: absolutePaths.length } });
+      try {
+        const reply = await importMaterials({ ...lane, absolutePaths });
+        if (isStillOpen()) {
+          if (reply.ok) set({ materialsImportFeedback: reply });
+          void get().loadMaterialsList(true);
+        }
+        return reply;
+      } finally {
+        // Another project may have an import of its own under way.
+        if (isStillOpen()) set(noImport);
+      }
+    },
+  };
+};
+
+const noImport = { materialsImporting: false, materialsImportProgress: null };
+
+const refused = (message: string): MaterialImportReply => ({ ok: false, error: "invalid-input", message });

@@ -1,0 +1,142 @@
+import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
+import { translate } from "../../locales/translate";
+import type { AppStore } from "../app-store";
+import { chaptersFromProjectDocument, deriveChaptersFromDisk } from "../chapter-files/derive-chapters";
+import { storedChaptersOf } from "../chapter-files/stored-chapters";
+import { projectEpoch } from "../project-reset";
+import { createQueue, type Queue } from "../queue";
+import { useToastStore } from "../toasts";
+import { knownVersionOf } from "./known-version";
+import { normalizeRelativePath } from "./project-paths";
+import { DOCUMENT_FILE, readDocument } from "./read-document";
+import { stillOpen } from "./still-open";
+
+/** The store itself, or what a slice was given of it. */
+export type RefreshedStore = Pick<AppStore, "getState" | "setState" | "desktop">;
+
+/** One opening of a project. Its refreshes run one after another, so that each builds on what the one before read. */
+interface Visit {
+  epoch: number;
+  enqueue: Queue;
+  /** A refresh that has not begun yet serves everybody who asks for one meanwhile. */
+  waiting?: Promise<void>;
+}
+
+type StillOpen = () => boolean;
+
+const visits = new WeakMap<BrimelDesktop, Visit>();
+
+/**
+ * Brings the project document into the slices, then the chapter list. `hydrate` is for a project that has just been
+ * opened: it also restores the file tabs and then lets pages write. Resolves when all of it has ended; never rejects.
+ */
+export async function refreshProjectDocument(
+  store: RefreshedStore,
+  projectPath: string,
+  { hydrate = true }: { hydrate?: boolean } = {},
+): Promise<void> {
+  const visit = visitOf(store.desktop);
+  if (hydrate) return enqueue(store, projectPath, (isStillOpen) => hydrateProject(store, projectPath, isStillOpen));
+  visit.waiting ??= enqueue(store, projectPath, (isStillOpen) => {
+    visit.waiting = undefined;
+    return readForeignChanges(store, projectPath, isStillOpen);
+  });
+  return visit.waiting;
+}
+
+/**
+ * Derives the chapter list anew after chapter files changed. `changedPaths` are those that the event named, inside the
+ * project folder; without them every file is read. If the document is among them, it is read first.
+ */
+export async function refreshChapterList(
+  store: RefreshedStore,
+  projectPath: string,
+  changedPaths?: readonly string[],
+): Promise<void> {
+  return enqueue(store, projectPath, async (isStillOpen) => {
+    const isDocumentNamed = changedPaths?.some((path) => normalizeRelativePath(path) === DOCUMENT_FILE);
+    if (isDocumentNamed && !(await knownVersionOf(store.desktop).holds(projectPath))) {
+      await takeOverDocument(store, projectPath, isStillOpen);
+    }
+    await takeOverChapters(store, projectPath, isStillOpen, changedPaths);
+  });
+}
+
+function visitOf(desktop: BrimelDesktop): Visit {
+  const epoch = projectEpoch();
+  const existing = visits.get(desktop);
+  if (existing?.epoch === epoch) return existing;
+  const visit: Visit = { epoch, enqueue: createQueue() };
+  visits.set(desktop, visit);
+  return visit;
+}
+
+async function enqueue(
+  { getState, desktop }: RefreshedStore,
+  projectPath: string,
+  refresh: (isStillOpen: StillOpen) => Promise<void>,
+): Promise<void> {
+  if (getState().currentProject?.path !== projectPath) return;
+  const isStillOpen = stillOpen(getState);
+  await visitOf(desktop).enqueue(async () => {
+    if (!isStillOpen()) return;
+    await refresh(isStillOpen).catch((error) => console.warn("[refreshProjectDocument]", errorMessage(error)));
+  });
+}
+
+async function hydrateProject(store: RefreshedStore, projectPath: string, isStillOpen: StillOpen): Promise<void> {
+  const { getState, setState } = store;
+  try {
+    await takeOverDocument(store, projectPath, isStillOpen);
+    await takeOverChapters(store, projectPath, isStillOpen);
+    if (isStillOpen()) await getState().restoreProjectTabs(projectPath);
+  } finally {
+    // Also after a failure: pages would wait for ever.
+    if (isStillOpen()) setState({ projectDocumentHydrated: true });
+  }
+  if (!isStillOpen()) return;
+  getState()
+    .refreshWordCount()
+    .catch((error) => console.warn("[refreshWordCount]", errorMessage(error)));
+}
+
+/** An agent or another program wrote the document. What the window itself saved brings nothing new. */
+async function readForeignChanges(store: RefreshedStore, projectPath: string, isStillOpen: StillOpen) {
+  if (await knownVersionOf(store.desktop).holds(projectPath)) return;
+  await takeOverDocument(store, projectPath, isStillOpen);
+  // Changed chapter files have events of their own.
+  await takeOverChapters(store, projectPath, isStillOpen, []);
+}
+
+async function takeOverDocument({ getState, desktop }: RefreshedStore, projectPath: string, isStillOpen: StillOpen) {
+  let askedAt = 0;
+  let takeOverDetails = getState().beginDetailsRead();
+  const document = await readDocument(desktop, projectPath, {
+    isStillOpen,
+    onAsk() {
+      askedAt = Date.now();
+      takeOverDetails = getState().beginDetailsRead();
+    },
+    onUnreadable() {
+      const text = translate(getState().resolvedLocale, "lint.errorProjectNotFound");
+      useToastStore.getState().showToast(text, "error");
+    },
+  });
+  if (document === undefined || !isStillOpen()) return;
+  storedChaptersOf(desktop).remember(projectPath, document ? chaptersFromProjectDocument(document) : []);
+  if (!document) return;
+  takeOverDetails(document.meta);
+  getState().loadCreativeFields(document, askedAt);
+}
+
+async function takeOverChapters(
+  { getState, desktop }: RefreshedStore,
+  projectPath: string,
+  isStillOpen: StillOpen,
+  changedPaths?: readonly string[],
+) {
+  if (!isStillOpen()) return;
+  const stored = storedChaptersOf(desktop).of(projectPath);
+  const chapters = await deriveChaptersFromDisk(desktop, projectPath, stored, changedPaths);
+  if (isStillOpen()) getState().setNovelChapters(chapters);
+}

@@ -1,0 +1,190 @@
+import {
+  errorMessage,
+  type LintChapterFile,
+  type LintClassifyResult,
+  type LintFixPatch,
+  type LintFullReport,
+  type LintLevel,
+  type LintSkippedChapter,
+} from "@tessary/shared-contracts";
+import { FALLBACK_LOCALE, type TextValues, translate } from "../../locales/translate";
+import type { CreateSlice } from "../create-slice";
+import { readTabText } from "../file-tabs/read-tabs";
+import { baseName, normalizePath } from "../project/project-paths";
+import { stillOpen } from "../project/still-open";
+import { registerProjectReset } from "../project-reset";
+import { type ToastLevel, useToastStore } from "../toasts";
+import { toastError } from "./lint-refusals";
+import { lintRequests } from "./lint-requests";
+
+/** The lint of the whole manuscript, in the bottom panel. */
+export interface LintSlice {
+  lintReport: LintFullReport | null;
+  lintChapterFiles: LintChapterFile[];
+  lintSkipped: LintSkippedChapter[];
+  lintFixPatches: LintFixPatch[];
+  lintClassifyResult: LintClassifyResult | null;
+  /** Whether a model could judge the findings. Null until it was asked. */
+  lintModelAvailable: boolean | null;
+  lintScanning: boolean;
+  lintClassifying: boolean;
+  lintApplying: boolean;
+  lintSeverityFilter: "all" | LintLevel;
+  /** The chapters that the author ticked for mending. */
+  lintSelectedChapterIds: string[];
+  lintConfirmOpen: boolean;
+
+  // None of these rejects: failures are shown to the author, or read from the state.
+  runLintScan(): Promise<void>;
+  /** Lets a model say which findings are real faults. */
+  runLintClassify(): Promise<void>;
+  /** Mends the ticked chapters and scans again. */
+  runLintApplyFix(): Promise<void>;
+  probeLintModel(): Promise<void>;
+
+  setLintSeverityFilter(filter: LintSlice["lintSeverityFilter"]): void;
+  toggleLintChapterSelected(chapterId: string): void;
+  setLintConfirmOpen(open: boolean): void;
+}
+
+export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
+  const requests = lintRequests(desktop);
+  registerProjectReset(() => set(noReport()));
+
+  const toast = (level: ToastLevel, key: string, values?: TextValues) =>
+    useToastStore.getState().showToast(translate(get().resolvedLocale || FALLBACK_LOCALE, key, values), level);
+
+  /** The main process writes into the files, so what was typed has to be there first. */
+  async function saveTyped(): Promise<boolean> {
+    const { failed } = await get().saveAllOpenFiles();
+    if (failed.length === 0) return true;
+    toast("error", "fileEditor.saveFailedToast", { names: failed.map(baseName).join(", ") });
+    return false;
+  }
+
+  /** Text that was typed since the save stays, and the tab then tells of both. */
+  async function takeOver(path: string) {
+    const asked = get().openFiles.find((tab) => tab.path === path);
+    if (asked?.kind !== "text") return;
+    const text = await readTabText(desktop, path);
+    if (text !== null) get().reconcileExternalFile(path, text, asked.savedContent);
+  }
+
+  async function applyFix(projectPath: string, patches: LintFixPatch[], isStillOpen: () => boolean) {
+    if (!(await saveTyped()) || !isStillOpen()) return;
+    const reply = await requests.lintApplyFix(projectPath, patches);
+    if (!reply || !isStillOpen()) return;
+    if (!reply.ok) {
+      toastError(get().resolvedLocale, reply.error, reply.message);
+      return;
+    }
+    const written = reply.results.filter((result) => result.written);
+    if (written.length === 0) return;
+    toast("success", "lint.applySuccess", { n: written.length });
+    for (const { filePath } of written) {
+      await takeOver(normalizePath(filePath));
+      if (!isStillOpen()) return;
+    }
+    await get().runLintScan();
+  }
+
+  return {
+    ...noReport(),
+    lintModelAvailable: null,
+    lintSeverityFilter: "all",
+
+    async runLintScan() {
+      const path = get().currentProject?.path;
+      if (!path) {
+        toast("error", "lint.noProject");
+        return;
+      }
+      const isStillOpen = stillOpen(get);
+      set({ lintScanning: true });
+      try {
+        const reply = await requests.lintScanFull(path);
+        if (!isStillOpen()) return;
+        if (reply?.ok) {
+          const { report, chapterFiles, fixPatches, skipped = [] } = reply;
+          set({
+            ...noReport(),
+            lintApplying: get().lintApplying,
+            lintClassifying: get().lintClassifying,
+            lintReport: report,
+            lintChapterFiles: chapterFiles,
+            lintFixPatches: fixPatches,
+            lintSkipped: skipped,
+          });
+        } else if (reply) {
+          toastError(get().resolvedLocale, reply.error, reply.message);
+        }
+      } catch (error) {
+        if (isStillOpen()) toastError(get().resolvedLocale, "operation-failed", errorMessage(error));
+      }
+      if (isStillOpen()) set({ lintScanning: false });
+    },
+
+    async runLintClassify() {
+      const path = get().currentProject?.path;
+      const { lintReport } = get();
+      if (!path || !lintReport) return;
+      const isStillOpen = stillOpen(get);
+      set({ lintClassifying: true });
+      const reply = await requests.lintClassify(path).catch((error) => {
+        console.warn("[runLintClassify]", errorMessage(error));
+        return undefined;
+      });
+      if (!isStillOpen()) return;
+      // A report that came meanwhile has other findings.
+      const isCurrent = get().lintReport === lintReport;
+      set({
+        lintClassifying: false,
+        ...(isCurrent && { lintClassifyResult: reply ?? { verdicts: [], degraded: true } }),
+      });
+    },
+
+    async runLintApplyFix() {
+      const path = get().currentProject?.path;
+      if (!path) return;
+      const { lintFixPatches, lintSelectedChapterIds } = get();
+      const patches = lintFixPatches.filter(({ chapterId }) => lintSelectedChapterIds.includes(chapterId));
+      if (patches.length === 0) {
+        toast("error", "lint.noFixSelection");
+        return;
+      }
+      const isStillOpen = stillOpen(get);
+      set({ lintApplying: true, lintConfirmOpen: false });
+      try {
+        await applyFix(path, patches, isStillOpen);
+      } catch (error) {
+        if (isStillOpen()) toastError(get().resolvedLocale, "operation-failed", errorMessage(error));
+      }
+      if (isStillOpen()) set({ lintApplying: false });
+    },
+
+    async probeLintModel() {
+      const reply = await requests.lintModelProbe().catch(() => undefined);
+      set({ lintModelAvailable: reply?.available ?? false });
+    },
+
+    setLintSeverityFilter: (lintSeverityFilter) => set({ lintSeverityFilter }),
+    toggleLintChapterSelected: (chapterId) =>
+      set(({ lintSelectedChapterIds: ids }) => ({
+        lintSelectedChapterIds: ids.includes(chapterId) ? ids.filter((id) => id !== chapterId) : [...ids, chapterId],
+      })),
+    setLintConfirmOpen: (lintConfirmOpen) => set({ lintConfirmOpen }),
+  };
+};
+
+const noReport = () => ({
+  lintReport: null,
+  lintChapterFiles: [],
+  lintSkipped: [],
+  lintFixPatches: [],
+  lintClassifyResult: null,
+  lintScanning: false,
+  lintClassifying: false,
+  lintApplying: false,
+  lintSelectedChapterIds: [],
+  lintConfirmOpen: false,
+});

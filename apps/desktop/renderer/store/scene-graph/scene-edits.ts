@@ -1,0 +1,200 @@
+import type {
+  EpisodeAction,
+  PresentationOrder,
+  SceneEdge,
+  SceneEdgeType,
+  SceneGraph,
+  SceneGraphAction,
+  SceneNodeRole,
+} from "@tessary/shared-contracts";
+import {
+  episodeLookups,
+  PENDING_CHAPTER_SENTINEL,
+  resolveSceneChapterRange,
+  type StoredScene,
+  storedEpisodes,
+} from "./scene-chapters";
+
+/** What the functions here read of a scene graph. None of them changes it: the actions do, once they are applied. */
+export type SceneGraphParts = Pick<SceneGraph, "nodes" | "lines" | "edges">;
+
+export interface NewScene {
+  storyTime: number;
+  lineTags: readonly string[];
+  role?: SceneNodeRole;
+  title?: string;
+  presentationOrder?: PresentationOrder;
+}
+
+export function buildAddSceneAction({ nodes }: SceneGraphParts, scene: NewScene): SceneGraphAction {
+  const { storyTime, lineTags, role = "normal", title, presentationOrder: order } = scene;
+  return {
+    op: "add_scene",
+    scene: {
+      id: nextSceneId(nodes),
+      storyTime: clampStoryTime(storyTime),
+      role,
+      lineTags: [...lineTags],
+      ...(title && { title }),
+      presentationOrder: { chapter: clampStoryTime(order?.chapter), pos: clampStoryTime(order?.pos) },
+    },
+  };
+}
+
+/** A scene that comes last in its chapter and last in story time. */
+export function buildNewSceneAtChapterAction(
+  graph: SceneGraphParts,
+  chapter: number,
+  { focusedLineId, episodes }: { focusedLineId?: string | null; episodes?: unknown } = {},
+): SceneGraphAction {
+  const lineId = resolveDefaultLineId(graph, focusedLineId);
+  return buildAddSceneAction(graph, {
+    storyTime: nextStoryTime(graph),
+    lineTags: lineId === undefined ? [] : [lineId],
+    presentationOrder: { chapter, pos: countScenesInChapter(graph, chapter, episodes) },
+  });
+}
+
+/** Takes the scene's edges along. */
+export function buildRemoveSceneActions(graph: SceneGraphParts, sceneId: string): SceneGraphAction[] {
+  if (!graph.nodes.some((scene) => scene.id === sceneId)) return [];
+  return [
+    ...edgesTouchingNode(graph, sceneId).map(({ id }): SceneGraphAction => ({ op: "remove_edge", id })),
+    { op: "remove_scene", id: sceneId },
+  ];
+}
+
+export const buildAddLineAction = ({ lines }: SceneGraphParts, name: string): SceneGraphAction => ({
+  op: "add_line",
+  line: { id: nextLineId(lines), name, topology_role: "converging" },
+});
+
+/** Its scenes stay, without the line's tag. */
+export function buildRemoveLineActions({ nodes, lines }: SceneGraphParts, lineId: string): SceneGraphAction[] {
+  if (!lines.some((line) => line.id === lineId)) return [];
+  const untag = nodes
+    .filter((scene) => isOnLine(scene, lineId))
+    .map(
+      ({ id, lineTags }): SceneGraphAction => ({
+        op: "update_scene",
+        scene: { id, lineTags: lineTags.filter((tag) => tag !== lineId) },
+      }),
+    );
+  return [...untag, { op: "remove_line", id: lineId }];
+}
+
+/** Undefined for an edge from a scene to itself, and for one that is there already. */
+export function buildAddEdgeAction(
+  { edges }: SceneGraphParts,
+  from: string,
+  to: string,
+  type: SceneEdgeType,
+): SceneGraphAction | undefined {
+  if (from === to || edges.some((edge) => edge.from === from && edge.to === to)) return undefined;
+  return { op: "add_edge", edge: { id: nextEdgeId(edges), from, to, type } };
+}
+
+export interface ChapterInsertion {
+  episodeId: string;
+  episodeActions: EpisodeAction[];
+  sceneActions: SceneGraphAction[];
+}
+
+/**
+ * Makes room for a chapter: episodes and scenes from there on move up by one. Chapters that are written already stay
+ * where they are, so ask before that.
+ */
+export function buildInsertChapterActions(
+  { nodes }: SceneGraphParts,
+  episodeOutlines: unknown,
+  insertAt: number,
+  title: string,
+): ChapterInsertion | undefined {
+  if (!Array.isArray(episodeOutlines) || !Number.isFinite(insertAt)) return undefined;
+  const chapter = clampStoryTime(insertAt);
+  const episodes = storedEpisodes(episodeOutlines);
+  const episodeId = nextIdWithPrefix("ep", episodes);
+
+  const episodeActions = episodes
+    .filter(({ index }) => index >= chapter)
+    .map(({ id, index }): EpisodeAction => ({ op: "update_episode", episodeId: id, patch: { index: index + 1 } }));
+  episodeActions.push({
+    op: "add_episode",
+    episode: {
+      id: episodeId,
+      index: chapter,
+      title,
+      character_progressions: [],
+      emotional_beats: [],
+      pacing_beats: [],
+      foreshadowing: [],
+      payoffs: [],
+      dependsOn: [],
+      status: "planned",
+    },
+  });
+
+  const sceneActions: SceneGraphAction[] = [];
+  for (const { id, presentationOrder: order } of nodes as StoredScene[]) {
+    if (!Number.isFinite(order?.chapter)) continue;
+    const present = clampStoryTime(order?.chapter);
+    if (present < chapter || present === PENDING_CHAPTER_SENTINEL) continue;
+    const moved = { chapter: present + 1, pos: clampStoryTime(order?.pos) };
+    sceneActions.push({ op: "update_scene", scene: { id, presentationOrder: moved } });
+  }
+  return { episodeId, episodeActions, sceneActions };
+}
+
+/** The next free position in a chapter. Gaps between the scenes there are not filled. */
+export function countScenesInChapter({ nodes }: SceneGraphParts, chapter: number, episodeOutlines?: unknown): number {
+  if (!Number.isFinite(chapter)) return 0;
+  const column = clampStoryTime(chapter);
+  const lookups = Array.isArray(episodeOutlines) && episodeLookups(storedEpisodes(episodeOutlines));
+  const chapterOf = (scene: StoredScene) =>
+    lookups ? resolveSceneChapterRange(scene, ...lookups)?.colStart : scene.presentationOrder?.chapter;
+  const positions = (nodes as StoredScene[])
+    .filter((scene) => chapterOf(scene) === column)
+    .map((scene) => Math.floor(scene.presentationOrder?.pos ?? Number.NaN));
+  return greatest(positions) + 1;
+}
+
+export const countScenesOnLine = ({ nodes }: SceneGraphParts, lineId: string): number =>
+  nodes.filter((scene) => isOnLine(scene, lineId)).length;
+
+export const edgesTouchingNode = ({ edges }: SceneGraphParts, sceneId: string): SceneEdge[] =>
+  edges.filter((edge) => edge.from === sceneId || edge.to === sceneId);
+
+export const nextStoryTime = ({ nodes }: SceneGraphParts): number =>
+  greatest(nodes.map((scene) => scene.storyTime)) + 1;
+
+/** The line of a new scene. */
+export function resolveDefaultLineId({ lines }: SceneGraphParts, focusedLineId?: string | null): string | undefined {
+  const line = lines.find(({ id }) => id === focusedLineId) ?? lines.find((other) => other.is_main_thread) ?? lines[0];
+  return line?.id;
+}
+
+/** Whole and from 0, as story times, chapters and positions are written. */
+export const clampStoryTime = (value: number | undefined): number =>
+  value !== undefined && Number.isFinite(value) ? Math.max(0, Math.floor(value)) : 0;
+
+type WithId = { id: string };
+
+/** One above the greatest number in use; ids of another form do not count. */
+export function nextIdWithPrefix(prefix: string, records: readonly WithId[]): string {
+  const start = `${prefix}-`;
+  const numbers = records
+    .filter(({ id }) => id.startsWith(start) && /^\d+$/.test(id.slice(start.length)))
+    .map(({ id }) => Number(id.slice(start.length)))
+    .filter(Number.isSafeInteger);
+  return `${start}${Math.max(0, greatest(numbers)) + 1}`;
+}
+
+export const nextSceneId = (scenes: readonly WithId[]): string => nextIdWithPrefix("S", scenes);
+export const nextLineId = (lines: readonly WithId[]): string => nextIdWithPrefix("L", lines);
+export const nextEdgeId = (edges: readonly WithId[]): string => nextIdWithPrefix("E", edges);
+
+const isOnLine = (scene: StoredScene, lineId: string): boolean => !!scene.lineTags?.includes(lineId);
+
+/** -1 when none of them is a number. */
+const greatest = (numbers: readonly number[]): number =>
+  numbers.filter(Number.isFinite).reduce((most, number) => Math.max(most, number), -1);

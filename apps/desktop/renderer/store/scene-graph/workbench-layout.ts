@@ -1,0 +1,196 @@
+import type { SceneEdgeType, SceneGraph, SceneLine, SceneNodeRole } from "@tessary/shared-contracts";
+import { deriveReadIndexByNode, deriveReorderedByNode, storyTimeOf } from "./reading-order";
+import {
+  chapterInBounds,
+  episodeLookups,
+  episodeTrackCountOf,
+  resolveSceneChapterRange,
+  type SceneChapterRange,
+  type StoredScene,
+  storedEpisodes,
+} from "./scene-chapters";
+
+/** The column of the scenes that wait for a chapter. */
+export const PENDING_COLUMN_SENTINEL = -1;
+
+/** Pixels at zoom 1. */
+export const WORKBENCH_GEOMETRY = {
+  /** A column grows with its content, up to the width of a chip. */
+  chapterMinWidth: 108,
+  chipMaxWidth: 212,
+  pendingColumnWidth: 220,
+  /** How many pending chips are seen before the stack scrolls. */
+  pendingStackVisibleCount: 3,
+} as const;
+
+/** Rows follow this order. A line of another role comes last. */
+export const TOPOLOGY_PRIORITY: Readonly<Record<string, number>> = {
+  converging: 0,
+  "parallel-worldview": 1,
+  offline: 2,
+  "if-branch": 3,
+  side: 4,
+};
+
+/** One scene on one of its lines. */
+interface PlacedScene {
+  nodeId: string;
+  lineId: string;
+  role?: SceneNodeRole;
+  title?: string;
+  /** The scene also stands on other lines. */
+  multiline: boolean;
+}
+
+/** Of the chapter view. */
+export type LayoutChip = PendingChip | ChapterChip;
+interface PendingChip extends PlacedScene {
+  /** The scene's place in reading order, from 0. */
+  readIndex: number;
+  pending: true;
+}
+interface ChapterChip extends Omit<PendingChip, "pending"> {
+  pending: false;
+  colStart: number;
+  colEnd: number;
+  /** Its place in reading order contradicts its story time. */
+  reordered: boolean;
+}
+
+/** Of the causal view. */
+export interface CausalCard extends PlacedScene {
+  colValue: number;
+  /** The place in its cell's stack, from 0. */
+  subIndex: number;
+}
+
+export type PrimaryCell = Pick<CausalCard, "lineId" | "colValue" | "subIndex">;
+
+export interface LayoutEdge {
+  edgeId: string;
+  type: SceneEdgeType;
+  from: PrimaryCell;
+  to: PrimaryCell;
+}
+
+/** The scene graph as a grid: a row a line, a column a chapter. Cells are found by `bucketKey`. */
+export interface WorkbenchLayout {
+  rows: { lineId: string; name: string }[];
+  cols: { index: number; title: string }[];
+  /** Also counts chapters that no episode stands for. */
+  chapterTrackCount: number;
+  /** In reading order, as are `pendingByLine`. A scene of several chapters stands in its first. */
+  slots: Map<string, ChapterChip[]>;
+  pendingByLine: Map<string, PendingChip[]>;
+  /** In the order of story time, as are `causalPending`. */
+  causalSlots: Map<string, CausalCard[]>;
+  causalPending: Map<string, CausalCard[]>;
+  /** Where a scene's edges begin and end: on the first of its lines. */
+  primaryCellByNode: Map<string, PrimaryCell>;
+  edges: LayoutEdge[];
+}
+
+export const bucketKey = (lineId: string, column: number): string => `${lineId}|${column}`;
+
+export function deriveWorkbenchLayout(
+  { nodes, lines, edges }: Pick<SceneGraph, "nodes" | "lines" | "edges">,
+  episodeOutlines: unknown,
+): WorkbenchLayout {
+  const rows = orderLinesByPriority(lines);
+  const episodes = storedEpisodes(episodeOutlines)
+    .filter(({ index }) => chapterInBounds(index))
+    .sort((a, b) => a.index - b.index);
+  const layout: WorkbenchLayout = {
+    rows,
+    cols: episodes.map(({ index, title }) => ({ index, title })),
+    chapterTrackCount: episodeTrackCountOf(episodes),
+    slots: new Map(),
+    pendingByLine: new Map(),
+    causalSlots: new Map(),
+    causalPending: new Map(),
+    primaryCellByNode: new Map(),
+    edges: [],
+  };
+
+  const lookups = episodeLookups(episodes);
+  const knownLines = new Set(rows.map((row) => row.lineId));
+  const scenes = nodes.map((scene: StoredScene): LocatedScene => {
+    const range = resolveSceneChapterRange(scene, ...lookups);
+    const lineIds = [...new Set(scene.lineTags)].filter((tag) => knownLines.has(tag));
+    return { scene, lineIds, range, colValue: range?.colStart ?? PENDING_COLUMN_SENTINEL };
+  });
+  placeChips(layout, scenes);
+  stackCards(layout, scenes);
+  for (const { id: edgeId, type, from: fromId, to: toId } of edges) {
+    const from = layout.primaryCellByNode.get(fromId);
+    const to = layout.primaryCellByNode.get(toId);
+    if (from && to) layout.edges.push({ edgeId, type, from, to });
+  }
+  return layout;
+}
+
+interface LocatedScene {
+  scene: StoredScene;
+  /** The lines it stands on, the primary one first. */
+  lineIds: string[];
+  range?: SceneChapterRange;
+  colValue: number;
+}
+
+// Both functions write records out: spreading one into another takes several times as long, and scenes are many.
+
+function placeChips({ slots, pendingByLine }: WorkbenchLayout, scenes: readonly LocatedScene[]): void {
+  const nodes = scenes.map(({ scene }) => scene);
+  const readIndexByNode = deriveReadIndexByNode(nodes);
+  const reorderedNodes = deriveReorderedByNode(nodes, readIndexByNode);
+  for (const { scene, lineIds, range } of scenes) {
+    const { id: nodeId, role, title } = scene;
+    const multiline = lineIds.length > 1;
+    const readIndex = readIndexByNode.get(nodeId) ?? 0;
+    const reordered = reorderedNodes.has(nodeId);
+    for (const lineId of lineIds) {
+      if (range) {
+        const { colStart, colEnd } = range;
+        const chips = bucketOf(slots, bucketKey(lineId, colStart));
+        const placed = { pending: false, colStart, colEnd, reordered } as const;
+        chips.push({ nodeId, lineId, role, title, multiline, readIndex, ...placed });
+      } else {
+        bucketOf(pendingByLine, lineId).push({ nodeId, lineId, role, title, multiline, readIndex, pending: true });
+      }
+    }
+  }
+  const byReadIndex = (a: { readIndex: number }, b: { readIndex: number }) => a.readIndex - b.readIndex;
+  for (const chips of slots.values()) chips.sort(byReadIndex);
+  for (const chips of pendingByLine.values()) chips.sort(byReadIndex);
+}
+
+function stackCards(layout: WorkbenchLayout, scenes: readonly LocatedScene[]): void {
+  // In this order a card only has to go on top of its stack.
+  const inStoryOrder = scenes.toSorted((a, b) => storyTimeOf(a.scene) - storyTimeOf(b.scene));
+  for (const { scene, lineIds, range, colValue } of inStoryOrder) {
+    const { id: nodeId, role, title } = scene;
+    const multiline = lineIds.length > 1;
+    for (const lineId of lineIds) {
+      const stack = bucketOf(range ? layout.causalSlots : layout.causalPending, bucketKey(lineId, colValue));
+      const subIndex = stack.length;
+      stack.push({ nodeId, lineId, role, title, multiline, colValue, subIndex });
+      if (lineId === lineIds[0]) layout.primaryCellByNode.set(nodeId, { lineId, colValue, subIndex });
+    }
+  }
+}
+
+/** Main threads first, then by topology role, then as they are stored. */
+export function orderLinesByPriority(lines: readonly SceneLine[]): WorkbenchLayout["rows"] {
+  const priority = ({ is_main_thread, topology_role }: SceneLine) =>
+    (TOPOLOGY_PRIORITY[topology_role] ?? 99) - (is_main_thread ? 100 : 0);
+  return lines.toSorted((a, b) => priority(a) - priority(b)).map(({ id, name }) => ({ lineId: id, name }));
+}
+
+function bucketOf<Item>(buckets: Map<string, Item[]>, key: string): Item[] {
+  let bucket = buckets.get(key);
+  if (!bucket) {
+    bucket = [];
+    buckets.set(key, bucket);
+  }
+  return bucket;
+}

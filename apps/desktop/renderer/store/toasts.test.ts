@@ -1,0 +1,23 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { useToastStore } from "./toasts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const { showToast, dismissToast } = useToastStore.getState();
+const shown = () => useToastStore.getState().toasts.map(({ message }) => message);
+
+it("shows the three newest messages, each for the time of its kind or its own", () => {
+  showToast("已保存", "success");
+  showToast("提示");
+  showToast("章节元数据保存失败", "error", 7000);
+  showToast("注意", "warning");
+  expect(shown()).toEqual(["提示", "章节元数据保存失败", "注意"]);
+  vi.advanceTimersByTime(3000);
+  expect(shown()).toEqual(["章节元数据保存失败", "注意"]);
+  vi.advanceTimersByTime(3999);
+  expect(shown()).toEqual(["章节元数据保存失败"]);
+  dismissToast(useToastStore.getState().toasts[0]?.id ?? "");
+  expect(shown()).toEqual([]);
+  vi.advanceTimersByTime(1);
+});

@@ -1,0 +1,19 @@
+import { deriveWorkbenchLayout } from "../apps/desktop/renderer/store/scene-graph/workbench-layout";
+import { largeSceneGraph } from "./large-scene-graph";
+import { measure } from "./measure";
+
+const graph = largeSceneGraph(9000);
+const episodes = Array.from({ length: 512 }, (_, index) => ({ id: `ep-${index}`, index, title: `第 ${index + 1} 章` }));
+const touchEverything = () => graph.nodes.flatMap((scene) => scene.lineTags).length + graph.edges.length;
+
+// Scenes of later chapters have no column, so most of them wait in the last one.
+await measure("lay out 9,000 scenes on 40 lines", () => deriveWorkbenchLayout(graph, episodes), {
+  limitMs: 50,
+  baseline: touchEverything,
+});
+
+const oneLine = { ...graph, nodes: graph.nodes.map((scene) => ({ ...scene, lineTags: ["line-39"] })) };
+await measure("lay out 9,000 scenes that wait on one line", () => deriveWorkbenchLayout(oneLine, []), {
+  limitMs: 50,
+  baseline: touchEverything,
+});

@@ -1,0 +1,147 @@
+import { errorMessage, isAbortError } from "@tessary/shared-contracts";
+import type { ChainNode, NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
+import { loadAgentPrompt, renderTemplate } from "../../model-calls/agent-prompts";
+import { logger } from "../../runs/logger";
+import { ToolLoopFuseError } from "../agent-loop/run-agent-loop";
+import { promptMessage } from "../ask-for-json";
+import { type ArchiveIo, FS_ARCHIVE_IO } from "../chapter-archive";
+import { parseDraftOutput } from "../draft/draft-output";
+import { readRevisionIntent } from "../draft/revision-directive";
+import { buildDraftWriterVars, createDraftWriterNode, DRAFT_WRITER_CONTRACT } from "../draft/single-shot-writer";
+import { castDeclarationPrompt, castDeclarationRetryPrompt, draftRetryPrompt, phase2Prompt } from "./phase-prompts";
+import { tryParseCastDeclaration } from "./phases";
+import { NOOP_WRITER_VERIFIER, type ResearchVerifier, researchChapter } from "./research-chapter";
+import {
+  clearStaleCastDeclaration,
+  clearStaleSuspension,
+  markCastDeclarationDegraded,
+  markResearchDegraded,
+  openResearchRecord,
+  suspensionResult,
+} from "./research-record";
+import { findToolLack } from "./research-tools";
+import { type AskWriter, createAskWriter, streamOf, type WriterModelDependencies } from "./writer-loops";
+
+const { nodeId } = DRAFT_WRITER_CONTRACT;
+
+export interface WriterDependencies extends WriterModelDependencies {
+  /** Without one the research is taken as it is. */
+  verifier?: ResearchVerifier;
+  archive?: ArchiveIo;
+  /** As an ISO date and time. */
+  now?: () => string;
+}
+
+/**
+ * Writes a chapter: looks up what it needs, has the research checked, writes, and says who is in it. A single passage,
+ * and a chapter that cannot be researched, is written in one answer.
+ */
+export function createWriterNode(deps: WriterDependencies): ChainNode {
+  const inOneAnswer = createDraftWriterNode({ ...deps, onDelta: streamOf("writing", deps) });
+  return {
+    contract: DRAFT_WRITER_CONTRACT,
+    async run(input) {
+      const { run } = input;
+      try {
+        const isPassage = readRevisionIntent(run.artifacts.revision_intent)?.scope !== undefined;
+        const lack = isPassage ? undefined : findToolLack(deps.resolveTool);
+        if (lack && !lack.isTotal) return incompleteTools(lack.missing);
+
+        const where = isPassage ? "passage" : lack ? "no tools" : "research";
+        clearStaleSuspension(run, where);
+        clearStaleCastDeclaration(run, where);
+        if (lack) markResearchDegraded(run, "research_tools_unavailable");
+        if (isPassage || lack) return await inOneAnswer.run(input);
+        return (await writeFromResearch(deps, run)) ?? (await inOneAnswer.run(input));
+      } catch (thrown) {
+        // Thrown on, it would take the place of the draft that the run holds.
+        if (isAbortError(thrown)) throw thrown;
+        return failedRun(thrown);
+      }
+    },
+  };
+}
+
+/** Undefined when the research came to nothing. */
+async function writeFromResearch(deps: WriterDependencies, run: RunSnapshot): Promise<NodeResult | undefined> {
+  const { verifier = NOOP_WRITER_VERIFIER, archive = FS_ARCHIVE_IO, now = () => new Date().toISOString() } = deps;
+  const { system, userTemplate } = await loadAgentPrompt(nodeId);
+  const ask = createAskWriter(deps, {
+    systemPrompt: system,
+    stablePrefix: [promptMessage(renderTemplate(userTemplate, buildDraftWriterVars(run)))],
+    projectPath: run.projectPath,
+  });
+  const record = await openResearchRecord(run, { archive, now });
+  const research = await researchChapter({ run, ask, record, verifier });
+  if (research.kind === "suspended") {
+    return suspensionResult(nodeId, research.suspension, run.artifacts.research_brief);
+  }
+  if (research.kind === "degraded") {
+    markResearchDegraded(run, research.reason);
+    return undefined;
+  }
+
+  const writing = await ask("writing", {
+    firstPrompt: phase2Prompt(research.brief),
+    retryPrompt: draftRetryPrompt,
+    priorMessages: research.conversation,
+    parse: (content) => parseDraftOutput(content, run),
+  });
+  if (!writing.ok) {
+    const { kind, lastError } = writing;
+    logger.error({ nodeId, kind, err: lastError }, "writer-node: no draft → error artifact");
+    return errorResult(`draft-writer 阶段二（写作）失败（${kind}${lastError ? `：${lastError}` : ""}）`);
+  }
+  await declareCast(ask, run, writing.messages);
+  return writing.value;
+}
+
+/** The draft stands, whatever becomes of this. */
+async function declareCast(
+  ask: AskWriter,
+  run: RunSnapshot,
+  priorMessages: Parameters<AskWriter>[1]["priorMessages"],
+): Promise<void> {
+  try {
+    const declared = await ask("declaration", {
+      firstPrompt: castDeclarationPrompt(),
+      retryPrompt: castDeclarationRetryPrompt,
+      priorMessages,
+      parse: tryParseCastDeclaration,
+    });
+    if (!declared.ok) {
+      const isBroken = declared.kind === "consecutive_errors";
+      const reason = isBroken ? "cast_declaration_consecutive_errors" : "cast_declaration_parse_failed";
+      markCastDeclarationDegraded(run, reason);
+      return;
+    }
+    const { value: declaration } = declared;
+    run.artifacts.cast_declaration = { declaration, source: "declared" };
+    const counts = { present: declaration.present.length, mentioned: declaration.mentioned.length };
+    logger.info({ nodeId, ...counts }, "writer-node: cast declared");
+  } catch (thrown) {
+    if (isAbortError(thrown)) throw thrown;
+    const isFuse = thrown instanceof ToolLoopFuseError;
+    markCastDeclarationDegraded(run, isFuse ? "cast_declaration_fuse" : "cast_declaration_llm_failed");
+  }
+}
+
+/** Some tools without the others is a fault of the program: the writer would invent what it cannot look up. */
+function incompleteTools(missing: readonly string[]): NodeResult {
+  logger.error({ nodeId, missing }, "writer-node: story tools missing → error artifact");
+  return errorResult(`draft-writer 只读工具集接线缺失：${missing.join(", ")}（registry 未解析到，检查 builtin 注册）`);
+}
+
+function failedRun(thrown: unknown): NodeResult {
+  const message = errorMessage(thrown);
+  if (thrown instanceof ToolLoopFuseError) {
+    logger.error({ nodeId, err: message }, "writer-node: too many rounds → error artifact");
+    return errorResult(`写手查询循环熔断（tool_loop_fuse）：${message}`);
+  }
+  logger.error({ nodeId, err: message }, "writer-node: unexpected error → error artifact");
+  return errorResult(message);
+}
+
+function errorResult(message: string): NodeResult {
+  return { stateKey: nodeId, artifact: { error: true, nodeId, message } };
+}

@@ -1,0 +1,19 @@
+import { createTextThreads } from "../../apps/desktop/shell/main/ground/text-thread/text-threads";
+import { createFileMoves } from "../../apps/desktop/shell/main/workspace/local-history/move-into-place";
+import type { DocumentStoreNeeds } from "../../apps/desktop/shell/main/workspace/project-document/document-store";
+import { createProjectDocuments } from "../../apps/desktop/shell/main/workspace/project-document/project-documents";
+import { createQuarantine } from "../../apps/desktop/shell/main/workspace/project-document/quarantine";
+import { createRecordedLog } from "./recorded-log";
+
+/** The documents of projects on disk, as the application works with them. What it keeps about them goes into `home`. */
+export function openProjectDocuments(home: string, needs: Partial<DocumentStoreNeeds> = {}) {
+  const { log = createRecordedLog().log } = needs;
+  return createProjectDocuments({
+    quarantine: createQuarantine(home),
+    fileMoves: createFileMoves(home, log),
+    toolEvents: { notifyProjectQuarantined: () => undefined },
+    textThreads: createTextThreads(""),
+    log,
+    ...needs,
+  });
+}
