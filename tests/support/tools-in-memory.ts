@@ -1,4 +1,5 @@
 import { vi } from "vitest";
+import { z } from "zod";
 import type { ToolDefinition } from "../../packages/desktop-agent/src/contracts/tool";
 import { toolRegistry } from "../../packages/desktop-agent/src/tools/tool-registry";
 
@@ -14,7 +15,7 @@ export function answerTools(answers: Record<string, Answer>): { id: string; para
       calls.push({ id, parameters });
       return { title: id, output: "", metadata: answer?.(parameters) };
     };
-    return answer && ({ id, execute } as ToolDefinition);
+    return answer && { id, description: id, parameters: z.looseObject({}), execute };
   });
   return calls;
 }

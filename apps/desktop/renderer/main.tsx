@@ -4,13 +4,19 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { App } from "./shell/app";
 import { installCloseGuard } from "./shell/close-guard";
+import { ErrorBoundary } from "./shell/error-boundary";
+import { installProjectSubscription } from "./store/project/project-subscription";
+import { useAppStore } from "./store/use-app-store";
 
 installCloseGuard();
+installProjectSubscription(useAppStore);
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element for the application");
 createRoot(root).render(
   <StrictMode>
-    <App />
+    <ErrorBoundary>
+      <App />
+    </ErrorBoundary>
   </StrictMode>,
 );

@@ -5,8 +5,15 @@ test.each([
   ["---\norder: 2\n---\n\n雨夜。", "---\norder: 2\n---\n"],
   ["\uFEFF--- \r\norder: 2\r\n---\r\n雨夜。", "\uFEFF--- \r\norder: 2\r\n---\r\n"],
   ["---\norder: 2\n---", "---\norder: 2\n---"],
-  ["---\n\n---\n雨夜。\n---\n", "---\n\n---\n"],
+  [
+    "---\n\n标题: 雨夜\ntags:\n- 悬疑\nnote: >\n  停在 10:30\n---\n雨夜。",
+    "---\n\n标题: 雨夜\ntags:\n- 悬疑\nnote: >\n  停在 10:30\n---\n",
+  ],
   ["---\n---\n雨夜。\n---\n", undefined],
+  ["---\n\n---\n雨夜。\n---\n", undefined],
+  ["---\n雨夜。\n---\n天亮了。", undefined],
+  ["---\n　　雨夜。\n\n　　他说: 走。\n---\n天亮了。", undefined],
+  ["---\norder: 2\n他走了。\n---\n天亮了。", undefined],
   ["---\norder: 2\n----\n雨夜。", undefined],
   ["雨夜。\n---\norder: 2\n---\n", undefined],
 ])("the front matter of %j is %j", (text, block) => {

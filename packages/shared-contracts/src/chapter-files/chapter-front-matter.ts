@@ -2,6 +2,9 @@ import { withoutByteOrderMark } from "../text/byte-order-mark";
 
 const OPENING_FENCE = /^\uFEFF?---[^\S\n]*\n/;
 const CLOSING_FENCE = /\n---(?:\r?\n|$)/;
+const KEY = /^[^\s:#'"-][^\s:]*[ \t]*:(?:\s|$)/;
+/** An indented line or an item of a list. Chinese paragraphs are indented too, but with wide blanks. */
+const CONTINUATION = /^(?:[ \t]|- )/;
 
 /** The front matter with both its fences and the line break behind them, exactly as it stands in the file. */
 export function leadingFrontmatterBlock(text: string): string | undefined {
@@ -9,9 +12,16 @@ export function leadingFrontmatterBlock(text: string): string | undefined {
   if (opening === undefined) return undefined;
   const lastBreak = opening.length - 1;
   const closing = CLOSING_FENCE.exec(text.slice(lastBreak));
-  // Two fences in a row are a pair of scene breaks: what follows them is prose.
-  if (!closing || closing.index === 0) return undefined;
-  return text.slice(0, lastBreak + closing.index + closing[0].length);
+  if (!closing) return undefined;
+  const closingStart = lastBreak + closing.index;
+  // A text may open with a scene break and have another one further down: between them lies a scene.
+  if (!holdsOnlyNotes(text.slice(opening.length, closingStart))) return undefined;
+  return text.slice(0, closingStart + closing[0].length);
+}
+
+function holdsOnlyNotes(inner: string): boolean {
+  const lines = inner.split("\n").filter((line) => line.trim() !== "");
+  return KEY.test(lines[0] ?? "") && lines.every((line) => KEY.test(line) || CONTINUATION.test(line));
 }
 
 /**

@@ -4,7 +4,7 @@ import { episodesByChapter, resolveEpisodeIdForChapter } from "./episode-chapter
 
 it("finds the same episodes for all chapters at once as for each chapter alone", () => {
   const place = fc.integer({ min: 0, max: 5 });
-  const episodes = fc.uniqueArray(fc.record({ id: fc.string(), index: place }), { selector: ({ id }) => id });
+  const episodes = fc.array(fc.record({ id: fc.constantFrom("e1", "e2", "e3", "e4", "e5"), index: place }));
   const chapters = fc.uniqueArray(fc.record({ id: fc.string(), sort_order: fc.option(place) }), {
     selector: ({ id }) => id,
   });

@@ -45,11 +45,12 @@ export function episodesByChapter<Episode extends PlannedEpisode>(
   novelChapters: readonly RegisteredChapter[],
 ): Map<string, Episode> {
   const chaptersAt = groupByKey(novelChapters, ({ sort_order }) => sort_order);
+  const episodesById = groupByKey(episodeOutlines, ({ id }) => id);
   const episodes = new Map<string, Episode>();
   for (const [index, episodesAt] of groupByKey(episodeOutlines, (episode) => episode.index)) {
     const chapter = onlyOne(chaptersAt.get(index));
     const episode = onlyOne(episodesAt);
-    if (chapter && episode) episodes.set(chapter.id, episode);
+    if (chapter && episode && episodesById.get(episode.id)?.[0] === episode) episodes.set(chapter.id, episode);
   }
   return episodes;
 }

@@ -13,7 +13,8 @@ test("a resolved entry becomes a promise that is planted and paid off", () => {
     plant_ref: "s1",
     target_resolve_ref: "s8",
     actual_resolve_ref: "s9",
-    planted_at: "2024-01-02T03:04:05Z",
+    planted_at: "2024-01-02 03:04:05",
+    notes: null,
     category: "prophecy",
     tags: ["剑"],
     hint_text: "剑柄上的缺口",
@@ -34,7 +35,7 @@ test("a resolved entry becomes a promise that is planted and paid off", () => {
       related_promise_ids: ["f2"],
     },
   ]);
-  const created_at = entry.planted_at;
+  const created_at = "2024-01-02T03:04:05Z";
   expect(registry.beats).toEqual([
     { id: "f1::s1", promiseId: "f1", sceneRef: "s1", kind: "plant", created_at },
     { id: "f1::s9", promiseId: "f1", sceneRef: "s9", kind: "payoff", created_at },

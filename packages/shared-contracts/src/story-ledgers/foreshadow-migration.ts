@@ -6,6 +6,7 @@ import {
   unitInterval,
   utcDateTime,
 } from "../record-rules/field-rules";
+import { normalizeMetaTimestamp } from "../record-rules/older-time-stamp";
 import { limitedText } from "../text/limited-text";
 import { isRecord } from "../text/record";
 import {
@@ -38,6 +39,7 @@ export type ForeshadowCategory = z.infer<typeof foreshadowCategorySchema>;
 
 const strengthFromOneToTen = z.number().int().min(1).max(10).default(5);
 const texts = z.array(z.string()).default([]);
+const storedTime = z.preprocess(normalizeMetaTimestamp, utcDateTime.optional());
 
 /** An entry of the ledger of foreshadowing that older projects kept before there were promises. */
 export const foreshadowEntrySchema = z.object({
@@ -72,10 +74,10 @@ export const foreshadowEntrySchema = z.object({
   remind_before_units: z.number().int().min(1).max(20).default(5),
   include_in_context: z.boolean().default(true),
   sourceRefs: texts,
-  created_at: utcDateTime.optional(),
-  updated_at: utcDateTime.optional(),
-  planted_at: utcDateTime.optional(),
-  resolved_at: utcDateTime.optional(),
+  created_at: storedTime,
+  updated_at: storedTime,
+  planted_at: storedTime,
+  resolved_at: storedTime,
 });
 export type ForeshadowEntry = z.infer<typeof foreshadowEntrySchema>;
 
@@ -100,7 +102,9 @@ export function transformForeshadowToPromise(registry: unknown): PromiseRegistry
 }
 
 function readEntry(item: unknown): ForeshadowEntry[] {
-  const read = foreshadowEntrySchema.safeParse(item);
+  // A key without a value in the project's file reads as null.
+  const given = isRecord(item) ? Object.fromEntries(Object.entries(item).filter(([, value]) => value !== null)) : item;
+  const read = foreshadowEntrySchema.safeParse(given);
   if (read.success) return [read.data];
   console.warn(
     "[transformForeshadowToPromise] 跳过损坏的 foreshadow 条目（schema 校验失败，零删好条目）:",

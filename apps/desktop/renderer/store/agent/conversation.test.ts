@@ -92,17 +92,17 @@ it("resumes nothing when the author speaks first", async () => {
   const earlier = await say("写一章。", "好的。");
   await openProject("晴日");
 
-  let answerList = () => {};
-  changed.listAgentSessions = () =>
-    new Promise((resolve) => {
-      answerList = () => resolve({ sessions: [{ ...listed, id: earlier, projectPath: project.path }] });
-    });
-  const [listed] = (await window.application.ask("agent:list-sessions", project.path)).sessions;
-  if (!listed) throw new Error("no session listed");
+  const lists: (() => void)[] = [];
+  changed.listAgentSessions = async (path) => {
+    const list = await window.application.ask("agent:list-sessions", path);
+    await new Promise<void>((resolve) => lists.push(resolve));
+    return list;
+  };
   await state().openProject(project);
   state().newAgentSession();
-  answerList();
-  await expect.poll(() => state().agentSessions).toHaveLength(1);
+  await expect.poll(() => lists).toHaveLength(1);
+  lists[0]?.();
+  await expect.poll(() => state().agentSessions).toMatchObject([{ id: earlier }]);
   expect(state()).toMatchObject({ agentSessionId: null, draftSession: true, sessionSwitching: false });
 });
 

@@ -93,9 +93,9 @@ it("copies what it can into the inbox, tells what it cannot, and describes what 
 });
 
 it("attaches nothing whose chip was closed, or whose project is no longer open", async () => {
-  let answer = () => {};
+  const answers: (() => void)[] = [];
   resolved["大纲.md"] = new Promise((resolve) => {
-    answer = () => resolve(document("inbox/大纲.md"));
+    answers.push(() => resolve(document("inbox/大纲.md")));
   });
   const closed = state().attachInboxMaterial("inbox/大纲.md", "大纲.md");
   state().removeAttachmentUpload(Object.keys(state().attachmentUploadStates)[0] ?? "");
@@ -103,7 +103,7 @@ it("attaches nothing whose chip was closed, or whose project is no longer open",
   const other = join(home, "Documents", "Tessary", "晴日");
   mkdirSync(other);
   await state().openProject({ path: other, name: "晴日", type: "novel" });
-  answer();
+  answers[0]?.();
   await Promise.all([closed, left]);
   expect(state()).toMatchObject({ pendingAttachments: [], attachmentUploadStates: {} });
 });

@@ -18,6 +18,7 @@ beforeEach(() => {
   [sent, answers] = [[], []];
   // Stands in for a run, which takes minutes of several models' work.
   const desktop = {
+    listAgentSessions: async () => ({ sessions: [] }),
     resumeChapterChain: (input: ResumeChapterChainInput) =>
       new Promise((resolve, reject) => {
         sent.push(input);

@@ -159,7 +159,7 @@ it("leaves nothing of one project in the next", async () => {
   const [first, second] = [await makeProject("长夜"), await makeProject("晴日", { premise: "海岛" })];
   await open(first);
   const sync = window.desktop.syncField;
-  let release = () => {};
+  let release: (() => void) | undefined;
   changed.syncField = async (...args) => {
     await new Promise<void>((resolve) => {
       release = resolve;
@@ -173,7 +173,7 @@ it("leaves nothing of one project in the next", async () => {
   expect(state()).toMatchObject({ creativeFields: {}, fieldUndoStack: [], outlineFocusTarget: null });
   await expect.poll(() => state().creativeFields.world_setting).toMatchObject({ premise: "海岛" });
   changed = {};
-  release();
+  release?.();
   await saved;
   expect((await window.desktop.loadProjectDocument(first.path))?.world_setting).toMatchObject({ premise: "边城" });
   expect(state().creativeFields.world_setting).toMatchObject({ premise: "海岛" });

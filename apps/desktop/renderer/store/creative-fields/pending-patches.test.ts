@@ -90,12 +90,15 @@ it("keeps a draft that cannot be stored", async () => {
   const [first, second] = book.novel?.chapters ?? [];
   stage(draft(first?.id ?? "", "一稿"), draft(second?.id ?? "", "一稿"));
   const real = applyPatch;
-  let fail = (_error: Error) => {};
-  applyPatch = () => new Promise((_resolve, reject) => (fail = reject));
+  let fail: ((error: Error) => void) | undefined;
+  applyPatch = () =>
+    new Promise((_resolve, reject) => {
+      fail = reject;
+    });
   const applied = state().applySelectedPatches("s1");
   expect(state().pendingPatchBySession).toEqual({});
   stage(draft(first?.id ?? "", "二稿"));
-  fail(new Error("disk full"));
+  fail?.(new Error("disk full"));
   expect(await endsOf(applied)).toEqual({ chapter_candidate: false });
   expect(messages()).toEqual([expect.stringContaining("disk full")]);
   const waiting = state().pendingPatchBySession.s1?.patch.patches;

@@ -1,7 +1,8 @@
 import type { FieldPatchEntry, FieldPatchSet, PatchField } from "@tessary/shared-contracts";
 import type { CreateSlice } from "../create-slice";
 import { withoutKey } from "../keyed-records";
-import { diffAddedNodeIds, withAcceptedErrors } from "./accepted-errors";
+import { withAcceptedErrors } from "./accepted-errors";
+import { diffAddedNodeIds } from "./added-scenes";
 import type { FieldSaves } from "./field-saves";
 import { type FieldValues, writeField } from "./field-values";
 import { createPatchRequests, isWholeField, type SavesByField } from "./patch-requests";

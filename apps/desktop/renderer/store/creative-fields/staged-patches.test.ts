@@ -1,6 +1,7 @@
 import type { FieldPatchEntry, FieldPatchSet, SceneGraphIssue } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
-import { buildArtOverridesForErrors, diffAddedNodeIds } from "./accepted-errors";
+import { buildArtOverridesForErrors } from "./accepted-errors";
+import { diffAddedNodeIds } from "./added-scenes";
 import { putBackPatches, stagePatches } from "./staged-patches";
 
 const patch = (field: FieldPatchEntry["field"], data: unknown): FieldPatchEntry => ({

@@ -1,4 +1,4 @@
-import { isRecord, type ModelRef, modelRefSchema, recordsIn } from "@tessary/shared-contracts";
+import { isRecord, listOf, type ModelRef, modelRefSchema } from "@tessary/shared-contracts";
 import type { CreateSlice } from "../create-slice";
 import { loadLastProject } from "../project/last-project";
 import { registerProjectReset } from "../project-reset";
@@ -86,7 +86,7 @@ export const createImageGenSlice: CreateSlice<ImageGenSlice> = (set, get) => {
     imageGenCustomSize: customSize,
     selectedImageRef: modelRefSchema.safeParse(storage.get("selectedImageRef")).data ?? null,
     imageGenPrompt: storage.getString("imageGenPrompt", ""),
-    imageGenResultsMeta: recordsIn(storage.get("imageGenResultsMeta")).filter(isResult),
+    imageGenResultsMeta: listOf(storage.get("imageGenResultsMeta")).filter(isResult),
 
     setSelectedImageRef(selectedImageRef) {
       storage.set("selectedImageRef", selectedImageRef);

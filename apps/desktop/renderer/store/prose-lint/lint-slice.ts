@@ -15,7 +15,6 @@ import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
 import { type ToastLevel, useToastStore } from "../toasts";
 import { toastError } from "./lint-refusals";
-import { lintRequests } from "./lint-requests";
 
 /** The lint of the whole manuscript, in the bottom panel. */
 export interface LintSlice {
@@ -34,7 +33,7 @@ export interface LintSlice {
   lintSelectedChapterIds: string[];
   lintConfirmOpen: boolean;
 
-  // None of these rejects: failures are shown to the author, or read from the state.
+  // A member of the desktop API that is missing answers nothing, and none of these rejects.
   runLintScan(): Promise<void>;
   /** Lets a model say which findings are real faults. */
   runLintClassify(): Promise<void>;
@@ -48,8 +47,7 @@ export interface LintSlice {
 }
 
 export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
-  const requests = lintRequests(desktop);
-  registerProjectReset(() => set(noReport()));
+  registerProjectReset(() => set({ ...noReport(), ...idle }));
 
   const toast = (level: ToastLevel, key: string, values?: TextValues) =>
     useToastStore.getState().showToast(translate(get().resolvedLocale || FALLBACK_LOCALE, key, values), level);
@@ -72,7 +70,7 @@ export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
 
   async function applyFix(projectPath: string, patches: LintFixPatch[], isStillOpen: () => boolean) {
     if (!(await saveTyped()) || !isStillOpen()) return;
-    const reply = await requests.lintApplyFix(projectPath, patches);
+    const reply = await desktop.lintApplyFix?.({ projectPath, patches });
     if (!reply || !isStillOpen()) return;
     if (!reply.ok) {
       toastError(get().resolvedLocale, reply.error, reply.message);
@@ -90,6 +88,7 @@ export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
 
   return {
     ...noReport(),
+    ...idle,
     lintModelAvailable: null,
     lintSeverityFilter: "all",
 
@@ -102,14 +101,12 @@ export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
       const isStillOpen = stillOpen(get);
       set({ lintScanning: true });
       try {
-        const reply = await requests.lintScanFull(path);
+        const reply = await desktop.lintScanFull?.({ projectPath: path });
         if (!isStillOpen()) return;
         if (reply?.ok) {
           const { report, chapterFiles, fixPatches, skipped = [] } = reply;
           set({
             ...noReport(),
-            lintApplying: get().lintApplying,
-            lintClassifying: get().lintClassifying,
             lintReport: report,
             lintChapterFiles: chapterFiles,
             lintFixPatches: fixPatches,
@@ -130,10 +127,12 @@ export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
       if (!path || !lintReport) return;
       const isStillOpen = stillOpen(get);
       set({ lintClassifying: true });
-      const reply = await requests.lintClassify(path).catch((error) => {
+      let reply: LintClassifyResult | undefined;
+      try {
+        reply = await desktop.lintClassify?.({ projectPath: path });
+      } catch (error) {
         console.warn("[runLintClassify]", errorMessage(error));
-        return undefined;
-      });
+      }
       if (!isStillOpen()) return;
       // A report that came meanwhile has other findings.
       const isCurrent = get().lintReport === lintReport;
@@ -163,8 +162,13 @@ export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
     },
 
     async probeLintModel() {
-      const reply = await requests.lintModelProbe().catch(() => undefined);
-      set({ lintModelAvailable: reply?.available ?? false });
+      let isAvailable: boolean | undefined;
+      try {
+        isAvailable = (await desktop.lintModelProbe?.())?.available;
+      } catch (error) {
+        console.warn("[probeLintModel]", errorMessage(error));
+      }
+      set({ lintModelAvailable: isAvailable ?? false });
     },
 
     setLintSeverityFilter: (lintSeverityFilter) => set({ lintSeverityFilter }),
@@ -182,9 +186,8 @@ const noReport = () => ({
   lintSkipped: [],
   lintFixPatches: [],
   lintClassifyResult: null,
-  lintScanning: false,
-  lintClassifying: false,
-  lintApplying: false,
   lintSelectedChapterIds: [],
   lintConfirmOpen: false,
 });
+
+const idle = { lintScanning: false, lintClassifying: false, lintApplying: false };

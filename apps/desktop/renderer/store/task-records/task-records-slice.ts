@@ -101,7 +101,9 @@ export const createBackgroundTasksSlice: CreateSlice<BackgroundTasksSlice> = (se
 
       const controller = new AbortController();
       controllers.set(task.id, controller);
-      Promise.try(execute, controller.signal).then(
+      // Also when it throws before its first wait.
+      const ended = (async () => execute(controller.signal))();
+      ended.then(
         (result) => settle(task, { status: "completed", result }, projectId),
         (error) => settle(task, { status: "failed", error: errorMessage(error) }, projectId),
       );

@@ -1,19 +1,40 @@
+import type {
+  DeconCreateInput,
+  DeconCreateReply,
+  DeconDeletionReply,
+  DeconJobDetail,
+  DeconJobReply,
+  DeconProductsInput,
+  DeconProductsReply,
+  DeconProgressEvent,
+  DeconReportsInput,
+  DeconReportsReply,
+  DeconReviewInput,
+  DeconReviewReply,
+  DeconStartInput,
+  DeconStartReply,
+  DeconStyleExportInput,
+  DeconStyleExportReply,
+} from "../../knowledge/deconstruction/deconstruction-requests";
+import type { DeconJob } from "../../knowledge/deconstruction/jobs";
 import { push, request } from "../member-kinds";
 import { DECON_PROGRESS_CHANNEL } from "../push-channels";
 
+type JobId = { jobId: string };
+
 /** Deconstruction of books. */
 export const deconstructionMembers = {
-  deconCreate: request("decon:create").as<(input: unknown) => unknown>(),
-  deconStart: request("decon:start").as<(input: unknown) => unknown>(),
-  deconPause: request("decon:pause").as<(input: unknown) => unknown>(),
-  deconCancel: request("decon:cancel").as<(input: unknown) => unknown>(),
-  deconDelete: request("decon:delete").as<(input: unknown) => unknown>(),
-  deconGet: request("decon:get").as<(input: unknown) => unknown>(),
-  deconList: request("decon:list").as<(input: unknown) => unknown>(),
-  deconApproveReview: request("decon:approve-review").as<(input: unknown) => unknown>(),
-  deconProducts: request("decon:products").as<(input: unknown) => unknown>(),
-  deconReports: request("decon:reports").as<(input: unknown) => unknown>(),
-  deconExportStyle: request("decon:export-style").as<(input: unknown) => unknown>(),
-  deconConfirmRerun: request("decon:confirm-rerun").as<(input: unknown) => unknown>(),
-  onDeconProgress: push(DECON_PROGRESS_CHANNEL).as<unknown>(),
+  deconCreate: request("decon:create").as<(input: DeconCreateInput) => DeconCreateReply>(),
+  deconStart: request("decon:start").as<(input: DeconStartInput) => DeconStartReply>(),
+  deconPause: request("decon:pause").as<(input: JobId) => DeconJobReply>(),
+  deconCancel: request("decon:cancel").as<(input: JobId) => DeconJobReply>(),
+  deconDelete: request("decon:delete").as<(input: JobId) => DeconDeletionReply>(),
+  deconGet: request("decon:get").as<(input: JobId) => DeconJobDetail | null>(),
+  deconList: request("decon:list").as<(input: { materialId?: string }) => DeconJob[]>(),
+  deconApproveReview: request("decon:approve-review").as<(input: DeconReviewInput) => DeconReviewReply>(),
+  deconProducts: request("decon:products").as<(input: DeconProductsInput) => DeconProductsReply>(),
+  deconReports: request("decon:reports").as<(input: DeconReportsInput) => DeconReportsReply>(),
+  deconExportStyle: request("decon:export-style").as<(input: DeconStyleExportInput) => DeconStyleExportReply>(),
+  deconConfirmRerun: request("decon:confirm-rerun").as<(input: JobId) => DeconJobReply>(),
+  onDeconProgress: push(DECON_PROGRESS_CHANNEL).as<DeconProgressEvent>(),
 };

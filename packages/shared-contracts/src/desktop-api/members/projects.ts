@@ -1,3 +1,9 @@
+import type {
+  AttachmentDescriptionAnswer,
+  AttachmentDescriptionRequest,
+  InboxAttachmentAnswer,
+  InboxFileRequest,
+} from "../../knowledge/materials/inbox-attachment";
 import type { ProjectDocument } from "../../project-document/project-document";
 import type {
   FileImport,
@@ -63,8 +69,12 @@ export const projectsMembers = {
       ) => string[] | FileImport
     >(),
   parseInboxDoc: request("project:parse-inbox-doc").as<(input: unknown) => unknown>(),
-  resolveInboxAttachment: request("project:resolve-inbox-attachment").as<(input: unknown) => unknown>(),
-  storeAttachmentDescription: request("project:store-attachment-description").as<(input: unknown) => unknown>(),
+  resolveInboxAttachment: request("project:resolve-inbox-attachment").as<
+    (input: InboxFileRequest) => InboxAttachmentAnswer
+  >(),
+  storeAttachmentDescription: request("project:store-attachment-description").as<
+    (input: AttachmentDescriptionRequest) => AttachmentDescriptionAnswer
+  >(),
   watchProject: request("project:watch").as<(projectDir: string) => void>(),
   unwatchProject: request("project:unwatch").as<() => void>(),
   ensureProjectRegistration:

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sceneGraphSchema } from "../../scene-graph/scene-records";
-import { promiseRegistrySchema } from "../../story-ledgers/promise-records";
+import { type PromiseRegistry, promiseRegistrySchema } from "../../story-ledgers/promise-records";
 import { computeCompletenessCandidates } from "./completeness-candidates";
 import { completenessVerifyResultSchema } from "./completeness-verification";
 import { collectPromiseCandidates } from "./promise-candidates";
@@ -142,6 +142,13 @@ test.each([
     ["e5", 5],
   ]);
   expect(collectPromiseCandidates(registry, currentEpisodeId, indexes)).toMatchObject([{ deadlinePassed }]);
+});
+
+test("a damaged promise hides no other", () => {
+  const promises = [null, { title: "没有编号" }, { id: "p1", title: "断剑", summary: "谁折断的" }];
+  const stored = { promises, beats: [null, { id: "b1", promiseId: "p1", kind: "payoff" }] };
+  const candidates = collectPromiseCandidates(stored as unknown as PromiseRegistry, "e1", undefined);
+  expect(candidates).toMatchObject([{ id: "p1", payoffBeatCount: 1 }]);
 });
 
 test("missing sources are named, and a damaged one costs only its own threads", () => {

@@ -1,0 +1,34 @@
+import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import {
+  chaptersFromProjectDocument,
+  deriveChaptersFromDisk,
+} from "../apps/desktop/renderer/store/chapter-files/derive-chapters";
+import { makeSampleProject } from "../tests/support/sample-project";
+import { startStoreInMemory } from "../tests/support/store-in-memory";
+import { measure } from "./measure";
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), "tessary-open-book-bench-")));
+const folder = join(home, "Documents", "Tessary", "长夜");
+const document = makeSampleProject({ folder, chapters: 3_000, charactersPerChapter: 1_700 });
+const { store, desktop, application } = await startStoreInMemory(home);
+
+const stored = chaptersFromProjectDocument(document);
+const [first] = stored;
+const derive = (changedPaths?: string[]) => deriveChaptersFromDisk(desktop, folder, stored, changedPaths);
+await measure("chapter list of a book of 3,000 files", () => derive(), { limitMs: 2_000, rounds: 3 });
+await measure("the same list after one file changed", () => derive([first?.sections[0]?.contentFile ?? ""]), {
+  limitMs: 200,
+});
+
+store.getState().loadCreativeFields(document, Date.now());
+const fresh = Array.from({ length: 5 }, () => structuredClone(document));
+await measure(
+  "planning fields of the same book, arrived again",
+  () => store.getState().loadCreativeFields(fresh.pop() ?? document, Date.now()),
+  { limitMs: 50, baseline: () => structuredClone(document) },
+);
+
+application.quit();
+rmSync(home, { recursive: true });

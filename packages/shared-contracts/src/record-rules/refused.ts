@@ -1,0 +1,6 @@
+/** How the main process refuses what a page asked for. Without a message the code says enough. */
+export interface Refused<Code extends string> {
+  ok: false;
+  error: Code;
+  message?: string;
+}
