@@ -99,8 +99,10 @@ export async function startModelServer(options: OwnAnswerOptions = {}): Promise<
 
 async function sendReply(request: ReceivedRequest, response: ServerResponse, reply: ScriptedReply): Promise<void> {
   if (typeof reply === "string") await sendModelReply(request, response, { text: reply });
-  else if ("status" in reply) sendJson(response, httpRefusal(request, reply.status, reply.message));
-  else if ("refuses" in reply) sendJson(response, parameterRefusal(request, reply));
+  else if ("status" in reply) {
+    if (reply.retryAfter) response.setHeader("retry-after", reply.retryAfter);
+    sendJson(response, httpRefusal(request, reply.status, reply.message));
+  } else if ("refuses" in reply) sendJson(response, parameterRefusal(request, reply));
   else if ("raw" in reply) {
     response.writeHead(200, { "content-type": reply.contentType ?? "application/json" }).end(reply.raw);
   } else if ("connection" in reply) {

@@ -3,6 +3,14 @@
 
 export * from "./background-tasks/task-registry";
 export * from "./built-in-tools/register-built-in-tools";
+export { askForJson, type JsonCallDependencies } from "./chapter-chain/ask-for-json";
+export * from "./chapter-chain/chapter-chain";
+export { deriveCheckpointPolicy } from "./chapter-chain/checkpoint-policy";
+export type { ChapterExtraction } from "./chapter-chain/extraction-segment";
+export * from "./chapter-chain/model-node";
+export * from "./chapter-chain/story-reads/appearance-reads";
+export * from "./chapter-chain/story-reads/arc-reads";
+export * from "./chapter-chain/story-reads/world-reads";
 export * from "./contracts/background-task";
 export * from "./contracts/chapter-chain";
 export * from "./contracts/child-agents";
@@ -28,9 +36,12 @@ export * from "./files/read-yaml";
 export * from "./leader-context/author-profile";
 export * from "./model-calls/agent-prompts";
 export * from "./model-calls/context-policy";
+export * from "./model-calls/extract-json";
 export { setGenerateTextFn } from "./model-calls/generate";
 export * from "./model-calls/task-slots";
+export { writeLintChapterLedger } from "./prose-lint/chapter-ledger";
 export * from "./prose-lint/engine";
+export { getLintEngine } from "./prose-lint/lint-engine";
 export * from "./prose-lint/rules/lint-configuration";
 export * from "./prose-lint/rules/load-rulesets";
 export * from "./prose-lint/rules/rule-record";

@@ -48,6 +48,8 @@ export interface BreakOff {
 export interface HttpRefusal {
   status: number;
   message?: string;
+  /** The header of that name: seconds or a date. */
+  retryAfter?: string;
 }
 
 /** A status 400 in the words that providers use. */

@@ -153,7 +153,7 @@ async function nextReply({ deps, config, tools, signal, conversation }: Round, r
     conversation.cutForOverflow(error, round);
     reply = await ask();
   }
-  const { content, reasoning, reasoningSignature } = reply;
+  const { content, reasoning, reasoningSignature, reasoningBlocks } = reply;
   // Of its own, since arguments are put in order in place.
   const toolCalls = (reply.toolCalls ?? []).map((call) => ({ ...call }));
   const message: SessionMessage = {
@@ -162,8 +162,7 @@ async function nextReply({ deps, config, tools, signal, conversation }: Round, r
     content,
     ...(toolCalls.length > 0 && { toolCalls }),
     // Models that think refuse the results of their tool calls without the reasoning that led to the calls.
-    ...(reasoning && { reasoning }),
-    ...(reasoningSignature && { reasoningSignature }),
+    ...givenFields({ reasoning, reasoningSignature, reasoningBlocks }),
     createdAt: Date.now(),
   };
   conversation.add(message);

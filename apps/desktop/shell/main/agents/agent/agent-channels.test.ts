@@ -69,6 +69,16 @@ it("answers a message to a conversation that is gone with an error that the page
   expect(eventsOf("gone")).toEqual([{ type: "error", data: { message: "session not found" }, sessionId: "gone" }]);
 });
 
+it("tells the page once why a model failed, beginning with a text of the page's own language", async () => {
+  const sessionId = await newSession();
+  server.answer(() => ({ status: 401, message: "Incorrect API key" }));
+  const answer = await ask("agent:stream-message", { sessionId, content: "在吗？" });
+  expect(answer).toEqual({ status: "error", message: "[key_001/writer-large] Incorrect API key" });
+  const failures = eventsOf(sessionId).filter(({ type }) => type === "error");
+  const message = "agent.fallbackKindAuth: [key_001/writer-large] Incorrect API key";
+  expect(failures).toMatchObject([{ data: { message } }]);
+});
+
 it("changes a conversation's settings only to values that exist", async () => {
   const id = await newSession();
   const setGear = (gear: string, options?: object) =>

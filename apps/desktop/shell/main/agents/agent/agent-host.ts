@@ -1,4 +1,9 @@
-import { createWorkflowRuntime, registerBuiltinTools, type WorkflowRuntime } from "@tessary/desktop-agent";
+import {
+  createChapterChain,
+  createWorkflowRuntime,
+  registerBuiltinTools,
+  type WorkflowRuntime,
+} from "@tessary/desktop-agent";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { Logger } from "../../ground/logging/process-logger";
 import { installProductionFunctions, type ProductionFunctionNeeds } from "./production-functions";
@@ -27,6 +32,7 @@ export function createAgentHost(needs: AgentHostNeeds) {
       installProductionFunctions(needs);
       registerBuiltinTools();
       const started = createWorkflowRuntime({
+        chapterChain: createChapterChain(),
         onRuntimeEvent: createRuntimeEventPump({
           ...needs,
           leases,

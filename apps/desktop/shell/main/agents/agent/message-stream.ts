@@ -24,8 +24,11 @@ export function createMessageStream({ agentHost, channels, log }: MessageStreamN
     const { sessionId, ...message } = agentMessageRequestSchema.parse(input);
     const runtime = agentHost.getAgentRuntime();
     const projectPath = runtime.getSession(sessionId)?.projectPath;
-    const sendEvent = (event: RuntimeEventPayload) =>
+    let isFailureTold = false;
+    const sendEvent = (event: RuntimeEventPayload) => {
+      isFailureTold ||= event.type === "error";
       channels.push("agent:stream-event", { ...event, sessionId, projectPath });
+    };
 
     const takeTurn = async (): Promise<AgentMessageAnswer> => {
       const stop = new AbortController();
@@ -48,8 +51,8 @@ export function createMessageStream({ agentHost, channels, log }: MessageStreamN
         return { status: "rejected", code: "session_run_active", heldBySessionId: sessionId, projectPath };
       }
       log.error({ sessionId, err: message }, "agent stream error");
-      // The runtime tells of failures within the turn. This also reaches the page when there was no turn.
-      sendEvent({ type: "error", data: { message } });
+      // The runtime tells of failures within the turn, and cannot where there was none.
+      if (!isFailureTold) sendEvent({ type: "error", data: { message } });
       return { status: "error", message };
     };
 

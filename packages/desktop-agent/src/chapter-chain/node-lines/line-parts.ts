@@ -1,0 +1,58 @@
+import { type ChainFindingRow, type ChainNodeArtifactSummary, cutText, recordOf } from "@tessary/shared-contracts";
+import type { NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
+
+/** How much of a node's work the window is told: rows or entries, and UTF-16 units of one text and of one brief. */
+export const CHAIN_ARTIFACT_ITEMS_CAP = 50;
+export const CHAIN_ARTIFACT_TEXT_CAP = 200;
+export const CHAIN_ARTIFACT_BRIEF_CARD_CHAR_CAP = 8192;
+
+/**
+ * Says what a node produced. The run still holds what the node's lap before left, so the output is read from the result.
+ */
+export type Projector = (run: RunSnapshot, result: NodeResult) => ChainNodeArtifactSummary;
+
+/** There is nothing to show: the artifact is missing or of another shape. */
+export const MISSING_SUMMARY: ChainNodeArtifactSummary = { kind: "line", line: "（快照缺失）" };
+
+/** A projector that reads nothing but the node's own artifact. */
+export function fromArtifact(
+  summarize: (artifact: Record<string, unknown>, result: NodeResult) => ChainNodeArtifactSummary,
+): Projector {
+  return (_run, result) => {
+    const artifact = recordOf(result.artifact);
+    return artifact ? summarize(artifact, result) : MISSING_SUMMARY;
+  };
+}
+
+export function lineOf(...parts: readonly string[]): ChainNodeArtifactSummary {
+  return { kind: "line", line: parts.join("") };
+}
+
+export function strOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+export function numCount(value: unknown): number {
+  return typeof value === "number" && Number.isFinite(value) ? value : 0;
+}
+
+/** A text as the window gets it; whatever is no text is empty. */
+export function capped(value: unknown): string {
+  return cutText(strOf(value), CHAIN_ARTIFACT_TEXT_CAP);
+}
+
+export function rowsCapped(rows: readonly ChainFindingRow[]): { findings: ChainFindingRow[]; total: number } {
+  return { findings: rows.slice(0, CHAIN_ARTIFACT_ITEMS_CAP), total: rows.length };
+}
+
+export function isErrorArtifactShape(artifact: unknown): boolean {
+  return recordOf(artifact)?.error === true;
+}
+
+export function errorChainNodeArtifactLine(artifact: unknown): ChainNodeArtifactSummary {
+  return lineOf("节点失败：", capped(recordOf(artifact)?.message) || "unknown error");
+}
+
+export function blockedChainNodeArtifactLine(message: string): ChainNodeArtifactSummary {
+  return lineOf("节点受阻：", capped(message));
+}
