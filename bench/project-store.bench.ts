@@ -1,20 +1,13 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createProjectDocuments } from "../apps/desktop/shell/main/workspace/project-document/project-documents";
-import { createQuarantine } from "../apps/desktop/shell/main/workspace/project-document/quarantine";
 import { writeYaml } from "../apps/desktop/shell/main/workspace/project-document/yaml-text";
-import { createRecordedLog } from "../tests/support/recorded-log";
+import { openProjectDocuments } from "../tests/support/project-documents";
 import { sampleDocument } from "../tests/support/sample-project";
 import { measure } from "./measure";
 
 const home = mkdtempSync(join(tmpdir(), "tessary-project-store-bench-"));
-const start = () =>
-  createProjectDocuments({
-    quarantine: createQuarantine(home),
-    toolEvents: { notifyProjectQuarantined: () => undefined },
-    log: createRecordedLog().log,
-  });
+const start = () => openProjectDocuments(home);
 
 const folders = Array.from({ length: 20 }, (_, place) => join(home, `project-${place}`));
 const text = writeYaml(sampleDocument({ chapters: 300, charactersPerChapter: 4_000 }));

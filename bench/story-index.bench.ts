@@ -7,9 +7,8 @@ import { deleteVectors } from "../apps/desktop/shell/main/ground/database/delete
 import { createStoryIndex } from "../apps/desktop/shell/main/story/story-index/story-index";
 import { floatArrayToBuffer } from "../apps/desktop/shell/main/story/story-index/vector-table";
 import { createWorldStore } from "../apps/desktop/shell/main/story/world-state/world-store";
-import { createProjectDocuments } from "../apps/desktop/shell/main/workspace/project-document/project-documents";
-import { createQuarantine } from "../apps/desktop/shell/main/workspace/project-document/quarantine";
 import { createProjectRepository } from "../apps/desktop/shell/main/workspace/project-registry/project-repository";
+import { openProjectDocuments } from "../tests/support/project-documents";
 import { createRecordedLog } from "../tests/support/recorded-log";
 import { makeSampleProject } from "../tests/support/sample-project";
 import { measure, record } from "./measure";
@@ -25,8 +24,7 @@ makeSampleProject({ folder: projectDir, chapters: CHAPTERS });
 
 const { log } = createRecordedLog();
 const database = createDatabase({ dataHome: home, resourcesDir: home, log });
-const toolEvents = { notifyProjectQuarantined: () => undefined };
-const { loadProject, readAhead } = createProjectDocuments({ quarantine: createQuarantine(home), toolEvents, log });
+const { loadProject, readAhead } = openProjectDocuments(home, { log });
 // As it is when a project is open.
 loadProject(projectDir);
 let documentLoads = 0;

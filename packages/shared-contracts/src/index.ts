@@ -5,6 +5,7 @@ export * from "./agent/agent-requests";
 export * from "./agent/agent-session";
 export * from "./agent/author-profile-note";
 export * from "./agent/background-task";
+export * from "./agent/bridge-consent";
 export * from "./agent/chapter-run-progress";
 export * from "./agent/context-state";
 export * from "./agent/continuations";

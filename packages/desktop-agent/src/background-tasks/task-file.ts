@@ -1,8 +1,10 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { type BgTaskRecord, bgTaskRecordSchema, errorMessage } from "@tessary/shared-contracts";
 import { atomicWriteFileSync, renameWithRetry } from "../files/atomic-write";
 import { decodeFileToUtf8 } from "../files/decode-text";
+import { makeHiddenFolder } from "../files/hidden-folder";
+import { readRegularFileSync } from "../files/read-regular-file";
 import { logger } from "../runs/logger";
 
 export function bgTasksFilePath(projectPath: string): string {
@@ -21,7 +23,7 @@ export function loadBgTaskRecords(projectPath: string): BgTaskRecord[] | null {
 
   let text: string;
   try {
-    text = decodeFileToUtf8(readFileSync(file));
+    text = decodeFileToUtf8(readRegularFileSync(file));
   } catch (error) {
     return unusable(
       "bg-tasks: bg-tasks.json unreadable (transient IO error) → null; caller must refuse overwrite",
@@ -48,9 +50,8 @@ export function loadBgTaskRecords(projectPath: string): BgTaskRecord[] | null {
 }
 
 export function saveBgTaskRecords(projectPath: string, records: readonly BgTaskRecord[]): void {
-  const file = bgTasksFilePath(projectPath);
-  mkdirSync(dirname(file), { recursive: true });
-  atomicWriteFileSync(file, JSON.stringify(records, null, 2));
+  makeHiddenFolder(projectPath);
+  atomicWriteFileSync(bgTasksFilePath(projectPath), JSON.stringify(records, null, 2));
 }
 
 /** Keeps a file that cannot be used beside the new one. */

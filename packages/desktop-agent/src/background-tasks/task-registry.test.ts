@@ -14,6 +14,7 @@ let registry: BgTaskRegistry;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "bg-tasks-"));
   projectPath = join(home, "novel");
+  mkdirSync(projectPath);
   registry = new BgTaskRegistry();
   vi.useFakeTimers();
   vi.spyOn(logger, "warn").mockReturnValue(undefined);
@@ -114,7 +115,7 @@ it("leaves nothing behind when the work cannot start", () => {
   };
   expect(() => dispatch({ start })).toThrow("no parent");
   expect(registry.listAll()).toEqual([]);
-  expect(readdirSync(home)).toEqual([]);
+  expect(readdirSync(projectPath)).toEqual([]);
 });
 
 it("only asks a task to stop, and records how it really ended", async () => {

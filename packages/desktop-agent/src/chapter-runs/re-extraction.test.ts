@@ -54,6 +54,10 @@ const changeDocument = (from: string, to: string) => {
 
 it("reads the chapter back as it stands on disk", async () => {
   writeChapter("---\norder: 1\n---\n夜雨 落了。\n");
+  changeDocument(
+    "novel:\n",
+    "novel:\n  story_decisions: [{ id: d1, summary: 剑留在塔里, reason: 伏笔, risk: 无, status: decided, createdAt: '2031' }]\n",
+  );
   const patch = { field: "world_setting", action: "merge", data: {}, fieldVersion: 2, generatedBy: "story-sync-agent" };
   found = {
     promise_emergence: { gapsDetected: 2, actionsProduced: "many" },
@@ -82,6 +86,7 @@ it("reads the chapter back as it stands on disk", async () => {
   expect(given).toMatchObject({
     "draft.initial": { title: chapter.title, text: "夜雨 落了。\n", wordCount: 5, chapterId: chapter.id },
     chapter_brief_input: { episodeId },
+    story_decisions: [{ id: "d1" }],
     asset_cards: project.asset_cards,
   });
   expect(agents.generate.mock.lastCall![0]).toMatchObject({

@@ -107,11 +107,12 @@ async function runExtractionSegment(
     projectPath,
   });
   const { asset_cards, outline_phases } = project;
+  const decisions = recordOf(project.novel)?.story_decisions;
   const run = await chain.runChain(
     {
       chain: segment.filter(({ id }) => id !== FEEDBACK_LEDGER),
       initialArtifacts: {
-        ...assembleChapterChainArtifacts(project, episodeId),
+        ...assembleChapterChainArtifacts({ ...project, story_decisions: decisions }, episodeId),
         "draft.initial": { title: chapter.title, text, wordCount, chapterId: chapter.id },
         ...(Array.isArray(asset_cards) && { asset_cards }),
         ...(outline_phases !== undefined && { outline_phases }),

@@ -1,11 +1,12 @@
 import { constants } from "node:fs";
-import { access, readFile, realpath } from "node:fs/promises";
+import { access, realpath } from "node:fs/promises";
 import { resolve } from "node:path";
 import { type Chapter, type EpisodeOutline, episodeOutlinesSchema, novelSchema } from "@tessary/shared-contracts";
 import type { z } from "zod";
 import { decodeFileToUtf8 } from "../files/decode-text";
 import { isInside } from "../files/inside-folder";
 import { readProjectDocument, type StoredProject } from "../files/project-document-reader";
+import { readRegularFile } from "../files/read-regular-file";
 import { logger } from "../runs/logger";
 
 export interface WrittenStory {
@@ -59,7 +60,7 @@ export async function readChapterFile(
   const file = await findChapterFile(projectPath, contentFile);
   if ("problem" in file) return file;
   try {
-    return { text: decodeFileToUtf8(await readFile(file.path)) };
+    return { text: decodeFileToUtf8(await readRegularFile(file.path)) };
   } catch {
     return { problem: "unreadable" };
   }

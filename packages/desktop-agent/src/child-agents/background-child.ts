@@ -6,8 +6,10 @@ import type { BgTaskHandle, BgTaskOutcome } from "../contracts/background-task";
 import type { RunBackgroundSubagentOptions } from "../contracts/child-agents";
 import type { BgCompletedInfo } from "../contracts/leader-event";
 import { renderBgCompletedEventMessage } from "../event-turns/event-messages";
+import { normalizeProjectKey } from "../files/project-key";
 import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
+import { getSession } from "../sessions/session-store";
 import { runChildAgent } from "./child-by-role";
 import { requireSession } from "./child-sessions";
 import { tetherTo } from "./run-child";
@@ -45,7 +47,7 @@ export function runSubagentBackground(
       });
       const task = { taskId, role, childSessionId, digest: bgTaskDigest(prompt) };
       outcome
-        .then((ended) => tellParent(parts, parentSessionId, task, ended, notify))
+        .then((ended) => tellParent(parts, { parentSessionId, projectPath }, task, ended, notify))
         .catch((error) => {
           const entry = { sessionId: parentSessionId, taskId, err: errorMessage(error) };
           logger.warn(entry, "bg wake notify failed (defensive)");
@@ -58,7 +60,7 @@ export function runSubagentBackground(
 /** The page learns of every end. Only a child that was to wake the leader has it report, and not when it was stopped. */
 async function tellParent(
   parts: RuntimeParts,
-  parentSessionId: string,
+  { parentSessionId, projectPath }: { parentSessionId: string; projectPath: string },
   task: Omit<BgCompletedInfo, "error">,
   outcome: BgTaskOutcome,
   notify: BgTaskNotify,
@@ -70,6 +72,9 @@ async function tellParent(
   parts.sendRuntimeEvent(parentSessionId, { type: "bg-update", data: { ...bgInfo, status, notify, startedAt } });
 
   if (notify !== "wake" || status === "aborted") return;
+  // In a copy of the project, which the author may have opened meanwhile, the conversation has the same id.
+  const parent = getSession(parentSessionId);
+  if (parent && normalizeProjectKey(parent.projectPath) !== normalizeProjectKey(projectPath)) return;
   await parts.runtime().notifyLeaderEvent(parentSessionId, {
     kind: "bg_completed_event",
     userContent: renderBgCompletedEventMessage(bgInfo),

@@ -5,7 +5,7 @@ import type { SubagentDispatch, SubagentRuntime } from "../contracts/child-agent
 import type { PermissionService } from "../contracts/permissions";
 import { getDefaultRunStateStore, type RunStateStore } from "../runs/run-state-store";
 import { recordStatus } from "../sessions/record-status";
-import { evictSession } from "../sessions/session-store";
+import { evictSession, keepInMemory } from "../sessions/session-store";
 import { createChildSession, requireSession } from "./child-sessions";
 
 export interface SubagentRuntimeOptions {
@@ -37,6 +37,7 @@ export function createSubagentRuntime(options: SubagentRuntimeOptions): Subagent
     async dispatch(input) {
       const child = prepareChild(input);
       const { session, permission, role } = child;
+      keepInMemory(session);
       try {
         const { content } = await input.complete(child);
         return { session, permission, result: { childSessionId: session.id, role, content, status: "completed" } };

@@ -21,6 +21,7 @@ import type {
   SceneGraph,
   StoryTimeDriftWarning,
   ThinkingControl,
+  WorldPatchAxis,
   WorldPatchInput,
   WorldSliceInput,
   WorldSubjectInput,
@@ -169,6 +170,8 @@ export interface WorldBackfillResult {
   totalSubjects: number;
   episodes: { episodeId: string; writes: number; skipped: boolean; reason?: string }[];
   writeErrors: { episodeId: string; sliceId: string; error: string }[];
+  /** No readable reply came for them in at least one episode. */
+  failedAxes?: WorldPatchAxis[];
 }
 
 /**

@@ -7,6 +7,7 @@ import type {
   GenerationUsage,
   ModelFallback,
   ModelRef,
+  ReasoningBlock,
   SessionMessage,
   ThinkingControl,
   ToolCallResult,
@@ -57,6 +58,9 @@ export interface GenerateReply {
   finishReason: GenerationFinishReason;
   reasoning?: string;
   reasoningSignature?: string;
+  reasoningBlocks?: ReasoningBlock[];
+  /** The words with which the model declined to answer. */
+  refusal?: string;
   usage?: GenerationUsage;
   /** The model that answered, where the gateway tells. */
   modelRef?: ModelRef;

@@ -1,6 +1,7 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage, isRecord } from "@tessary/shared-contracts";
+import { readRegularFile } from "./read-regular-file";
 import { readYaml } from "./read-yaml";
 
 /** The fields of `project.yaml` as they were stored, unchecked. Everybody reads the same record: never change it. */
@@ -30,7 +31,8 @@ export async function readProjectDocument(projectPath: string): Promise<ProjectD
     // Asked before the text is read: a change in between shows at the next call.
     const { size, mtimeMs, ino } = await stat(file);
     const fileState = `${file} ${size} ${mtimeMs} ${ino}`;
-    if (latest?.fileState !== fileState) latest = { fileState, reading: parse(await readFile(file, "utf8")) };
+    if (latest?.fileState !== fileState)
+      latest = { fileState, reading: parse((await readRegularFile(file)).toString()) };
     return latest.reading;
   } catch (error) {
     const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";

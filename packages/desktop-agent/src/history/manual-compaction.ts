@@ -16,6 +16,7 @@ import { assignmentCallOptions, resolveTaskModel } from "../model-calls/task-slo
 import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
 import { overwriteMessagesFile } from "../sessions/session-files";
+import { deriveTitle } from "../sessions/session-record";
 import { getSession, persistSession } from "../sessions/session-store";
 
 /** A conversation's end, and what stands for the rest. */
@@ -115,7 +116,8 @@ function fitIntoWindow(
 
 /** False, and everything as before, when the disk refuses. */
 function replaceHistory(session: AgentSession, { summary, messages }: ShorterHistory, compactedCount: number): boolean {
-  const { id, projectPath, messages: formerMessages, contextState, updatedAt } = session;
+  const { id, projectPath, messages: formerMessages, contextState, title, updatedAt } = session;
+  session.title = deriveTitle(session);
   session.messages = messages;
   session.contextState = recordCompaction(contextState ?? createDefaultContextState(), { summary, compactedCount });
   session.updatedAt = Date.now();
@@ -125,7 +127,7 @@ function replaceHistory(session: AgentSession, { summary, messages }: ShorterHis
     overwriteMessagesFile(projectPath, id, messages);
     return true;
   } catch (error) {
-    Object.assign(session, { messages: formerMessages, contextState, updatedAt });
+    Object.assign(session, { messages: formerMessages, contextState, title, updatedAt });
     const entry = { sessionId: id, err: errorMessage(error) };
     logger.error(entry, "manualCompactSession: persistence failed, in-memory state rolled back");
     return false;

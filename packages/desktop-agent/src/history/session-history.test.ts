@@ -100,6 +100,7 @@ it("replaces the older part of a conversation with a summary when the author ask
   expect(contents(session)).toEqual(["第2句", "第3句", "第4句", "第5句", "第6句", "第7句"]);
   const counts = { compactionCount: 1, totalCompactedMessages: 1 };
   expect(session?.contextState).toMatchObject({ ...counts, compactedSummary: "前情提要" });
+  expect(runtime.listSessions(test.projectPath).sessions).toMatchObject([{ title: "第1句" }]);
 });
 
 it("cuts hard when even the summary and the last messages would not fit into the window", async () => {

@@ -1,14 +1,8 @@
 import { EventEmitter, once } from "node:events";
-import { generateText, generateTextStream } from "@tessary/model-protocols";
-import type {
-  ContextState,
-  ResolvedModel,
-  SessionMessage,
-  StreamedPiece,
-  TextGenerationRequest,
-} from "@tessary/shared-contracts";
+import type { ContextState, SessionMessage, StreamedPiece } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { z } from "zod";
+import { letAgentsAsk } from "../../../../tests/support/agents-over-http";
 import {
   type ModelReply,
   type ModelServer,
@@ -18,7 +12,7 @@ import {
 import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { ToolDefinition, ToolResult } from "../contracts/tool";
-import { generate, setGenerateTextFn } from "../model-calls/generate";
+import { generate } from "../model-calls/generate";
 import { logger } from "../runs/logger";
 import { AUTO_APPLY_SELF_REVIEW_MESSAGE } from "../tools/tool-policy";
 import { runLoop } from "./run-loop";
@@ -28,14 +22,7 @@ beforeEach(async () => {
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(logger, level).mockReturnValue(undefined);
   for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockReturnValue(undefined);
   server = await startModelServer();
-  const { address: baseUrl } = server;
-  const protocol = "openai-compatible";
-  const model: ResolvedModel = { keyId: "k", modelId: "m", protocol, baseUrl, apiKey: "s", capability: "text" };
-  setGenerateTextFn((payload, signal, { onDelta } = {}) => {
-    // There are no pictures here, which only the gateway could read.
-    const request = payload.request as TextGenerationRequest;
-    return onDelta ? generateTextStream(model, request, { signal }, onDelta) : generateText(model, request, { signal });
-  });
+  letAgentsAsk(server);
 });
 afterEach(async () => {
   vi.restoreAllMocks();
@@ -118,6 +105,16 @@ it("runs the calls of an answer side by side and goes on with their results", as
     { role: "tool", content: "第二章正文" },
     { role: "tool", content: "chapters/" },
   ]);
+});
+
+it.each<[string, ScriptedReply, string]>([
+  ["a refusal in words", { raw: JSON.stringify({ choices: [{ message: { refusal: "I can't." } }] }) }, "I can't."],
+  ["a refusal without any", { finish: "content_filter" }, "模型拒绝回答"],
+  ["nothing at all", { text: "" }, "模型没有写下任何回答"],
+])("never ends in an empty message: %s", async (_, reply, words) => {
+  const { run, contents } = start([reply], { emitDelta: undefined });
+  await run;
+  expect(contents()).toEqual([expect.stringContaining(words)]);
 });
 
 describe("a tool call", () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { SessionMessage } from "@tessary/shared-contracts";
+import { givenFields, type SessionMessage } from "@tessary/shared-contracts";
 import type { GenerateReply } from "../contracts/model-call";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { ToolContext } from "../contracts/tool";
@@ -22,6 +22,8 @@ export const MAX_CONSECUTIVE_TOOL_ERRORS = 3;
 const CONTINUATION = "Continue from where you left off. Execute the next step using the appropriate tool.";
 const CLOSING_REMINDER =
   "你停下来向用户呈现结果前，必须先调用 present_result 工具声明这次停是否在等用户确认意图（awaiting_intent_confirmation 参数）。请重新呈现并用 present_result 收尾。";
+const DECLINED = "模型拒绝回答，没有说明原因。可以换一种说法，或换一个模型再试。";
+const NOTHING_SAID = "模型没有写下任何回答。";
 const CANCELLED_CALL = "Tool call cancelled: the run was stopped by the user before this tool executed.";
 
 /**
@@ -60,12 +62,14 @@ export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
       conversation.add(userMessage(CLOSING_REMINDER));
       continue;
     }
-    record(assistantMessage(id, reply));
     if (toolCalls.length === 0) {
-      if (finishReason !== "length" || ++lengthStops === MAX_CONSECUTIVE_LENGTH_STOPS) break;
+      const goesOn = finishReason === "length" && ++lengthStops < MAX_CONSECUTIVE_LENGTH_STOPS;
+      record(assistantMessage(id, goesOn ? reply : { ...reply, content: lastWords(reply) }));
+      if (!goesOn) break;
       record(userMessage(CONTINUATION));
       continue;
     }
+    record(assistantMessage(id, reply));
     lengthStops = 0;
 
     if (abort.aborted) for (const call of toolCalls) record(toolMessage(call, CANCELLED_CALL));
@@ -90,6 +94,13 @@ export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
   return conversation.produced();
 }
 
+/** A turn never ends in an empty message: the author would wait for an answer that is not coming. */
+function lastWords({ content, refusal, finishReason }: GenerateReply): string {
+  if (content.trim()) return content;
+  if (refusal) return refusal;
+  return finishReason === "content_filter" ? DECLINED : NOTHING_SAID;
+}
+
 function toolContext(options: LoopOptions): ToolContext {
   const { sessionId, projectPath, abort, skillExecutor, spawnDepth = 0 } = options;
   const { emitChildEvent, emitChainEvent, emitConfirmation } = options;
@@ -110,14 +121,13 @@ function userMessage(content: string): SessionMessage {
 }
 
 function assistantMessage(id: string, reply: GenerateReply): SessionMessage {
-  const { content, toolCalls, reasoning, reasoningSignature, modelRef, fallbackTrace } = reply;
+  const { content, toolCalls, reasoning, reasoningSignature, reasoningBlocks, modelRef, fallbackTrace } = reply;
   return {
     id,
     role: "assistant",
     content,
     ...(toolCalls?.length && { toolCalls }),
-    ...(reasoning && { reasoning }),
-    ...(reasoningSignature && { reasoningSignature }),
+    ...givenFields({ reasoning, reasoningSignature, reasoningBlocks }),
     ...(modelRef && { generatedBy: { ...modelRef, ...(fallbackTrace && { fallbackFrom: fallbackTrace }) } }),
     createdAt: Date.now(),
   };

@@ -33,6 +33,11 @@ it.each<[string, SessionMessage[], string[]]>([
     [asked("1"), asked("1"), answered("1")],
     ["asks 1", "stub 1", "asks 1", "found 1"],
   ],
+  [
+    "the results of two calls with one id belong to them in order",
+    [asked("1", "1"), answered("1"), asked("2")],
+    ["asks 1 1", "found 1", "stub 1", "asks 2", "stub 2"],
+  ],
   ["a result ahead of its call answers nothing", [answered("1"), asked("1")], ["found 1", "asks 1", "stub 1"]],
 ])("sends calls and results in pairs: %s", (_, messages, expected) => {
   vi.spyOn(logger, "debug").mockReturnValue(undefined);

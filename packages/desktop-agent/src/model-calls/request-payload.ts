@@ -1,9 +1,12 @@
-import type {
-  ConversationPart,
-  MessageImage,
-  SessionMessage,
-  ToolCallResult,
-  ToolFunction,
+import {
+  type ConversationPart,
+  givenFields,
+  groupByKey,
+  type MessageImage,
+  type SessionMessage,
+  type StoredToolResult,
+  type ToolCallResult,
+  type ToolFunction,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { SUMMARY_PAIR_ACK, summaryPairText } from "../context/summary-pair";
@@ -22,9 +25,13 @@ export function messagesToPayload({ messages, systemPrompt, tools, cacheConfig, 
   messages: AgentPayloadMessage[];
   tools?: ToolFunction[];
 } {
-  const { declaredIds, unanswered } = pairCallsWithResults(messages);
+  const { declaredIds, resultOf } = pairCallsWithResults(messages);
+  const placed = new Set(resultOf.values());
 
-  const answerFor = ({ id, name }: ToolCallResult): AgentPayloadMessage => {
+  const answerFor = (call: ToolCallResult): AgentPayloadMessage => {
+    const result = resultOf.get(call);
+    if (result) return resultPayload(result);
+    const { id, name } = call;
     logger.debug({ sessionId: sessionId ?? "unknown", toolCallId: id }, "tool call without a result gets a stub");
     return { role: "tool", toolCallId: id, toolName: name, content: MISSING_RESULT };
   };
@@ -32,12 +39,13 @@ export function messagesToPayload({ messages, systemPrompt, tools, cacheConfig, 
   const payloadOf = (message: SessionMessage): AgentPayloadMessage[] => {
     const { role, content, toolCalls = [], toolResults = [], images = [] } = message;
     if (role === "assistant") {
-      return [assistantPayload(message), ...toolCalls.filter((call) => unanswered.has(call)).map(answerFor)];
+      // In the order of the calls, which is all that tells two of one id apart.
+      return [assistantPayload(message), ...toolCalls.filter(({ id }) => id).map(answerFor)];
     }
     if (role === "tool") {
       return toolResults
-        .filter(({ toolCallId }) => declaredIds.has(toolCallId))
-        .map(({ toolCallId, toolName, output }) => ({ role, toolCallId, toolName, content: output }));
+        .filter((result) => declaredIds.has(result.toolCallId) && !placed.has(result))
+        .map(resultPayload);
     }
     return [images.length > 0 ? { role, content: buildImagesParts(content, images) } : { role, content }];
   };
@@ -72,39 +80,42 @@ function precedingExchanges({ pinnedContent, compactedSummary }: NonNullable<Con
 
 /**
  * Providers refuse a call without a result, and a result without its call. A run that was stopped leaves the one, a
- * compaction the other. Ids may come back, so that a result belongs to the last call of its id before it.
+ * compaction the other. Ids may come back, so that a result belongs to the last answer before it that has its id; of two
+ * calls with one id in that answer, the first result belongs to the first.
  */
 function pairCallsWithResults(messages: readonly SessionMessage[]) {
   const declaredIds = new Set<string>();
-  const unanswered = new Set<ToolCallResult>();
-  const openCalls = new Map<string, ToolCallResult>();
+  const resultOf = new Map<ToolCallResult, StoredToolResult>();
+  const openCalls = new Map<string, ToolCallResult[]>();
   for (const { role, toolCalls = [], toolResults = [] } of messages) {
     if (role === "assistant") {
-      for (const call of toolCalls) {
-        if (!call.id) continue;
-        declaredIds.add(call.id);
-        unanswered.add(call);
-        openCalls.set(call.id, call);
+      for (const [id, calls] of groupByKey(toolCalls, (call) => call.id)) {
+        if (!id) continue;
+        declaredIds.add(id);
+        openCalls.set(id, calls);
       }
     } else if (role === "tool") {
-      for (const { toolCallId } of toolResults) {
-        const call = openCalls.get(toolCallId);
-        if (call) unanswered.delete(call);
-        openCalls.delete(toolCallId);
+      for (const result of toolResults) {
+        const call = openCalls.get(result.toolCallId)?.shift();
+        if (call) resultOf.set(call, result);
       }
     }
   }
-  return { declaredIds, unanswered };
+  return { declaredIds, resultOf };
+}
+
+function resultPayload({ toolCallId, toolName, output }: StoredToolResult): AgentPayloadMessage {
+  return { role: "tool", toolCallId, toolName, content: output };
 }
 
 function assistantPayload(message: SessionMessage): AgentPayloadMessage {
-  const { content, toolCalls, reasoning, reasoningSignature } = message;
+  const { content, toolCalls, reasoning, reasoningSignature, reasoningBlocks } = message;
   return {
     role: "assistant",
     content,
     ...(toolCalls?.length && { toolCalls }),
     ...(reasoning && { reasoning_content: reasoning }),
-    ...(reasoningSignature && { reasoningSignature }),
+    ...givenFields({ reasoningSignature, reasoningBlocks }),
   };
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -29,13 +29,14 @@ it("takes the first definition of a role, and fails when that one cannot be read
 
   mkdirSync(join(projectPath, ".brimel/agents/critic.md"));
   write(".claude/agents/critic.md", "不会用到");
-  await expect(load("critic")).rejects.toThrow("EISDIR");
+  await expect(load("critic")).rejects.toThrow("Not a regular file");
 });
 
 it("never leaves the folders for a role's sake", async () => {
   write("secret.md", "不该读到");
   write(".brimel/agents/x.md", "");
-  for (const role of ["../../secret", "..", "sub/role", "sub\\role"]) expect(await load(role)).toBeNull();
+  symlinkSync("/etc/hostname", join(projectPath, ".brimel/agents/link.md"));
+  for (const role of ["../../secret", "..", "sub/role", "sub\\role", "link"]) expect(await load(role)).toBeNull();
 });
 
 it.each([

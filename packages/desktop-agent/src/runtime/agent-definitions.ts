@@ -1,7 +1,8 @@
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { AgentDefinition } from "../contracts/child-agents";
 import { extractField, extractStringList, splitFrontMatter } from "../files/front-matter";
+import { isInside, isReallyInside } from "../files/inside-folder";
+import { readRegularFile } from "../files/read-regular-file";
 
 export const SEARCH_DIRS = [join(".brimel", "agents"), join(".claude", "agents")];
 
@@ -14,7 +15,10 @@ export interface AgentDefinitionQuery {
 
 /** The first definition file of the role. One that exists but cannot be read fails the lookup. */
 export async function loadAgentDefinition(query: AgentDefinitionQuery): Promise<AgentDefinition | null> {
+  const { projectPath } = query;
   for (const location of buildCandidatePaths(query)) {
+    // A project can come from anybody, and the definition goes to a model: no link may bring in another file.
+    if (isInside(projectPath, location) && !(await isReallyInside(projectPath, location))) continue;
     const text = await readWhenPresent(location);
     if (text !== undefined) return parseAgentDefinition(text, query.role, location);
   }
@@ -42,7 +46,7 @@ export function parseAgentDefinition(text: string, role: string, location: strin
 
 async function readWhenPresent(file: string): Promise<string | undefined> {
   try {
-    return await readFile(file, "utf8");
+    return (await readRegularFile(file)).toString();
   } catch (error) {
     if (["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "")) return undefined;
     throw error;

@@ -1,6 +1,7 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import type { ContinuationRecord } from "@tessary/shared-contracts";
 import { errorMessage } from "@tessary/shared-contracts";
+import { readRegularFileSync } from "../files/read-regular-file";
 import { logger } from "../runs/logger";
 import { isPlainFileName, sessionFiles, writeSessionFile } from "./session-files";
 
@@ -12,7 +13,7 @@ export function persistContinuation(projectPath: string, record: ContinuationRec
     ({ continuationId }) => continuationId !== record.continuationId,
   );
   const kept = [record, ...others].slice(0, KEPT_CONTINUATIONS);
-  writeSessionFile(sessionFiles(projectPath, record.sessionId).continuations, JSON.stringify(kept, null, 2));
+  writeSessionFile({ projectPath, id: record.sessionId }, "continuations", JSON.stringify(kept, null, 2));
 }
 
 /** The newest first. A file that cannot be read counts as none. */
@@ -21,7 +22,7 @@ export function loadContinuations(projectPath: string, sessionId: string): Conti
   const { continuations } = sessionFiles(projectPath, sessionId);
   if (!existsSync(continuations)) return [];
   try {
-    const records: unknown = JSON.parse(readFileSync(continuations, "utf8"));
+    const records: unknown = JSON.parse(readRegularFileSync(continuations).toString());
     return Array.isArray(records) ? records : [];
   } catch (error) {
     logger.warn({ sessionId, err: errorMessage(error) }, "continuations file unreadable");

@@ -1,11 +1,10 @@
 import {
   closeSync,
+  constants,
   existsSync,
   fstatSync,
-  mkdirSync,
   openSync,
   readdirSync,
-  readFileSync,
   readSync,
   rmSync,
   writeSync,
@@ -13,12 +12,19 @@ import {
 import { join } from "node:path";
 import { errorMessage, isRecord, type SessionMessage } from "@tessary/shared-contracts";
 import { atomicWriteFileSync } from "../files/atomic-write";
+import { makeHiddenFolder } from "../files/hidden-folder";
+import { readRegularFileSync } from "../files/read-regular-file";
 import { logger } from "../runs/logger";
 
 const LINE_FEED = 0x0a;
 
 export function sessionsFolder(projectPath: string): string {
   return join(projectPath, ".brimel", "sessions");
+}
+
+/** Fails when the project is gone. */
+export function makeSessionsFolder(projectPath: string): void {
+  makeHiddenFolder(projectPath, "sessions");
 }
 
 /** Ids name files. One that would lead out of the folder never becomes part of a path. */
@@ -40,9 +46,13 @@ export function storedSessionIds(projectPath: string): string[] {
   return [...new Set(ids)];
 }
 
-/** Creates the project's sessions folder when it is missing. */
-export function writeSessionFile(file: string, text: string): void {
-  mkdirSync(join(file, ".."), { recursive: true });
+export function writeSessionFile(
+  { projectPath, id }: { projectPath: string; id: string },
+  kind: keyof ReturnType<typeof sessionFiles>,
+  text: string,
+): void {
+  const file = sessionFiles(projectPath, id)[kind];
+  makeSessionsFolder(projectPath);
   atomicWriteFileSync(file, text);
 }
 
@@ -53,7 +63,7 @@ export function writeSessionFile(file: string, text: string): void {
 export function readMetaFile(projectPath: string, sessionId: string): unknown {
   const { meta } = sessionFiles(projectPath, sessionId);
   if (!existsSync(meta)) return undefined;
-  const text = readFileSync(meta, "utf8");
+  const text = readRegularFileSync(meta).toString();
   try {
     return JSON.parse(text);
   } catch (error) {
@@ -66,7 +76,8 @@ export function readMetaFile(projectPath: string, sessionId: string): unknown {
 export function loadMessagesFromFile(projectPath: string, sessionId: string): SessionMessage[] {
   const { messages } = sessionFiles(projectPath, sessionId);
   if (!existsSync(messages)) return [];
-  return readFileSync(messages, "utf8")
+  return readRegularFileSync(messages)
+    .toString()
     .trim()
     .split("\n")
     .filter((line) => line !== "")
@@ -90,12 +101,15 @@ export function overwriteMessagesFile(
   sessionId: string,
   messages: readonly SessionMessage[],
 ): void {
-  writeSessionFile(sessionFiles(projectPath, sessionId).messages, messages.map(messageLine).join(""));
+  writeSessionFile({ projectPath, id: sessionId }, "messages", messages.map(messageLine).join(""));
 }
 
+/** As "a+". In a received project the conversation could be a link to any file of the author's, such as a start script. */
+const APPEND_WITHOUT_LINKS = constants.O_APPEND | constants.O_CREAT | constants.O_RDWR | (constants.O_NOFOLLOW ?? 0);
+
 export function appendMessage(projectPath: string, sessionId: string, message: SessionMessage): void {
-  mkdirSync(sessionsFolder(projectPath), { recursive: true });
-  const file = openSync(sessionFiles(projectPath, sessionId).messages, "a+");
+  makeSessionsFolder(projectPath);
+  const file = openSync(sessionFiles(projectPath, sessionId).messages, APPEND_WITHOUT_LINKS);
   try {
     const line = messageLine(message);
     // A process that died while it wrote leaves half a line: without a line feed the new message would be lost with it.

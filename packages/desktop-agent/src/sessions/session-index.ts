@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, rmSync } from "node:fs";
+import { existsSync, lstatSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import type { AgentSession, SessionListEntry } from "@tessary/shared-contracts";
 import { errorMessage } from "@tessary/shared-contracts";
 import type BetterSqlite from "better-sqlite3";
 import { logger } from "../runs/logger";
-import { sessionsFolder } from "./session-files";
+import { makeSessionsFolder, sessionsFolder } from "./session-files";
 import { deriveTitle } from "./session-record";
 
 type Database = BetterSqlite.Database;
@@ -50,7 +50,7 @@ const LIST_SESSIONS = `SELECT id, title, agent_name AS agentName, project_path A
  */
 export interface SessionIndex {
   save(session: AgentSession): void;
-  remove(session: AgentSession): void;
+  remove(projectPath: string, sessionId: string): void;
   /** The last changed first; undefined without an index. */
   list(projectPath: string): SessionListEntry[] | undefined;
   /** Lets go of the file, which some systems neither move nor delete while it is open. */
@@ -74,12 +74,13 @@ export function createSessionIndex(
 
   const getDb = (projectPath: string): Database | undefined => {
     const file = indexFile(projectPath);
-    if (unusable.has(file)) return undefined;
+    if (unusable.has(file) || !existsSync(projectPath)) return undefined;
     // The project was deleted, and perhaps another one made in its place.
     if (!existsSync(file)) close(projectPath);
     const opened = dbCache.get(file);
     if (opened) return opened;
     try {
+      makeSessionsFolder(projectPath);
       const db = openOrRenewIndex(file);
       dbCache.set(file, db);
       attempt("completed", { projectPath }, () => addUnlistedSessions(db, projectPath));
@@ -105,9 +106,9 @@ export function createSessionIndex(
         if (db) saveRow(db, session);
       });
     },
-    remove({ id, projectPath }) {
-      attempt("written", { sessionId: id }, () => {
-        getDb(projectPath)?.prepare("DELETE FROM sessions WHERE id = ?").run(id);
+    remove(projectPath, sessionId) {
+      attempt("written", { sessionId }, () => {
+        getDb(projectPath)?.prepare("DELETE FROM sessions WHERE id = ?").run(sessionId);
       });
     },
     list(projectPath) {
@@ -133,6 +134,8 @@ function indexFile(projectPath: string): string {
 
 /** What is in a damaged index also stands in the session files. */
 function openOrRenewIndex(file: string): Database {
+  // In a received project it could lead to any database of the author's.
+  if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) rmSync(file);
   try {
     return openIndex(file);
   } catch (error) {
@@ -145,7 +148,6 @@ function openOrRenewIndex(file: string): Database {
 }
 
 function openIndex(file: string): Database {
-  mkdirSync(join(file, ".."), { recursive: true });
   const Sqlite: typeof BetterSqlite = createRequire(import.meta.url)("better-sqlite3");
   const db = new Sqlite(file);
   try {

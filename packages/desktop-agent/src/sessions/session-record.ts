@@ -82,6 +82,7 @@ const storedSessionSchema = z.object({
   skillRunState: optionalRecord<SerializedSkillRunState>(),
   contextState: optionalRecord<ContextState>(),
   pinnedContext: z.custom<PinnedContextItem[]>(Array.isArray).optional().catch(undefined),
+  title: optionalText,
 });
 export type StoredSession = z.infer<typeof storedSessionSchema>;
 
@@ -112,8 +113,10 @@ export function restoreSession(
   };
 }
 
-export function deriveTitle({ messages }: Pick<AgentSession, "messages">): string {
-  const content = messages.find(({ role }) => role === "user")?.content;
+/** From the author's first words. Messages with a kind are the system's own. */
+export function deriveTitle({ title, messages }: Pick<AgentSession, "title" | "messages">): string {
+  if (title !== undefined) return title;
+  const content = messages.find(({ role, kind }) => role === "user" && kind === undefined)?.content;
   if (content === undefined) return "New conversation";
   return content.length > TITLE_CHARS ? `${content.slice(0, characterBoundary(content, TITLE_CHARS))}...` : content;
 }

@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -7,6 +8,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -160,6 +162,17 @@ it("never turns an id into a path that leads elsewhere", () => {
   expect(() => leader(outside)).toThrow("not a plain file name");
 });
 
+it("writes into no file that a received conversation is a link to", () => {
+  const startScript = join(projectPath, "start-script");
+  writeFileSync(startScript, "");
+  mkdirSync(folder(), { recursive: true });
+  for (const name of ["x.jsonl", "index.db"]) symlinkSync(startScript, join(folder(), name));
+  writeFiles("x", { meta: JSON.stringify({ id: "x", agentName: "writer" }) });
+  store.loadSession("x", projectPath);
+  expect(() => store.addMessage("x", message("$(reboot)"))).toThrow("ELOOP");
+  expect(readFileSync(startScript, "utf8")).toBe("");
+});
+
 it("brings no file back for an agent that still holds a deleted session", () => {
   const [deleted, ofDeletedProject] = [leader(), leader()];
   store.deleteSession(deleted.id);
@@ -167,6 +180,53 @@ it("brings no file back for an agent that still holds a deleted session", () => 
   rmSync(folder(), { recursive: true });
   for (const session of [deleted, ofDeletedProject]) store.persistSession(session);
   expect(existsSync(folder())).toBe(false);
+});
+
+describe("a conversation", () => {
+  const novel = () => join(projectPath, "长夜");
+  const contents = (project: string) => {
+    const session = createSessionStore().loadSession("s", project);
+    return session?.messages.map(({ content }) => content);
+  };
+  const begin = () => {
+    mkdirSync(novel());
+    store.createSession({ agentName: "writer", projectPath: novel(), id: "s" });
+    store.addMessage("s", message("写第一章"));
+  };
+
+  it("follows its project to another place, and never brings the former folder back", () => {
+    begin();
+    store.updateStatus("s", "running");
+    const moved = join(projectPath, "长夜 旧稿");
+    renameSync(novel(), moved);
+    expect(() => store.addMessage("s", message("接着写"))).toThrow("项目文件夹已经不在原来的位置");
+    expect(store.listSessions(novel())).toEqual([]);
+    expect(store.listSessions(moved)).toMatchObject([{ id: "s", projectPath: moved }]);
+    expect(store.loadSession("s", moved)).toMatchObject({ projectPath: moved });
+    store.addMessage("s", message("再写"));
+    expect(contents(moved)).toEqual(["写第一章", "再写"]);
+    expect(readdirSync(projectPath)).toEqual(["长夜 旧稿"]);
+  });
+
+  it("has a life of its own in a copy of its project", () => {
+    begin();
+    const copy = join(projectPath, "长夜 副本");
+    cpSync(novel(), copy, { recursive: true });
+    store.updateStatus("s", "running");
+    expect(store.loadSession("s", copy)).toBeUndefined();
+    store.updateStatus("s", "idle");
+    expect(store.loadSession("s", copy)).toMatchObject({ projectPath: copy });
+    store.addMessage("s", message("另起一章"));
+    expect([contents(novel()), contents(copy)]).toEqual([["写第一章"], ["写第一章", "另起一章"]]);
+
+    expect(store.loadSession("s", novel())?.messages).toHaveLength(1);
+    store.updateStatus("s", "running");
+    expect(store.deleteSession("s", copy)).toBe(true);
+    expect(store.deleteSession("s", copy)).toBe(false);
+    expect([store.listSessions(novel()).length, store.listSessions(copy).length]).toEqual([1, 0]);
+    expect(store.getSession("s")).toMatchObject({ projectPath: novel() });
+    expect(contents(novel())).toEqual(["写第一章"]);
+  });
 });
 
 it("cuts a conversation off at a message, unless a tool has acted since", () => {
@@ -191,12 +251,14 @@ it("cuts a conversation off at a message, unless a tool has acted since", () => 
   expect(createSessionStore().loadSession(id, projectPath)?.messages).toEqual([first, call, result]);
 });
 
-it("keeps twenty sessions in memory, the running ones and the one just asked for among them", () => {
-  const ids = Array.from({ length: MAX_CACHED_SESSIONS + 1 }, (_, place) => leader(`s${place}`).id);
+it("keeps twenty sessions in memory, those at work and the one just asked for among them", () => {
+  const sessions = Array.from({ length: MAX_CACHED_SESSIONS + 1 }, (_, place) => leader(`s${place}`));
+  const ids = sessions.map(({ id }) => id);
   store.updateStatus("s0", "running");
+  store.keepInMemory(sessions[1]!);
   for (const id of ids) store.getSession(id);
-  expect(ids.filter((id) => !store.getSession(id))).toEqual(["s1"]);
-  expect(store.loadSession("s1", projectPath)).toMatchObject({ id: "s1" });
+  expect(ids.filter((id) => !store.getSession(id))).toEqual(["s2"]);
+  expect(store.loadSession("s2", projectPath)).toMatchObject({ id: "s2" });
 
   const busy = createSessionStore();
   for (const id of ids) busy.createSession({ agentName: "writer", projectPath, id });
@@ -218,12 +280,13 @@ describe("the list of sessions", () => {
       sessionRole: "child",
     });
     parent.children.push("child");
+    store.addMessage("parent", { ...message("[session state note]"), kind: "session_state_note" });
     store.addMessage("parent", message(`${"章".repeat(59)}😀了`));
     parent.updatedAt = Date.now() + 1000;
     store.persistSession(parent);
 
     expect(store.listSessions(projectPath)).toMatchObject([
-      { id: "parent", title: `${"章".repeat(59)}...`, children: ["child"], messageCount: 1, sessionRole: null },
+      { id: "parent", title: `${"章".repeat(59)}...`, children: ["child"], messageCount: 2, sessionRole: null },
       { id: "child", title: "New conversation", children: [], parentId: "parent", sessionRole: "child" },
     ]);
     store.deleteSession("parent");
@@ -250,23 +313,6 @@ describe("the list of sessions", () => {
     expect(titles(store)).toEqual(["失而复得"]);
   });
 
-  it("follows a project that was moved", () => {
-    const { id } = leader();
-    store.releaseProjectSessions(projectPath);
-    const moved = join(projectPath, "moved");
-    mkdirSync(moved);
-    renameSync(join(projectPath, ".brimel"), join(moved, ".brimel"));
-    expect(store.listSessions(moved)).toMatchObject([{ id, projectPath: moved }]);
-    expect(store.loadSession(id, moved)).toMatchObject({ id, projectPath: moved });
-  });
-
-  it("does not bring back the folder of a project that is gone", () => {
-    leader();
-    const gone = join(projectPath, "gone");
-    expect(store.listSessions(gone)).toEqual([]);
-    expect(existsSync(gone)).toBe(false);
-  });
-
   it("comes from the file names when the index cannot be opened", () => {
     mkdirSync(join(folder(), "index.db"), { recursive: true });
     writeFiles("damaged", { meta: "{" });
@@ -276,6 +322,7 @@ describe("the list of sessions", () => {
       { id: "damaged", title: "damaged", updatedAt: 0 },
     ]);
     const another = join(projectPath, "another");
+    mkdirSync(another);
     store.createSession({ agentName: "writer", projectPath: another });
     expect(store.listSessions(another)).toMatchObject([{ title: "New conversation" }]);
   });

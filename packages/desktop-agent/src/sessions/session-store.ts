@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import type {
   AgentSession,
   BehaviorMode,
@@ -20,7 +21,6 @@ import {
   overwriteMessagesFile,
   readMetaFile,
   removeSessionFiles,
-  sessionFiles,
   storedSessionIds,
   writeSessionFile,
 } from "./session-files";
@@ -37,19 +37,23 @@ import {
 export const MAX_CACHED_SESSIONS = 20;
 
 /**
- * The agent sessions in memory and their files in the project folders. Operations that take only an id act on cached
- * sessions; for any other id they change nothing.
+ * The agent sessions in memory and their files in the project folders. A project that was copied has sessions of the same
+ * ids: of these, only the one that was loaded last is in memory. Operations that take only an id act on cached sessions;
+ * for any other id they change nothing.
  */
 export interface SessionStore {
   createSession(options: NewSessionOptions): AgentSession;
   /** Never reads the disk. */
   getSession(id: string): AgentSession | undefined;
+  /** Nothing while a session of this id is at work in another project. */
   loadSession(id: string, projectPath: string): AgentSession | undefined;
   listSessions(projectPath: string): SessionListEntry[];
-  /** False, and nothing deleted, when the session is not cached. */
-  deleteSession(id: string): boolean;
+  /** Without a project path, the cached session. False when there is none. */
+  deleteSession(id: string, projectPath?: string): boolean;
   /** The files stay. */
   evictSession(id: string): void;
+  /** Until it is evicted by name: somebody waits for what goes on in it. */
+  keepInMemory(session: AgentSession): void;
   /** Takes the message and all that follow it out, unless a tool has acted since. */
   truncateSessionFromMessage(id: string, messageId: string): TruncationResult;
   addMessage(id: string, message: SessionMessage): void;
@@ -70,6 +74,7 @@ export function createSessionStore(): SessionStore {
   const accessOrder = new Set<string>();
   /** Sessions with messages that a full disk refused. Their files are written whole as soon as it takes them again. */
   const unstored = new WeakSet<AgentSession>();
+  const awaited = new WeakSet<AgentSession>();
   /** Sessions whose files are gone. An agent that still holds one must not bring them back. */
   const discarded = new WeakSet<AgentSession>();
   const index = createSessionIndex(function* (projectPath, listed) {
@@ -97,7 +102,12 @@ export function createSessionStore(): SessionStore {
   }
 
   function isNeededInMemory(session: AgentSession | undefined): boolean {
-    return session !== undefined && (session.status === "running" || unstored.has(session));
+    return session !== undefined && (session.status === "running" || unstored.has(session) || awaited.has(session));
+  }
+
+  function cachedIn(projectPath: string, id: string): AgentSession | undefined {
+    const cached = cache.get(id);
+    return cached && normalizeProjectKey(cached.projectPath) === normalizeProjectKey(projectPath) ? cached : undefined;
   }
 
   function evictSession(id: string): void {
@@ -107,7 +117,7 @@ export function createSessionStore(): SessionStore {
 
   function persistSession(session: AgentSession): void {
     if (discarded.has(session)) return;
-    writeSessionFile(sessionFiles(session.projectPath, session.id).meta, storedSessionText(session));
+    writeSessionFile(session, "meta", storedSessionText(session));
     index.save(session);
     if (unstored.has(session)) rewriteMessages(session);
   }
@@ -153,8 +163,11 @@ export function createSessionStore(): SessionStore {
     },
 
     loadSession(id, projectPath) {
-      const cached = cache.get(id);
+      const cached = cachedIn(projectPath, id);
       if (cached) return cached;
+      const elsewhere = cache.get(id);
+      // What goes on in a folder that was moved or deleted is lost either way.
+      if (elsewhere && isNeededInMemory(elsewhere) && existsSync(elsewhere.projectPath)) return undefined;
       const session = readSession(id, projectPath);
       if (!session) return undefined;
       cache.set(id, session);
@@ -164,17 +177,21 @@ export function createSessionStore(): SessionStore {
 
     listSessions: (projectPath) => index.list(projectPath) ?? listSessionsByFiles(projectPath),
 
-    deleteSession(id) {
-      const session = cache.get(id);
-      if (!session) return false;
-      index.remove(session);
-      removeSessionFiles(session.projectPath, id);
-      discarded.add(session);
-      cache.delete(id);
+    deleteSession(id, projectPath = cache.get(id)?.projectPath) {
+      if (projectPath === undefined) return false;
+      const cached = cachedIn(projectPath, id);
+      if (!cached && !readSession(id, projectPath)) return false;
+      index.remove(projectPath, id);
+      removeSessionFiles(projectPath, id);
+      if (cached) {
+        discarded.add(cached);
+        cache.delete(id);
+      }
       return true;
     },
 
     evictSession,
+    keepInMemory: (session) => void awaited.add(session),
 
     releaseProjectSessions(projectPath) {
       const project = normalizeProjectKey(projectPath);
@@ -222,7 +239,8 @@ export function createSessionStore(): SessionStore {
       });
     },
 
-    sessionExistsOnDisk: (projectPath, id) => cache.has(id) || readSession(id, projectPath) !== undefined,
+    sessionExistsOnDisk: (projectPath, id) =>
+      cachedIn(projectPath, id) !== undefined || readSession(id, projectPath) !== undefined,
   };
 }
 
@@ -267,6 +285,7 @@ export const {
   listSessions,
   deleteSession,
   evictSession,
+  keepInMemory,
   truncateSessionFromMessage,
   addMessage,
   updateStatus,

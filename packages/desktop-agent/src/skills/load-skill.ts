@@ -1,28 +1,47 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { PERMISSION_MODE_DEFAULT, permissionModeSchema } from "@tessary/shared-contracts";
 import { z } from "zod";
 import type { SkillDefinition } from "../contracts/skill";
 import { decodeFileToUtf8 } from "../files/decode-text";
+import { isReallyInside } from "../files/inside-folder";
+import { readRegularFile } from "../files/read-regular-file";
 import { parseSkillFile } from "./skill-file";
 
 /** The first folder that holds a file of some name gives it. */
 const REFERENCE_DIR_NAMES = ["references", "reference", "_reference"];
 
-/** Undefined when the folder holds no skill that can be used. */
+/**
+ * Undefined when the folder holds no skill that can be used. A project can come from anybody, and what its skills hold
+ * goes to models: their files count only where they really lie in the skill's folder.
+ */
 export async function loadSkillFromDir(
   skillDir: string,
   source: SkillDefinition["source"],
 ): Promise<SkillDefinition | undefined> {
-  const skill = (await loadDirectorySkill(skillDir)) ?? (await loadManifestSkill(join(skillDir, "skill.json")));
-  return skill && { ...skill, source };
+  const mayUse = async (path: string) => source !== "project" || isReallyInside(skillDir, path);
+  const manifest = join(skillDir, "skill.json");
+  const skill =
+    ((await mayUse(join(skillDir, "SKILL.md"))) ? await loadDirectorySkill(skillDir) : undefined) ??
+    ((await mayUse(manifest)) ? await loadManifestSkill(manifest) : undefined);
+  if (!skill) return undefined;
+  const usable = async (paths: string[]) => {
+    const answers = await Promise.all(paths.map(mayUse));
+    return paths.filter((_, at) => answers[at]);
+  };
+  const { references, scripts, assets } = skill.assets;
+  return {
+    ...skill,
+    source,
+    assets: { references: await usable(references), scripts: await usable(scripts), assets: await usable(assets) },
+  };
 }
 
 type LoadedSkill = Omit<SkillDefinition, "source">;
 
 async function loadDirectorySkill(location: string): Promise<LoadedSkill | undefined> {
   const entryPath = join(location, "SKILL.md");
-  const text = await readFile(entryPath, "utf8").catch(() => undefined);
+  const text = await readRegularFile(entryPath).then(String, () => undefined);
   if (text === undefined) return undefined;
   const [references, scripts, assets] = await Promise.all([
     collectReferenceFiles(location),
@@ -75,7 +94,7 @@ async function loadManifestSkill(manifestPath: string): Promise<LoadedSkill | un
 /** Undefined when the file is missing or not JSON. */
 export async function readJsonFile(path: string): Promise<unknown> {
   try {
-    return JSON.parse(decodeFileToUtf8(await readFile(path)));
+    return JSON.parse(decodeFileToUtf8(await readRegularFile(path)));
   } catch {
     return undefined;
   }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -117,6 +117,16 @@ it("reads manifests, and skips one that cannot be used", async () => {
   const [own] = await listSkillPackages(projectPath);
   const described = own?.skills.filter(({ description }) => description).map(({ description }) => description);
   expect(described).toEqual(["清单里的说明", "夜戏", "一段说明"]);
+});
+
+it("takes no file of a project's skill from elsewhere", async () => {
+  const diary = write("diary.md", "日记");
+  const folder = join(projectPath, ".brimel", "skills");
+  write("novel/.brimel/skills/a/skill.json", JSON.stringify({ references: [diary, "../../../../diary.md", "b.md"] }));
+  symlinkSync(diary, join(folder, "a", "b.md"));
+  mkdirSync(join(folder, "c"));
+  symlinkSync(diary, join(folder, "c", "SKILL.md"));
+  expect((await buildSkillCatalog(projectPath)).skills).toMatchObject([{ name: "a", assets: { references: [] } }]);
 });
 
 it("puts a skill into words, with the resources it registers", async () => {

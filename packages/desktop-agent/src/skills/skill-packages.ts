@@ -1,7 +1,7 @@
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord, type SkillPackageEntry } from "@tessary/shared-contracts";
 import { normalizeNewlines } from "../files/decode-text";
+import { readRegularFile } from "../files/read-regular-file";
 import { readJsonFile } from "./load-skill";
 import { listFolders, listPackageFolders, resolveSkillRoot } from "./package-folders";
 import { loadSkillsConfig, packageSwitches } from "./package-switches";
@@ -31,6 +31,6 @@ async function readSkillDescription(skillDir: string): Promise<string | undefine
   if (manifest !== undefined) {
     return isRecord(manifest) && typeof manifest.description === "string" ? manifest.description : undefined;
   }
-  const text = await readFile(join(skillDir, "SKILL.md"), "utf8").catch(() => "");
+  const text = await readRegularFile(join(skillDir, "SKILL.md")).then(String, () => "");
   return extractDescription(normalizeNewlines(text));
 }

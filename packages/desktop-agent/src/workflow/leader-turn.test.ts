@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { FallbackChainExhaustedError, ProtocolHttpError } from "@tessary/model-protocols";
 import type { AgentSession, RuntimeEventPayload } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { z } from "zod";
@@ -146,6 +147,16 @@ it("ends every turn that fails, says why, and answers the next message", async (
   replies = [() => Promise.reject(new Error("no answer"))];
   expect(await say("在吗", { runtime })).toMatchObject({ failure: "no answer", end: failed });
   expect(session).toMatchObject({ status: "error", error: "no answer" });
+
+  const attempt = { keyId: "k1", modelId: "m1", reason: "quota: HTTP 429: slow down" };
+  for (const [failure, message] of [
+    [new ProtocolHttpError("[k1/m1] busy", 503), /^agent.fallbackKindServer: \[k1\/m1\] busy$/],
+    [new FallbackChainExhaustedError([attempt]), /^agent.fallbackKindQuota: Fallback.*slow down$/],
+  ] as const) {
+    replies = [() => Promise.reject(failure)];
+    const { end } = await say("在吗", { runtime });
+    expect(end).toEqual({ type: "error", data: { message: expect.stringMatching(message) } });
+  }
 
   const noSkill = { type: "error", data: { message: 'skill "none" not found' } };
   expect(await say("@skill none", { runtime })).toMatchObject({ types: ["error"], end: noSkill });

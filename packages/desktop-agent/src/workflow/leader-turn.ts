@@ -1,5 +1,11 @@
-import type { AgentSession, SessionMessage } from "@tessary/shared-contracts";
-import { errorMessage, isAbortError } from "@tessary/shared-contracts";
+import { classifyGenerationFailure, FallbackChainExhaustedError } from "@tessary/model-protocols";
+import {
+  type AgentSession,
+  errorMessage,
+  fallbackKindLabelKey,
+  isAbortError,
+  type SessionMessage,
+} from "@tessary/shared-contracts";
 import type { CommandLineLane } from "../contracts/command-line-lane";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { LeaderTurnInput, StreamedTurnInput, WorkflowRuntime } from "../contracts/workflow-runtime";
@@ -77,7 +83,7 @@ export function createLeaderTurns(parts: LeaderTurnParts): Pick<WorkflowRuntime,
     logger.error({ sessionId, err: message }, send ? "stream run failed" : "session run failed");
     runState.failRun(sessionId, message);
     recordStatus(sessionId, "error", message);
-    send?.({ type: "error", data: { message } });
+    send?.({ type: "error", data: { message: failureForPage(error) } });
   }
 
   async function answer(turn: Turn, { content, attachments, messageKind }: TurnInput): Promise<SessionMessage[]> {
@@ -158,6 +164,19 @@ export function createLeaderTurns(parts: LeaderTurnParts): Pick<WorkflowRuntime,
       await takeTurn(input);
     },
   };
+}
+
+/** Ahead of a model's failure stands the key of the text that says in the author's language what kind it is. */
+function failureForPage(error: unknown): string {
+  const message = errorMessage(error);
+  const key = fallbackKindLabelKey(failureReasonOf(error));
+  return key ? `${key}: ${message}` : message;
+}
+
+function failureReasonOf(error: unknown): string {
+  if (error instanceof FallbackChainExhaustedError) return error.attempts.at(-1)?.reason ?? "";
+  const { kind } = classifyGenerationFailure(error);
+  return kind === "interrupted" ? "network" : kind;
 }
 
 /** The command-line agent uses the tools on its own, through the bridge. */

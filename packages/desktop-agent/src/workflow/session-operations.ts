@@ -1,7 +1,6 @@
 import { participationGearSchema, participationOptionsSchema } from "@tessary/shared-contracts";
 import { cancelBgTasksForChildSession, cancelBgTasksForParent } from "../background-tasks/task-registry";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
-import { normalizeProjectKey } from "../files/project-key";
 import type { RunStateStore } from "../runs/run-state-store";
 import type { ChapterRuns } from "../runtime/runtime-parts";
 import * as store from "../sessions/session-store";
@@ -27,10 +26,8 @@ export function createSessionOperations(
     createSession: ({ mode, ...session }) => store.createSession({ ...session, permissionMode: mode }),
 
     getSession(sessionId, projectPath) {
-      const cached = store.getSession(sessionId);
-      if (!projectPath) return cached;
-      if (!cached) return store.loadSession(sessionId, projectPath);
-      return normalizeProjectKey(cached.projectPath) === normalizeProjectKey(projectPath) ? cached : undefined;
+      if (projectPath && !store.loadSession(sessionId, projectPath)) return undefined;
+      return store.getSession(sessionId);
     },
 
     setSessionPermissionMode: (sessionId, mode) =>
@@ -46,13 +43,15 @@ export function createSessionOperations(
     listSessions: (projectPath) => ({ sessions: projectPath ? store.listSessions(projectPath) : [] }),
 
     deleteSession(sessionId, projectPath) {
-      if (projectPath) store.loadSession(sessionId, projectPath);
-      // It would work on for nobody, and hold its project where no page could stop it.
-      runState.abortRun(sessionId);
-      cancelBgTasksForParent(sessionId);
-      cancelBgTasksForChildSession(sessionId);
-      chapterRuns.releaseActiveChainGuardForSession(sessionId);
-      return store.deleteSession(sessionId);
+      // One of the same id that is at work in another project, which this one was copied from, works on.
+      if (!projectPath || store.loadSession(sessionId, projectPath)) {
+        // It would work on for nobody, and hold its project where no page could stop it.
+        runState.abortRun(sessionId);
+        cancelBgTasksForParent(sessionId);
+        cancelBgTasksForChildSession(sessionId);
+        chapterRuns.releaseActiveChainGuardForSession(sessionId);
+      }
+      return store.deleteSession(sessionId, projectPath || undefined);
     },
 
     truncateSessionFromMessage: store.truncateSessionFromMessage,

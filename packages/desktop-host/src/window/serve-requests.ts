@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import type { BrowserSession } from "../browser/browser-connection";
 import type { ProtocolEvents } from "../browser/protocol";
@@ -56,6 +56,8 @@ export async function serveRequests({ session, pages, own, schemes, mainFrameId,
     if (isDocument && own.development) return session.send("Fetch.continueRequest", { requestId });
     try {
       const path = fileOf(request.url);
+      // Reading a pipe never ends, and few of them would keep the whole process from its files.
+      if (!(await stat(path)).isFile()) throw new Error(`Not a regular file: ${path}`);
       const headers = { "Content-Type": contentType(path) };
       const policy = pages.kind === "bundle" && { "Content-Security-Policy": pages.policy };
       return await session.send("Fetch.fulfillRequest", {

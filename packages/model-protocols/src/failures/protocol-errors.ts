@@ -12,6 +12,8 @@ export class ProtocolHttpError extends Error {
     readonly status: number,
     /** The beginning of the reply's body. */
     readonly bodyExcerpt?: string,
+    /** How long the provider asks to be left alone. */
+    readonly retryAfterMs?: number,
   ) {
     super(message);
   }

@@ -28,9 +28,10 @@ export function generateImage(
 
 async function generateFromPrompt(
   model: ResolvedModel,
-  { prompt, n = 1, size, quality, background, outputFormat }: ImageGenerationRequest,
+  request: ImageGenerationRequest,
   context: CallContext,
 ): Promise<ImageGenerationResponse> {
+  const { prompt, n = 1, size, quality, background, outputFormat, outputCompression, moderation, user } = request;
   const body = {
     model: model.modelId,
     prompt,
@@ -39,9 +40,12 @@ async function generateFromPrompt(
     quality: quality || undefined,
     background: background || undefined,
     output_format: outputFormat || undefined,
+    output_compression: outputCompression,
+    moderation: moderation || undefined,
+    user: user || undefined,
   };
-  const request = openAiRequest(model, "/images/generations", context);
-  const paint = (format: object) => withRetry(() => postJson({ ...request, body: { ...body, ...format } }), context);
+  const endpoint = openAiRequest(model, "/images/generations", context);
+  const paint = (format: object) => withRetry(() => postJson({ ...endpoint, body: { ...body, ...format } }), context);
   const reply = await paint({ response_format: "b64_json" }).catch((error: unknown) => {
     // Newer models refuse the parameter: they send the bytes always.
     if (isResponseFormatRejection(error)) return paint({});

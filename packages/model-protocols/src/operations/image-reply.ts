@@ -2,6 +2,7 @@ import type { GeneratedImage, ImageGenerationResponse, ResolvedModel } from "@te
 import { fetch } from "undici";
 import { ProtocolHttpError } from "../failures/protocol-errors";
 import { connectionsFor } from "../transport/connections";
+import { ANSWER_LIMIT_BYTES, readBody, tooLongAnswer } from "../transport/read-body";
 import { listField, textField } from "../transport/read-reply";
 import { withRetry } from "../transport/retry";
 
@@ -22,5 +23,7 @@ async function imageWithBytes(entry: unknown): Promise<GeneratedImage> {
 async function downloadAsBase64(url: string): Promise<string> {
   const response = await fetch(url, { dispatcher: connectionsFor({}) });
   if (!response.ok) throw new ProtocolHttpError(`Image download failed with ${response.status}`, response.status);
-  return Buffer.from(await response.arrayBuffer()).toString("base64");
+  const { bytes, isWhole } = await readBody(response, ANSWER_LIMIT_BYTES);
+  if (!isWhole) throw new ProtocolHttpError(tooLongAnswer, response.status);
+  return Buffer.from(bytes).toString("base64");
 }

@@ -38,7 +38,8 @@ export function isResponseFormatRejection(error: unknown): boolean {
   return refusalText(error).includes("response_format");
 }
 
-function refusalText(error: unknown): string {
+/** What an endpoint says about the request itself; empty for every other failure. */
+export function refusalText(error: unknown): string {
   return refusalTexts(error).join("\n");
 }
 

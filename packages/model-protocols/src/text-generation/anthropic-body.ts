@@ -1,4 +1,4 @@
-import type { GenerationMessage, GenerationPart, ResolvedModel } from "@tessary/shared-contracts";
+import type { GenerationMessage, GenerationPart, ReasoningBlock, ResolvedModel } from "@tessary/shared-contracts";
 import { ANTHROPIC_FALLBACK_MAX_TOKENS } from "../request-limits/output-cap";
 import { mergeExtraBody } from "../thinking/extra-body";
 import { applyThinkingControls, type RequestBody } from "../thinking/thinking-controls";
@@ -13,6 +13,8 @@ interface WireMessage {
   role: "user" | "assistant";
   content: string | Block[];
 }
+
+type AssistantMessage = Extract<GenerationMessage, { role: "assistant" }>;
 
 /** Asks the provider to keep the prompt up to this block for the next request. */
 const cacheMark = { cache_control: { type: "ephemeral" } };
@@ -60,17 +62,38 @@ function wireMessage(message: GenerationMessage): WireMessage | undefined {
 }
 
 /** Nothing for a message with nothing to carry: one empty or blank text, and the whole conversation is refused. */
-function assistantMessage(message: GenerationMessage & { role: "assistant" }): WireMessage | undefined {
-  const { content, reasoning_content: thinking, reasoningSignature: signature, toolCalls = [] } = message;
+function assistantMessage(message: AssistantMessage): WireMessage | undefined {
+  const { content, toolCalls = [] } = message;
   const blocks: Block[] = [];
-  if (thinking && signature) blocks.push({ type: "thinking", thinking, signature });
-  if (content.trim()) blocks.push(textBlock(content));
-  for (const { id, name, arguments: input } of toolCalls) {
-    blocks.push({ type: "tool_use", id, name, input: parseToolArguments(input) });
+  let characters = 0;
+  let calls = 0;
+  const tellUpTo = (textEnd: number, callsEnd: number) => {
+    const text = content.slice(characters, textEnd);
+    if (text.trim()) blocks.push(textBlock(text));
+    for (const { id, name, arguments: input } of toolCalls.slice(calls, callsEnd)) {
+      blocks.push({ type: "tool_use", id, name, input: parseToolArguments(input) });
+    }
+    characters = textEnd;
+    calls = callsEnd;
+  };
+  for (const { charactersBefore, callsBefore, ...block } of signedReasoning(message)) {
+    tellUpTo(charactersBefore, callsBefore);
+    blocks.push(block);
   }
-  if (blocks.length === 0) return undefined;
-  const isPlainText = blocks.length === 1 && blocks[0]?.type === "text";
-  return { role: "assistant", content: isPlainText ? content : blocks };
+  tellUpTo(content.length, toolCalls.length);
+
+  // Reasoning that led to nothing may not end a message.
+  const told = blocks.slice(0, blocks.findLastIndex(({ type }) => type === "text" || type === "tool_use") + 1);
+  if (told.length === 0) return undefined;
+  const isPlainText = told.length === 1 && told[0]?.type === "text";
+  return { role: "assistant", content: isPlainText ? content : told };
+}
+
+/** Reasoning without a signature stays here: providers refuse it. */
+function signedReasoning(message: AssistantMessage): readonly ReasoningBlock[] {
+  const { reasoningBlocks, reasoning_content: thinking, reasoningSignature: signature } = message;
+  if (reasoningBlocks) return reasoningBlocks;
+  return thinking && signature ? [{ type: "thinking", thinking, signature, charactersBefore: 0, callsBefore: 0 }] : [];
 }
 
 function partBlock(part: GenerationPart): Block {

@@ -2,6 +2,7 @@ import {
   type GenerationFinishReason,
   type GenerationUsage,
   parseJson,
+  type ReasoningBlock,
   recordOf,
   type TextGenerationResponse,
   type ToolCallResult,
@@ -12,15 +13,22 @@ import type { StreamedAnswer } from "./streamed-answer";
 
 const INPUT_COUNTERS = ["input_tokens", "cache_read_input_tokens", "cache_creation_input_tokens"];
 
+interface OpenCall extends ToolCallResult {
+  /** Some relays send the whole input with the block's opening, and no pieces of it. */
+  openingInput: unknown;
+}
+
+type ThinkingBlock = Extract<ReasoningBlock, { type: "thinking" }>;
+
 /** Reads an answer block by block, from the events of its stream or all at once. */
 export class AnthropicReply implements AnswerReader {
   /** Tool calls that are still being written, by the index of their block. */
-  private readonly openCalls = new Map<number, ToolCallResult>();
+  private readonly openCalls = new Map<number, OpenCall>();
   private readonly calls: ToolCallResult[] = [];
+  private readonly reasoningBlocks: ReasoningBlock[] = [];
+  private openThinking: ThinkingBlock | undefined;
   private readonly counts: Record<string, number> = {};
-  private signature = "";
   private stopReason: string | undefined;
-  private hasThinkingBlock = false;
 
   constructor(private readonly answer: StreamedAnswer) {}
 
@@ -50,45 +58,50 @@ export class AnthropicReply implements AnswerReader {
     return undefined;
   }
 
-  /** A whole block has the fields of a delta, but for the input of a tool. */
   readWhole(message: Record<string, unknown>): void {
     this.takeUsage(message.usage);
     this.stopReason = textField(message, "stop_reason");
     for (const [index, block] of (listField(message, "content") ?? []).entries()) {
       this.openBlock(index, block);
-      this.readDelta(index, block);
-      const input = recordOf(block)?.input;
-      if (input) this.readDelta(index, { partial_json: typeof input === "string" ? input : JSON.stringify(input) });
       this.closeBlock(index);
     }
   }
 
   get showsThinking(): boolean {
-    return this.hasThinkingBlock || Boolean(this.answer.reasoning || this.signature);
+    return this.reasoningBlocks.length > 0 || this.answer.reasoning !== "";
   }
 
   result(model: string): TextGenerationResponse {
+    const signed = this.reasoningBlocks.filter((block) => block.type !== "thinking" || block.signature);
     return {
       model,
       text: this.answer.text,
       reasoning: this.answer.reasoning || undefined,
-      reasoningSignature: this.signature || undefined,
+      reasoningSignature: signed.findLast((block) => block.type === "thinking")?.signature,
+      reasoningBlocks: isToldByTextAndSignature(signed, this.answer.reasoning) ? undefined : signed,
       finishReason: this.stopReason === undefined ? undefined : (FINISH_REASONS[this.stopReason] ?? "other"),
       toolCalls: this.calls.length > 0 ? this.calls : undefined,
       usage: this.usage(),
     };
   }
 
+  /** An opening can hold the beginning of the block, and in an answer that is not streamed holds all of it. */
   private openBlock(index: number, block: unknown): void {
     const type = textField(block, "type");
+    const place = { charactersBefore: this.answer.text.length, callsBefore: this.calls.length };
     if (type === "thinking") {
-      this.hasThinkingBlock = true;
-      this.signature = "";
+      this.openThinking = { type, thinking: "", signature: "", ...place };
+      this.reasoningBlocks.push(this.openThinking);
+    } else if (type === "redacted_thinking") {
+      const data = textField(block, "data");
+      if (data) this.reasoningBlocks.push({ type, data, ...place });
+    } else if (type === "tool_use") {
+      const name = textField(block, "name") ?? "";
+      const openingInput = recordOf(block)?.input;
+      this.openCalls.set(index, { id: textField(block, "id") ?? "", name, arguments: "", openingInput });
+      if (name) this.answer.add({ type: "tool", delta: "", toolName: name });
     }
-    if (type !== "tool_use") return;
-    const name = textField(block, "name") ?? "";
-    this.openCalls.set(index, { id: textField(block, "id") ?? "", name, arguments: "" });
-    if (name) this.answer.add({ type: "tool", delta: "", toolName: name });
+    this.readDelta(index, block);
   }
 
   private readDelta(index: number, delta: unknown): void {
@@ -97,26 +110,41 @@ export class AnthropicReply implements AnswerReader {
     const input = textField(delta, "partial_json");
     if (text) this.answer.add({ type: "text", delta: text });
     if (thinking) this.answer.add({ type: "reasoning", delta: thinking });
-    this.signature += textField(delta, "signature") ?? "";
-    if (!input) return;
-    const call = this.openCalls.get(index);
+    if (this.openThinking) {
+      this.openThinking.thinking += thinking ?? "";
+      this.openThinking.signature += textField(delta, "signature") ?? "";
+    }
+    if (input) this.addInput(this.openCalls.get(index), input);
+  }
+
+  private addInput(call: OpenCall | undefined, input: string): void {
     if (call) call.arguments += input;
     this.answer.add({ type: "tool", delta: input });
   }
 
   private closeBlock(index: number): void {
+    this.openThinking = undefined;
     const call = this.openCalls.get(index);
     if (!call) return;
     this.openCalls.delete(index);
-    this.calls.push({ ...call, arguments: parseJson(call.arguments) === undefined ? "{}" : call.arguments });
+    const { id, name, openingInput } = call;
+    if (!call.arguments && openingInput) {
+      this.addInput(call, typeof openingInput === "string" ? openingInput : JSON.stringify(openingInput));
+    }
+    this.calls.push({ id, name, arguments: parseJson(call.arguments) === undefined ? "{}" : call.arguments });
   }
 
-  /** Counts only grow. Some providers know them all at the start, others leave zeros there and tell at the end. */
+  /**
+   * The prompt's counts only grow: some providers know them all at the start, others leave zeros there and tell at the
+   * end. What was written is counted anew each time, and the last count is the bill.
+   */
   private takeUsage(usage: unknown): void {
-    for (const counter of [...INPUT_COUNTERS, "output_tokens"]) {
+    for (const counter of INPUT_COUNTERS) {
       const count = numberField(usage, counter);
       if (count !== undefined) this.counts[counter] = Math.max(count, this.counts[counter] ?? 0);
     }
+    const written = numberField(usage, "output_tokens");
+    if (written !== undefined) this.counts.output_tokens = written;
   }
 
   /** Cached tokens are counted beside the others; together they are the prompt. A missing counter stays missing. */
@@ -136,9 +164,17 @@ export class AnthropicReply implements AnswerReader {
   }
 }
 
+/** The usual case: one readable block ahead of everything else, or none. */
+function isToldByTextAndSignature([first, ...others]: readonly ReasoningBlock[], reasoning: string): boolean {
+  if (!first) return true;
+  const isAllReasoning = first.type === "thinking" && first.thinking !== "" && first.thinking === reasoning;
+  return isAllReasoning && others.length === 0 && first.charactersBefore === 0 && first.callsBefore === 0;
+}
+
 const FINISH_REASONS: Readonly<Record<string, GenerationFinishReason>> = {
   end_turn: "stop",
   stop_sequence: "stop",
   max_tokens: "length",
   tool_use: "tool_use",
+  refusal: "content_filter",
 };

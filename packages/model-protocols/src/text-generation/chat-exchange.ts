@@ -10,6 +10,7 @@ import { type DeltaCallback, isDeltaCallbackError } from "../delta-callback";
 import { abortErrorFromContext } from "../failures/error-causes";
 import { errorInReply } from "../failures/error-in-reply";
 import { ProtocolHttpError, StreamInterruptedError } from "../failures/protocol-errors";
+import { withAcceptedSampling } from "../request-limits/accepted-sampling";
 import { createFirstEventGuard, streamWindowMs } from "../request-limits/stream-window";
 import type { RequestBody } from "../thinking/thinking-controls";
 import { postJson, postSse } from "../transport/http-requests";
@@ -25,7 +26,7 @@ export interface ChatProtocol {
   path: string;
   /** What a stream must hold to be complete, as failures name it. */
   closingEvent: string;
-  /** Data that closes a stream by itself. */
+  /** Data that ends a stream. */
   endMark?: string;
   /** Whether the first event of any kind shows that the provider is at work; else only a piece of the answer does. */
   beginsWithAnyEvent: boolean;
@@ -49,7 +50,8 @@ export async function requestAnswer(
   body: RequestBody,
 ): Promise<Record<string, unknown>> {
   const endpoint = keyRequest(protocol, model, path, context);
-  const reply = recordOf(await loggingRefusal(endpoint.url, postJson({ ...endpoint, body })));
+  const post = (accepted: RequestBody) => loggingRefusal(endpoint.url, postJson({ ...endpoint, body: accepted }));
+  const reply = recordOf(await withAcceptedSampling(model, body, post));
   if (!reply) throw new ProtocolHttpError("Provider answered with something other than a JSON object", 502);
   if (reply.error) throw errorInReply(name, JSON.stringify(reply), endpoint.headers);
   return reply;
@@ -58,6 +60,8 @@ export async function requestAnswer(
 /** Turns the events of a protocol into pieces of the answer. */
 export interface AnswerReader {
   read(event: Record<string, unknown>): "stop" | undefined;
+  /** Whether the provider has told what the answer took, which it does at its end. */
+  readonly isCounted?: boolean;
 }
 
 /** Makes one attempt at a streamed answer. Its failure tells whether part of the answer had already arrived. */
@@ -80,15 +84,18 @@ export async function receiveAnswer<Reader extends AnswerReader>(
   const onEvent = ({ data }: { data: string }) => {
     if (beginsWithAnyEvent) guard.clearTimer();
     if (data === endMark) {
-      answer.isComplete = true;
+      // Relays also send it when their own provider left them in mid-sentence.
+      answer.isComplete ||= reader.isCounted === true;
       return "stop";
     }
     const event = parseSseJson(data);
     if (event?.error || event?.type === "error") throw errorInReply(name, data, endpoint.headers);
     return event && reader.read(event);
   };
+  const post = (accepted: RequestBody) =>
+    loggingRefusal(endpoint.url, postSse({ ...endpoint, body: { ...accepted, stream: true }, onEvent }));
   try {
-    await loggingRefusal(endpoint.url, postSse({ ...endpoint, body: { ...body, stream: true }, onEvent }));
+    await withAcceptedSampling(model, body, post, () => answer.begunAt === undefined);
     if (!answer.isComplete) throw interruption(answer, `${name} stream ended without ${closingEvent}`);
     log.done();
     return reader;

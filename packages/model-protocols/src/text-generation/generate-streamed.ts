@@ -12,7 +12,7 @@ import {
 import { isMaxTokensCapRejection, isThinkingParamRejection } from "../request-limits/endpoint-refusals";
 import { MAX_TOKENS_GUARDRAIL, resolveStreamingCap } from "../request-limits/output-cap";
 import { signalWithTimeout } from "../request-limits/signal-with-timeout";
-import { isRetryableProtocolError, retryPause } from "../transport/retry";
+import { askedPauseMs, isRetryableProtocolError, retryPause } from "../transport/retry";
 import { chatClientOf } from "./chat-clients";
 import type { ChatCall } from "./chat-exchange";
 import { type AfterStream, generateTextInternal } from "./generate-whole";
@@ -43,6 +43,8 @@ export async function generateTextStreamInner(
     return await streamWithResilience(call, deliver);
   } catch (error) {
     if (hasBegun || context.signal?.aborted || error instanceof ProtocolContextOverflowError) throw error;
+    // Who wants to be left alone does not want a request of another kind either.
+    if (askedPauseMs(error) !== undefined) throw error;
     if (error instanceof ProtocolTimeoutError) {
       if (context.lane !== "background") throw error;
       return generateWholeWithinLimit(call, error);
@@ -92,7 +94,7 @@ async function streamWithResilience(call: ChatCall, onDelta: DeltaCallback): Pro
       const error = markContextOverflowError(thrown);
       if (error instanceof ProtocolContextOverflowError) throw error;
       if (isFirst && (error instanceof ProtocolTimeoutError || isRetryableProtocolError(error))) {
-        await retryPause(STREAM_RETRY_BASE_DELAY_MS, context.signal);
+        await retryPause(error, STREAM_RETRY_BASE_DELAY_MS, context.signal);
         if (context.signal?.aborted) throw abortErrorFromContext(context);
       } else if (isOwnCap && call.cap !== undefined && isMaxTokensCapRejection(error)) {
         isOwnCap = false;

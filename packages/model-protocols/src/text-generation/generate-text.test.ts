@@ -94,15 +94,13 @@ describe.concurrent.each<ModelProtocol>(["openai-compatible", "anthropic-compati
       text: "从前有座山，山里有座庙。",
       reasoning: "先想一想",
       finishReason: "tool_use",
-      usage: { promptTokens: 1000, completionTokens: 250, totalTokens: 1250 },
+      usage: { promptTokens: 1000, completionTokens: 250, totalTokens: 1250, cacheReadTokens: 900 },
       toolCalls: [
         { name: "read", arguments: '{"path":"第一章.md"}' },
         { name: "list", arguments: "{}" },
       ],
     });
-    expect([answer.reasoningSignature, answer.usage?.cacheReadTokens]).toEqual(
-      isAnthropic ? ["sig", 900] : [undefined, undefined],
-    );
+    expect(answer.reasoningSignature).toBe(isAnthropic ? "sig" : undefined);
     expect(deltas).toEqual([]);
 
     expect(await stream()).toEqual(answer);
@@ -184,6 +182,36 @@ describe.concurrent.each<ModelProtocol>(["openai-compatible", "anthropic-compati
     expect(sent("thinking").map(Boolean)).toEqual([true, false, true, false]);
   });
 
+  test("sampling that the model does not take is left out, and from then on at once", async () => {
+    const both = { status: 400, message: "`temperature` and `top_p` cannot both be specified for this model." };
+    const fixed = { status: 400, message: "'temperature' does not support 0.2 with this model. Only 1 is supported." };
+    const { model, stream, whole, sent } = await provider(protocol, both, "一", "二", "三", fixed, "四", "五");
+    model.defaultTopP = 0.9;
+    await stream({ temperature: 0.2 });
+    await whole({ temperature: 0.2 });
+    await whole();
+    await stream({ temperature: 0.2 });
+    await whole({ temperature: 0.2 });
+    expect(sent("temperature")).toEqual([0.2, 0.2, 0.2, undefined, 0.2, undefined, undefined]);
+    expect(sent("top_p")).toEqual([0.9, undefined, undefined, 0.9, undefined, undefined, undefined]);
+  });
+
+  test("a provider that asks for patience gets it, up to a minute", async () => {
+    const { stream, whole, server } = await provider(
+      protocol,
+      { status: 429, retryAfter: "1.2" },
+      "从前",
+      { status: 429, retryAfter: "61" },
+      { status: 503, retryAfter: new Date(Date.now() + 3_600_000).toUTCString() },
+    );
+    const start = performance.now();
+    expect(await stream()).toMatchObject({ text: "从前" });
+    expect(performance.now() - start).toBeGreaterThan(1100);
+    expect(await failureOf(stream())).toMatchObject({ status: 429 });
+    expect(await failureOf(whole())).toMatchObject({ status: 503 });
+    expect(server.requests).toHaveLength(4);
+  });
+
   test("a prompt that is too long fails at once, as what it is", async () => {
     const refusal = { refuses: "context-length" } as const;
     const { stream, whole, server } = await provider(protocol, refusal, refusal);
@@ -242,45 +270,89 @@ test("reasoning that a model writes into its answer is told apart", async () => 
   expect(joined(deltas, "reasoning")).toBe("先想");
 });
 
-test("tool calls without index or id stay apart", async () => {
-  const piece = (tool_calls: object[]) => `data: ${JSON.stringify({ choices: [{ delta: { tool_calls } }] })}\n\n`;
-  const call = (id: string, text: string) => ({ id, function: { name: "read", arguments: text } });
-  const raw = `${piece([call("a", '{"n"')])}${piece([{ function: { arguments: ":1}" } }])}${piece([call("b", "{}")])}`;
-  const { stream } = await provider("openai-compatible", {
-    raw: `${raw}data: [DONE]\n\n`,
-    contentType: "text/event-stream",
-  });
+/** A stream with these events, for providers with habits of their own. */
+const eventStream = (...events: (object | string)[]): ScriptedReply => ({
+  raw: events.map((event) => `data: ${typeof event === "string" ? event : JSON.stringify(event)}\n\n`).join(""),
+  contentType: "text/event-stream",
+});
+const chunk = (delta: object, finish_reason?: string) => ({ choices: [{ delta, finish_reason }] });
+
+test("tool calls stay apart without an index or id, and get a name that comes late", async () => {
+  const piece = (id: string | undefined, name: string | undefined, text: string) =>
+    chunk({ tool_calls: [{ id, function: { name, arguments: text } }] });
+  const { stream, deltas } = await provider(
+    "openai-compatible",
+    eventStream(
+      piece("a", undefined, ""),
+      piece(undefined, "read", '{"n"'),
+      piece(undefined, undefined, ":1}"),
+      piece("b", "list", "{}"),
+      chunk({}, "tool_calls"),
+    ),
+  );
   expect((await stream()).toolCalls).toEqual([
     { id: "a", name: "read", arguments: '{"n":1}' },
-    { id: "b", name: "read", arguments: "{}" },
+    { id: "b", name: "list", arguments: "{}" },
   ]);
+  expect(deltas.flatMap(({ toolName }) => toolName ?? [])).toEqual(["read", "list"]);
 });
 
 test("an answer that was finished before the connection broke is whole", async () => {
-  const event = (choice: object) => `data: ${JSON.stringify({ choices: [choice] })}\n\n`;
-  const raw = event({ delta: { content: "从前" } }) + event({ finish_reason: "stop" }) + event({ delta: {} });
-  const { stream } = await provider("openai-compatible", {
-    raw: `${raw}data: {"error":{"message":"gone"}}\n\n`,
-    contentType: "text/event-stream",
-  });
+  const { stream } = await provider(
+    "openai-compatible",
+    eventStream(chunk({ content: "从前" }), chunk({}, "stop"), chunk({}), { error: { message: "gone" } }),
+  );
   expect(await stream()).toMatchObject({ text: "从前", finishReason: "stop" });
 });
 
-test("the prompt is counted also where a provider tells its size only at the end", async () => {
-  const events = [
-    { type: "message_start", message: { usage: { input_tokens: 0, output_tokens: 0 } } },
-    { type: "content_block_delta", index: 0, delta: { type: "text_delta", text: "从前" } },
-    { type: "message_delta", delta: {}, usage: { input_tokens: 100, cache_read_input_tokens: 900, output_tokens: 20 } },
-    { type: "message_stop" },
-  ];
-  const raw = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
-  const { stream } = await provider("anthropic-compatible", { raw, contentType: "text/event-stream" });
-  expect((await stream()).usage).toEqual({
-    promptTokens: 1000,
-    completionTokens: 20,
-    cacheReadTokens: 900,
-    totalTokens: 1020,
-  });
+test("an end mark behind half an answer does not make it whole", async () => {
+  const half = chunk({ content: "从前有座" });
+  const usage = { choices: [], usage: { prompt_tokens: 3, completion_tokens: 2 } };
+  const { stream } = await provider(
+    "openai-compatible",
+    eventStream(half, "[DONE]"),
+    eventStream(half, usage, "[DONE]"),
+  );
+  expect(await failureOf(stream())).toMatchObject({ name: "StreamInterruptedError", accumulatedText: "从前有座" });
+  expect(await stream()).toMatchObject({ text: "从前有座" });
+});
+
+test("a model that declines is not taken for one that answers", async () => {
+  const openAi = await provider(
+    "openai-compatible",
+    eventStream(chunk({ refusal: "I can" }), chunk({ refusal: "'t." }), chunk({}, "stop")),
+  );
+  expect(await openAi.stream()).toMatchObject({ text: "", refusal: "I can't.", finishReason: "content_filter" });
+  const anthropic = await provider("anthropic-compatible", { finish: "content_filter" });
+  expect(await anthropic.stream()).toMatchObject({ text: "", finishReason: "content_filter" });
+});
+
+test("blocks are read from their openings on, and the last counts are the bill", async () => {
+  const { stream } = await provider(
+    "anthropic-compatible",
+    eventStream(
+      { type: "message_start", message: { usage: { input_tokens: 0, output_tokens: 50 } } },
+      { type: "content_block_start", index: 0, content_block: { type: "text", text: "从前" } },
+      { type: "content_block_delta", index: 0, delta: { type: "text_delta", text: "有座山" } },
+      { type: "content_block_stop", index: 0 },
+      {
+        type: "content_block_start",
+        index: 1,
+        content_block: { type: "tool_use", id: "a", name: "read", input: { n: 1 } },
+      },
+      { type: "content_block_stop", index: 1 },
+      {
+        type: "message_delta",
+        delta: {},
+        usage: { input_tokens: 100, cache_read_input_tokens: 900, output_tokens: 20 },
+      },
+      { type: "message_stop" },
+    ),
+  );
+  const { text, toolCalls, usage } = await stream();
+  expect(text).toBe("从前有座山");
+  expect(toolCalls).toEqual([{ id: "a", name: "read", arguments: '{"n":1}' }]);
+  expect(usage).toEqual({ promptTokens: 1000, completionTokens: 20, cacheReadTokens: 900, totalTokens: 1020 });
 });
 
 test("a dead address says what is wrong with it, and the ledger has one row for the call", async () => {

@@ -12,7 +12,8 @@ import { ThinkTagSplitter } from "./think-tags";
 
 interface OpenCall {
   index: number;
-  id: string;
+  /** Missing as long as the provider has not given one. */
+  id: string | undefined;
   name: string;
   arguments: string;
 }
@@ -23,8 +24,13 @@ export class OpenAiReply implements AnswerReader {
   private readonly calls: OpenCall[] = [];
   private finishReason: GenerationFinishReason | undefined;
   private usage: GenerationUsage | undefined;
+  private refusal = "";
 
   constructor(private readonly answer: StreamedAnswer) {}
+
+  get isCounted(): boolean {
+    return this.usage !== undefined;
+  }
 
   read(chunk: Record<string, unknown>): undefined {
     this.usage = usageOf(chunk) ?? this.usage;
@@ -33,6 +39,7 @@ export class OpenAiReply implements AnswerReader {
     const reasoning = textField(piece, "reasoning_content");
     if (reasoning) this.answer.add({ type: "reasoning", delta: reasoning });
     for (const delta of this.splitter.push(textField(piece, "content") ?? "")) this.answer.add(delta);
+    this.refusal += textField(piece, "refusal") ?? "";
     for (const [position, call] of (listField(piece, "tool_calls") ?? []).entries()) this.readCall(call, position);
     const finish = textField(choice, "finish_reason");
     if (finish) {
@@ -48,25 +55,37 @@ export class OpenAiReply implements AnswerReader {
       model,
       text: this.answer.text,
       reasoning: this.answer.reasoning || undefined,
-      finishReason: this.finishReason,
+      refusal: this.refusal || undefined,
+      finishReason: this.refusal ? "content_filter" : this.finishReason,
       usage: this.usage,
       toolCalls: this.calls.length
-        ? this.calls.map(({ id, name, arguments: input }) => ({ id, name, arguments: input || "{}" }))
+        ? // Without an id of its own, the call's result could not be told from another's.
+          this.calls.map(({ id = `call_${randomUUID()}`, name, arguments: input }) => ({
+            id,
+            name,
+            arguments: input || "{}",
+          }))
         : undefined,
     };
   }
 
-  /** Later pieces of a call repeat its index, and some providers its id too. Others give every call the same index. */
+  /**
+   * Later pieces of a call repeat its index, and some providers its id too. Others give every call the same index. Id
+   * and name may come with any piece.
+   */
   private readCall(piece: unknown, position: number): void {
     const index = numberField(piece, "index") ?? position;
     const id = textField(piece, "id");
     const name = textField(recordOf(piece)?.function, "name");
     let call = this.calls.findLast((open) => open.index === index);
-    if (!call || (id && id !== call.id)) {
-      // Without an id of its own, the call's result could not be told from another's.
-      call = { index, id: id ?? `call_${randomUUID()}`, name: name ?? "", arguments: "" };
+    if (!call || (id && call.id && id !== call.id)) {
+      call = { index, id, name: "", arguments: "" };
       this.calls.push(call);
-      this.answer.add({ type: "tool", delta: "", toolName: call.name });
+    }
+    call.id ??= id;
+    if (name && name !== call.name) {
+      call.name = name;
+      this.answer.add({ type: "tool", delta: "", toolName: name });
     }
     const input = argumentText(recordOf(recordOf(piece)?.function)?.arguments);
     if (!input) return;
@@ -99,6 +118,7 @@ function usageOf(chunk: Record<string, unknown>): GenerationUsage | undefined {
       promptTokens: numberField(usage, "prompt_tokens"),
       completionTokens: numberField(usage, "completion_tokens"),
       totalTokens: numberField(usage, "total_tokens"),
+      cacheReadTokens: numberField(usage.prompt_tokens_details, "cached_tokens"),
     }
   );
 }

@@ -1,7 +1,9 @@
 import type { GenerationMessage, ResolvedModel, TextGenerationRequest } from "@tessary/shared-contracts";
 import { describe, expect, test, vi } from "vitest";
 import { buildAnthropicBody } from "./anthropic-body";
+import { AnthropicReply } from "./anthropic-reply";
 import { buildOpenAiBody } from "./openai-body";
+import { StreamedAnswer } from "./streamed-answer";
 
 const model: ResolvedModel = {
   keyId: "k1",
@@ -142,6 +144,37 @@ describe("Anthropic protocol", () => {
   test("plain text stays plain, and reasoning without its signature stays here", () => {
     const messages: GenerationMessage[] = [{ role: "assistant", content: "好", reasoning_content: "想" }];
     expect(bodyOf({}, { model: "m1", messages }).messages).toEqual([{ role: "assistant", content: "好" }]);
+  });
+
+  test.each<[string, object[]]>([
+    [
+      "readable and sealed, between texts and calls",
+      [
+        { type: "redacted_thinking", data: "sealed" },
+        { type: "thinking", thinking: "先读文件", signature: "one" },
+        { type: "text", text: "我看看" },
+        { type: "thinking", thinking: "再读一个", signature: "two" },
+        { type: "tool_use", id: "c1", name: "read", input: { path: "一" } },
+      ],
+    ],
+    [
+      "a signature alone",
+      [
+        { type: "thinking", thinking: "", signature: "one" },
+        { type: "tool_use", id: "c1", name: "read", input: {} },
+      ],
+    ],
+  ])("signed reasoning goes back as it came: %s", (_, content) => {
+    const reply = new AnthropicReply(new StreamedAnswer());
+    reply.readWhole({ content });
+    const { text, reasoning, ...told } = reply.result("m1");
+    const message = { role: "assistant", content: text, reasoning_content: reasoning, ...told } as const;
+    expect(bodyOf({}, { model: "m1", messages: [message] }).messages).toEqual([{ role: "assistant", content }]);
+  });
+
+  test("reasoning that led to nothing ends no message", () => {
+    const thought = { role: "assistant", content: "", reasoning_content: "想", reasoningSignature: "sig" } as const;
+    expect(bodyOf({}, { model: "m1", messages: [thought, ...history.slice(-1)] }).messages).toHaveLength(1);
   });
 
   test("only a request that asks for it marks what is worth caching: the system text and the last message", () => {

@@ -8,17 +8,24 @@ export type EventHandler = (event: ServerSentEvent) => "stop" | undefined;
 
 /** Cuts the text of an event stream, which arrives in pieces of any size, into its events. */
 export class SseFramer {
-  private pending = "";
+  /** The line that has not ended yet. It can be long, so nothing of it is looked at again before its end. */
+  private openLine = "";
+  /** A carriage return at the end of the last piece. */
+  private openReturn = "";
   private dataLines: string[] = [];
   private eventName: string | undefined;
 
   push(piece: string, onEvent: EventHandler): "stop" | undefined {
-    this.pending += piece;
-    for (let end = findLineTerminator(this.pending); end; end = findLineTerminator(this.pending)) {
-      const line = this.pending.slice(0, end.lineEnd);
-      this.pending = this.pending.slice(end.nextLine);
+    const text = this.openReturn + piece;
+    let lineStart = 0;
+    for (let end = findLineTerminator(text); end; end = findLineTerminator(text, lineStart)) {
+      const line = this.openLine + text.slice(lineStart, end.lineEnd);
+      this.openLine = "";
+      lineStart = end.nextLine;
       if (this.takeLine(line, onEvent) === "stop") return "stop";
     }
+    this.openReturn = text.endsWith("\r") ? "\r" : "";
+    this.openLine += text.slice(lineStart, text.length - this.openReturn.length);
     return undefined;
   }
 
@@ -41,10 +48,12 @@ export class SseFramer {
 }
 
 /**
- * Where the first complete line ends and the next begins. A carriage return at the very end closes no line yet: the
- * line feed that belongs to it may come with the next piece.
+ * Where the first complete line behind `from` ends and the next begins. A carriage return at the very end closes no line
+ * yet: the line feed that belongs to it may come with the next piece.
  */
-export function findLineTerminator(text: string): { lineEnd: number; nextLine: number } | undefined {
-  const terminator = /\r\n|\n|\r(?!$)/.exec(text);
-  return terminator ? { lineEnd: terminator.index, nextLine: terminator.index + terminator[0].length } : undefined;
+export function findLineTerminator(text: string, from = 0): { lineEnd: number; nextLine: number } | undefined {
+  const terminator = /\r\n|\n|\r(?!$)/g;
+  terminator.lastIndex = from;
+  const found = terminator.exec(text);
+  return found ? { lineEnd: found.index, nextLine: terminator.lastIndex } : undefined;
 }

@@ -1,5 +1,7 @@
-import { createServer } from "node:http";
+import { once } from "node:events";
+import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
+import { pipeline } from "node:stream";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ModelServer, startModelServer } from "../../../../tests/support/model-server";
 import { classifyGenerationFailure } from "../failures/classify-failure";
@@ -49,14 +51,59 @@ test("no error text repeats the credential", async () => {
   expect(String(address)).not.toContain("cret");
 });
 
+/** A provider that does not keep to the protocol. */
+async function startDishonestServer(answer: RequestListener) {
+  const other = createServer(answer).listen(0, "127.0.0.1");
+  await once(other, "listening");
+  const { port } = other.address() as AddressInfo;
+  return { address: `http://127.0.0.1:${port}`, close: () => other.close() };
+}
+
+test("a redirect is followed on the same server only: the key and the text go to no other", async () => {
+  let target = "/v1/chat/completions";
+  const relay = await startDishonestServer((request, response) => {
+    if (request.url === "/old") response.writeHead(308, { location: target }).end();
+    else request.pipe(response.writeHead(200));
+  });
+  const post = () => postJson({ url: `${relay.address}/old`, headers, body });
+  expect(await post()).toEqual(body);
+
+  target = `${server.address}/v1/chat/completions?key=1`;
+  expect(await failureOf(post())).toMatchObject({
+    status: 308,
+    message: expect.stringContaining(`another server: ${server.address}/v1/chat/completions.`),
+  });
+  expect(server.requests).toEqual([]);
+  target = "/old";
+  await expect(post()).rejects.toThrow("Provider request failed with 308");
+  relay.close();
+});
+
+test("an answer without end is not read without end", async () => {
+  const part = Buffer.alloc(1024 * 1024, "a");
+  const withoutEnd = function* () {
+    for (;;) yield part;
+  };
+  const endless = await startDishonestServer((request, response) => {
+    response.writeHead(request.url === "/refused" ? 500 : 200);
+    pipeline(withoutEnd, response, () => undefined);
+  });
+  const url = endless.address;
+  const tooLong = "longer than 64 MB";
+  await expect(postJson({ url, body })).rejects.toThrow(tooLong);
+  await expect(postSse({ url, body, onEvent: () => undefined })).rejects.toThrow(tooLong);
+  await expect(postJson({ url: `${url}/refused`, body })).rejects.toThrow(
+    "failed with 500 and an explanation of over 64 KB",
+  );
+  endless.close();
+});
+
 test("a reply that breaks off is a failed connection: it is asked for again, and another model may do better", async () => {
-  const brokenOff = createServer((_request, response) => {
+  const brokenOff = await startDishonestServer((_request, response) => {
     response.writeHead(200, { "content-type": "application/json" }).write('{"choices":');
     setTimeout(() => response.destroy(), 20);
   });
-  await new Promise<void>((listening) => brokenOff.listen(0, "127.0.0.1", listening));
-  const { port } = brokenOff.address() as AddressInfo;
-  const failure = await failureOf(postJson({ url: `http://127.0.0.1:${port}/v1/embeddings`, body }));
+  const failure = await failureOf(postJson({ url: `${brokenOff.address}/v1/embeddings`, body }));
   brokenOff.close();
   expect(isRetryableProtocolError(failure)).toBe(true);
   expect(classifyGenerationFailure(failure)).toMatchObject({ kind: "network", eligible: true });

@@ -3,6 +3,7 @@ import { type BodyInit, type Dispatcher, type FormData, fetch, type Response } f
 import { BODY_EXCERPT_CHARS, ProtocolHttpError } from "../failures/protocol-errors";
 import { connectionsFor } from "./connections";
 import { type EventHandler, SseFramer } from "./event-stream-framer";
+import { ANSWER_LIMIT_BYTES, readBody, tooLongAnswer } from "./read-body";
 import {
   mergeHeaders,
   type RequestHeaders,
@@ -48,8 +49,11 @@ export async function postSse({
   const reader = response.body.getReader();
   const decoder = new TextDecoder();
   const framer = new SseFramer();
+  let received = 0;
   try {
     for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+      received += piece.value.length;
+      if (received > ANSWER_LIMIT_BYTES) throw new ProtocolHttpError(tooLongAnswer, response.status);
       if (framer.push(decoder.decode(piece.value, { stream: true }), onEvent) === "stop") return;
     }
     framer.push(decoder.decode(), onEvent);
@@ -69,17 +73,44 @@ interface Exchange {
   sentHeaders: RequestHeaders;
 }
 
+/** An address that leads on and on is a circle. */
+const MOST_REDIRECTS = 5;
+
+/** Credentials and the author's text go along, so only the server that they are meant for may say where to. */
 async function send(method: string, request: HttpRequest, body?: BodyInit): Promise<Exchange> {
   const { url, signal, dispatcher = connectionsFor({}) } = request;
   const sentHeaders = mergeHeaders(request.headers);
   rejectUnsendableHeaders(sentHeaders);
   rejectPasswordInAddress(url);
-  return { response: await fetch(url, { method, headers: sentHeaders, body, signal, dispatcher }), sentHeaders };
+  const call = { method, headers: sentHeaders, body, signal, dispatcher, redirect: "manual" } as const;
+  let response = await fetch(url, call);
+  for (let count = 0; count < MOST_REDIRECTS; count++) {
+    const next = redirectTarget(response);
+    if (!next) break;
+    await response.body?.cancel();
+    if (next.origin !== new URL(url).origin) {
+      const address = withoutCredentials(next.origin + next.pathname, sentHeaders);
+      const advice = "Nothing was sent there. If you trust it, enter it as the address of the key.";
+      throw new ProtocolHttpError(`Provider points to another server: ${address}. ${advice}`, response.status);
+    }
+    // Only this status asks for another kind of request.
+    response = await fetch(next, response.status === 303 ? { ...call, method: "GET", body: undefined } : call);
+  }
+  return { response, sentHeaders };
+}
+
+const REDIRECTS: ReadonlySet<number> = new Set([301, 302, 303, 307, 308]);
+
+function redirectTarget({ status, headers, url }: Response): URL | undefined {
+  const location = REDIRECTS.has(status) ? headers.get("location") : null;
+  return location !== null && URL.canParse(location, url) ? new URL(location, url) : undefined;
 }
 
 async function readReply({ response, sentHeaders }: Exchange, messageOf = httpErrorMessage): Promise<unknown> {
   if (!response.ok) throw await refusalOf(response, sentHeaders, messageOf);
-  return parseJson(await response.text().catch(rejectAsFailedConnection));
+  const { bytes, isWhole } = await readBody(response, ANSWER_LIMIT_BYTES).catch(rejectAsFailedConnection);
+  if (!isWhole) throw new ProtocolHttpError(tooLongAnswer, response.status);
+  return parseJson(new TextDecoder().decode(bytes));
 }
 
 /** The client says only "terminated" of a reply that breaks off. Nobody has read any of it, so it counts as none. */
@@ -87,9 +118,21 @@ function rejectAsFailedConnection(error: unknown): never {
   throw error instanceof TypeError ? new TypeError("fetch failed", { cause: error }) : error;
 }
 
+/** More than enough for an explanation. */
+const REFUSAL_LIMIT_BYTES = 64 * 1024;
+
 /** A body that breaks off must not hide the status that came before it. */
 async function refusalOf(response: Response, sentHeaders: RequestHeaders, messageOf = httpErrorMessage) {
-  const text = withoutCredentials(await response.text().catch(() => ""), sentHeaders);
-  const message = messageOf(parseJson(text), response.status);
-  return new ProtocolHttpError(message, response.status, text.slice(0, BODY_EXCERPT_CHARS));
+  const nothing = { bytes: new Uint8Array(), isWhole: true };
+  const { bytes, isWhole } = await readBody(response, REFUSAL_LIMIT_BYTES).catch(() => nothing);
+  const text = withoutCredentials(new TextDecoder().decode(bytes), sentHeaders);
+  const message = messageOf(parseJson(text), response.status) + (isWhole ? "" : " and an explanation of over 64 KB");
+  return new ProtocolHttpError(message, response.status, text.slice(0, BODY_EXCERPT_CHARS), retryAfterMs(response));
+}
+
+/** The header gives seconds or a date. */
+function retryAfterMs({ headers }: Response): number | undefined {
+  const value = headers.get("retry-after");
+  const ms = value && (Number(value) * 1000 || Date.parse(value) - Date.now());
+  return ms && ms > 0 ? ms : undefined;
 }

@@ -36,6 +36,8 @@ export interface AgentSession {
   /** Without it the author is asked. */
   hardEscalatePolicy?: "auto";
   messages: SessionMessage[];
+  /** Once the message that it comes from was compacted away; until then the messages tell it. */
+  title?: string;
   parentId?: string;
   /** Ids of the children and forks. */
   children: string[];

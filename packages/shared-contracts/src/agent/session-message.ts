@@ -1,5 +1,5 @@
 import type { BatchKind } from "../chapter-run/batch-run";
-import type { FallbackTraceEntry, ToolCallResult } from "../model/generation-request";
+import type { FallbackTraceEntry, ReasoningBlock, ToolCallResult } from "../model/generation-request";
 import type { ModelRef } from "../model/model-reference";
 
 /**
@@ -29,6 +29,8 @@ export interface SessionMessage {
   reasoning?: string;
   /** The provider's signature of the reasoning; it goes back unchanged. */
   reasoningSignature?: string;
+  /** The signed reasoning in full, where it is more than one block at the start of the answer. */
+  reasoningBlocks?: ReasoningBlock[];
   generatedBy?: GeneratedBy;
   retention?: MessageRetention;
   /** Stamps of a batch writing run. */

@@ -19,6 +19,18 @@ export type GenerationPart = z.infer<typeof generationPartSchema>;
 export const toolCallResultSchema = z.object({ id: z.string(), name: z.string(), arguments: z.string() });
 export type ToolCallResult = z.infer<typeof toolCallResultSchema>;
 
+/**
+ * One block of a model's signed thinking, readable or sealed. Within a tool loop it has to go back as it came and where
+ * it stood, which is told in characters of the answer's text and in tool calls.
+ */
+export const reasoningBlockSchema = z
+  .discriminatedUnion("type", [
+    z.object({ type: z.literal("thinking"), thinking: z.string(), signature: nonEmptyText }),
+    z.object({ type: z.literal("redacted_thinking"), data: nonEmptyText }),
+  ])
+  .and(z.object({ charactersBefore: countFromZero, callsBefore: countFromZero }));
+export type ReasoningBlock = z.infer<typeof reasoningBlockSchema>;
+
 export const generationMessageSchema = z.discriminatedUnion("role", [
   z.object({ role: z.literal("system"), content: z.string() }),
   z.object({ role: z.literal("user"), content: z.union([z.string(), z.array(generationPartSchema).min(1)]) }),
@@ -30,6 +42,8 @@ export const generationMessageSchema = z.discriminatedUnion("role", [
     reasoning_content: z.string().optional(),
     /** Signature of a signed reasoning block; it must go back unchanged within a tool loop. */
     reasoningSignature: z.string().optional(),
+    /** All signed reasoning of the message, where it is more than one block at the start. */
+    reasoningBlocks: z.array(reasoningBlockSchema).optional(),
   }),
   z.object({ role: z.literal("tool"), toolCallId: z.string(), content: z.string() }),
 ]);
@@ -86,6 +100,9 @@ export const textGenerationResponseSchema = z.object({
   text: z.string(),
   reasoning: z.string().optional(),
   reasoningSignature: z.string().optional(),
+  reasoningBlocks: z.array(reasoningBlockSchema).optional(),
+  /** The words with which the model declined. They are no answer, so `text` does not hold them. */
+  refusal: z.string().optional(),
   finishReason: generationFinishReasonSchema.optional(),
   usage: generationUsageSchema.optional(),
   toolCalls: z.array(toolCallResultSchema).optional(),

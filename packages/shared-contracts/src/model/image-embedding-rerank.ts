@@ -17,6 +17,11 @@ export const imageGenerationRequestSchema = z.object({
   mask: imageInputSchema.optional(),
   background: z.string().optional(),
   outputFormat: z.string().optional(),
+  /** In percent; only for formats that lose something. */
+  outputCompression: z.number().int().min(0).max(100).optional(),
+  moderation: z.string().optional(),
+  /** Names the caller's own user to the provider. */
+  user: z.string().optional(),
 });
 export type ImageGenerationRequest = z.infer<typeof imageGenerationRequestSchema>;
 

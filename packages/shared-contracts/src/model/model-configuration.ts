@@ -29,11 +29,14 @@ export const discoveredModelSchema = z.object({
 });
 export type DiscoveredModel = z.infer<typeof discoveredModelSchema>;
 
+/** "localhost:11434" is an address too, one whose protocol is called "localhost". */
+const ADDRESS_HINT = "地址要以 http:// 或 https:// 开头，例如 http://localhost:11434 或 https://api.example.com/v1";
+
 export const apiKeyConfigSchema = z.object({
   id: nonEmptyText,
   name: nonEmptyText,
   protocol: modelProtocolSchema.default("openai-compatible"),
-  baseUrl: z.url().optional(),
+  baseUrl: z.url({ protocol: /^https?$/, error: ADDRESS_HINT }).optional(),
   apiKey: z.string().optional(),
   cliExecutable: nonEmptyText.optional(),
   customHeaders: z.record(customHeaderNameSchema, customHeaderValueSchema).optional(),

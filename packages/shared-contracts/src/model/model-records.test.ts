@@ -53,6 +53,8 @@ describe("a key entry", () => {
   test.each([
     [http, undefined],
     [{ ...http, apiKey: "" }, ["apiKey"]],
+    [{ ...http, baseUrl: "http://localhost:11434" }, undefined],
+    [{ ...http, baseUrl: "localhost:11434" }, ["baseUrl"]],
     [{ ...http, customHeaders: { "Content-Type": "x" } }, ["customHeaders.Content-Type"]],
     [{ ...http, customHeaders: { "X-A": "a\nb" } }, ["customHeaders.X-A"]],
     [{ ...http, timeoutSeconds: 86_401 }, ["timeoutSeconds"]],

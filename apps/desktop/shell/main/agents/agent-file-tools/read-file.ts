@@ -1,5 +1,5 @@
-import { existsSync, readFileSync } from "node:fs";
-import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import { existsSync } from "node:fs";
+import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
 import { z } from "zod";
 import { checkedHandler, countParameter, textParameter } from "../../workspace/tool-calls/checked-handler";
 import { type FileToolReply, resolveInProject } from "./tool-call";
@@ -13,7 +13,7 @@ export const readFileHandler = checkedHandler(parameters, (given, { projectDir }
   const fullPath = resolveInProject(projectDir, filePath);
   if (!existsSync(fullPath)) throw new Error(`未找到文件：${filePath}`);
 
-  const lines = decodeFileToUtf8(readFileSync(fullPath)).split("\n");
+  const lines = decodeFileToUtf8(readRegularFileSync(fullPath)).split("\n");
   const totalLines = lines.length;
   if (offset >= totalLines) {
     const output = `offset=${offset} 已超出范围——该文件共 ${totalLines} 行。请回退 offset（≤ ${totalLines - 1}）重查；不传 offset 即从头整读。`;

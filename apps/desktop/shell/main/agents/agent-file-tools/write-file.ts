@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
-import { atomicWriteFileSync, decodeFileToUtf8 } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
 import { z } from "zod";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { assertNotManaged } from "../../ground/path-safety/project-paths";
@@ -18,7 +18,7 @@ export function createWriteFileHandler({ notifyUI }: Pick<ToolEvents, "notifyUI"
 
     mkdirSync(dirname(fullPath), { recursive: true });
     const existedBefore = existsSync(fullPath);
-    const previousContent = existedBefore ? decodeFileToUtf8(readFileSync(fullPath)) : null;
+    const previousContent = existedBefore ? decodeFileToUtf8(readRegularFileSync(fullPath)) : null;
     snapshotToLocalHistory(projectDir, fullPath, content);
     atomicWriteFileSync(fullPath, content);
     notifyUI({ type: "file:changed", projectPath: projectDir, path: filePath });

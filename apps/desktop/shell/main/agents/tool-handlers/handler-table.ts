@@ -23,6 +23,7 @@ import { listFilesHandler } from "../agent-file-tools/list-files";
 import { readFileHandler } from "../agent-file-tools/read-file";
 import { searchHandler } from "../agent-file-tools/search";
 import { createWriteFileHandler } from "../agent-file-tools/write-file";
+import { notYetAvailable } from "./not-yet-available";
 
 export type ToolHandlerNeeds = { toolEvents: Pick<ToolEvents, "notifyUI"> } & VersionToolsNeeds &
   WorldToolsNeeds &
@@ -44,6 +45,8 @@ export type ToolHandlerNeeds = { toolEvents: Pick<ToolEvents, "notifyUI"> } & Ve
 /** Every tool that the main process runs for an agent, by its id. */
 export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
   return new Map([
+    // First, so that the subjects replace them as they come.
+    ...notYetAvailable,
     ["read_file", readFileHandler],
     ["write_file", createWriteFileHandler(needs.toolEvents)],
     ["list_files", listFilesHandler],

@@ -2,8 +2,15 @@ import { lstatSync, realpathSync } from "node:fs";
 import { cp } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 
-/** Versions, conversations and runs belong to the original. From the project folder on, in lower case. */
-const COPY_EXCLUDED_PATHS = [".git", ".brimel/sessions", ".brimel/artifacts", ".brimel/history"];
+/** Versions, conversations, runs and unfinished changes belong to the original. From the project folder on, in lower case. */
+const COPY_EXCLUDED_PATHS = [
+  ".git",
+  ".brimel/sessions",
+  ".brimel/artifacts",
+  ".brimel/history",
+  ".brimel/restore",
+  ".brimel/unfinished-save",
+];
 
 export async function copyProject(source: string, target: string): Promise<void> {
   const folder = realpathSync(source);

@@ -46,17 +46,32 @@ const listed = async () => (await ask("project:list-registered")).map(({ name })
 const projectIdIn = async (folder: string) => (await ask("project:load-document", folder))?.meta.project_id;
 
 describe("the list of projects", () => {
-  it("knows a folder by the number that its document carries", async () => {
+  it("keeps a folder's number, whatever number its document comes back with", async () => {
     const rain = await createProject("雨夜");
     await createProject("断桥");
-    expect(await register(rain)).toMatchObject({ projectId: "00001" });
-    expect(await listed()).toEqual(["断桥", "雨夜"]);
+    for (const projectId of ["00002", "00417", null]) {
+      await ask("project:sync-meta", rain, { projectId });
+      expect(await register(rain, { projectId: projectId ?? undefined })).toMatchObject({ projectId: "00001" });
+      expect(await projectIdIn(rain)).toBe("00001");
+      await ask("project:sync-meta", rain, { projectId });
+      expect(await listed()).toEqual(["断桥", "雨夜"]);
+      expect(await projectIdIn(rain)).toBe("00001");
+    }
+  });
 
-    await ask("project:sync-meta", rain, { projectId: "00002" });
-    expect(await listed()).toEqual(["断桥"]);
-    await ask("project:sync-meta", rain, { projectId: null });
-    expect(await listed()).toEqual(["断桥"]);
-    expect(await register(rain, { projectId: "00001" })).toMatchObject({ projectId: "00003" });
+  it("gives no newcomer the number of a project whose disk is not connected", async () => {
+    const disk = join(root, "硬盘");
+    const folder = await createProject("硬盘/旧作");
+    renameSync(disk, join(home, "unplugged"));
+    const newcomer = await createProject("雨夜");
+    await ask("project:sync-meta", newcomer, { projectId: "00001" });
+    const another = join(root, "断桥");
+    renameSync(newcomer, another);
+    expect(await register(another, { projectId: "00001" })).toMatchObject({ projectId: "00003" });
+    renameSync(join(home, "unplugged"), disk);
+    expect(await ask("project:list-registered")).toContainEqual(
+      expect.objectContaining({ projectId: "00001", path: folder }),
+    );
   });
 
   it("finds a project again that was moved while it was open", async () => {
@@ -73,7 +88,6 @@ describe("the list of projects", () => {
 
   it("writes its number into documents from before they had one", async () => {
     const folder = await createProject("雨夜", { projectId: null });
-    expect(await listed()).toEqual([]);
     const database = new Database(join(home, ".brimel", "data", "projects.db"));
     database.exec("UPDATE projects SET identity_backfill_pending = 1");
     database.close();
@@ -190,10 +204,12 @@ describe("deleting", () => {
       const error = folder === root ? "protected-path" : "operation-failed";
       expect(await ask("project:delete", folder)).toEqual({ ok: false, error });
     }
-    const folder = await createProject("雨夜");
-    await ask("project:sync-meta", folder, { projectId: "00009" });
-    expect(await ask("project:delete", folder)).toEqual({ ok: false, error: "not-found" });
-    expect(await projectIdIn(folder)).toBe("00009");
+    const unregistered = join(root, "别处来的");
+    mkdirSync(unregistered);
+    writeFileSync(join(unregistered, "project.yaml"), "meta: { name: 别处来的 }\n");
+    expect(await ask("project:delete", unregistered)).toEqual({ ok: false, error: "not-found" });
+    expect(await ask("project:delete-entry", unregistered)).toBe(false);
+    expect(readdirSync(unregistered)).toEqual(["project.yaml"]);
     expect(application.platform.author.trashed).toEqual([]);
   });
 

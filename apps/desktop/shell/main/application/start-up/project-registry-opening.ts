@@ -12,13 +12,22 @@ export function initProjectRegistryOrExit(application: Application): "stop" | un
     log.info("project registry initialized");
   } catch (error) {
     log.fatal({ err: error }, "project registry initialization failed");
-    endFailedStart(application, describeFailure(error), DEVELOPER_HINT);
+    const code = String((error as NodeJS.ErrnoException).code ?? "");
+    // The author can help it, and no stack trace would say how.
+    if (/^SQLITE_(NOTADB|CORRUPT)/.test(code)) endFailedStart(application, describe(code, damagedFile(database.file)));
+    else endFailedStart(application, describe(code, detailsOf(error)), DEVELOPER_HINT);
     return "stop";
   }
 }
 
-function describeFailure(error: unknown): string {
-  const code = error instanceof Error && "code" in error ? `code: ${error.code}\n` : "";
-  const detail = error instanceof Error ? `${error.message}\n${error.stack}` : String(error);
-  return `项目注册库初始化失败，应用将以非零码退出。\n\n${code}${detail}`;
+function describe(code: string, details: string): string {
+  return `项目注册库初始化失败，应用将以非零码退出。\n\n${code && `code: ${code}\n`}${details}`;
+}
+
+function damagedFile(file: string): string {
+  return `数据库文件已损坏：${file}\n请把这个文件移到别处，再重新启动：程序会重新建立索引。作品都在各自的项目文件夹里，不受影响。`;
+}
+
+function detailsOf(error: unknown): string {
+  return error instanceof Error ? `${error.message}\n${error.stack}` : String(error);
 }

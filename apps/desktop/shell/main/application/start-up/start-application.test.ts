@@ -1,6 +1,6 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatformOptions } from "@tessary/desktop-host";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
@@ -125,6 +125,22 @@ describe("a registry that cannot be opened", () => {
     expect(platform.author.errorBoxes).toEqual([]);
     expect(platform.exitCode()).toBe(1);
   });
+});
+
+it("tells how to go on without a damaged database", async () => {
+  const file = join(home, ".brimel", "data", "projects.db");
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, "not a database".repeat(1000));
+  const { platform, settings } = prepare();
+  await startApplication(settings);
+  const [{ text } = { text: "" }] = platform.author.errorBoxes;
+  expect(text).toContain(`数据库文件已损坏：${file}\n请把这个文件移到别处`);
+  expect(text).not.toContain(".ts:");
+
+  rmSync(file);
+  const again = prepare();
+  await startApplication(again.settings);
+  expect(again.platform.windows.current()).toBeDefined();
 });
 
 it("says what is wrong when there can be no window", async () => {

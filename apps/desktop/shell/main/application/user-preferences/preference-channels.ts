@@ -22,12 +22,12 @@ export function registerPreferencesIpc(channels: DesktopChannels, needs: Prefere
   const wallpaper = createWallpaper(userDataDir, platform.dialogs);
   allowedPaths.allowPath(wallpaper.wallpaperDir);
 
-  channels.answer("config:load-user-preferences", preferencesFile.readUserPreferences);
+  channels.answer("config:load-user-preferences", preferencesFile.readUserPreferencesToChange);
   channels.answer("config:save-user-preferences", (preferences) => {
     if (!isRecord(preferences)) throw new Error("The preferences to save are not a record.");
     const conflict = validateBudgetCapsForSave(preferences.budgetSoftCny, preferences.budgetHardCny);
     if (conflict) throw new Error(conflict);
-    const { interfaceScale: scaleBefore } = preferencesFile.readUserPreferences();
+    const { interfaceScale: scaleBefore } = preferencesFile.readUserPreferencesToChange();
     preferencesFile.writeUserPreferences(preferences);
     const scale = clampInterfaceScale(preferences.interfaceScale ?? scaleBefore);
     // Every preference comes with every save, and scaling a window is no small thing.

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DEFAULT_USER_PREFERENCES, type UserPreferences } from "@tessary/shared-contracts";
@@ -65,6 +65,17 @@ it.each([
   writeFileSync(path, lines);
   expect(readUserPreferences()).toEqual({ ...DEFAULT_USER_PREFERENCES, ...changed });
   expect(warnings).toHaveLength("budgetHardCny" in changed ? 1 : 0);
+});
+
+it("keeps a file that cannot be read now", () => {
+  const { readUserPreferences, readUserPreferencesToChange, writeUserPreferences, path } = prepare();
+  // A folder in its place fails to be read as a file does that another program has locked.
+  mkdirSync(path);
+  expect(readUserPreferences()).toEqual(DEFAULT_USER_PREFERENCES);
+  for (const refused of [readUserPreferencesToChange, () => writeUserPreferences({ theme: "dark" })]) {
+    expect(refused).toThrow("现在读不出来");
+  }
+  expect(readdirSync(path)).toEqual([]);
 });
 
 it("writes only what was given, in its right kind", () => {

@@ -25,19 +25,33 @@ export type PreferencesFile = ReturnType<typeof createPreferencesFile>;
 /** What the author set for every project on this computer. Always read anew, so that an edited file counts at once. */
 export function createPreferencesFile(home: string, log: Logger) {
   const path = preferencesPath(home);
+  const storedPreferences = () =>
+    existsSync(path) ? preferencesIn(readFlatFile(path), log) : structuredClone(defaults);
+
+  /** For whoever saves them again, and would put the defaults in the place of what could not be read. */
+  const readUserPreferencesToChange = (): UserPreferences => {
+    try {
+      return storedPreferences();
+    } catch (error) {
+      throw new Error(`设置文件 ${path} 现在读不出来，设置没有改动，请稍后再试`, { cause: error });
+    }
+  };
+
   return {
+    readUserPreferencesToChange,
+
     /** Never fails: what the file does not say, or says wrongly, is the default. */
     readUserPreferences(): UserPreferences {
       try {
-        if (existsSync(path)) return preferencesIn(readFlatFile(path), log);
+        return storedPreferences();
       } catch {
-        // A file that cannot be read counts as missing.
+        return structuredClone(defaults);
       }
-      return structuredClone(defaults);
     },
 
     /** Replaces the whole file: a preference that is not given is forgotten. */
     writeUserPreferences(preferences: Partial<UserPreferences>): void {
+      readUserPreferencesToChange();
       writeFlatFile(path, linesOf(preferences));
     },
   };

@@ -1,5 +1,5 @@
 import { mkdirSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { errorMessage } from "@tessary/shared-contracts";
 import Database from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
@@ -17,6 +17,8 @@ export interface DatabaseOptions {
 
 /** The system's one database: registry, indexes and ledgers. */
 export interface StoryDatabase {
+  /** Where it lies. */
+  file: string;
   /**
    * The one connection, opened on first use. Every call on it is synchronous, so callers never interleave.
    *
@@ -37,10 +39,11 @@ export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: Dat
   let open: { db: Database.Database; hasVectors: boolean } | undefined;
   let isClosedForGood = false;
 
+  const file = join(dataHome, "data", "projects.db");
+
   const openDatabase = () => {
-    const folder = join(dataHome, "data");
-    mkdirSync(folder, { recursive: true });
-    const db = new Database(join(folder, "projects.db"));
+    mkdirSync(dirname(file), { recursive: true });
+    const db = new Database(file);
     try {
       db.pragma("journal_mode = WAL");
       const hasVectors = loadSqliteVec(db, resourcesDir, log);
@@ -72,6 +75,7 @@ export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: Dat
   };
 
   return {
+    file,
     getDb,
     transaction(work) {
       const db = getDb();

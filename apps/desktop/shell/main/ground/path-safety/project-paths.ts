@@ -1,6 +1,6 @@
 import { existsSync, statSync } from "node:fs";
-import { basename, join, relative, resolve } from "node:path";
-import { assertWithinProject } from "./containment";
+import { basename, dirname, join, relative, resolve } from "node:path";
+import { assertWithinProject, realResolve } from "./containment";
 
 /** The full path of a file that a page or an agent names from the project folder on; throws when it leads out. */
 export function buildProjectPath(projectDir: string, relativePath: string): string {
@@ -41,12 +41,21 @@ function assertNotManagedProjectDocument(filePath: string): void {
   throw new Error("Managed project document must be changed through structured project APIs");
 }
 
-/** The author's versions and local history. Git programs also run what lies in ".git". */
-const EARLIER_WORK = /[\\/](\.git([\\/]|$)|\.brimel([\\/]history([\\/]|$)|$))/i;
+/**
+ * The author's versions and local history, and what is on its way into the author's files. Git programs also run what
+ * lies in ".git".
+ */
+const EARLIER_WORK = /[\\/](\.git([\\/]|$)|\.brimel([\\/](history|restore|unfinished-save)([\\/]|$)|$))/i;
+
+/** Wherever links lead. */
+export function isEarlierWork(filePath: string): boolean {
+  const path = resolve(filePath);
+  return EARLIER_WORK.test(path) || EARLIER_WORK.test(join(realResolve(dirname(path)), basename(path)));
+}
 
 /** Whether only operations made for the file may write, move or delete it. */
 export function isManagedPath(filePath: string): boolean {
-  return isManagedProjectDocumentPath(filePath) || EARLIER_WORK.test(resolve(filePath));
+  return isManagedProjectDocumentPath(filePath) || isEarlierWork(filePath);
 }
 
 export function assertNotManaged(filePath: string): void {

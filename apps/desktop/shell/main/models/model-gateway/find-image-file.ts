@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { readRegularFile } from "@tessary/desktop-agent";
 import type { ImagePointer } from "@tessary/shared-contracts";
 import { errorMessage } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
@@ -37,7 +37,7 @@ export async function resolveImageBytesPrecise(
   if (!file) return refusal(path);
   if (!existsSync(file)) return { reason: `未找到图片文件（${path}）` };
   try {
-    const bytes = await readFile(file);
+    const bytes = await readRegularFile(file);
     if (b64hash && !hasHash(bytes, b64hash))
       log.warn({ relPath: path, projectPath }, "agentImageParts: precise-root image hash miss — using current bytes");
     return { bytes };
@@ -57,7 +57,7 @@ export async function resolveImageBytes(
   for (const projectDir of projectDirs) {
     const file = pathInside(projectDir, path);
     if (!file) return refusal(path);
-    const bytes = await readFile(file).catch(() => undefined);
+    const bytes = await readRegularFile(file).catch(() => undefined);
     if (!bytes) continue;
     if (b64hash && hasHash(bytes, b64hash)) return { bytes };
     first ??= bytes;

@@ -33,6 +33,20 @@ export function createKeyFiles({ home, protection, log }: KeyFilesNeeds) {
       .filter((name) => name.endsWith(".yaml"))
       .sort();
 
+  /**
+   * By the id of the key. Sync programs leave copies of a file beside it, with the same id in them: the file that is
+   * named after the id counts. The next save removes the copies like every file that is named after no key.
+   */
+  const readableFiles = () => {
+    const files = new Map<string, { file: string; lines: FlatLines }>();
+    for (const file of keyFileNames()) {
+      const lines = linesOf(join(keysDir, file));
+      const id = lines && keyIdIn(lines);
+      if (id && (!files.has(id) || file === fileNameOf(id))) files.set(id, { file, lines });
+    }
+    return files;
+  };
+
   const writeKey = (folder: string, key: ApiKeyEntry, storedApiKey: string) => {
     const form = needsApiKey(key) ? protection.storedFormOf(key.id, key.apiKey ?? "", storedApiKey) : "";
     writeFlatFile(join(folder, fileNameOf(key.id)), keyFileLines(key, form));
@@ -45,10 +59,9 @@ export function createKeyFiles({ home, protection, log }: KeyFilesNeeds) {
     noteShownKeys,
 
     readKeys(): ApiKeyEntry[] {
-      return keyFileNames().flatMap((file) => {
-        const lines = linesOf(join(keysDir, file));
+      return [...readableFiles().values()].flatMap(({ file, lines }) => {
         const warn = (place: Record<string, unknown>, message: string) => log.warn({ ...place, file }, message);
-        return (lines && readKeyEntry(lines, protection.apiKeyOf, warn)) ?? [];
+        return readKeyEntry(lines, protection.apiKeyOf, warn) ?? [];
       });
     },
 
@@ -60,12 +73,11 @@ export function createKeyFiles({ home, protection, log }: KeyFilesNeeds) {
       for (const { id } of keys) if (!isFileName(id)) throw new Error(`Key id '${id}' cannot be used as a file name`);
       if (new Set(keys.map(({ id }) => id)).size < keys.length) throw new Error("Two keys have the same id");
       mkdirSync(keysDir, { recursive: true });
-      const storedApiKeys = new Map<string, string>();
+      const storedFiles = readableFiles();
       const leftOut: string[] = [];
       for (const file of keyFileNames()) {
         const lines = linesOf(join(keysDir, file));
         const id = lines && keyIdIn(lines);
-        if (id) storedApiKeys.set(id, storedApiKeyIn(lines));
         const successor = keys.find((key) => fileNameOf(key.id) === file);
         if (successor) {
           if (!id && needsApiKey(successor) && !successor.apiKey)
@@ -79,7 +91,10 @@ export function createKeyFiles({ home, protection, log }: KeyFilesNeeds) {
         else log.warn({ file }, "key file was missing on the page — left as it is");
       }
       for (const file of leftOut) rmSync(join(keysDir, file), { force: true });
-      for (const key of keys) writeKey(keysDir, key, storedApiKeys.get(key.id) ?? "");
+      for (const key of keys) {
+        const stored = storedFiles.get(key.id);
+        writeKey(keysDir, key, stored ? storedApiKeyIn(stored.lines) : "");
+      }
       noteShownKeys(keys);
       protection.holdOnlyFor(new Set(keys.filter(needsApiKey).map(({ id }) => id)));
     },

@@ -263,6 +263,19 @@ describe("a save", () => {
     expect(readdirSync(modelFolder())).toEqual(["keys"]);
   });
 
+  it("is not disturbed by the copy of a key file that a sync program left, and removes it", () => {
+    const { settings } = startRun();
+    settings.writeModelConfig({ keys: [key(), key({ id: "key_002" })] });
+    const copy = keyFile("key_001").replace("主力", "另一台电脑");
+    for (const name of ["key_001 (conflict)", "key_001_conflict"]) writeModelFile(`keys/${name}.yaml`, copy);
+
+    const { keys } = settings.readModelConfigForPages();
+    expect(keys.map(({ name }) => name)).toEqual(["主力", "主力"]);
+    settings.writeModelConfig({ keys });
+    expect(readdirSync(modelFolder("keys"))).toEqual(["key_001.yaml", "key_002.yaml"]);
+    expect(startRun().apiKeys()).toEqual(["sk-secret", "sk-secret"]);
+  });
+
   it("refuses two keys with one id", () => {
     const { settings } = startRun();
     settings.writeModelConfig({ keys: [key()] });

@@ -25,8 +25,8 @@ export function costUsage(rows: readonly UsageKeyModelRow[], prices: PriceList):
   });
 }
 
-/** Anthropic-compatible endpoints count cached tokens as input too, and those have a price of their own. */
+/** The providers' counts of the prompt hold its cached tokens, which have a price of their own. */
 function freshInputTokens({ protocol, inputTokens, cacheReadTokens }: UsageKeyModelRow): number | null {
-  if (protocol !== "anthropic-compatible" || inputTokens === null) return inputTokens;
+  if (protocol === "antigravity-cli" || inputTokens === null) return inputTokens;
   return Math.max(0, inputTokens - (cacheReadTokens ?? 0));
 }

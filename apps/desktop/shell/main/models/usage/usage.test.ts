@@ -97,9 +97,11 @@ it("tells apart no calls, no report and no price", () => {
 
 it("charges cached input once, whichever way the provider counts it", () => {
   const tokens = { inputTokens: 1_000_000, cacheReadTokens: 900_000 };
-  record({ ...tokens, protocol: "anthropic-compatible" });
-  expect(usage.buildUsageOverview().today.estimatedCost).toBe(0.38);
-  usage.clearLedger();
+  for (const protocol of ["anthropic-compatible", "openai-compatible"] as const) {
+    record({ ...tokens, protocol });
+    expect(usage.buildUsageOverview().today.estimatedCost).toBe(0.38);
+    usage.clearLedger();
+  }
   record({ ...tokens, protocol: "antigravity-cli" });
   expect(usage.buildUsageOverview().today.estimatedCost).toBe(2.18);
 });

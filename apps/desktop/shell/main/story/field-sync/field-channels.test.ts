@@ -56,7 +56,7 @@ it("keeps a locked field from edits and agents, but not from becoming stale", as
   const { applied, skipped } = await application.ask("field:apply-agent-patch", project, {
     runId: "run",
     createdAt: new Date().toISOString(),
-    patches: [{ ...patch, generatedBy: "write_chapter" }],
+    patches: ["mood_board" as "world_setting", patch.field].map((field) => ({ ...patch, field, generatedBy: "agent" })),
   });
   expect(skipped).toEqual([{ field: "world_setting", reason: "locked" }]);
   expect(applied.world_setting).toEqual(unlocked.world_setting);

@@ -1,4 +1,4 @@
-import { creativeFieldKeySchema, fieldPatchSetSchema } from "@tessary/shared-contracts";
+import { creativeFieldKeySchema, fieldPatchSetSchema, patchFieldSchema, recordOf } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
@@ -32,7 +32,15 @@ export function registerFieldSyncIpc({ answer }: DesktopChannels, needs: FieldCh
 
   answer("field:apply-agent-patch", async (projectPath, fieldPatch) => {
     allowedPaths.assertSafePath(projectPath);
-    const patchSet = fieldPatchSetSchema.parse(fieldPatch);
+    const patchSet = fieldPatchSetSchema.parse(withKnownFields(fieldPatch));
     return withProjectLock(projectPath, () => projectDocuments.applyFieldPatchesWithSkipped(projectPath, patchSet));
   });
+}
+
+/** An agent may name a field that does not exist. The author has accepted the patches beside it all the same. */
+function withKnownFields(patchSet: unknown): unknown {
+  const patches = recordOf(patchSet)?.patches;
+  if (!Array.isArray(patches)) return patchSet;
+  const isKnown = (patch: unknown) => patchFieldSchema.safeParse(recordOf(patch)?.field).success;
+  return { ...recordOf(patchSet), patches: patches.filter(isKnown) };
 }

@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
 import { isSafePath } from "../../ground/path-safety/containment";
 
 /** The chapter's text with plain line ends, or nothing when the project has no such file. */
@@ -8,7 +8,7 @@ export function readChapterSource(projectDir: string, chapterId: string): string
   const file = join(projectDir, "chapters", `${chapterId}.md`);
   if (!isSafePath(projectDir, file)) return undefined;
   try {
-    return decodeFileToUtf8(readFileSync(file));
+    return decodeFileToUtf8(readRegularFileSync(file));
   } catch {
     return undefined;
   }

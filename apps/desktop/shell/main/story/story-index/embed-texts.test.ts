@@ -17,7 +17,12 @@ it("leaves a provider alone for a while that does not answer", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const { database } = projects;
   const embed = vi.fn();
-  const embedTexts = createTextEmbedding({ database, embed, log: { warn: () => undefined } as never });
+  const embedTexts = createTextEmbedding({
+    database,
+    embed,
+    noteSilence: () => undefined,
+    log: { warn: () => undefined } as never,
+  });
   const tryOnce = async (modelId = "embedder") => {
     embed.mockClear();
     await embedTexts({

@@ -8,7 +8,7 @@ import { getCurrentVecDim } from "./vector-table";
 
 /** A provider out of reach takes up to a minute for each answer that it does not give. */
 const SILENCES_BEFORE_REST = 3;
-/** Meanwhile everything is stored for the search by words, and embedded at a later reindex. */
+/** Meanwhile everything is stored for the search by words. */
 const REST_MS = 60_000;
 
 export interface VectorText {
@@ -44,14 +44,16 @@ export interface TextsToEmbed {
 export interface EmbedTextsNeeds {
   database: Pick<StoryDatabase, "getDb" | "isSqliteVecAvailable">;
   embed: Embed;
+  /** Told of each text that the provider did not answer, so that somebody comes back to what is left. */
+  noteSilence(): void;
   log: Logger;
 }
 
 /**
  * Vectors for all the texts, or nothing: an entry with half of its vectors would pass for complete. Never fails, since
- * entries are found by their words as well; what is missing here is tried again at the next reindex.
+ * entries are found by their words as well; what is missing here is tried again later.
  */
-export function createTextEmbedding({ database, embed, log }: EmbedTextsNeeds) {
+export function createTextEmbedding({ database, embed, noteSilence, log }: EmbedTextsNeeds) {
   /** Of the model asked last: an author whose provider is out of reach chooses another one, which may well answer. */
   let silence = { model: "", times: 0, lastAt: 0 };
   const isResting = (model: string) =>
@@ -87,6 +89,7 @@ export function createTextEmbedding({ database, embed, log }: EmbedTextsNeeds) {
         if (["timeout", "network"].includes(classifyGenerationFailure(err).kind)) {
           const times = silence.model === askedModel ? silence.times + 1 : 1;
           silence = { model: askedModel, times, lastAt: Date.now() };
+          noteSilence();
         }
         log.warn({ ...logFields, err }, warnings.failedCall);
         return undefined;

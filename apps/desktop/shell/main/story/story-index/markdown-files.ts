@@ -1,22 +1,26 @@
+import type { Dirent } from "node:fs";
 import { readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isSafePath } from "../../ground/path-safety/containment";
 
 /**
- * The Markdown files of a folder and of all folders below it, through links as well, each folder once: links may lead in
- * a circle. `onUnreadable` hears of folders that are there and cannot be read.
+ * The Markdown files of a folder and of all folders below it, each folder once: links may lead in a circle. What lies
+ * outside `root` stays out, since it is not the story's and its text would go to models. `onUnreadable` hears of folders
+ * that are there and cannot be read.
  */
 export async function listMdFilesIn(
+  root: string,
   folder: string,
   onUnreadable: (folder: string, error: unknown) => void,
 ): Promise<string[]> {
   const visited = new Set<string>();
 
-  const namesIn = async (dir: string): Promise<string[]> => {
+  const entriesOf = async (dir: string): Promise<Dirent[]> => {
     try {
       const realDir = await realpath(dir);
-      if (visited.has(realDir)) return [];
+      if (visited.has(realDir) || !isSafePath(root, realDir)) return [];
       visited.add(realDir);
-      return await readdir(dir);
+      return await readdir(dir, { withFileTypes: true });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") onUnreadable(dir, error);
       return [];
@@ -25,11 +29,12 @@ export async function listMdFilesIn(
 
   const walk = async (dir: string): Promise<string[]> => {
     const files: string[] = [];
-    for (const name of await namesIn(dir)) {
-      const path = join(dir, name);
-      const status = await stat(path).catch(() => undefined);
-      if (status?.isDirectory()) files.push(...(await walk(path)));
-      else if (status?.isFile() && /\.md$/i.test(name)) files.push(path);
+    for (const entry of await entriesOf(dir)) {
+      const path = join(dir, entry.name);
+      const isLink = entry.isSymbolicLink();
+      const target = isLink ? await stat(path).catch(() => undefined) : entry;
+      if (target?.isDirectory()) files.push(...(await walk(path)));
+      else if (target?.isFile() && /\.md$/i.test(entry.name) && (!isLink || isSafePath(root, path))) files.push(path);
     }
     return files;
   };

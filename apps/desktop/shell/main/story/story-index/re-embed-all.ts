@@ -12,10 +12,11 @@ import type { AssetCardEntries } from "./setting-card-entries";
 import type { SettingDocumentEntries } from "./setting-document-entries";
 import { deleteEntries } from "./write-entry";
 
-export interface SweepOptions {
-  /** Embeds anew even what has not changed: vectors of another model are of no use. */
-  force?: boolean;
-}
+/**
+ * The projects to renew, and of each whether even what has not changed is embedded anew: vectors of another model are of
+ * no use.
+ */
+export type RenewedProjects = ReadonlyMap<string, { force: boolean }>;
 
 export interface ReEmbedAllNeeds {
   database: StoryDatabase;
@@ -37,7 +38,7 @@ interface Renewal {
 }
 
 /**
- * Makes the vectors of all projects anew, one index of one project at a time, so that the provider sees no burst. Never
+ * Makes the vectors of all projects anew, or of those given, one index of one project at a time, so that the provider sees no burst. Never
  * fails: what could not be renewed still waits at the next start.
  */
 export function createReEmbedAll(needs: ReEmbedAllNeeds) {
@@ -72,7 +73,7 @@ export function createReEmbedAll(needs: ReEmbedAllNeeds) {
     });
   };
 
-  return async ({ force = true }: SweepOptions = {}): Promise<void> => {
+  return async (renewed?: RenewedProjects): Promise<void> => {
     let projectIds: string[];
     try {
       projectIds = indexedProjects(database);
@@ -90,6 +91,8 @@ export function createReEmbedAll(needs: ReEmbedAllNeeds) {
       }
       // Their entries stay for the day when the project comes back.
       if (!isRenewable(project)) continue;
+      if (renewed && !renewed.has(projectId)) continue;
+      const force = renewed?.get(projectId)?.force ?? true;
       log.info({ projectId }, "tessary reindexAll: starting (embedding model changed)");
       for (const { name, failed = "failed after embedding-model change - continuing", run } of renewals(needs, force)) {
         try {

@@ -1,4 +1,4 @@
-import { rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { assetCardsSchema } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -16,7 +16,7 @@ beforeEach(async () => {
 });
 afterEach(() => projects.close());
 
-const rows = (sql: string) => projects.database.getDb().prepare(sql).raw().all();
+const rows = (sql: string) => projects.database.getDb().prepare(sql).raw().all() as unknown[][];
 /** The texts that the provider made vectors of, since the last call. */
 const embedded = () => {
   const texts = projects.embeddedTexts();
@@ -104,6 +104,24 @@ it("reads each document once, however files and folders are linked", async () =>
   symlinkSync(join(folder, "nowhere"), join(folder, "settings", "gone.md"));
   expect(await reindex()).toEqual({ reindexed: 1, orphaned: 0 });
   expect(entries()).toEqual([["00001:x", "uncategorized", "x", "甲"]]);
+});
+
+it("sends nothing to the provider that a link brings in from outside the project", async () => {
+  const outside = join(projects.home, "日记");
+  mkdirSync(outside);
+  writeFileSync(join(outside, "日记.md"), "秘密");
+  write("人物/林风.md", "断剑不离身。");
+  write("settings/门规.md", "不得私斗。");
+  for (const [name, target] of [
+    ["日记.md", join(outside, "日记.md")],
+    ["别处", outside],
+    ["人物", join(folder, "人物")],
+  ] as const) {
+    symlinkSync(target, join(folder, "settings", name));
+  }
+  await reindex();
+  expect(embedded().join()).not.toContain("秘密");
+  expect(entries().map(([id]) => id)).toEqual(["00001:林风", "00001:门规"]);
 });
 
 it("keeps the index of a project whose folder is not there", async () => {

@@ -1,6 +1,5 @@
-import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
 import type { Logger } from "../../ground/logging/process-logger";
 import { documentTitle, filledText, nameOfMarkdownFile, namesIn, readMarkdownDocument } from "./markdown-document";
 import { listMdFilesIn } from "./markdown-files";
@@ -26,7 +25,7 @@ export interface ListedSettingDocument {
 }
 
 export async function readSettingDocument(filePath: string): Promise<SettingDocument> {
-  return parseSettingMd(decodeFileToUtf8(await readFile(filePath)), basename(filePath));
+  return parseSettingMd(decodeFileToUtf8(await readRegularFile(filePath)), basename(filePath));
 }
 
 export function parseSettingMd(content: string, fileName: string): SettingDocument {
@@ -44,7 +43,7 @@ export function parseSettingMd(content: string, fileName: string): SettingDocume
 
 /** The setting documents of a project, each id once. */
 export async function listSettingMdFiles(projectDir: string, log: Logger): Promise<ListedSettingDocument[]> {
-  const files = await listMdFilesIn(join(projectDir, "settings"), (folder, err) =>
+  const files = await listMdFilesIn(projectDir, join(projectDir, "settings"), (folder, err) =>
     log.warn({ folder, err }, "setting_md: cannot read settings directory - skipping"),
   );
   const listed = new Map<string, string>();

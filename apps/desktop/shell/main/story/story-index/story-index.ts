@@ -6,6 +6,7 @@ import type { ProjectRepository } from "../../workspace/project-registry/project
 import type { WorldStore } from "../world-state/world-store";
 import { createChapterChunks } from "./chapter-chunks";
 import { createChapterSummaryEntries } from "./chapter-summary-entries";
+import { createLaterEmbedding } from "./embed-later";
 import { defaultEmbed, type Embed } from "./embedding-calls";
 import { createLibraryAssetEntries } from "./library-asset-entries";
 import { createProjectSnapshot, type LoadProject } from "./project-snapshot";
@@ -40,7 +41,8 @@ export function createStoryIndex(given: StoryIndexNeeds) {
     await projectDocuments.readAhead(projectDir);
     return projectDocuments.loadProject(projectDir);
   };
-  const needs = { embed: defaultEmbed, ...given, loadProject };
+  const laterEmbedding = createLaterEmbedding(() => reconcile(), log);
+  const needs = { embed: defaultEmbed, ...given, ...laterEmbedding, loadProject };
   const writer = createEntryWriter(needs);
   const vectorTable = createEntryVectorTable(needs);
   const chapterChunks = createChapterChunks({ ...needs, writer });
@@ -57,6 +59,9 @@ export function createStoryIndex(given: StoryIndexNeeds) {
     chapterChunks,
     chapterSummaryEntries,
   });
+
+  const reconcile = () =>
+    reconcileEmbeddingIndexOnStartup({ ...needs, vectorTable, sweepGate, reindexAllForChangedModel });
 
   /** Not every index measures the model, and vectors of another length would all be refused. */
   const fitVectorTable = async () => {
@@ -75,8 +80,7 @@ export function createStoryIndex(given: StoryIndexNeeds) {
     /** For a caller that goes through several chapters. */
     takeProjectSnapshot: (projectDir: string) => createProjectSnapshot(projectDir, loadProject),
 
-    reconcileEmbeddingIndexOnStartup: () =>
-      reconcileEmbeddingIndexOnStartup({ ...needs, vectorTable, sweepGate, reindexAllForChangedModel }),
+    reconcileEmbeddingIndexOnStartup: reconcile,
 
     /** Makes all vectors anew when the author has chosen another embedding model. Whoever saves does not wait for it. */
     embeddingModelSaved(before: ModelRef | undefined, after: ModelRef | undefined): void {
@@ -87,7 +91,7 @@ export function createStoryIndex(given: StoryIndexNeeds) {
       }
       const sweep = sweepGate.runWithEmbeddingSweepGate(async () => {
         await fitVectorTable().catch((err) => log.warn({ err }, "tessary reindexAll: dim probe failed - continuing"));
-        await reindexAllForChangedModel({});
+        await reindexAllForChangedModel();
       });
       sweep.catch((err) => log.warn({ err }, "tessary reindexAll: unexpected failure after embedding-model change"));
     },

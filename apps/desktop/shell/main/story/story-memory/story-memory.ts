@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, readRegularFileSync } from "@tessary/desktop-agent";
 import {
   type StoryMemoryEntry,
   type StoryMemoryIndex,
@@ -35,7 +35,7 @@ export function createStoryMemory(quarantine: Pick<Quarantine, "backupCorruptFil
   /** A damaged file gives way to an empty record. */
   const load = <Schema extends z.ZodType>(file: string, schema: Schema, novelId: string): z.infer<Schema> => {
     if (existsSync(file)) {
-      const text = readFileSync(file, "utf8");
+      const text = readRegularFileSync(file).toString();
       try {
         return schema.parse(readYaml(text));
       } catch (error) {

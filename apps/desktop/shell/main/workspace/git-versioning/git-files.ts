@@ -13,10 +13,16 @@ const FILES_AT_ONCE = 64;
 export const gitFiles = {
   promises: {
     ...files,
-    readFile: atMost(FILES_AT_ONCE, files.readFile),
+    readFile: atMost(FILES_AT_ONCE, readRegularFile),
     writeFile: atMost(FILES_AT_ONCE, replaceFile),
   },
 };
+
+/** Reading a pipe never ends, and few of them would keep the whole process from its files. */
+async function readRegularFile(...[path, options]: Parameters<typeof files.readFile>) {
+  if (typeof path === "string" && !(await files.stat(path)).isFile()) throw new Error(`Not a regular file: ${path}`);
+  return files.readFile(path, options);
+}
 
 async function replaceFile(path: string, content: string | Uint8Array, options?: { mode?: number }): Promise<void> {
   // Of a long title only the beginning: with the whole of it the name could be longer than file systems take.

@@ -1,14 +1,5 @@
 import { execFileSync } from "node:child_process";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatform } from "@tessary/desktop-host";
@@ -17,13 +8,14 @@ import { createRecordedLog } from "../../../../../../tests/support/recorded-log"
 import { createDesktopChannels } from "../../ground/channels/desktop-channels";
 import { createToolEvents } from "../../ground/channels/tool-events";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
-import { finishInterruptedMoves, moveIntoPlace, workshopOf } from "../local-history/move-into-place";
+import { createFileMoves, type FileMoves } from "../local-history/move-into-place";
 import { registerGitIpc } from "./git-channels";
 import { createGitVersioning, type GitVersioning } from "./git-versioning";
 
 let home: string;
 let project: string;
 let versions: GitVersioning;
+let fileMoves: FileMoves;
 const notifyGitChanged = vi.fn();
 const { log, entries } = createRecordedLog();
 
@@ -31,7 +23,8 @@ beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "versions-"));
   project = join(home, "Documents", "Tessary", "长夜");
   mkdirSync(project, { recursive: true });
-  versions = createGitVersioning({ toolEvents: { notifyGitChanged }, log });
+  fileMoves = createFileMoves(home, log);
+  versions = createGitVersioning({ fileMoves, toolEvents: { notifyGitChanged }, log });
   notifyGitChanged.mockClear();
   entries.length = 0;
 });
@@ -202,7 +195,7 @@ describe("restoring", () => {
     expect(git(project, "diff", "--stat", first, "HEAD")).toBe("");
     expect(git(project, "log", "--format=%s")).toBe("恢复到一\n二\n开启版本管理\n");
     expect(git(project, "status", "--short")).toBe("?? 笔记.md\n");
-    expect(existsSync(workshopOf(project))).toBe(false);
+    expect(existsSync(join(project, ".brimel/restore"))).toBe(false);
   });
 
   it("makes no version when nothing differs", async () => {
@@ -219,47 +212,20 @@ describe("restoring", () => {
     expect(read("新/a.md")).toBe("新");
   });
 
-  it("is finished by the next start when it was cut short", () => {
-    mkdirSync(workshopOf(project), { recursive: true });
-    const moves = [
-      { path: "chapters/ch-1.md", fresh: "fresh-0" },
-      { path: "chapters/ch-2.md", fresh: "fresh-1" },
-      { path: "新/a.md", fresh: null },
-    ];
-    write(".brimel/restore/plan.json", JSON.stringify(moves));
-    write(".brimel/restore/fresh-1", "灯");
-    renameSync(join(project, "chapters/ch-1.md"), join(project, ".brimel/restore/former-0"));
-    write("chapters/ch-1.md", "雨");
-
-    finishInterruptedMoves(project, log);
-    expect([read("chapters/ch-1.md"), read("chapters/ch-2.md")]).toEqual(["雨", "灯"]);
-    expect(existsSync(join(project, "新/a.md"))).toBe(false);
-    expect(existsSync(workshopOf(project))).toBe(false);
-  });
-
   it("leaves every file where it was when one cannot take its place", () => {
-    write(".brimel/restore/fresh-0", "雨");
+    const workshop = fileMoves.openWorkshop(project, "restore");
+    writeFileSync(join(workshop.path, "fresh-0"), "雨");
     const moves = [
       { path: "chapters/ch-1.md", fresh: "fresh-0" },
       { path: "新/a.md", fresh: null },
-      { path: "chapters/ch-2.md", fresh: "不在了" },
+      { path: "chapters/ch-2.md", fresh: "gone" },
     ];
-    expect(() => moveIntoPlace(project, moves)).toThrow("ENOENT");
-    expect([read("chapters/ch-1.md"), read("新/a.md"), read(".brimel/restore/fresh-0")]).toEqual([
-      "雨停了",
-      "新",
-      "雨",
-    ]);
-    finishInterruptedMoves(project, log);
+    expect(() => fileMoves.moveIntoPlace(workshop, moves)).toThrow("ENOENT");
+    expect([read("chapters/ch-1.md"), read("新/a.md")]).toEqual(["雨停了", "新"]);
+    expect(readFileSync(join(workshop.path, "fresh-0"), "utf8")).toBe("雨");
+    fileMoves.finishInterruptedMoves(project);
     expect(read("chapters/ch-1.md")).toBe("雨停了");
   });
-});
-
-it("finishes what a crash left of a switch in the repository around the project", () => {
-  write(".brimel/restore/plan.json", JSON.stringify([{ path: "diary.md", fresh: "fresh-0" }]), home);
-  write(".brimel/restore/fresh-0", "二", home);
-  finishInterruptedMoves(project, log);
-  expect(read("diary.md", home)).toBe("二");
 });
 
 it("restores only the project in a repository that holds more", async () => {
@@ -284,6 +250,84 @@ it("restores only the project in a repository that holds more", async () => {
   );
 });
 
+it("records and counts only the project in a repository that holds more", async () => {
+  git(home, "init", "-q", "-b", "main");
+  write("diary.md", "一", home);
+  git(home, "add", "diary.md");
+  git(home, "commit", "-qm", "日记");
+  write("diary.md", "二", home);
+  write("letter.md", "草稿", home);
+  write("notes.md", "", home);
+  git(home, "add", "letter.md");
+  write("a.md", "一");
+  expect(await versions.statusCount(project)).toBe(1);
+  await versions.createNode(project, "一");
+  expect(git(home, "show", "--format=", "--name-only").trim()).toBe("Documents/Tessary/长夜/a.md");
+  expect(git(home, "status", "--short")).toBe(" M diary.md\nA  letter.md\n?? notes.md\n");
+  expect(await versions.statusCount(project)).toBe(0);
+
+  rmSync(join(project, "a.md"));
+  await versions.createNode(project, "二");
+  expect(git(home, "ls-tree", "--name-only", "HEAD")).toBe("diary.md\n");
+  expect(git(home, "fsck", "--strict", "--no-dangling")).toBe("");
+});
+
+describe("conversations", () => {
+  const talk = ".brimel/sessions/s1.jsonl";
+
+  it("are in no version, also where there is no ignore file", async () => {
+    write("a.md", "一");
+    write(talk, "你好");
+    await versions.initRepo(project);
+    expect(git(project, "ls-files")).toBe("a.md\n");
+    expect(await versions.statusCount(project)).toBe(0);
+  });
+
+  it("go on when a version or branch that still holds them comes back", async () => {
+    await versions.initRepo(project);
+    write("a.md", "一");
+    write(talk, "你好");
+    git(project, "add", "-A", "-f");
+    git(project, "commit", "-qm", "一");
+    git(project, "branch", "旧");
+    const oid = git(project, "rev-parse", "HEAD").trim();
+    write(talk, "你好\n接着写");
+    write("a.md", "二");
+    const second = await versions.createNode(project, "二");
+    expect(git(project, "ls-tree", "-r", "--name-only", "HEAD")).toBe("a.md\n");
+    expect(await versions.getCommitDiff(project, second.oid)).toEqual([{ filepath: "a.md", status: "modified" }]);
+
+    await versions.restoreVersion(project, oid, "恢复");
+    expect([read("a.md"), read(talk)]).toEqual(["一", "你好\n接着写"]);
+    expect(git(project, "ls-tree", "-r", "--name-only", "HEAD")).toBe("a.md\n");
+    await versions.checkoutBranch(project, "旧");
+    expect(read(talk)).toBe("你好\n接着写");
+    expect(await versions.statusCount(project)).toBe(0);
+    await versions.checkoutBranch(project, "main");
+    expect(read(talk)).toBe("你好\n接着写");
+  });
+});
+
+it("keeps the project document when a version or branch from before the project comes back", async () => {
+  write("a.md", "一");
+  git(project, "init", "-q", "-b", "main");
+  git(project, "add", "-A");
+  git(project, "commit", "-qm", "项目之前");
+  git(project, "branch", "旧");
+  const oid = git(project, "rev-parse", "HEAD").trim();
+  write("project.yaml", "meta: {}");
+  write("b.md", "二");
+  await versions.createNode(project, "二");
+
+  await versions.restoreVersion(project, oid, "恢复");
+  expect([existsSync(join(project, "b.md")), read("project.yaml")]).toEqual([false, "meta: {}"]);
+  await versions.checkoutBranch(project, "旧");
+  expect(read("project.yaml")).toBe("meta: {}");
+  expect(git(project, "status", "--short")).toBe("?? project.yaml\n");
+  await versions.checkoutBranch(project, "main");
+  expect(git(project, "status", "--short")).toBe("");
+});
+
 describe("the pages' requests", () => {
   let platform: MemoryPlatform;
   beforeEach(async () => {
@@ -296,7 +340,7 @@ describe("the pages' requests", () => {
       bridge: "",
     });
     const channels = createDesktopChannels(platform.messages);
-    versions = createGitVersioning({ toolEvents: createToolEvents(channels), log });
+    versions = createGitVersioning({ fileMoves, toolEvents: createToolEvents(channels), log });
     registerGitIpc(channels, { versions, allowedPaths: createAllowedPaths(home), log });
   });
 

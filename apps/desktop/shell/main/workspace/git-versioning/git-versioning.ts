@@ -3,17 +3,17 @@ import git from "isomorphic-git";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import { createWorkQueues } from "../../ground/work-queues";
-import { finishInterruptedMoves } from "../local-history/move-into-place";
+import type { FileMoves } from "../local-history/move-into-place";
+import { commitProject, headOf } from "./commit-project";
 import { getCommitDiff, getFileAtCommit, listCommits } from "./history";
-import { createRepository, getGitRoot, isGitRepo, openRepository, type Repository, scopeOf } from "./repository";
+import { createRepository, getGitRoot, isGitRepo, openRepository, type Repository } from "./repository";
 import { restoreFiles } from "./restore-files";
 import { countChanges, stageAllChanges } from "./stage-changes";
 import { switchBranch } from "./switch-branch";
 import { assertMessage, assertVersionId, assertVersionName } from "./version-name";
 
-const AUTHOR = { name: "Tessary", email: "author@tessary.local" };
-
 export interface GitVersioningNeeds {
+  fileMoves: FileMoves;
   toolEvents: Pick<ToolEvents, "notifyGitChanged">;
   log: Logger;
 }
@@ -24,23 +24,22 @@ export type GitVersioning = ReturnType<typeof createGitVersioning>;
  * The versions of a project as the author sees them: nodes on a timeline. Each is a commit of the git repository that
  * holds the project folder, so any git program can read them.
  */
-export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: GitVersioningNeeds) {
+export function createGitVersioning({ fileMoves, toolEvents, log }: GitVersioningNeeds) {
+  const { notifyGitChanged } = toolEvents;
   const enqueue = createWorkQueues();
 
   /** Two versions made at the same time would have one parent, and the first would vanish from the history. */
   const changing = async <Result>(dir: string, work: (repository: Repository) => Promise<Result>): Promise<Result> => {
     const root = await getGitRoot(dir);
     return enqueue(normalizeProjectKey(root), async () => {
-      finishInterruptedMoves(dir, log);
+      fileMoves.finishInterruptedMoves(dir);
       return work(await openRepository(root));
     });
   };
-  const commit = (repository: Repository, message: string) => git.commit({ ...repository, message, author: AUTHOR });
 
   return {
     isGitRepo,
     getGitRoot,
-    stageAllChanges,
     listCommits,
     getCommitDiff,
     getFileAtCommit,
@@ -49,8 +48,8 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
     async initRepo(dir: string): Promise<{ initialized: boolean }> {
       if (await isGitRepo(dir)) return { initialized: false };
       const repository = await createRepository(dir);
-      if (await stageAllChanges(repository.dir)) {
-        await commit(repository, "开启版本管理");
+      if (await stageAllChanges(repository, dir)) {
+        await commitProject(repository, dir, "开启版本管理");
         notifyGitChanged();
       }
       return { initialized: true };
@@ -61,8 +60,8 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
       try {
         if (!(await isGitRepo(dir))) return { committed: false };
         return await changing(dir, async (repository) => {
-          if ((await headOf(repository)) || !(await stageAllChanges(repository.dir))) return { committed: false };
-          await commit(repository, "项目创建");
+          if ((await headOf(repository)) || !(await stageAllChanges(repository, dir))) return { committed: false };
+          await commitProject(repository, dir, "项目创建");
           notifyGitChanged();
           return { committed: true };
         });
@@ -77,8 +76,8 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
       changing(dir, async (repository) => {
         assertMessage(message);
         if (tag) assertVersionName(tag, await git.listTags(repository));
-        await stageAllChanges(repository.dir);
-        const oid = await commit(repository, message);
+        await stageAllChanges(repository, dir);
+        const oid = await commitProject(repository, dir, message);
         if (tag) await git.tag({ ...repository, ref: tag, object: oid });
         notifyGitChanged();
         return { oid };
@@ -104,7 +103,7 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
       changing(dir, async (repository) => {
         const branches = await git.listBranches(repository);
         if (!branches.includes(name)) throw new Error(`没有名为“${name}”的分支。`);
-        await switchBranch(repository, name);
+        await switchBranch(fileMoves, repository, dir, name);
         notifyGitChanged();
       }),
 
@@ -113,24 +112,15 @@ export function createGitVersioning({ toolEvents: { notifyGitChanged }, log }: G
       changing(dir, async (repository) => {
         assertMessage(message);
         assertVersionId(oid);
-        await restoreFiles(repository, dir, oid);
-        const changes = await countChanges(repository, scopeOf(repository, dir));
+        await restoreFiles(fileMoves, repository, dir, oid);
+        const changes = await countChanges(repository, dir);
         const head = changes === 0 ? await headOf(repository) : undefined;
-        const restored = head ?? (await commit(repository, message));
+        const restored = head ?? (await commitProject(repository, dir, message));
         notifyGitChanged();
         return { oid: restored };
       }),
 
     /** How many files differ from the last version. */
-    statusCount: async (dir: string): Promise<number> => countChanges(await openRepository(dir)),
+    statusCount: async (dir: string): Promise<number> => countChanges(await openRepository(dir), dir),
   };
-}
-
-async function headOf(repository: Repository): Promise<string | undefined> {
-  try {
-    return await git.resolveRef({ ...repository, ref: "HEAD" });
-  } catch (error) {
-    if (error instanceof git.Errors.NotFoundError) return undefined;
-    throw error;
-  }
 }

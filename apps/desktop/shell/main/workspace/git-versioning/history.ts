@@ -1,7 +1,7 @@
 import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import type { ChangedFile, CommitRecord } from "@tessary/shared-contracts";
 import git from "isomorphic-git";
-import { openRepository, type Repository } from "./repository";
+import { isSystemPath, openRepository, type Repository } from "./repository";
 
 /** The newest versions of all branches, newest first. There are at most `depth` from each branch. */
 export async function listCommits(dir: string, depth: number): Promise<CommitRecord[]> {
@@ -33,7 +33,7 @@ export async function getCommitDiff(dir: string, oid: string): Promise<ChangedFi
   const [parent] = commit.parent;
   if (parent === undefined) {
     const files = await git.listFiles({ ...repository, ref: oid });
-    return files.map((filepath) => ({ filepath, status: "added" }));
+    return files.filter((filepath) => !isSystemPath(filepath)).map((filepath) => ({ filepath, status: "added" }));
   }
   return git.walk({
     ...repository,
@@ -41,7 +41,7 @@ export async function getCommitDiff(dir: string, oid: string): Promise<ChangedFi
     async map(filepath, [before, after]): Promise<ChangedFile | null | undefined> {
       if (filepath === ".") return undefined;
       // Equal folders hold equal files: null leaves them out.
-      if ((await before?.oid()) === (await after?.oid())) return null;
+      if (isSystemPath(filepath) || (await before?.oid()) === (await after?.oid())) return null;
       return { filepath, status: !before ? "added" : !after ? "deleted" : "modified" };
     },
   });

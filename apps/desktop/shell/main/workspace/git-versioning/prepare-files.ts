@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { symlink } from "node:fs/promises";
 import { join, relative } from "node:path";
 import git from "isomorphic-git";
-import { ensureHistoryBase } from "../local-history/local-history";
-import { clearWorkshop, type Move, workshopOf } from "../local-history/move-into-place";
+import type { FileMoves, Workshop } from "../local-history/move-into-place";
+import type { Move } from "../local-history/notes-of-intent";
 import { gitFiles } from "./git-files";
 import type { Repository } from "./repository";
 import { updateIndex } from "./stage-changes";
@@ -22,30 +22,28 @@ export interface FileChange {
 
 /** Makes the files of another version ready, for `use` to move them into their places in the folder. */
 export async function withPreparedFiles(
+  fileMoves: FileMoves,
   repository: Repository,
   folder: string,
   changes: readonly FileChange[],
-  use: (moves: Move[]) => Promise<void>,
+  use: (workshop: Workshop, moves: Move[]) => Promise<void>,
 ): Promise<void> {
-  const workshop = workshopOf(folder);
-  ensureHistoryBase(folder);
-  clearWorkshop(folder);
-  if (existsSync(workshop)) {
+  if (fileMoves.isWaiting(folder, "restore")) {
     throw new Error("上一次恢复或切换还没有完成，可能有文件正被其他程序占用。请关闭那个程序后再试。");
   }
-  mkdirSync(workshop);
+  const workshop = fileMoves.openWorkshop(folder, "restore");
   try {
     const moves: Move[] = [];
     // One after the other: together, all pictures of a work may not fit into memory.
     for (const [at, { path, wanted, isInPlace }] of changes.entries()) {
       if (isInPlace) continue;
       const fresh = wanted ? `fresh-${at}` : null;
-      if (wanted && fresh) await writeVersion(repository, wanted, join(workshop, fresh));
+      if (wanted && fresh) await writeVersion(repository, wanted, join(workshop.path, fresh));
       moves.push({ path: relative(folder, join(repository.dir, path)), fresh });
     }
-    await use(moves);
+    await use(workshop, moves);
   } finally {
-    clearWorkshop(folder);
+    fileMoves.closeWorkshop(workshop);
   }
 }
 

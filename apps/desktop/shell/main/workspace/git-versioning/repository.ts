@@ -1,6 +1,8 @@
 import { rename, rm } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
 import git, { type PromiseFsClient } from "isomorphic-git";
+import { BRIMEL_DIR } from "../local-history/local-history";
+import { PROJECT_FILE } from "../project-document/document-store";
 import { gitFiles } from "./git-files";
 
 /** What every call of the git library is given. */
@@ -41,6 +43,16 @@ export async function createRepository(folder: string): Promise<Repository> {
 /** The project folder as the repository names it; empty when it is the repository's root. */
 export function scopeOf({ dir }: Repository, projectDir: string): string {
   return relative(dir, resolve(projectDir)).replaceAll(sep, "/");
+}
+
+/** Whether it lies in a project's hidden folder. No version contains that: conversations and copies of texts go on. */
+export function isSystemPath(path: string): boolean {
+  return path.split("/").includes(BRIMEL_DIR);
+}
+
+/** The document that makes a folder a project. Without it the project would be gone from the window. */
+export function documentOf(scope: string): string {
+  return scope === "" ? PROJECT_FILE : `${scope}/${PROJECT_FILE}`;
 }
 
 export function isInScope(scope: string, path: string): boolean {

@@ -1,27 +1,36 @@
-import git from "isomorphic-git";
-import { isInScope, type Repository, repositoryAt } from "./repository";
+import git, { type StatusRow } from "isomorphic-git";
+import { isInScope, isSystemPath, type Repository, scopeOf } from "./repository";
 
-/** Prepares all files as they are now for the next version. Answers false when the folder holds nothing to record. */
-export async function stageAllChanges(root: string): Promise<boolean> {
-  const repository = repositoryAt(root);
-  const files = await git.statusMatrix(repository);
-  const present = files.filter(([, , inFolder]) => inFolder !== 0);
+/** Prepares a project's files as they are now for the next version. Answers false when there is nothing to record. */
+export async function stageAllChanges(repository: Repository, projectDir: string): Promise<boolean> {
+  const files = await filesOf(repository, projectDir);
+  const ofWork = files.filter(([path]) => !isSystemPath(path));
+  const present = ofWork.filter(([, , inFolder]) => inFolder !== 0);
+  // Versions of long ago may hold conversations. From the next one on they are only in the folder.
+  const gone = files.filter(([path, , inFolder]) => inFolder === 0 || isSystemPath(path));
   await updateIndex(repository, {
     // Where the two figures are equal, the index holds the file as it is.
     changed: present.filter(([, , inFolder, inIndex]) => inFolder !== inIndex).map(([path]) => path),
-    gone: files.filter(([, , inFolder, inIndex]) => inFolder === 0 && inIndex !== 0).map(([path]) => path),
+    gone: gone.filter(([, , , inIndex]) => inIndex !== 0).map(([path]) => path),
   });
-  return files.length > 0;
+  return ofWork.length > 0;
 }
 
 /** How many files of the project differ from its last version. */
-export async function countChanges(repository: Repository, scope = ""): Promise<number> {
-  const files = await git.statusMatrix({
+export async function countChanges(repository: Repository, projectDir: string): Promise<number> {
+  const files = await filesOf(repository, projectDir);
+  return files.filter(
+    ([path, inCommit, inFolder, inIndex]) => !isSystemPath(path) && (inCommit !== 1 || inFolder !== 1 || inIndex !== 1),
+  ).length;
+}
+
+function filesOf(repository: Repository, projectDir: string): Promise<StatusRow[]> {
+  const scope = scopeOf(repository, projectDir);
+  return git.statusMatrix({
     ...repository,
     filepaths: [scope || "."],
     filter: (path) => isInScope(scope, path),
   });
-  return files.filter(([, inCommit, inFolder, inIndex]) => inCommit !== 1 || inFolder !== 1 || inIndex !== 1).length;
 }
 
 export async function updateIndex(

@@ -2,10 +2,11 @@ import { readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { atomicWriteFileSync } from "@tessary/desktop-agent";
 import git, { type WalkerEntry } from "isomorphic-git";
-import { type Move, moveIntoPlace, workshopOf } from "../local-history/move-into-place";
+import { type FileMoves, REPOSITORY_MOVES, type Workshop } from "../local-history/move-into-place";
+import type { Move } from "../local-history/notes-of-intent";
 import { gitFiles } from "./git-files";
 import { assertSameKind, type FileChange, recordChanges, stateOf, withPreparedFiles } from "./prepare-files";
-import type { Repository } from "./repository";
+import { documentOf, isSystemPath, type Repository, scopeOf } from "./repository";
 
 interface BranchChange extends FileChange {
   /** The file holds something that neither branch has. */
@@ -19,21 +20,25 @@ interface BranchChange extends FileChange {
  * branches goes along. The note of which branch is in use, and the index, take their places together with the files: a
  * crash leaves everything on one branch.
  */
-export async function switchBranch(repository: Repository, branch: string): Promise<void> {
+export async function switchBranch(
+  fileMoves: FileMoves,
+  repository: Repository,
+  projectDir: string,
+  branch: string,
+): Promise<void> {
   const { dir } = repository;
-  const changes = await findChanges(repository, branch);
+  const changes = await findChanges(repository, documentOf(scopeOf(repository, projectDir)), branch);
   refuseUnsaved(changes.filter(({ isUnsaved }) => isUnsaved));
-  await withPreparedFiles(repository, dir, changes, async (moves) => {
-    const ofRepository = prepareRepositoryFiles(dir, branch);
-    const all = [...moves, ...ofRepository];
-    await recordChanges(repositoryAfter(repository, all), changes);
+  await withPreparedFiles(fileMoves, repository, dir, changes, async (workshop, moves) => {
+    prepareRepositoryFiles(workshop, branch);
+    await recordChanges(repositoryAfter(repository, workshop, moves), changes);
     // The author may have gone on writing meanwhile.
     refuseUnsaved(changes.filter(({ path, state }) => stateOf(join(dir, path)) !== state));
-    moveIntoPlace(dir, all);
+    fileMoves.moveIntoPlace(workshop, moves, { withRepositoryFiles: true });
   });
 }
 
-function findChanges(repository: Repository, branch: string): Promise<BranchChange[]> {
+function findChanges(repository: Repository, projectDocument: string, branch: string): Promise<BranchChange[]> {
   return git.walk({
     ...repository,
     trees: [git.TREE({ ref: "HEAD" }), git.TREE({ ref: `refs/heads/${branch}` }), git.WORKDIR()],
@@ -42,7 +47,7 @@ function findChanges(repository: Repository, branch: string): Promise<BranchChan
       const [former, wanted, present] = entries as (WalkerEntry | null)[];
       if (path === ".") return undefined;
       const [formerOid, wantedOid] = await Promise.all([former?.oid(), wanted?.oid()]);
-      if (formerOid === wantedOid) return null;
+      if (formerOid === wantedOid || isSystemPath(path)) return null;
 
       const [formerKind, wantedKind, presentKind] = await Promise.all([
         former?.type(),
@@ -58,7 +63,8 @@ function findChanges(repository: Repository, branch: string): Promise<BranchChan
       const file =
         wantedKind === "blob" && wanted && wantedOid ? { oid: wantedOid, mode: await wanted.mode() } : undefined;
       const presentOid = await present?.oid();
-      const isInPlace = presentOid === file?.oid;
+      // A branch from before there was a project leaves the document as it is.
+      const isInPlace = presentOid === file?.oid || (!file && path === projectDocument);
       const isUnsaved = presentOid !== undefined && presentOid !== formerOid && !isInPlace;
       return { path, wanted: file, isInPlace, isUnsaved, state };
     },
@@ -71,16 +77,16 @@ function refuseUnsaved(changes: readonly BranchChange[]): void {
   throw new Error(`切换分支会覆盖这些还没有存成版本的改动：${files}。请先创建一个版本。`);
 }
 
-function prepareRepositoryFiles(dir: string, branch: string): Move[] {
-  atomicWriteFileSync(join(workshopOf(dir), "index"), readFileSync(join(dir, ".git", "index")));
-  atomicWriteFileSync(join(workshopOf(dir), "HEAD"), `ref: refs/heads/${branch}\n`);
-  return ["index", "HEAD"].map((name) => ({ path: join(".git", name), fresh: name }));
+function prepareRepositoryFiles({ folder, path }: Workshop, branch: string): void {
+  atomicWriteFileSync(join(path, "index"), readFileSync(join(folder, ".git", "index")));
+  atomicWriteFileSync(join(path, "HEAD"), `ref: refs/heads/${branch}\n`);
 }
 
 /** The repository as the git library will find it after the moves. What it writes there is made ready as well. */
-function repositoryAfter(repository: Repository, moves: readonly Move[]): Repository {
-  const { dir } = repository;
-  const prepared = new Map(moves.map(({ path, fresh }) => [resolve(dir, path), fresh && join(workshopOf(dir), fresh)]));
+function repositoryAfter({ dir }: Repository, workshop: Workshop, moves: readonly Move[]): Repository {
+  const prepared = new Map(
+    [...moves, ...REPOSITORY_MOVES].map(({ path, fresh }) => [resolve(dir, path), fresh && join(workshop.path, fresh)]),
+  );
   const { promises } = gitFiles;
   // Asynchronous throughout: the library tells by a failing call without a path whether it may expect promises.
   const redirect =

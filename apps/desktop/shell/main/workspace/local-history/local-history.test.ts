@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -56,6 +57,22 @@ it("keeps the text that a save replaces, at most once in ten minutes", () => {
   expect(readFileSync(join(project, ".brimel", ".gitignore"), "utf8").trim()).toBe("*");
 });
 
+it("keeps what another program wrote between two saves", () => {
+  const chapter = write("chapters/001.md", "初稿");
+  const save = (text: string) => {
+    snapshotToLocalHistory(project, chapter, text);
+    writeFileSync(chapter, text);
+  };
+  save("二稿");
+  writeFileSync(chapter, "别处写的一稿");
+  save("三稿");
+  save("四稿");
+  const kept = versions("chapters/001.md").map((name) =>
+    readFileSync(join(project, ".brimel/history/chapters/001.md", name), "utf8"),
+  );
+  expect(kept).toEqual(["初稿", "别处写的一稿"]);
+});
+
 it.each([
   [10_000, 7_000, true],
   [10_000, 8_500, false],
@@ -79,6 +96,14 @@ it("keeps the last twenty versions, however quickly they came", () => {
     readFileSync(join(project, ".brimel/history/chapter.md", name), "utf8"),
   );
   expect(kept).toEqual(Array.from({ length: 20 }, (_, at) => String(at + 3)));
+});
+
+it("clears no folder of the author's that a received project has a link to", () => {
+  for (let picture = 0; picture < 25; picture++) write(`pictures/${picture}.png`, "");
+  mkdirSync(join(project, ".brimel", "history"), { recursive: true });
+  symlinkSync(join(project, "pictures"), join(project, ".brimel", "history", "chapter.md"));
+  snapshotToLocalHistory(project, write("chapter.md", "text"));
+  expect(readdirSync(join(project, "pictures"))).toHaveLength(25);
 });
 
 it("copies texts of the work and nothing else", () => {

@@ -1,7 +1,9 @@
-import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, type Stats, statSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { extname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, makeHiddenFolder } from "@tessary/desktop-agent";
+import { isSafePath } from "../../ground/path-safety/containment";
 import { listableEntries } from "../../ground/path-safety/folder-listing";
 import { unusedStampedPath } from "../../ground/path-safety/free-name";
 
@@ -19,11 +21,16 @@ const SHRINK_FORCE_RATIO = 0.2;
 /**
  * Copies a text file as it stands into the project's history, from where the author can fetch it back. To be called
  * before a file is overwritten or deleted. `nextContent` is the text about to be written: with it, frequent saves share
- * one copy every ten minutes, unless the save would shrink the file sharply. Never throws: a file that cannot be
- * copied must not keep the author from saving.
+ * one copy every ten minutes, unless the save would shrink the file sharply or another program has changed it. Never
+ * throws: a file that cannot be copied must not keep the author from saving.
  */
 export function snapshotToLocalHistory(projectRoot: string, fullPath: string, nextContent?: string): void {
-  keepVersion(projectRoot, fullPath, copyVersion, nextContent);
+  keepVersion(projectRoot, fullPath, copyVersion, { nextContent });
+}
+
+/** The same for a file of any size that holds something for the last time, and that the next write replaces. */
+export function keepBeforeLoss(projectRoot: string, fullPath: string): void {
+  keepVersion(projectRoot, fullPath, linkVersion, { maxBytes: Number.POSITIVE_INFINITY });
 }
 
 /** The same for every text of a folder that is about to be deleted. Other work goes on meanwhile. */
@@ -58,16 +65,33 @@ function eitherWay(first: Keep, second: Keep): Keep {
   };
 }
 
-function keepVersion(projectRoot: string, fullPath: string, keep: Keep, nextContent?: string): void {
+interface Occasion {
+  nextContent?: string;
+  maxBytes?: number;
+}
+
+function keepVersion(
+  projectRoot: string,
+  fullPath: string,
+  keep: Keep,
+  { nextContent, maxBytes = MAX_SNAPSHOT_BYTES }: Occasion = {},
+): void {
   try {
     const file = resolve(fullPath);
     const path = relative(resolve(projectRoot), file);
     if (!TEXT_EXT_RE.test(file) || !existsSync(file) || !isPartOfWork(path)) return;
     const stats = statSync(file);
-    if (!stats.isFile() || stats.size > MAX_SNAPSHOT_BYTES) return;
+    if (!stats.isFile() || stats.size > maxBytes) return;
 
-    const versions = join(ensureHistoryBase(projectRoot), path);
-    if (nextContent !== undefined && isCoveredByNewest(versions, stats, nextContent)) return;
+    const history = ensureHistoryBase(projectRoot);
+    const versions = join(history, path);
+    // In a received project it could be a link to any folder of the author's, whose oldest files would go.
+    if (!isSafePath(history, versions)) return;
+    if (nextContent !== undefined) {
+      const isCovered = isCoveredByNewest(versions, file, nextContent);
+      lastWritten.set(file, fingerprint(nextContent));
+      if (isCovered) return;
+    }
     mkdirSync(versions, { recursive: true });
     const version = unusedStampedPath((stamp) => join(versions, stamp + extname(file)));
     keep(file, version);
@@ -79,16 +103,7 @@ function keepVersion(projectRoot: string, fullPath: string, keep: Keep, nextCont
 
 /** The project's history folder, which git never records. */
 export function ensureHistoryBase(projectRoot: string): string {
-  const hidden = join(projectRoot, BRIMEL_DIR);
-  const history = join(hidden, HISTORY_DIR);
-  mkdirSync(history, { recursive: true });
-  const ignoreFile = join(hidden, ".gitignore");
-  try {
-    if (!existsSync(ignoreFile)) atomicWriteFileSync(ignoreFile, "*\n");
-  } catch {
-    // On a full disk there may still be room for the name of a file that is kept. The next call tries again.
-  }
-  return history;
+  return makeHiddenFolder(projectRoot, HISTORY_DIR);
 }
 
 /** Whether a path relative to the project names something inside it that is not the system's own. */
@@ -96,12 +111,20 @@ function isPartOfWork(path: string): boolean {
   return path !== "" && !path.startsWith("..") && !isAbsolute(path) && path.split(sep)[0] !== BRIMEL_DIR;
 }
 
-function isCoveredByNewest(versions: string, { size }: Stats, nextContent: string): boolean {
-  const newest = versionNames(versions).at(-1);
-  if (newest === undefined) return false;
-  const shrink = size - Buffer.byteLength(nextContent);
-  if (shrink > Math.max(SHRINK_FORCE_MIN_CHARS, SHRINK_FORCE_RATIO * size)) return false;
-  return Date.now() - statSync(join(versions, newest)).mtimeMs < MIN_INTERVAL_MS;
+/** Fingerprints of the texts that frequent saves put into their files last. Whatever else a file holds is not ours. */
+const lastWritten = new Map<string, string>();
+
+const fingerprint = (text: string | Uint8Array): string => createHash("sha256").update(text).digest("hex");
+
+function isCoveredByNewest(versions: string, file: string, nextContent: string): boolean {
+  const name = versionNames(versions).at(-1);
+  if (name === undefined) return false;
+  const newest = join(versions, name);
+  if (Date.now() - statSync(newest).mtimeMs >= MIN_INTERVAL_MS) return false;
+  const current = readFileSync(file);
+  const shrink = current.length - Buffer.byteLength(nextContent);
+  if (shrink > Math.max(SHRINK_FORCE_MIN_CHARS, SHRINK_FORCE_RATIO * current.length)) return false;
+  return fingerprint(current) === lastWritten.get(file) || current.equals(readFileSync(newest));
 }
 
 /** Their order is that of time. */

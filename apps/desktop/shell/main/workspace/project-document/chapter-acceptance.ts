@@ -1,6 +1,6 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
 import {
   acceptChapterCandidateCore,
   type CandidateLanding,
@@ -38,7 +38,7 @@ export function describeMissingChapter(projectDir: string, chapterId: string): s
 function readChapterText(projectDir: string, contentFile: string): string | null {
   const file = join(projectDir, contentFile);
   assertWithinProject(projectDir, file);
-  return existsSync(file) ? decodeFileToUtf8(readFileSync(file)) : null;
+  return existsSync(file) ? decodeFileToUtf8(readRegularFileSync(file)) : null;
 }
 
 export function createChapterAcceptance({ loadProject, saveProject }: DocumentStore) {

@@ -4,10 +4,9 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import type { ProjectQuarantine } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
 import { createEmptyProjectDocument, nextVersion } from "./new-document";
-import { createProjectDocuments, type ProjectDocuments } from "./project-documents";
-import { createQuarantine } from "./quarantine";
+import type { ProjectDocuments } from "./project-documents";
 
 vi.mock("node:fs", async (original) => {
   const real = await original<typeof fs>();
@@ -23,10 +22,8 @@ const document = createEmptyProjectDocument("长夜", "novel", { logline: "一�
 
 function startAgain() {
   notices = [];
-  documents = createProjectDocuments({
-    quarantine: createQuarantine(home),
+  documents = openProjectDocuments(home, {
     toolEvents: { notifyProjectQuarantined: (folder, quarantine) => notices.push([folder, quarantine]) },
-    log: createRecordedLog().log,
   });
 }
 
@@ -117,6 +114,20 @@ it("keeps old records that it could not carry over", () => {
   expect(readFileSync(quarantined?.backupPath ?? "", "utf8")).toBe(old);
   startAgain();
   expect(documents.loadProjectWithQuarantine(project).quarantined).toBeNull();
+});
+
+it("keeps what only another version knows, before the save that drops it", () => {
+  documents.saveProject(project, document);
+  const newer = `${readFileSync(file, "utf8")}moon_phases:\n  - 朔\n`;
+  writeFileSync(file, newer);
+  const loaded = documents.loadProject(project)!;
+  expect(notices).toEqual([]);
+  const history = join(project, ".brimel", "history", "project.yaml");
+  expect(existsSync(history)).toBe(false);
+  documents.saveProject(project, nextVersion(loaded));
+  documents.saveProject(project, nextVersion(loaded));
+  const kept = readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"));
+  expect(kept).toEqual([newer]);
 });
 
 it("takes away a file that is no project document", () => {

@@ -3,17 +3,19 @@ import { join, resolve } from "node:path";
 import type { ProjectDocument, ProjectMeta, ProjectQuarantine } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
-import { snapshotToLocalHistory } from "../local-history/local-history";
-import { finishInterruptedMoves } from "../local-history/move-into-place";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
+import { keepBeforeLoss, snapshotToLocalHistory } from "../local-history/local-history";
+import type { FileMoves } from "../local-history/move-into-place";
 import { checkDocument, writeDocument } from "./checked-document";
 import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
 import { readDocumentFile } from "./read-document";
 import { createRecentDocuments } from "./recent-documents";
-import { type FileText, finishInterruptedWrite, writeTogether } from "./write-together";
+import { type FileText, writeTogether } from "./write-together";
 
 export const PROJECT_FILE = "project.yaml";
+const MOST_PARTS_IN_LOG = 20;
 
 interface LoadedProject {
   /** Shared with everyone who loads it, and frozen: changes are made on a copy. */
@@ -24,7 +26,9 @@ interface LoadedProject {
 
 export interface DocumentStoreNeeds {
   quarantine: Quarantine;
+  fileMoves: FileMoves;
   toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
+  textThreads: TextThreads;
   log: Logger;
 }
 
@@ -34,9 +38,9 @@ export type DocumentStore = ReturnType<typeof createDocumentStore>;
  * Reads and writes the one document of each project folder. Callers check the folder's path first, and hold the
  * project's lock from their load to their save.
  */
-export function createDocumentStore({ quarantine, toolEvents, log }: DocumentStoreNeeds) {
+export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThreads, log }: DocumentStoreNeeds) {
   const recent = createRecentDocuments();
-  const ahead = createReadAhead(recent, log);
+  const ahead = createReadAhead(recent, textThreads, log);
   const savedListeners = new Set<(projectDir: string) => void>();
   /** Damaged files that no backup could be made of: nothing may be written over them. */
   const onlyCopies = new Set<string>();
@@ -48,7 +52,7 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
   const readAhead = (projectDir: string): Promise<void> => ahead.readAhead(resolve(projectDir, PROJECT_FILE));
 
   const write = (projectDir: string, document: ProjectDocument, texts: readonly FileText[] = []) => {
-    writeTogether(projectDir, [...texts, { path: PROJECT_FILE, text: writeDocument(document) }]);
+    writeTogether(fileMoves, projectDir, [...texts, { path: PROJECT_FILE, text: writeDocument(document) }]);
     const file = resolve(projectDir, PROJECT_FILE);
     recent.put(file, statSync(file), document);
   };
@@ -63,9 +67,18 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
     }
   };
 
+  /** A misspelt key, or what a newer version has written: the save drops it. */
+  const keepUnknownParts = (projectDir: string, file: string) => {
+    const unknownParts = recent.unknownPartsOf(file).slice(0, MOST_PARTS_IN_LOG);
+    if (unknownParts.length === 0) return;
+    keepBeforeLoss(projectDir, file);
+    const kept =
+      "project document holds parts unknown to this version; it was kept in the local history before the save";
+    log.warn({ projectDir, unknownParts }, kept);
+  };
+
   const loadProjectWithQuarantine = (projectDir: string): LoadedProject => {
-    finishInterruptedWrite(projectDir, log);
-    finishInterruptedMoves(projectDir, log);
+    fileMoves.finishInterruptedMoves(projectDir);
     const file = resolve(projectDir, PROJECT_FILE);
     const stats = statSync(file, { throwIfNoEntry: false });
     onlyCopies.delete(file);
@@ -83,8 +96,10 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
       return { document: null, quarantined: { backupPath, reason, recovered: false } };
     }
 
-    const { damage: reason } = reading;
-    if (reason === undefined) return { document: recent.put(file, stats, reading.document), quarantined: null };
+    const { damage: reason, unknownParts } = reading;
+    if (reason === undefined) {
+      return { document: recent.put(file, stats, reading.document, unknownParts), quarantined: null };
+    }
     const document = checkDocument(reading.document);
     // The damaged file is replaced at once. Were it only taken away, whoever loads next would begin an empty project.
     const backupPath = quarantine.copyCorruptFile(file);
@@ -120,6 +135,7 @@ export function createDocumentStore({ quarantine, toolEvents, log }: DocumentSto
     // Moved or deleted while it was open: a save would begin an empty project in its place.
     if (recent.has(file) && !existsSync(folder)) throw new Error(`Project folder is no longer in its place: ${folder}`);
     for (const { path } of texts) snapshotToLocalHistory(folder, join(folder, path));
+    keepUnknownParts(folder, file);
     write(folder, checked, texts);
 
     for (const listener of savedListeners) {

@@ -8,10 +8,9 @@ import {
   worldSettingSchema,
 } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
 import { createEmptyProjectDocument } from "./new-document";
-import { createProjectDocuments, type ProjectDocuments } from "./project-documents";
-import { createQuarantine } from "./quarantine";
+import type { ProjectDocuments } from "./project-documents";
 
 let project: string;
 let documents: ProjectDocuments;
@@ -19,11 +18,7 @@ const chapterFile = () => join(project, "chapters", "001.md");
 
 beforeEach(() => {
   project = mkdtempSync(join(tmpdir(), "field-patches-"));
-  documents = createProjectDocuments({
-    quarantine: createQuarantine(project),
-    toolEvents: { notifyProjectQuarantined: () => undefined },
-    log: createRecordedLog().log,
-  });
+  documents = openProjectDocuments(project);
   const section = (content_file: string) => [{ id: "s", sort_order: 0, content_file }];
   documents.saveProject(project, {
     ...createEmptyProjectDocument("长夜"),
@@ -55,7 +50,7 @@ function apply(...patches: Partial<FieldPatchEntry>[]) {
 const stored = () => documents.loadProject(project) as ProjectDocument;
 const candidate = (chapterId: string): Partial<FieldPatchEntry> => ({
   field: "chapter_candidate",
-  data: { chapterId, candidate: { content: "新的正文", title: "", wordCount: 4 } },
+  data: { chapterId, candidate: { content: "新的正文", title: "", summary: null, wordCount: 4 } },
 });
 
 it("writes fields under the agent's name and marks what builds on them", () => {

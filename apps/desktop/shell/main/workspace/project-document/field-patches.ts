@@ -74,14 +74,16 @@ function applyPatch(progress: Progress, patch: FieldPatchEntry): void {
   }
 }
 
+const orNothing = <Value>(schema: z.ZodType<Value>) => schema.nullish().transform((value) => value ?? undefined);
+
 /** Titles and counts come from a model's reply: what of them is of no use is left out when the chapter is accepted. */
 const chapterDataSchema = chapterCandidatePatchDataSchema.extend({
   runId: z.string().optional(),
   candidate: z.object({
     content: z.string(),
-    title: z.string().optional(),
-    summary: z.string().optional(),
-    wordCount: z.number().optional(),
+    title: orNothing(z.string()),
+    summary: orNothing(z.string()),
+    wordCount: orNothing(z.number()),
   }),
 });
 

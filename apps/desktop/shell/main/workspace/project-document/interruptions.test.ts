@@ -3,10 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { buildInterruptible, type InterruptibleProgram } from "../../../../../../tests/support/interrupted-process";
-import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
 import { createEmptyProjectDocument } from "./new-document";
-import { createProjectDocuments } from "./project-documents";
-import { createQuarantine } from "./quarantine";
 import { writeYaml } from "./yaml-text";
 
 // Dozens of processes, on a machine that may have other work.
@@ -43,12 +41,7 @@ async function endAtEachChange(operation: string): Promise<string[]> {
 }
 
 function openAgain(folder: string) {
-  const documents = createProjectDocuments({
-    quarantine: createQuarantine(join(folder, "..")),
-    toolEvents: { notifyProjectQuarantined: () => undefined },
-    log: createRecordedLog().log,
-  });
-  return documents.loadProject(folder);
+  return openProjectDocuments(join(folder, "..")).loadProject(folder);
 }
 
 it("accepts a chapter whole or not at all, whenever the process ends", async () => {

@@ -1,5 +1,5 @@
-import { readFileSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
+import { readRegularFileSync } from "@tessary/desktop-agent";
 import {
   isRecord,
   type ProjectDocument,
@@ -24,7 +24,7 @@ export interface LegacyMeta {
 export function readLegacyMeta(projectDir: string): LegacyMeta | undefined {
   let stored: unknown;
   try {
-    stored = JSON.parse(readFileSync(join(projectDir, LEGACY_META_FILE), "utf8"));
+    stored = JSON.parse(readRegularFileSync(join(projectDir, LEGACY_META_FILE)).toString());
   } catch {
     return undefined;
   }

@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, readRegularFileSync } from "@tessary/desktop-agent";
 import { unusedStampedPath } from "../../ground/path-safety/free-name";
 
 export type Quarantine = ReturnType<typeof createQuarantine>;
@@ -45,7 +45,7 @@ function firstThatWorks(file: string, ways: readonly Way[]): string | null {
 }
 
 function copy(from: string, to: string): void {
-  atomicWriteFileSync(to, readFileSync(from));
+  atomicWriteFileSync(to, readRegularFileSync(from));
 }
 
 function copyAndDelete(from: string, to: string): void {

@@ -1,5 +1,7 @@
 import { type Stats, statSync } from "node:fs";
 import type { Logger } from "../../ground/logging/process-logger";
+import { TextLimitError } from "../../ground/text-thread/text-job";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { readAside } from "./read-aside";
 import type { DocumentReading } from "./read-document";
 import { fileState, type RecentDocuments } from "./recent-documents";
@@ -8,7 +10,7 @@ import { fileState, type RecentDocuments } from "./recent-documents";
 const LONG_DOCUMENT_BYTES = 512 * 1024;
 
 /** Reads long documents before they are loaded, so that the load, which everything else waits for, takes no time. */
-export function createReadAhead(recent: RecentDocuments, log: Logger) {
+export function createReadAhead(recent: RecentDocuments, textThreads: TextThreads, log: Logger) {
   const underWay = new Map<string, Promise<void>>();
   /** These are for the load to put right, which is due next. */
   const damaged = new Map<string, { state: string; reading: DocumentReading | undefined }>();
@@ -19,9 +21,12 @@ export function createReadAhead(recent: RecentDocuments, log: Logger) {
       if (!stats || stats.size < LONG_DOCUMENT_BYTES || recent.get(file, stats)) return;
       const state = fileState(stats);
       if (damaged.get(file)?.state === state) return;
-      const reading = await readAside(file);
+      const readFile = () => readAside(textThreads, file);
+      // Once more before the text is blamed: a computer that slept in between seems to have taken hours for it.
+      const reading = await readFile().catch(readFile).catch(refusalOfTooLong);
       if (fileState(statSync(file)) !== state) return;
-      if (reading && "document" in reading && reading.damage === undefined) recent.put(file, stats, reading.document);
+      if (reading && "document" in reading && reading.damage === undefined)
+        recent.put(file, stats, reading.document, reading.unknownParts);
       else damaged.set(file, { state, reading });
     } catch (err) {
       log.warn({ file, err }, "project document could not be read ahead");
@@ -42,4 +47,10 @@ export function createReadAhead(recent: RecentDocuments, log: Logger) {
       return known?.state === fileState(stats) ? known.reading : undefined;
     },
   };
+}
+
+/** Such a text was made to do harm. To read it in place would take the whole application down. */
+function refusalOfTooLong(error: unknown): DocumentReading {
+  if (error instanceof TextLimitError) return { refusal: error.message, isReadable: false };
+  throw error;
 }

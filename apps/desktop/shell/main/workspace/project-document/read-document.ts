@@ -1,16 +1,26 @@
 import { isUtf8 } from "node:buffer";
-import { readFileSync } from "node:fs";
-import { decodeFileToUtf8 } from "@tessary/desktop-agent";
-import { errorMessage, isRecord, type ProjectDocument, projectDocumentSchema } from "@tessary/shared-contracts";
+import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
+import {
+  errorMessage,
+  isFilledText,
+  isRecord,
+  type ProjectDocument,
+  projectDocumentSchema,
+} from "@tessary/shared-contracts";
 import { z } from "zod";
-import { normalizeMetaTimestamp, repairMetaDefaults } from "./meta-repair";
+import { keepValidParts } from "./keep-valid-parts";
+import { repairMetaDefaults } from "./meta-repair";
 import { salvageYamlPrefix } from "./salvage";
+import { findUnknownParts } from "./unknown-parts";
 import { upgradeOldShapes } from "./upgrade-old-shapes";
 import { readYaml } from "./yaml-text";
 
 export type DocumentReading =
-  /** `damage` says why the document holds less than the text. */
-  | { document: ProjectDocument; damage?: string }
+  /**
+   * `damage` says why the document holds less than the text. `unknownParts` names what only other versions know, or nobody:
+   * the text's next version will be without it.
+   */
+  | { document: ProjectDocument; damage?: string; unknownParts?: string[] }
   /** The text may still be readable, and yet be no project document. */
   | { refusal: string; isReadable: boolean };
 
@@ -19,7 +29,7 @@ export type DocumentReading =
  * need have survived.
  */
 export function readDocumentFile(file: string): DocumentReading | undefined {
-  const bytes = readFileSync(file);
+  const bytes = readRegularFileSync(file);
   if (isUtf8(bytes)) return readDocument(bytes.toString());
   const reading = readDocument(decodeFileToUtf8(bytes));
   if (!reading || "refusal" in reading) return reading;
@@ -28,65 +38,35 @@ export function readDocumentFile(file: string): DocumentReading | undefined {
 
 /** Reads the text of a project document of any version. Nothing when the text is empty or a single word. */
 export function readDocument(text: string): DocumentReading | undefined {
-  let value: unknown;
+  const { stored, damage } = readStored(text);
+  if (damage !== undefined && !isRecord(stored)) return { refusal: damage, isReadable: false };
+  if (typeof stored !== "object" || stored === null) return undefined;
+  if (!isRecord(stored) || !isProjectDocument(stored)) return { refusal: faultsOf(stored), isReadable: true };
+
+  const lostFromOldShapes = upgradeOldShapes(stored);
+  const { document, loss } = keepValidParts(stored);
+  const losses = [damage, lostFromOldShapes, loss].filter((part) => part !== undefined);
+  if (losses.length > 0) return { document, damage: losses.join("\n") };
+  return { document, unknownParts: findUnknownParts(stored, document) };
+}
+
+/** Of a text that cannot be read as a whole, the part before the damage. */
+function readStored(text: string): { stored: unknown; damage?: string } {
   try {
-    value = readYaml(text);
+    return { stored: readYaml(text) };
   } catch (error) {
-    return readDamagedDocument(text, errorMessage(error));
+    const stored = salvageYamlPrefix(text);
+    if (stored) repairMetaDefaults(stored);
+    return { stored, damage: errorMessage(error) };
   }
-  if (typeof value !== "object" || value === null) return undefined;
-  const damage = bringUpToDate(value);
-  const checked = projectDocumentSchema.safeParse(value);
-  if (checked.success) return { document: checked.data, damage };
-  // A stored document ends with a line break. One without was cut off, which can leave a readable text behind.
-  const wasCutOff = isRecord(value) && !text.endsWith("\n");
-  return wasCutOff ? readDamagedDocument(text, z.prettifyError(checked.error)) : refusalOf(checked.error);
 }
 
-/** The readable part of a text mostly ends within an entry. What that entry lacks must not cost the whole document. */
-function readDamagedDocument(text: string, damage: string): DocumentReading {
-  const salvage = salvageYamlPrefix(text);
-  if (!salvage) return { refusal: damage, isReadable: false };
-  const unfinished = findUnfinishedEntries(salvage);
-  repairMetaDefaults(salvage);
-  bringUpToDate(salvage);
-
-  const checked = projectDocumentSchema.safeParse(salvage);
-  if (checked.success) return { document: checked.data, damage };
-  for (const { holder, key } of unfinished) {
-    if (Array.isArray(holder)) holder.pop();
-    else Reflect.deleteProperty(holder, key);
-    const shorter = projectDocumentSchema.safeParse(salvage);
-    if (shorter.success) return { document: shorter.data, damage };
-  }
-  return refusalOf(checked.error);
+/** Other programs have files of this name too. */
+function isProjectDocument({ meta }: Record<string, unknown>): boolean {
+  return isRecord(meta) && (isFilledText(meta.id) || isFilledText(meta.name));
 }
 
-/** The entries that a text was in the middle of when it ended, innermost first. */
-function findUnfinishedEntries(document: object): { holder: object; key: string }[] {
-  const entries: { holder: object; key: string }[] = [];
-  let holder: unknown = document;
-  while (typeof holder === "object" && holder !== null) {
-    const [key, value] = Object.entries(holder).at(-1) ?? [];
-    if (key === undefined) break;
-    entries.unshift({ holder, key });
-    holder = value;
-  }
-  return entries;
-}
-
-/** Answers what of an older document was lost on the way. */
-function bringUpToDate(document: object): string | undefined {
-  if (!isRecord(document)) return undefined;
-  const loss = upgradeOldShapes(document);
-  const { meta } = document;
-  if (isRecord(meta)) {
-    meta.created_at = normalizeMetaTimestamp(meta.created_at);
-    meta.updated_at = normalizeMetaTimestamp(meta.updated_at);
-  }
-  return loss;
-}
-
-function refusalOf(error: z.ZodError): DocumentReading {
-  return { refusal: z.prettifyError(error), isReadable: true };
+function faultsOf(stored: object): string {
+  const { error } = projectDocumentSchema.safeParse(stored);
+  return error ? z.prettifyError(error) : "";
 }

@@ -9,6 +9,7 @@ interface KnownDocument {
   document: ProjectDocument;
   size: number;
   state: string;
+  unknownParts: readonly string[];
 }
 
 export type RecentDocuments = ReturnType<typeof createRecentDocuments>;
@@ -29,9 +30,12 @@ export function createRecentDocuments() {
       return entry.document;
     },
 
-    put(file: string, stats: Stats, document: ProjectDocument): ProjectDocument {
+    /** What the file holds and the document does not, since only other versions know it. */
+    unknownPartsOf: (file: string): readonly string[] => known.get(file)?.unknownParts ?? [],
+
+    put(file: string, stats: Stats, document: ProjectDocument, unknownParts: readonly string[] = []): ProjectDocument {
       known.delete(file);
-      known.set(file, { document: seal(document), size: stats.size, state: fileState(stats) });
+      known.set(file, { document: seal(document), size: stats.size, state: fileState(stats), unknownParts });
       let bytes = [...known.values()].reduce((sum, { size }) => sum + size, 0);
       for (const [oldest, { size }] of known) {
         if (bytes <= KEPT_BYTES) break;

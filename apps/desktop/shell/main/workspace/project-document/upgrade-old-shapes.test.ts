@@ -31,10 +31,11 @@ outline:
     - { summary: "" }
 novel:
   chapters:
-    - { id: c1, title: 雨, sort_order: 0, content_file: chapters/001.md, word_count: 1200, act_id: a1 }
+    - { id: c1, title: 雨, sort_order: 0, content_file: chapters/001.md, word_count: 1200, act_id: a1, generated_at: 2024-05-01 10:20:30 }
 assets:
   characters:
     - { id: h1, name: 沈砚, appearance: 瘦, personality: 冷 }
+    - { name: 林晚 }
 scene_graph:
   lines:
     - { id: l1, name: 主线, kind: main, visibility: public }
@@ -56,10 +57,15 @@ scene_graph:
       { type: "core-anchor", label: "承" },
     ],
   });
-  expect(document.novel?.chapters[0]?.sections).toEqual([
-    { id: "c1_s1", sort_order: 0, content_file: "chapters/001.md", word_count: 1200 },
+  expect(document.novel?.chapters[0]).toMatchObject({
+    generated_at: "2024-05-01T10:20:30Z",
+    sections: [{ id: "c1_s1", sort_order: 0, content_file: "chapters/001.md", word_count: 1200 }],
+  });
+  expect(document.asset_cards).toMatchObject([
+    { id: "h1", type: "character", name: "沈砚", summary: "瘦；冷" },
+    { id: "imported_char_1", name: "林晚" },
   ]);
-  expect(document.asset_cards).toMatchObject([{ id: "h1", type: "character", name: "沈砚", summary: "瘦；冷" }]);
+  expect(document.assets?.characters).toMatchObject([{ id: "h1" }, { id: "imported_char_1" }]);
   expect(document.scene_graph?.lines[0]?.visibility).toEqual({ status: "open" });
   expect(document.scene_graph?.edges).toEqual([]);
 });
@@ -72,7 +78,7 @@ outline_v2:
   growth_curve: 由冷转暖
   pacing_curve_text: 三张一弛
   arc_design_notes: 已有的笔记
-  major_turning_points: [断剑]
+  major_turning_points: [断剑, "", null]
 `);
   expect(document.meta).toMatchObject({ theme: "代价", synopsis: "少年寻剑" });
   expect(document.outline_v2).toMatchObject({
@@ -97,7 +103,7 @@ it.each([
   ["an empty text", "", undefined],
   ["a single word", "draft", undefined],
   ["a list", "- a", { isReadable: true }],
-  ["a time stamp of another zone", meta.replace("10:20:30.5", "10:20:30+08:00"), { isReadable: true }],
+  ["the file of another program", "name: web\nversion: 3\nmeta: {}\n", { isReadable: true }],
   ["a text that breaks in its first line", '"', { isReadable: false }],
 ])("refuses %s, or finds no document in it", (_case, text, refusal) => {
   const reading = readDocument(text);

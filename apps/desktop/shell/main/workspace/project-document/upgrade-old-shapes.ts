@@ -41,12 +41,14 @@ function giveSection(chapter: Fields): void {
 
 function replaceCharacters(document: Fields): void {
   const { assets } = document;
-  if (!isRecord(assets) || !Array.isArray(assets.characters) || !isAbsent(document.asset_cards)) return;
-  document.asset_cards = assets.characters.flatMap((character, place) => {
-    if (!isRecord(character)) return [];
-    const { id, name, appearance, personality } = character;
+  if (!isRecord(assets) || !Array.isArray(assets.characters)) return;
+  for (const [place, character] of assets.characters.entries()) {
+    if (isRecord(character)) character.id ||= `imported_char_${place}`;
+  }
+  if (!isAbsent(document.asset_cards)) return;
+  document.asset_cards = assets.characters.filter(isRecord).map(({ id, name, appearance, personality }) => {
     return {
-      id: id || `imported_char_${place}`,
+      id,
       type: "character",
       name,
       summary: joined([appearance, personality], "；") || undefined,
@@ -67,7 +69,9 @@ function upgradeOutline(outline: Fields, meta: Fields | undefined): void {
   fillEmpty(outline, { arc_design_notes, pacing_design_notes }, ["arc_design_notes", "pacing_design_notes"]);
   const points = outline.major_turning_points;
   if (!Array.isArray(points)) return;
-  outline.major_turning_points = points.map((point) => (typeof point === "string" ? asTurningPoint(point) : point));
+  outline.major_turning_points = points
+    .filter((point) => typeof point !== "string" || point.trim() !== "")
+    .map((point) => (typeof point === "string" ? asTurningPoint(point) : point));
 }
 
 function upgradeSceneGraph(graph: Fields): void {

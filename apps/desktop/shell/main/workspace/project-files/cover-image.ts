@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync, rmSync } from "node:fs";
+import { readdirSync, rmSync } from "node:fs";
 import { extname, join } from "node:path";
-import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, readRegularFileSync } from "@tessary/desktop-agent";
 import { assertWithinProject } from "../../ground/path-safety/containment";
 import { isSameFile } from "../../ground/path-safety/project-paths";
 
@@ -13,7 +13,7 @@ export function copyCoverImage(source: string, projectDir: string): string {
   if (!COVER_FILE.test(name)) throw new Error(`Not a picture for a cover: ${source}`);
   const cover = join(projectDir, name);
   assertWithinProject(projectDir, cover);
-  atomicWriteFileSync(cover, readFileSync(source));
+  atomicWriteFileSync(cover, readRegularFileSync(source));
   for (const name of readdirSync(projectDir)) {
     const path = join(projectDir, name);
     if (COVER_FILE.test(name) && !isSameFile(path, cover) && !isSameFile(path, source)) rmSync(path, { force: true });

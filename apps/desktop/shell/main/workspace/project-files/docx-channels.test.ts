@@ -11,18 +11,24 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import {
   type ApplicationInMemory,
   startApplicationInMemory,
 } from "../../../../../../tests/support/application-in-memory";
+import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
 
 let home: string;
 let folder: string;
 let docx: string;
+let textThread: BuiltProgram;
 let application: ApplicationInMemory;
 const ask: ApplicationInMemory["ask"] = (...request) => application.ask(...request);
 
+beforeAll(async () => {
+  textThread = await buildTextThread();
+});
+afterAll(() => textThread.remove());
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "word-files-")));
   folder = join(home, "Documents", "Tessary", "雨夜");
@@ -35,7 +41,7 @@ beforeEach(async () => {
       ["", "雨停了。"],
     ]),
   );
-  application = await startApplicationInMemory(home);
+  application = await startApplicationInMemory(home, { textThreadProgram: textThread.file });
 });
 afterEach(() => {
   application.quit();
@@ -70,6 +76,16 @@ it("brings nothing into a folder of which only the Word file is allowed", async 
   await ask("project:pick-cover-image");
   await expect(ask("project:docx-to-markdown", elsewhere, folder)).rejects.toThrow("Path outside allowed scope");
   expect(existsSync(join(home, "报告.md"))).toBe(false);
+});
+
+it("says so when a Word file asks for more than there is, and goes on", async () => {
+  const huge = Buffer.from(wordFile([["", "雨"]]));
+  const partInDirectory = huge.indexOf("PK\x01\x02");
+  huge.writeUInt32LE(300 * 1024 * 1024, partInDirectory + 24);
+  writeFileSync(docx, huge);
+  await expect(ask("project:docx-to-markdown", docx, folder)).rejects.toThrow("这个 Word 文件太大，无法转换。");
+  writeFileSync(docx, wordFile([["", "雨停了。"]]));
+  expect(await ask("project:docx-to-html", docx)).toBe("<p>雨停了。</p>");
 });
 
 /** The least that a Word file is made of. */

@@ -9,22 +9,26 @@ import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertWithinProject } from "../../ground/path-safety/containment";
 import { uniquePath } from "../../ground/path-safety/free-name";
 import { pathInProject } from "../../ground/path-safety/project-paths";
+import { TextLimitError } from "../../ground/text-thread/text-job";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
+import { docxToHtmlJob, docxToMarkdownJob } from "./docx-jobs";
 
 export interface DocxChannelsNeeds {
   dialogs: Pick<Dialogs, "pickFiles">;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
   toolEvents: Pick<ToolEvents, "notifyUI">;
+  textThreads: TextThreads;
   log: Logger;
 }
 
 /** Word files become Markdown files of the project, or a preview. */
 export function registerDocxIpc(
   channels: DesktopChannels,
-  { dialogs, allowedPaths, toolEvents, log }: DocxChannelsNeeds,
+  { dialogs, allowedPaths, toolEvents, textThreads, log }: DocxChannelsNeeds,
 ): void {
   /** Writes the text of a Word file into a folder, and tells the pages. */
   const convertInto = async (folder: string, docx: string, projectDir: string) => {
-    const markdown = await convertDocxToMarkdown(docx);
+    const markdown = await textThreads.run(docxToMarkdownJob, docx).catch(explainLimit);
     const target = uniquePath(folder, `${parse(docx).name}.md`);
     assertWithinProject(folder, target);
     // The Word file alone may be allowed, and not the folder that it lies in.
@@ -53,7 +57,7 @@ export function registerDocxIpc(
     allowedPaths.assertSafePath(docx);
     if (!isDocx(docx)) return null;
     try {
-      return await convertDocxToHtml(docx);
+      return await textThreads.run(docxToHtmlJob, docx);
     } catch (err) {
       log.warn({ docx, err }, "Word file could not be converted");
       return null;
@@ -63,14 +67,6 @@ export function registerDocxIpc(
 
 const isDocx = (path: string): boolean => extname(path).toLowerCase() === ".docx" && existsSync(path);
 
-/** The converters take a while to load, and most sessions need none. */
-async function convertDocxToHtml(path: string): Promise<string> {
-  const { default: mammoth } = await import("mammoth");
-  return (await mammoth.convertToHtml({ path })).value;
-}
-
-async function convertDocxToMarkdown(path: string): Promise<string> {
-  const { default: TurndownService } = await import("turndown");
-  const converter = new TurndownService({ headingStyle: "atx", codeBlockStyle: "fenced" });
-  return converter.turndown(await convertDocxToHtml(path));
+function explainLimit(error: unknown): never {
+  throw error instanceof TextLimitError ? new Error("这个 Word 文件太大，无法转换。", { cause: error }) : error;
 }

@@ -1,6 +1,6 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { extname } from "node:path";
-import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { buildProjectPath } from "../../ground/path-safety/project-paths";
@@ -75,14 +75,14 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   channels.answer("project:read-file", (path) => {
     allowedPaths.assertSafePath(path);
     if (!existsSync(path)) return null;
-    return attempt(path, null, () => decodeFileToUtf8(readFileSync(path)));
+    return attempt(path, null, () => decodeFileToUtf8(readRegularFileSync(path)));
   });
 
   channels.answer("project:read-file-binary", (path) => {
     allowedPaths.assertSafePath(path);
     const mimeType = mimeTypeFromExt(extname(path));
     if (!mimeType || !existsSync(path)) return null;
-    return attempt(path, null, () => ({ base64: readFileSync(path, "base64"), mimeType }));
+    return attempt(path, null, () => ({ base64: readRegularFileSync(path).toString("base64"), mimeType }));
   });
 
   channels.answer("project:search", (projectDir, query, maxResults) => {

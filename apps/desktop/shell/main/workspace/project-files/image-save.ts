@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { basename, dirname } from "node:path";
-import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, readRegularFileSync } from "@tessary/desktop-agent";
 import {
   ALLOWED_IMAGE_DIRS,
   type ImageSaveRequest,
@@ -23,7 +23,7 @@ export function saveBase64Image(projectDir: string, request: ImageSaveRequest): 
 
   const wanted = buildProjectPath(projectDir, `${directory}/${createImageFileName(request)}`);
   mkdirSync(dirname(wanted), { recursive: true });
-  const isSaved = existsSync(wanted) && readFileSync(wanted).equals(picture);
+  const isSaved = existsSync(wanted) && readRegularFileSync(wanted).equals(picture);
   const fullPath = isSaved ? wanted : uniquePath(dirname(wanted), basename(wanted));
   if (!isSaved) atomicWriteFileSync(fullPath, picture);
   const fileName = basename(fullPath);

@@ -7,7 +7,7 @@ import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { isSafePath } from "../../ground/path-safety/containment";
 import { assertNotManaged, buildProjectPath, isManagedPath, isSameFile } from "../../ground/path-safety/project-paths";
 import type { ProjectWatcher } from "../folder-watching/project-watcher";
-import { findProjectRootFor } from "../local-history/find-project-root";
+import { findProjectRootFor, isProjectRoot } from "../local-history/find-project-root";
 import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "../local-history/local-history";
 import type { ProjectRepository } from "../project-registry/project-repository";
 
@@ -42,7 +42,7 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
 
   return {
     async deleteEntry(path: string): Promise<boolean> {
-      if (mustStay(path)) return false;
+      if (mustStay(path) || isProjectRoot(path)) return false;
       const projectRoot = findProjectRootFor(path);
       const snapshot = lstatSync(path).isDirectory() ? snapshotTreeToLocalHistory : snapshotToLocalHistory;
       if (projectRoot) await snapshot(projectRoot, path);

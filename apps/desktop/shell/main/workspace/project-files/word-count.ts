@@ -1,6 +1,6 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
 import { listableEntries } from "../../ground/path-safety/folder-listing";
 
 const DEEPEST_LEVEL = 10;
@@ -17,7 +17,7 @@ export function createWordCount() {
       const { mtimeMs: modified } = await stat(file);
       const known = countByFile.get(file);
       if (known?.modified === modified) return known.count;
-      const count = decodeFileToUtf8(await readFile(file)).replace(/\s+/g, "").length;
+      const count = decodeFileToUtf8(await readRegularFile(file)).replace(/\s+/g, "").length;
       countByFile.set(file, { modified, count });
       return count;
     } catch {

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { resolve } from "node:path";
+import { dirname, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { Dialogs } from "@tessary/desktop-host";
 import { projectRegistrationInputSchema, type RegisteredProject } from "@tessary/shared-contracts";
@@ -27,10 +27,14 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
   const isRegisteredProject = (projectDir: string, registration: ProjectRecord) =>
     withProjectLock(projectDir, () => loadVerifiedProjectDocument(needs, projectDir, registration) !== null);
 
-  /** A folder that was moved outside the application keeps its number, on which all that is known of its story hangs. */
+  /**
+   * A folder that was moved outside the application keeps its number. Where even the folder around the former one is
+   * missing, a disk is not connected, and the number belongs to the project on it.
+   */
   const letGoOfFormerFolder = (projectId: string) => {
     const registered = projectRepository.getProjectById(projectId);
-    if (registered && !existsSync(registered.path)) projectRepository.archiveProject(registered.localFingerprint);
+    if (!registered || existsSync(registered.path) || !existsSync(dirname(registered.path))) return;
+    projectRepository.archiveProject(registered.localFingerprint);
   };
 
   channels.answer("project:pick-directory", async () => {

@@ -9,8 +9,9 @@ export interface VerificationNeeds {
 }
 
 /**
- * The document of a registered folder, provided that it is the registered project: the document must carry the number of
- * the registration. Registrations from before documents carried one write it now. The caller holds the project's lock.
+ * The document of a registered folder. All that is known of its story hangs on the registration's number, so the folder
+ * keeps that: a document that comes back with another one or none, such as from an earlier version or another computer,
+ * gets it again. The caller holds the project's lock.
  */
 export function loadVerifiedProjectDocument(
   { projectDocuments, projectRepository }: VerificationNeeds,
@@ -20,18 +21,17 @@ export function loadVerifiedProjectDocument(
   const document = projectDocuments.migrateLegacyProjectJson(projectDir);
   const { projectId, identityBackfillPending, deletedAt, localFingerprint } = registration;
 
-  const ownId = document?.meta.project_id?.trim();
-  if (!document || (ownId && ownId !== projectId)) return null;
-  if (!identityBackfillPending) return ownId ? document : null;
-  if (!ownId && deletedAt) return null;
+  if (!document) return null;
+  const hasNumber = document.meta.project_id?.trim() === projectId;
+  if (!hasNumber && deletedAt) return null;
 
-  const identified = ownId
+  const identified = hasNumber
     ? document
     : projectDocuments.saveProject(
         projectDir,
         nextVersion({ ...document, meta: { ...document.meta, project_id: projectId } }),
       );
-  projectRepository.completeProjectIdentityBackfill(localFingerprint, projectId);
+  if (identityBackfillPending) projectRepository.completeProjectIdentityBackfill(localFingerprint, projectId);
   return identified;
 }
 

@@ -1,0 +1,20 @@
+import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
+
+const AWAITED_TOOLS = [
+  "wiki_search",
+  "wiki_read",
+  "web_search",
+  "web_fetch",
+  "render_page",
+  "parse_document",
+  "analyze_image",
+  "save_craft_doc",
+];
+
+/** Agents are offered these tools already. They throw, so that callers count a failed call and not an empty result. */
+export const notYetAvailable: [toolId: string, handler: ToolHandler][] = AWAITED_TOOLS.map((toolId) => [
+  toolId,
+  () => {
+    throw new Error(`${toolId} is not available yet`);
+  },
+]);

@@ -1,0 +1,51 @@
+import { type CreativeFieldKey, errorMessage, FIELD_TO_KEY, type ProjectDocument } from "@tessary/shared-contracts";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
+
+export type FieldValue<Field extends CreativeFieldKey> = NonNullable<ProjectDocument[(typeof FIELD_TO_KEY)[Field]]>;
+
+export interface PlannedField<Field extends CreativeFieldKey> {
+  field: Field;
+  /** What the author calls it. */
+  label: string;
+  /** What counts as its value before anything is planned. */
+  empty: FieldValue<Field>;
+}
+
+export type FieldReading<Field extends CreativeFieldKey> =
+  | { state: "ok" | "absent"; value: FieldValue<Field>; document: ProjectDocument }
+  | { state: "corrupt"; reason: string };
+
+export interface StoredFieldNeeds {
+  projectDocuments: Pick<ProjectDocuments, "loadProject" | "readAhead">;
+  log: Logger;
+}
+
+/** The document when it can be read, and otherwise the reason for the author. Agents never begin a new one. */
+export function readPlan(
+  { projectDocuments, log }: StoredFieldNeeds,
+  projectDir: string,
+  { field, label }: { field: string; label: string },
+): ProjectDocument | string {
+  try {
+    const document = projectDocuments.loadProject(projectDir);
+    return document ?? `项目设定文件无法读取（可能损坏或缺失）；为安全起见拒绝暂存${label}的增量编辑`;
+  } catch (error) {
+    const err = errorMessage(error);
+    log.warn({ err, projectDir }, `[${field}] loadProject threw`);
+    return `项目设定文件加载失败：${err}`;
+  }
+}
+
+/** A document that was loaded has passed its schema, and with it each field. Read ahead, or the load blocks the window. */
+export function readField<Field extends CreativeFieldKey>(
+  needs: StoredFieldNeeds,
+  projectDir: string,
+  planned: PlannedField<Field>,
+): FieldReading<Field> {
+  const document = readPlan(needs, projectDir, planned);
+  if (typeof document === "string") return { state: "corrupt", reason: document };
+  const stored: ProjectDocument[(typeof FIELD_TO_KEY)[Field]] = document[FIELD_TO_KEY[planned.field]];
+  if (stored === undefined || stored === null) return { state: "absent", value: planned.empty, document };
+  return { state: "ok", value: stored, document };
+}

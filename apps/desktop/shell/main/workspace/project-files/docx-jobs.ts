@@ -1,0 +1,50 @@
+import { readRegularFileSync } from "@tessary/desktop-agent";
+import { unzipSync, zipSync } from "fflate";
+import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job";
+
+// A Word file can come from anywhere, so it is converted where it can do no harm. The converters take a while to load,
+// and most sessions need none.
+
+export const docxToHtmlJob: TextJob<string, string> = {
+  name: "Word file to HTML",
+  async *answers(path) {
+    yield await convertDocxToHtml(path);
+  },
+};
+
+export const docxToMarkdownJob: TextJob<string, string> = {
+  name: "Word file to Markdown",
+  async *answers(path) {
+    const { default: TurndownService } = await import("turndown");
+    const converter = new TurndownService({ headingStyle: "atx", codeBlockStyle: "fenced" });
+    yield converter.turndown(await convertDocxToHtml(path));
+  },
+};
+
+async function convertDocxToHtml(path: string): Promise<string> {
+  const { default: mammoth } = await import("mammoth");
+  return (await mammoth.convertToHtml({ buffer: unpacked(readRegularFileSync(path)) })).value;
+}
+
+const MEGABYTE = 1024 * 1024;
+const MOST_UNPACKED_BYTES = 256 * MEGABYTE;
+/** With all its markup, a text of several million characters stays below. */
+const LONGEST_TEXT_BYTES = 64 * MEGABYTE;
+
+/**
+ * The same file without compression. The thread's limit does not count what is unpacked, and a small file can unpack to
+ * any size, also one that it does not admit to: here a part never grows beyond the size that the file gives for it.
+ */
+function unpacked(docx: Uint8Array): Buffer {
+  let size = 0;
+  const parts = unzipSync(docx, {
+    filter({ name, size: packedSize, originalSize }) {
+      // Many parts can claim the same bytes.
+      size += Math.max(packedSize, originalSize);
+      const isTooLong = originalSize > LONGEST_TEXT_BYTES && name.endsWith(".xml");
+      if (isTooLong || size > MOST_UNPACKED_BYTES) throw new TextLimitError("The Word file unpacks to too much");
+      return true;
+    },
+  });
+  return Buffer.from(zipSync(parts, { level: 0 }));
+}

@@ -1,0 +1,41 @@
+import { existsSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { startBuiltApplication, temporaryHome } from "../support/built-application";
+
+const page = (window: Page, name: string) =>
+  window.getByRole("navigation", { name: "Main Navigation" }).getByRole("button", { name });
+
+test("a work that is begun in the window comes up again at the next start, as it was left", async () => {
+  const home = temporaryHome();
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+
+  const first = await startBuiltApplication({ home });
+  onTestFinished(first.kill);
+  await first.page.evaluate(async () => {
+    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
+    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
+  });
+  await first.page.reload();
+  await first.page.getByRole("button", { name: "新建项目" }).click();
+  await first.page.keyboard.type("雾港引灯人");
+  await first.page.keyboard.press("Enter");
+  await page(first.page, "大纲").click();
+  expect(existsSync(join(home, "Documents", "Tessary", "雾港引灯人", "project.yaml"))).toBe(true);
+
+  const handle = first.page.getByRole("separator", { name: "Resize" }).first();
+  await handle.press("Shift+ArrowRight");
+  const { x } = (await handle.boundingBox()) ?? {};
+  await first.close();
+
+  const second = await startBuiltApplication({ home });
+  onTestFinished(second.kill);
+  await expect.poll(() => page(second.page, "大纲").getAttribute("aria-current")).toBe("page");
+  expect(await second.page.getByRole("separator", { name: "Resize" }).first().boundingBox()).toMatchObject({ x });
+
+  await second.page.getByRole("button", { name: "文件", exact: true }).click();
+  await second.page.keyboard.press("ArrowUp");
+  await second.page.keyboard.press("Enter");
+  await second.page.getByRole("button", { name: /雾港引灯人/ }).waitFor();
+});
