@@ -2,14 +2,16 @@ import "./validate-without-eval";
 import "./styles/base.css";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
+import { initAgentEvents } from "./agent-panel/events/subscribe";
 import { App } from "./shell/app";
 import { installCloseGuard } from "./shell/close-guard";
 import { ErrorBoundary } from "./shell/error-boundary";
 import { installProjectSubscription } from "./store/project/project-subscription";
 import { useAppStore } from "./store/use-app-store";
 
-installCloseGuard();
+installCloseGuard(useAppStore);
 installProjectSubscription(useAppStore);
+initAgentEvents(useAppStore);
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element for the application");

@@ -2,6 +2,8 @@ import { Dialog as BaseDialog } from "@base-ui/react/dialog";
 import { type ComponentProps, type CSSProperties, type ReactNode, useRef } from "react";
 import { classNames } from "./class-names";
 import styles from "./dialog.module.css";
+import { IconButton } from "./icon-button";
+import { useLayer } from "./layers";
 
 export interface DialogProps {
   open: boolean;
@@ -10,6 +12,10 @@ export interface DialogProps {
   /** When only one of the two may close it, or none. */
   closesOn?: "both" | "escape" | "press-beside" | "none";
   title: string;
+  /** Brings a closing button beside the title. */
+  closeLabel?: string;
+  /** Work of the dialog is going on: until it ends, nothing closes it. */
+  busy?: boolean;
   /** The buttons, the one that carries on last. */
   footer?: ReactNode;
   /** Only the sheet: the content brings its own head and spaces, and the title is its name. */
@@ -31,6 +37,8 @@ export function Dialog({
   onClose,
   closesOn = "both",
   title,
+  closeLabel,
+  busy,
   footer,
   bare,
   role = "dialog",
@@ -40,12 +48,19 @@ export function Dialog({
   children,
 }: DialogProps) {
   const sheet = useRef<HTMLDivElement>(null);
+  const isForThis = useLayer(open);
   return (
     <BaseDialog.Root
       open={open}
-      onOpenChange={(next, { reason }) => {
+      onOpenChange={(next, { reason, event, cancel, allowPropagation }) => {
         const asked = reason === "escape-key" ? "escape" : reason === "outside-press" ? "press-beside" : undefined;
-        if (!next && (!asked || closesOn === "both" || closesOn === asked)) onClose();
+        if (asked && !isForThis(event)) {
+          // Something above the dialog waits for it, perhaps further out than the dialog listens.
+          cancel();
+          allowPropagation();
+        } else if (!next && !busy && (!asked || closesOn === "both" || closesOn === asked)) {
+          onClose();
+        }
       }}
     >
       <BaseDialog.Portal>
@@ -60,6 +75,9 @@ export function Dialog({
             style={style}
           >
             {!bare && <BaseDialog.Title>{title}</BaseDialog.Title>}
+            {closeLabel && (
+              <IconButton className={styles.close} icon="close" label={closeLabel} disabled={busy} onClick={onClose} />
+            )}
             {children}
             {footer && <footer>{footer}</footer>}
           </BaseDialog.Popup>

@@ -12,6 +12,7 @@ type OlderName =
   | "expand_less"
   | "expand_more"
   | "insert_drive_file"
+  | "insights"
   | "movie_creation"
   | "push_pin";
 

@@ -26,6 +26,8 @@ interface SelectProps<Value extends string> {
   /** While nothing is chosen. */
   placeholder?: string;
   disabled?: boolean;
+  /** As small and unframed as a quiet button, for toolbars. */
+  quiet?: boolean;
   /** Outside a `Field`. */
   "aria-label"?: string;
   className?: string;
@@ -39,6 +41,7 @@ export function Select<Value extends string>({
   options,
   placeholder,
   disabled,
+  quiet,
   className,
   style,
   "aria-label": label,
@@ -56,7 +59,7 @@ export function Select<Value extends string>({
     >
       <BaseSelect.Trigger
         data-kit="input"
-        className={classNames(input.input, input.select, className)}
+        className={classNames(input.input, input.select, quiet && input.quiet, className)}
         style={style}
         aria-label={label}
       >

@@ -11,9 +11,10 @@ interface WallpaperProps {
 
 /** The author's picture behind the whole window. The root's `data-wallpaper` lets it show through. */
 export function Wallpaper({ address, opacity, frostBlur }: WallpaperProps) {
+  const frosted: CSSProperties = { filter: `blur(${frostBlur}px)`, scale: 1 + frostBlur / 400 };
   return (
-    <div className={styles.wallpaper} style={{ "--frost": `${frostBlur}px`, "--opacity": opacity } as CSSProperties}>
-      <img src={address} alt="" />
+    <div className={styles.wallpaper}>
+      <img src={address} alt="" style={{ opacity, ...(frostBlur > 0 && frosted) }} />
     </div>
   );
 }

@@ -19,9 +19,9 @@ reader.linkify.set({ fuzzyLink: false, fuzzyEmail: false });
 
 /** What makes "[name]: …" the definition of a link. Without an address it is a line of the story: "[系统]: 任务完成". */
 export const LINK_DEFINITION = /\[[^[\]]+\]:\s*<?(?:https?:\/\/|mailto:|\.{0,2}\/|#)/iy;
-const LIST_ITEM = /(?:[-+*]|\d{1,9}[.)])(?:[ \t]+\S|[ \t]*\n(?:[ \t]{2,}\S|[-+*] |\d{1,9}[.)] ))/y;
-const HEADING = /#{1,6}[ \t]+\S/y;
-const QUOTED_TEXT = /(?:>[> \t]*\n[ \t]*)*>[> \t]*[^\s>]/y;
+const LIST_ITEM = /(?:[-+*]|\d{1,9}[.)])(?:[ \t]+[^ \t\n]|[ \t]*\n(?:[ \t]{2,}[^ \t\n]|[-+*] |\d{1,9}[.)] ))/y;
+const HEADING = /#{1,6}[ \t]+[^ \t\n]/y;
+const QUOTED_TEXT = /(?:>[> \t]*\n[ \t]*){0,9}>[> \t]*[^ \t\n>]/y;
 /** Not "他走了。" above a ruling, which parts scenes. */
 export const UNDERLINED_TITLE = /[^\n]*[^\n\s。！？…，；：”」』.!?,;:][ \t]*\n[ \t]*(?:=+|-+)[ \t]*(?:\n|$)/y;
 /** A ruling without "|" below a line with one is no table. */
@@ -76,7 +76,7 @@ reader.inline.ruler.at("newline", (state, silent) => {
   if (state.src[state.pos] !== "\n") return false;
   if (!silent) {
     const breaks = state.pending.endsWith("  ");
-    if (breaks) state.pending = state.pending.replace(/ +$/, "");
+    if (breaks) state.pending = state.pending.slice(0, blanksFrom(state.pending));
     state.push(breaks ? "hardbreak" : "softbreak", "br", 0);
   }
   state.pos++;
@@ -106,14 +106,21 @@ function withLayout(state: StateCore): Token[] {
     const text = state.tokens[at + 1];
     if (token.type === "paragraph_open" && text) {
       const indent = /^[ \t]*/.exec(lines[first] ?? "")?.[0] ?? "";
-      const trailing = /[ \t]*$/.exec(lines[end - 1] ?? "")?.[0] ?? "";
-      text.content = indent + text.content + trailing;
+      const last = lines[end - 1] ?? "";
+      text.content = indent + text.content + last.slice(blanksFrom(last));
     }
     let above = first;
     while (above > 0 && isBlank(above - 1)) above--;
     const surplus = above === 0 ? 0 : Math.max(0, first - above - 1);
     return [...Array.from({ length: surplus }, () => emptyParagraph(state)).flat(), token];
   });
+}
+
+/** Where the blanks at the end of a text begin. An expression for them would try each run of blanks before. */
+function blanksFrom(text: string): number {
+  let end = text.length;
+  while (text[end - 1] === " " || text[end - 1] === "\t") end--;
+  return end;
 }
 
 function emptyParagraph(state: StateCore): Token[] {

@@ -27,10 +27,9 @@ export function escapePiece(piece: string): string {
   return holdWhiteSpace([escapeLine(first, escapeStart), ...lines].join("\n"));
 }
 
-function escapeLine(line: string, escapeStart: (text: string) => string): string {
+function escapeLine(line: string, escapeBeginning: (text: string) => string): string {
   const indentation = /^[ \t]*/.exec(line)?.[0] ?? "";
-  const escaped = escapeAroundAddresses(line.slice(indentation.length), escapeStart, escapeInside);
-  return indentation + escaped;
+  return indentation + escapeAroundAddresses(line.slice(indentation.length), escapeBeginning, escapeInside);
 }
 
 const HELD_MARKS: Readonly<Record<string, string>> = { "\\[": OPEN, "\\]": CLOSE, "<": LESS_THAN, "&": AMPERSAND };
@@ -45,8 +44,8 @@ function escapeStart(text: string): string {
 const escapeInside = (text: string) => escapeStart(`,${text}`).slice(1);
 
 /** What ends a paragraph at the beginning of a further line: a list, a heading, a quote, or a ruling. */
-const INTERRUPTION = /^(?=[-+][ \t]+\S|-[- \t]*$|#{1,6}[ \t]+\S|>|[-:| \t]*\|[-:| \t]*$)/;
-const FIRST_NUMBER = /^(0*1)(?=[.)][ \t]+\S)/;
+const INTERRUPTION = /^(?=[-+][ \t]+[^ \t]|-[- \t]*$|#{1,6}[ \t]+[^ \t]|>|[-:| \t]*\|[-:| \t]*$)/;
+const FIRST_NUMBER = /^(0*1)(?=[.)][ \t]+[^ \t])/;
 
 const escapeNextLine = (text: string) => escapeInside(text).replace(INTERRUPTION, "\\").replace(FIRST_NUMBER, "$1\\");
 
@@ -71,7 +70,8 @@ const settleBrackets = (text: string) => text.replace(LINKED_BRACKETS, "\\[$1\\]
 /** Inside a link, and for a box at the start of a list item, where every bracket counts. */
 export const escapeBrackets = (text: string): string => text.replaceAll(OPEN, "\\[").replaceAll(CLOSE, "\\]");
 
-const FENCE = new RegExp(`(^|[\n${LINE_END}])([ ${HELD_SPACE}]*)${TILDE}(?=${TILDE}{2})`, "g");
+/** The first of several tildes in front of a language's name, which would begin a block of code. */
+const FENCE = new RegExp(`(^|[\n${LINE_END}])([ ${HELD_SPACE}]*)${TILDE}(?=${TILDE}{2,}[${HELD_SPACE}]*[a-z])`, "gi");
 
 /** Two tildes strike out only where two others follow that fit; "好的~~" stays as it is. */
 function settleTildes(block: string): string {

@@ -1,16 +1,28 @@
-import { useEffect } from "react";
 import { useAppStore } from "../store/use-app-store";
-import { TitlePage } from "./title-page";
+import styles from "./app.module.css";
+import { ConfirmDialog } from "./dialogs/confirm-dialog";
+import { ProjectsPage } from "./projects/projects-page";
+import { useStartUp, useVisibilityNotices } from "./start-up";
+import { Toasts } from "./toasts/toasts";
+import { TopBar } from "./top-bar/top-bar";
+import { ChosenWallpaper } from "./wallpaper";
+import { WorkspaceLayout } from "./workspace/workspace-layout";
 
+/** The whole window: the projects until one is open, then the workspace. */
 export function App() {
-  useEffect(() => {
-    // None waits for another: the page shows what has arrived.
-    const store = useAppStore.getState();
-    void store.loadUserPreferences();
-    void store.loadModelConfig();
-    void store.loadAppVersion();
-    store.restoreLastProject();
-  }, []);
-
-  return <TitlePage />;
+  useStartUp();
+  useVisibilityNotices();
+  const hasProject = useAppStore((state) => state.currentProject !== null);
+  return (
+    <div className={styles.window}>
+      <ChosenWallpaper />
+      <a className={styles.skip} href="#main-content">
+        Skip to main content
+      </a>
+      <TopBar />
+      {hasProject ? <WorkspaceLayout /> : <ProjectsPage />}
+      <Toasts />
+      <ConfirmDialog />
+    </div>
+  );
 }

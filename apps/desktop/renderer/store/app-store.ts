@@ -1,6 +1,6 @@
 import type { BrimelDesktop } from "@tessary/shared-contracts";
 import { create, type StoreApi, type UseBoundStore } from "zustand";
-import { type AgentDiffSlice, createAgentDiffSlice } from "./agent/diff-slice";
+import { type AgentDiffSlice, createAgentDiffSlice } from "../agent-panel/pending/diff-slice";
 import { type AgentSessionSlice, createAgentSessionSlice } from "./agent/session-slice";
 import { type AgentSkillSlice, createAgentSkillSlice } from "./agent/skills-slice";
 import { type ChapterDerivationSlice, createChapterDerivationSlice } from "./chapter-derivation/derivation-slice";

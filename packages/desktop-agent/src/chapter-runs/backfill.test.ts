@@ -123,6 +123,13 @@ it.each([
 it("names what failed", async () => {
   expect(await backfill()).toEqual({ ok: false, reason: "project.yaml 不可读" });
   makeSampleProject({ folder: agents.projectPath, chapters: 1 });
+  const result = { ...(await backfillWorldState({ episodes: [] }, {} as never)), episodesWritten: 1 };
+  backfillWorldState.mockResolvedValueOnce({ ...result, failedAxes: ["cognitive"] });
+  expect(await backfill()).toMatchObject({
+    ok: false,
+    degraded: true,
+    reason: "世界状态的认知轴没有读成，这部分记录缺失——可重新提取",
+  });
   backfillWorldState.mockRejectedValueOnce(new Error("no model"));
   expect(await backfill()).toEqual({ ok: false, reason: "backfill 执行失败：no model" });
   expect(await agents.runtime.runBackfill("unknown")).toEqual({ ok: false, reason: "session not found" });

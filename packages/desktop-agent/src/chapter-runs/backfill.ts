@@ -7,6 +7,7 @@ import type { RuntimeParts } from "../runtime/runtime-parts";
 import { getSession } from "../sessions/session-store";
 import { toolRegistry } from "../tools/tool-registry";
 import { ABORTED_REASON, extractionModel, requireChapterChain } from "./chain-parts";
+import { failedAxesReason } from "./failed-axes";
 import { createWorldSliceWriter } from "./world-slice-writer";
 import {
   type ChapterFileProblem,
@@ -133,12 +134,14 @@ function outcomeOf(backfill: WorldBackfillResult, leftOut: number): BackfillResu
   const { episodesProcessed, episodesWritten, totalPatches, writeErrors } = backfill;
   const reasons: string[] = [];
   if (writeErrors.length > 0) reasons.push(`${writeErrors.length} write errors (see logs)`);
+  const failedAxes = failedAxesReason(backfill.failedAxes);
+  if (failedAxes) reasons.push(failedAxes);
   if (leftOut > 0) {
     const progress = `已补提取 ${episodesWritten}/${episodesProcessed + leftOut} 章`;
     reasons.push(`${progress}（单次上限 ${BACKFILL_EPISODE_CAP} 章），其余 ${leftOut} 章请在写作页逐章重新提取`);
   }
   return {
-    ok: episodesWritten > 0 && writeErrors.length === 0,
+    ok: episodesWritten > 0 && writeErrors.length === 0 && !failedAxes,
     episodesProcessed,
     episodesWritten,
     totalPatches,

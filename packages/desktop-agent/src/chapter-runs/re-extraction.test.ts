@@ -16,6 +16,7 @@ toolRegistry.register({ id: "write_world_events", description: "", parameters: z
 /** What the segment starts from, and what its nodes leave besides the world state. */
 let given: Record<string, unknown>;
 let found: Record<string, unknown>;
+let failedAxes: string[] | undefined;
 const buildExtractionSegment = vi.fn<ChapterChain["buildExtractionSegment"]>(({ llmDeps, writeWorldEvents }) => [
   {
     id: "world-merge-node",
@@ -26,7 +27,7 @@ const buildExtractionSegment = vi.fn<ChapterChain["buildExtractionSegment"]>(({ 
       const writeErrors: string[] = [];
       await writeWorldEvents(worldSliceOf(episodeId)).catch(({ message }) => writeErrors.push(message));
       Object.assign(run.artifacts, found);
-      return { stateKey: "world_state.events", artifact: { writes: [{}], totalPatches: 4, writeErrors } };
+      return { stateKey: "world_state.events", artifact: { writes: [{}], totalPatches: 4, writeErrors, failedAxes } };
     }),
   },
   { id: "feedback-ledger-node", node: nodeOf(() => Promise.reject(new Error("no reviews"))) },
@@ -38,6 +39,7 @@ let chapter: Chapter;
 beforeEach(() => {
   writeSlice.mockReset().mockResolvedValue({ title: "", output: "", metadata: { ok: true } });
   found = {};
+  failedAxes = undefined;
   agents = startAgentRuntime(scriptedChain([], { buildExtractionSegment }));
   project = makeSampleProject({ folder: agents.projectPath, chapters: 3 });
   chapter = project.novel!.chapters[1]!;
@@ -102,6 +104,12 @@ it("does not pass for done when the world state was not written", async () => {
     ok: false,
     reason: "1 个 world-state slice 写入失败（详见日志）——可重试重提取",
     stats: { worldWriteErrors: 1 },
+  });
+  writeSlice.mockResolvedValue({ title: "", output: "", metadata: { ok: true } });
+  failedAxes = ["factional", "physical"];
+  expect(await reExtract()).toMatchObject({
+    ok: false,
+    reason: "世界状态的物理、势力轴没有读成，这部分记录缺失——可重新提取",
   });
   expect(await reExtract(chapter.id, AbortSignal.abort())).toMatchObject({ ok: false, reason: "已中断（abort）" });
   agents.generate.mockRejectedValueOnce(new Error("no model"));

@@ -19,6 +19,7 @@ import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
 import { getSession } from "../sessions/session-store";
 import { ABORTED_REASON, extractionModel, onBackgroundLane, requireChapterChain } from "./chain-parts";
+import { failedAxesReason } from "./failed-axes";
 import { createWorldSliceWriter } from "./world-slice-writer";
 import { readChapterFile, readWrittenStory } from "./written-story";
 
@@ -127,12 +128,14 @@ async function runExtractionSegment(
 function outcomeOf(run: RunSnapshot, chapterId: string): ReExtractResult {
   const stats = statsOf(run.artifacts);
   const { worldWriteErrors } = stats;
+  const reasons = [
+    worldWriteErrors > 0 && `${worldWriteErrors} 个 world-state slice 写入失败（详见日志）——可重试重提取`,
+    failedAxesReason(recordOf(run.artifacts["world_state.events"])?.failedAxes),
+  ].filter(Boolean);
   const storySync = storySyncOf(run, chapterId);
   return {
-    ok: worldWriteErrors === 0,
-    ...(worldWriteErrors > 0 && {
-      reason: `${worldWriteErrors} 个 world-state slice 写入失败（详见日志）——可重试重提取`,
-    }),
+    ok: reasons.length === 0,
+    ...(reasons.length > 0 && { reason: reasons.join("；") }),
     stats,
     ...(run.errors.length > 0 && { errors: run.errors }),
     ...(storySync && { storySync }),

@@ -1,7 +1,6 @@
 import {
   givenFields,
   isRecord,
-  nonEmptyText,
   type WorldPatchAxis,
   type WorldPatchInput,
   worldPatchInputSchema,
@@ -35,7 +34,7 @@ export interface AxisExtraction {
 
 export const extractionRootSchema = z.object({
   storyTime: z.int(),
-  title: nonEmptyText,
+  title: z.string().min(1),
   subjects: z.array(z.unknown()).default([]),
   patches: z.array(z.unknown()).default([]),
 });

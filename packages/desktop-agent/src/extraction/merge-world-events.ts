@@ -1,8 +1,6 @@
 import {
   groupByKey,
-  isRecord,
-  type JsonValue,
-  parseSubjectRef,
+  subjectsReferredTo,
   type WorldPatchAxis,
   type WorldPatchInput,
   type WorldSubjectInput,
@@ -69,10 +67,4 @@ function withReferredSubjects(
     if (!all.has(id)) all.set(id, { id, type: "entity" });
   }
   return [...all.values()];
-}
-
-function subjectsReferredTo(value: JsonValue | undefined): string[] {
-  if (typeof value === "string") return [parseSubjectRef(value)].filter((id) => id !== null);
-  if (Array.isArray(value)) return value.flatMap(subjectsReferredTo);
-  return isRecord(value) ? Object.values(value).flatMap(subjectsReferredTo) : [];
 }

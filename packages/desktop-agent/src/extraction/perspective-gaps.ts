@@ -41,8 +41,8 @@ export function collectLayeredFactPaths(state: ReducedState): string[] {
   const pathsIn = (value: Record<string, JsonValue>, path: string): string[] =>
     Object.entries(value).flatMap(([name, member]) => {
       const memberPath = `${path}/${name.replaceAll("~", "~0").replaceAll("/", "~1")}`;
-      if (isLayeredValue(member)) return memberPath;
-      return isRecord(member) ? pathsIn(member, memberPath) : [];
+      if (!isRecord(member)) return [];
+      return isLayeredValue(member) ? memberPath : pathsIn(member, memberPath);
     });
   return pathsIn(state, "");
 }

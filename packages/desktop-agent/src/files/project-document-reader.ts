@@ -12,9 +12,12 @@ export type ProjectDocumentReading =
   | { problem: "missing" | "unreadable" | "not YAML"; error: string }
   | { problem: "not a mapping" };
 
-let findKnownProject: (projectPath: string) => Promise<StoredProject | undefined> = async () => undefined;
+let findKnownProject: (projectPath: string) => Promise<ProjectDocumentReading | undefined> = async () => undefined;
 
-/** The application knows most documents already. A long one is then parsed once for everyone, and beside other work. */
+/**
+ * The application knows most documents already. A long one is then parsed and checked once for everyone, and beside other
+ * work.
+ */
 export function setKnownProjects(find: typeof findKnownProject): void {
   findKnownProject = find;
 }
@@ -26,8 +29,8 @@ let latest: { fileState: string; reading: ProjectDocumentReading } | undefined;
 export async function readProjectDocument(projectPath: string): Promise<ProjectDocumentReading> {
   const file = join(projectPath, "project.yaml");
   try {
-    const project = await findKnownProject(projectPath);
-    if (project) return { project };
+    const known = await findKnownProject(projectPath);
+    if (known) return known;
     // Asked before the text is read: a change in between shows at the next call.
     const { size, mtimeMs, ino } = await stat(file);
     const fileState = `${file} ${size} ${mtimeMs} ${ino}`;

@@ -76,7 +76,7 @@ function compactedHistoryOf(
 }
 
 /** Whoever goes on from the summary also learns where the skill stopped. */
-function mergeConversationSummaryWithRunState(
+export function mergeConversationSummaryWithRunState(
   { summary }: Pick<CompactedHistory, "summary">,
   state?: SerializedSkillRunState,
 ): string {

@@ -1,4 +1,4 @@
-import type { ResolvedModel } from "@tessary/shared-contracts";
+import { imageGenerationRequestSchema, type ResolvedModel } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { type ModelServer, startModelServer } from "../../../../tests/support/model-server";
 import { type GenerationCallRecord, setGenerationUsageSink } from "../metering/usage-sink";
@@ -109,6 +109,13 @@ describe("images", () => {
     expect(images).toHaveLength(3);
     expect(server.requests[0]?.body).toEqual({ model: "m1", prompt: "山", n: 3, response_format: "b64_json" });
     expect(ledger).toMatchObject([{ imageCount: 3, success: true }]);
+  });
+
+  test("are painted as the page asks", async () => {
+    const asked = { outputFormat: "webp", outputCompression: 80, moderation: "low", user: "author" };
+    await generateImage(model, imageGenerationRequestSchema.parse({ model: "m1", prompt: "山", ...asked }));
+    const sent = { output_format: "webp", output_compression: 80, moderation: "low", user: "author" };
+    expect(server.requests[0]?.body).toMatchObject(sent);
   });
 
   test("are painted by models that cannot be told how to send them", async () => {

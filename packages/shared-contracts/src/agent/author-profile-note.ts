@@ -9,3 +9,6 @@ export const applyAuthorProfileNoteInputSchema = z.object({
   note: limitedText(AUTHOR_PROFILE_NOTE_MAX_LENGTH).min(1),
 });
 export type ApplyAuthorProfileNoteInput = z.infer<typeof applyAuthorProfileNoteInputSchema>;
+
+/** `reason`: what to tell the author. */
+export type AppliedAuthorProfileNote = { ok: true; filePath: string } | { ok: false; reason: string };

@@ -49,6 +49,11 @@ export const acceptSettingMdInputSchema = z.object({
 });
 export type AcceptSettingMdInput = z.infer<typeof acceptSettingMdInputSchema>;
 
+/** The document as it lies on disk now has taken the actions, or `reason` tells why it could not. */
+export type AcceptedSettingMd =
+  | { ok: true; settingId: string; filePath: string; appliedCount: number; indexed: boolean }
+  | { ok: false; reason: string };
+
 export type SettingMdApplyResult =
   | { ok: true; content: string; appliedCount: number }
   | { ok: false; reason: string; failedIndex: number; action: SettingMdAction };

@@ -1,3 +1,6 @@
+import type { JsonValue } from "../record-rules/json-value";
+import { isRecord } from "../text/record";
+
 /** Marks a reference to another subject inside the value of a patch. */
 export const WORLD_SUBJECT_REF_PREFIX = "subject://";
 
@@ -9,6 +12,13 @@ export function createSubjectRef(subjectId: string): string {
 export function parseSubjectRef(reference: string): string | null {
   if (!reference.startsWith(WORLD_SUBJECT_REF_PREFIX)) return null;
   return reference.slice(WORLD_SUBJECT_REF_PREFIX.length) || null;
+}
+
+/** The subjects that a value refers to, at any depth. The names of members do not count. */
+export function subjectsReferredTo(value: JsonValue | undefined): string[] {
+  if (typeof value === "string") return [parseSubjectRef(value)].filter((id) => id !== null);
+  if (Array.isArray(value)) return value.flatMap(subjectsReferredTo);
+  return isRecord(value) ? Object.values(value).flatMap(subjectsReferredTo) : [];
 }
 
 /** "Iron  Gate" and "item:Iron Gate" both give "iron-gate". */

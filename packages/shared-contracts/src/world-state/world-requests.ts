@@ -23,8 +23,14 @@ export const queryWorldSliceRequestSchema = z.object({
   type: z.string().optional(),
   withPatches: z.boolean().optional(),
   at,
+  /** Slices read from this episode. */
+  episodeId: nonEmptyText.optional(),
   /** Narrows the attached patches, never the slices. */
   axis: worldPatchAxisSchema.optional(),
+  /** The same for several axes. */
+  axes: z.array(worldPatchAxisSchema).optional(),
+  /** Of the attached patches only each subject's last one, with the slices that hold them. */
+  latestOnly: z.boolean().optional(),
 });
 export type QueryWorldSliceRequest = z.infer<typeof queryWorldSliceRequestSchema>;
 

@@ -1,10 +1,12 @@
+import type { IconName } from "../../kit/icon";
+
 /** How a tool is shown: a glyph of the icon font and the key of its name. */
 export interface ToolPresentation {
-  icon: string;
+  icon: IconName;
   i18nKey: string;
 }
 
-const ICONS: Readonly<Record<string, string>> = {
+const ICONS: Readonly<Record<string, IconName>> = {
   read_file: "description",
   write_file: "edit_document",
   list_files: "folder_open",

@@ -7,7 +7,7 @@ import { useAppStore } from "../../store/use-app-store";
 import { SamplePage } from "./sample-page";
 import { showStatesAtRest } from "./show-states";
 
-installCloseGuard();
+installCloseGuard(useAppStore);
 void useAppStore.getState().loadUserPreferences();
 
 const root = document.getElementById("root");

@@ -220,7 +220,7 @@ it("forgets a deleted conversation whole, and nothing when it was not deleted", 
   window.store.setState({
     runOutcomeBySession: { [sessionId]: "ok", other: "ok" },
     chainRunAnchorByProject: { "/a": sessionId, "/b": "other" },
-    pendingDiffsBySession: { [sessionId]: [{}] },
+    pendingDiffsBySession: { [sessionId]: [{}] as never },
     bgTasksByChildSession: { child: { parentSessionId: sessionId, childSessionId: "child" } as never },
   });
   changed.deleteAgentSession = async () => false;

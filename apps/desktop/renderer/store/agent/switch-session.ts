@@ -1,4 +1,6 @@
 import { errorMessage, type SessionListEntry } from "@tessary/shared-contracts";
+import { forgetChainRunBuffer } from "../../agent-panel/events/chain-run";
+import { forgetChainTimeline } from "../../agent-panel/events/chain-timeline";
 import {
   forgetSessionTrack,
   getSessionProject,
@@ -6,6 +8,7 @@ import {
   rememberSessionMode,
   rememberSessionProject,
 } from "../../agent-panel/events/session-memory";
+import { forgetSessionStreams } from "../../agent-panel/events/stream-buffers";
 import { filterKeyed } from "../keyed-records";
 import { createLatestRequest } from "../latest-request";
 import { stillOpen } from "../project/still-open";
@@ -152,6 +155,9 @@ export function createSwitchSessionActions(parts: SessionParts): SwitchSessionAc
     clearReviewLocalStateFor(sessionId);
     clearPendingPatchFor(sessionId);
     forgetSessionTrack(sessionId);
+    forgetSessionStreams(sessionId);
+    forgetChainRunBuffer(sessionId);
+    forgetChainTimeline(sessionId);
     set((state) => ({
       ...withoutSession(state, sessionId),
       agentSessions: state.agentSessions.filter(({ id }) => id !== sessionId),

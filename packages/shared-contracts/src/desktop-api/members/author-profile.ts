@@ -1,6 +1,7 @@
+import type { AppliedAuthorProfileNote, ApplyAuthorProfileNoteInput } from "../../agent/author-profile-note";
 import { request } from "../member-kinds";
 
 /** The author profile. */
 export const authorProfileMembers = {
-  applyAuthorProfileNote: request("author-profile:apply").as<(input: unknown) => unknown>(),
+  applyAuthorProfileNote: request("author-profile:apply").as<(input: ApplyAuthorProfileNoteInput) => AppliedAuthorProfileNote>(),
 };

@@ -6,14 +6,15 @@ import { afterAll, beforeEach, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
-import { createToolHandlers } from "./handler-table";
+import { createToolHandlers, type ToolHandlerNeeds } from "./handler-table";
 import { createToolDispatcher } from "./tool-dispatcher";
 
 const home = mkdtempSync(join(tmpdir(), "tool-dispatcher-"));
 const projectDir = join(home, "Documents", "Tessary", "长夜");
 const { log } = createRecordedLog();
 const allowedPaths = createAllowedPaths(home);
-const storyHandlers = createToolHandlers({ toolEvents: { notifyUI: () => undefined } });
+// All that the file tools need. The others are made, but not called here.
+const storyHandlers = createToolHandlers({ toolEvents: { notifyUI: () => undefined } } as unknown as ToolHandlerNeeds);
 const dispatcher = (handlers: ReadonlyMap<string, ToolHandler> = storyHandlers) =>
   createToolDispatcher({ handlers, allowedPaths, log }).handleToolExecute;
 const call = (toolId: string, params: unknown = {}, abort = new AbortController().signal) => ({

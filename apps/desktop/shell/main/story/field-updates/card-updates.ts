@@ -23,14 +23,13 @@ export const cardUpdates: ActionListTool<"asset_cards", AssetCardAction> = {
     name: "卡",
     hint: "add_card 须携带完整卡（id + type + name 必填），update_card 的 patch 须可合并进合法卡。",
   },
+  /** Also where the same list removes the card first: what is meant is a change of it. */
   refuse(stored, actions) {
     const ids = new Set(stored.map(({ id }) => id));
-    const taken = actions.find((action) => action.op === "add_card" && ids.has(action.card.id));
-    return (
-      (taken?.op === "add_card" &&
-        `add_card 的 id "${taken.card.id}" 已存在。请改用 update_card（cardId + patch）修改它，或另选一个新 id。`) ||
-      undefined
-    );
+    const added = actions.flatMap((action) => (action.op === "add_card" ? [action.card.id] : []));
+    const taken = added.find((id) => ids.has(id));
+    if (taken === undefined) return undefined;
+    return `add_card 的 id "${taken}" 已存在。请改用 update_card（cardId + patch）修改它，或另选一个新 id。`;
   },
   apply: applyAssetCardActions,
   applied: ({ value, actions }) => ({

@@ -17,7 +17,7 @@ export interface Projection<Field extends CreativeFieldKey> {
 
 export interface Answer {
   output: string;
-  metadata?: object;
+  metadata?: Record<string, unknown>;
 }
 
 export interface FieldUpdate<Field extends CreativeFieldKey, Projected extends Projection<Field>> {

@@ -8,6 +8,8 @@ export interface PlannedField<Field extends CreativeFieldKey> {
   field: Field;
   /** What the author calls it. */
   label: string;
+  /** The same within a sentence, where that differs: " Promise 台账". */
+  labelWithin?: string;
   /** What counts as its value before anything is planned. */
   empty: FieldValue<Field>;
 }
@@ -25,11 +27,11 @@ export interface StoredFieldNeeds {
 export function readPlan(
   { projectDocuments, log }: StoredFieldNeeds,
   projectDir: string,
-  { field, label }: { field: string; label: string },
+  { field, label, labelWithin = label }: { field: string; label: string; labelWithin?: string },
 ): ProjectDocument | string {
   try {
     const document = projectDocuments.loadProject(projectDir);
-    return document ?? `项目设定文件无法读取（可能损坏或缺失）；为安全起见拒绝暂存${label}的增量编辑`;
+    return document ?? `项目设定文件无法读取（可能损坏或缺失）；为安全起见拒绝暂存${labelWithin}的增量编辑`;
   } catch (error) {
     const err = errorMessage(error);
     log.warn({ err, projectDir }, `[${field}] loadProject threw`);
@@ -48,4 +50,14 @@ export function readField<Field extends CreativeFieldKey>(
   const stored: ProjectDocument[(typeof FIELD_TO_KEY)[Field]] = document[FIELD_TO_KEY[planned.field]];
   if (stored === undefined || stored === null) return { state: "absent", value: planned.empty, document };
   return { state: "ok", value: stored, document };
+}
+
+/** For readers, who hold no lock. */
+export async function consultField<Field extends CreativeFieldKey>(
+  needs: StoredFieldNeeds,
+  projectDir: string,
+  planned: PlannedField<Field>,
+): Promise<FieldReading<Field>> {
+  await needs.projectDocuments.readAhead(projectDir);
+  return readField(needs, projectDir, planned);
 }

@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { assetCardSchema } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -56,6 +56,18 @@ it("renews all vectors once after the model has changed, and none at the next st
 
   expect(await start()).toEqual([]);
   expect(lastMessage()).toBe("embedding reconcile: derived vector index healthy — no rebuild needed");
+});
+
+it("renews only the project that was away while the model changed", async () => {
+  await indexProject("长夜", { "chapters/1.md": "雨下了一夜。" });
+  const { folder } = await indexProject("移动硬盘", { "chapters/1.md": "不在这里。" });
+  renameSync(folder, `${folder} away`);
+  projects.settings.embeddingModel = "another";
+  expect(await start()).toEqual(["embedding-dim-probe", "雨下了一夜。"]);
+
+  renameSync(`${folder} away`, folder);
+  expect(await start()).toEqual(["embedding-dim-probe", "不在这里。"]);
+  expect(models()).toEqual(["another", "another"]);
 });
 
 it("lets go of cards whose project lost its document, instead of renewing everything at each start", async () => {

@@ -1,4 +1,4 @@
-import { type AssetCard, recordOf, textsIn } from "@tessary/shared-contracts";
+import { type AssetCard, cardAliases } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import { storedIdsIn } from "../../ground/database/stored-ids";
 
@@ -9,9 +9,7 @@ export type CardLookup = ReadonlyMap<string, string>;
 export function buildCardLookup(cards: readonly AssetCard[]): CardLookup {
   const lookup = new Map<string, string>();
   for (const card of cards) {
-    const basics = "basics" in card ? recordOf(card.basics) : undefined;
-    const aliases = textsIn(basics?.aliases);
-    for (const name of [card.id, card.name.trim(), ...aliases.map((alias) => alias.trim())]) {
+    for (const name of [card.id, card.name.trim(), ...cardAliases(card)]) {
       if (name !== "") lookup.set(name, card.id);
     }
   }

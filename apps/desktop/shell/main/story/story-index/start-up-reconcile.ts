@@ -101,9 +101,9 @@ function totals({ pending, models }: IndexSignals) {
 
 /** Each project is paid for by itself: one that was away while the model changed must not renew all the others. */
 function projectsToRenew({ pending, models }: IndexSignals, modelId: string): RenewedProjects {
-  const waiting = pending.map(({ projectId }) => [projectId, { force: false }] as const);
-  const ofFormerModel = models.filter(({ model }) => model !== modelId);
-  return new Map([...waiting, ...ofFormerModel.map(({ projectId }) => [projectId, { force: true }] as const)]);
+  const renewed = new Map(pending.map(({ projectId }) => [projectId, { force: false }]));
+  for (const { projectId, model } of models) if (model !== modelId) renewed.set(projectId, { force: true });
+  return renewed;
 }
 
 /**

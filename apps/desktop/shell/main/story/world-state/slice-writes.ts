@@ -6,6 +6,7 @@ import { storedId } from "../../ground/database/stored-ids";
 import { deleteChapterSummaryRetrievalRows } from "./chapter-summaries";
 import { parseEpisodeIdFromSliceId } from "./slice-episodes";
 import { PLACEHOLDER_TYPE, type SubjectRegistration } from "./subject-identity";
+import type { WorldChange } from "./world-counts";
 
 /**
  * Writes one slice with its patches and subjects, and forgets whatever was folded from the state before. A derived
@@ -18,8 +19,8 @@ export function insertWorldSlice(
   patches: readonly WorldPatchInput[],
   subjects: readonly SubjectRegistration[],
   source: WorldPatchSource,
-): void {
-  database.transaction((db) => {
+): WorldChange {
+  return database.transaction((db) => {
     const sliceId = storedId(db, "tessary_world_slice", projectId, slice.id);
     const before = db
       .prepare<[string], { storyTime: number; episodeId: string | null }>(
@@ -48,6 +49,7 @@ export function insertWorldSlice(
       episodes.filter((episodeId) => episodeId !== undefined),
       from,
     );
+    return { storyTimes: [slice.storyTime, before?.storyTime ?? slice.storyTime], subjectIds: touched };
   });
 }
 

@@ -27,6 +27,8 @@ import {
 } from "./world-rows";
 
 export interface SliceFilter {
+  /** The earliest story time. */
+  from?: number;
   /** The latest story time. */
   at?: number;
   storyTime?: number;
@@ -37,7 +39,7 @@ export interface SliceFilter {
   type?: string;
   withPatches?: boolean;
   /** Narrows the patches, not the slices. */
-  axis?: WorldPatchAxis;
+  axis?: WorldPatchAxis | readonly WorldPatchAxis[];
 }
 
 export type ListedSlice = WorldSlice & { patches?: WorldPatch[] };
@@ -63,16 +65,17 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
     projectId: string,
     subjectId?: string,
     at?: number,
-    axis: WorldPatchAxis | readonly WorldPatchAxis[] = [],
+    axis: SliceFilter["axis"] = [],
+    from?: number,
   ): WorldPatch[] => {
-    const axes = [axis].flat();
     const conditions = allOf(
       "patch.project_id = @projectId",
       subjectId && "patch.subject_id = @subjectId",
+      from !== undefined && "slice.story_time >= @from",
       at !== undefined && "slice.story_time <= @at",
-      axes.length > 0 && "patch.axis IN (SELECT value FROM json_each(@axes))",
+      onAxes(axis),
     );
-    return readPatches(conditions, { projectId, subjectId, at, axes: JSON.stringify(axes) });
+    return readPatches(conditions, { projectId, subjectId, from, at, axes: JSON.stringify([axis].flat()) });
   };
 
   return {
@@ -88,23 +91,7 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
     listWorldPatches,
 
     listWorldSlices(projectId: string, filter: SliceFilter = {}): ListedSlice[] {
-      const { at, storyTime, episodeId, subjectIds = [], type, withPatches, axis } = filter;
-      const values = { projectId, at, storyTime, episodeId, subjectIds: JSON.stringify(subjectIds), type, axis };
-      const conditions = allOf(
-        "slice.project_id = @projectId",
-        at !== undefined && "slice.story_time <= @at",
-        storyTime !== undefined && "slice.story_time = @storyTime",
-        // Slices stored before episode ids existed name their episode in their id only.
-        episodeId &&
-          `(slice.episode_id = @episodeId OR
-            (slice.episode_id IS NULL AND substr(slice.id, 1, length(@episodeId) + 1) = @episodeId || ':'))`,
-        subjectIds.length > 0 &&
-          `slice.id IN (SELECT slice_id FROM tessary_world_patch
-            WHERE project_id = @projectId AND subject_id IN (SELECT value FROM json_each(@subjectIds)))`,
-        type &&
-          `slice.id IN (SELECT slice_id FROM tessary_world_patch WHERE project_id = @projectId AND subject_id IN
-            (SELECT id FROM tessary_world_subject WHERE project_id = @projectId AND type = @type))`,
-      );
+      const { conditions, values } = selectionOf(projectId, filter);
       const slices = getDb()
         .prepare<[Record<string, unknown>], WorldSlice>(
           `SELECT ${SLICE_COLS} FROM tessary_world_slice AS slice WHERE ${conditions}
@@ -112,11 +99,33 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
         )
         .all(values)
         .map(withoutNulls);
-      if (!withPatches) return slices;
+      if (!filter.withPatches) return slices;
 
-      const patches = readPatches(allOf(conditions, axis && "patch.axis = @axis"), values);
+      const patches = readPatches(allOf(conditions, onAxes(filter.axis)), values);
       const bySlice = groupByKey(patches, (patch) => patch.sliceId);
       return slices.map((slice) => ({ ...slice, patches: bySlice.get(slice.id) ?? [] }));
+    },
+
+    /** In no particular order. */
+    listChangedSubjectIds: (projectId: string): string[] =>
+      getDb()
+        .prepare<[string], string>("SELECT DISTINCT subject_id FROM tessary_world_patch WHERE project_id = ?")
+        .pluck()
+        .all(projectId),
+
+    /** The one change of each of `subjectIds` that a fold of the selected slices applies last. */
+    listLatestPatches(projectId: string, subjectIds: readonly string[], filter: SliceFilter = {}): WorldPatch[] {
+      const { conditions, values } = selectionOf(projectId, filter);
+      const ofSubjects = "patch.subject_id IN (SELECT value FROM json_each(@latestOf))";
+      return readPatches(
+        `patch.rowid IN (SELECT id FROM (
+           SELECT patch.rowid AS id, ROW_NUMBER() OVER (PARTITION BY patch.subject_id
+             ORDER BY slice.story_time DESC, patch.source = 'amendment' DESC, patch.rowid DESC) AS place
+           FROM ${PATCHES_WITH_SLICE}
+           WHERE ${allOf("patch.project_id = @projectId", ofSubjects, conditions, onAxes(filter.axis))})
+         WHERE place = 1)`,
+        { ...values, latestOf: JSON.stringify(subjectIds) },
+      );
     },
 
     /** Where the subject stands at a story time, or after everything that is known of it. */
@@ -147,4 +156,33 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
         .map(({ subjectId, path, sliceId, storyTime, value }) => ({ subjectId, path, sliceId, storyTime, value }));
     },
   };
+}
+
+/** The slices that a filter selects, as a condition on `slice`. */
+function selectionOf(
+  projectId: string,
+  { from, at, storyTime, episodeId, subjectIds = [], type, axis = [] }: SliceFilter,
+) {
+  const conditions = allOf(
+    "slice.project_id = @projectId",
+    from !== undefined && "slice.story_time >= @from",
+    at !== undefined && "slice.story_time <= @at",
+    storyTime !== undefined && "slice.story_time = @storyTime",
+    // Slices stored before episode ids existed name their episode in their id only.
+    episodeId &&
+      `(slice.episode_id = @episodeId OR
+        (slice.episode_id IS NULL AND substr(slice.id, 1, length(@episodeId) + 1) = @episodeId || ':'))`,
+    subjectIds.length > 0 &&
+      `slice.id IN (SELECT slice_id FROM tessary_world_patch
+        WHERE project_id = @projectId AND subject_id IN (SELECT value FROM json_each(@subjectIds)))`,
+    type &&
+      `slice.id IN (SELECT slice_id FROM tessary_world_patch WHERE project_id = @projectId AND subject_id IN
+        (SELECT id FROM tessary_world_subject WHERE project_id = @projectId AND type = @type))`,
+  );
+  const lists = { subjectIds: JSON.stringify(subjectIds), axes: JSON.stringify([axis].flat()) };
+  return { conditions, values: { projectId, from, at, storyTime, episodeId, type, ...lists } };
+}
+
+function onAxes(axis: SliceFilter["axis"] = []): string | false {
+  return [axis].flat().length > 0 && "patch.axis IN (SELECT value FROM json_each(@axes))";
 }

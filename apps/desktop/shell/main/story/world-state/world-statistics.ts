@@ -23,8 +23,28 @@ export interface SubjectActivity {
 /** What happens at one story time. */
 export type WorldAnchor = Pick<WorldAnchorRow, "t" | "subjectCount" | "patchCount" | "axisCounts">;
 
+/** Which changes to count; all of them without any. */
+export interface CountFilter {
+  /** The earliest and the latest story time. */
+  from?: number;
+  at?: number;
+  storyTimes?: readonly number[];
+  subjectIds?: readonly string[];
+}
+
 export function createWorldStatistics({ getDb }: Pick<StoryDatabase, "getDb">) {
   return {
+    /** The last story time that holds any change. */
+    latestStoryTime: (projectId: string): number | undefined =>
+      getDb()
+        .prepare<[string], number>(
+          `SELECT story_time FROM tessary_world_slice AS slice
+           WHERE project_id = ? AND EXISTS (SELECT 1 FROM tessary_world_patch WHERE slice_id = slice.id)
+           ORDER BY story_time DESC LIMIT 1`,
+        )
+        .pluck()
+        .get(projectId),
+
     listLastPatchFacts: (projectId: string, subjectId?: string): LastPatchFact[] =>
       getDb()
         .prepare<[Record<string, unknown>], LastPatchFact>(
@@ -42,24 +62,41 @@ export function createWorldStatistics({ getDb }: Pick<StoryDatabase, "getDb">) {
         )
         .all({ projectId, subjectId }),
 
-    listWorldSubjectActivityStats: (projectId: string): SubjectActivity[] =>
+    listWorldSubjectActivityStats: (projectId: string, filter?: CountFilter): SubjectActivity[] =>
       getDb()
-        .prepare<[string], Omit<SubjectActivity, "axes"> & { axes: string }>(
+        .prepare<[Record<string, unknown>], Omit<SubjectActivity, "axes"> & { axes: string }>(
           `SELECT patch.subject_id AS subjectId, COUNT(*) AS patchCount, MIN(slice.story_time) AS firstStoryTime,
              MAX(slice.story_time) AS lastStoryTime, GROUP_CONCAT(DISTINCT patch.axis) AS axes
-           FROM ${PATCHES_WITH_SLICE} WHERE patch.project_id = ? GROUP BY patch.subject_id ORDER BY patch.subject_id`,
+           FROM ${PATCHES_WITH_SLICE} WHERE ${counted(filter)}
+           GROUP BY patch.subject_id ORDER BY patch.subject_id`,
         )
-        .all(projectId)
+        .all(countValues(projectId, filter))
         .map((row) => ({ ...row, axes: row.axes.split(",").filter(Boolean) })),
 
-    listWorldAnchorStats: (projectId: string): WorldAnchor[] =>
+    listWorldAnchorStats: (projectId: string, filter?: CountFilter): WorldAnchor[] =>
       getDb()
-        .prepare<[string], Omit<WorldAnchor, "axisCounts"> & Record<WorldPatchAxis, number>>(
+        .prepare<[Record<string, unknown>], Omit<WorldAnchor, "axisCounts"> & Record<WorldPatchAxis, number>>(
           `SELECT slice.story_time AS t, COUNT(DISTINCT patch.subject_id) AS subjectCount, COUNT(*) AS patchCount,
              ${worldPatchAxisSchema.options.map((axis) => `SUM(patch.axis = '${axis}') AS ${axis}`).join(", ")}
-           FROM ${PATCHES_WITH_SLICE} WHERE patch.project_id = ? GROUP BY slice.story_time ORDER BY slice.story_time`,
+           FROM ${PATCHES_WITH_SLICE} WHERE ${counted(filter)}
+           GROUP BY slice.story_time ORDER BY slice.story_time`,
         )
-        .all(projectId)
+        .all(countValues(projectId, filter))
         .map(({ t, subjectCount, patchCount, ...axisCounts }) => ({ t, subjectCount, patchCount, axisCounts })),
   };
+}
+
+function counted({ from, at, storyTimes, subjectIds }: CountFilter = {}): string {
+  return allOf(
+    // Named on one side only: it decides which index leads.
+    subjectIds ? "patch.project_id = @projectId" : "slice.project_id = @projectId",
+    from !== undefined && "slice.story_time >= @from",
+    at !== undefined && "slice.story_time <= @at",
+    storyTimes && "slice.story_time IN (SELECT value FROM json_each(@storyTimes))",
+    subjectIds && "patch.subject_id IN (SELECT value FROM json_each(@subjectIds))",
+  );
+}
+
+function countValues(projectId: string, { from, at, storyTimes, subjectIds }: CountFilter = {}) {
+  return { projectId, from, at, storyTimes: JSON.stringify(storyTimes), subjectIds: JSON.stringify(subjectIds) };
 }

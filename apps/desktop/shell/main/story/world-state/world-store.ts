@@ -1,10 +1,12 @@
-import type { WorldPatchInput, WorldPatchSource, WorldSliceInput } from "@tessary/shared-contracts";
+import type { AssetCard, WorldPatchInput, WorldPatchSource, WorldSliceInput } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { createChapterSummaries } from "./chapter-summaries";
 import { createWorldCheckpoints } from "./checkpoints";
 import { backfillWorldSliceEpisodeIds } from "./slice-episodes";
 import { insertWorldSlice } from "./slice-writes";
 import { type ResolvedSubjects, resolveSubjectIdentity, type SubjectRegistration } from "./subject-identity";
+import { tieToCards } from "./tie-to-cards";
+import { createWorldCounts } from "./world-counts";
 import { createWorldListings } from "./world-listings";
 import { createWorldStatistics } from "./world-statistics";
 
@@ -17,18 +19,28 @@ export type WorldStore = ReturnType<typeof createWorldStore>;
 export function createWorldStore(database: StoryDatabase) {
   const listings = createWorldListings(database);
   const checkpoints = createWorldCheckpoints(database);
+  const statistics = createWorldStatistics(database);
+  const { noteWorldChange, readWorldCounts } = createWorldCounts(database, listings, statistics);
   return {
     ...listings,
     ...checkpoints,
     ...createChapterSummaries(database, checkpoints),
-    ...createWorldStatistics(database),
+    ...statistics,
+    readWorldCounts,
 
-    /** To be called right before the write of its result, with nothing in between. */
-    resolveWorldSubjectIdentity: (
+    /**
+     * To be called right before the write of its result, with nothing in between. With the project's cards it also finds
+     * the card behind a subject.
+     */
+    resolveWorldSubjectIdentity(
       projectId: string,
       subjects: readonly SubjectRegistration[],
       patches: readonly WorldPatchInput[],
-    ): ResolvedSubjects => resolveSubjectIdentity(listings.listWorldSubjects(projectId), subjects, patches),
+      cards: readonly AssetCard[] = [],
+    ): ResolvedSubjects {
+      const tied = tieToCards(cards, listings.listWorldSubjects(projectId), subjects, patches);
+      return resolveSubjectIdentity(tied.stored, tied.subjects, patches);
+    },
 
     insertWorldSlice: (
       projectId: string,
@@ -36,7 +48,7 @@ export function createWorldStore(database: StoryDatabase) {
       patches: readonly WorldPatchInput[],
       subjects: readonly SubjectRegistration[],
       source: WorldPatchSource,
-    ): void => insertWorldSlice(database, projectId, slice, patches, subjects, source),
+    ): void => noteWorldChange(projectId, insertWorldSlice(database, projectId, slice, patches, subjects, source)),
 
     backfillWorldSliceEpisodeIds: (projectId: string): number => backfillWorldSliceEpisodeIds(database, projectId),
   };

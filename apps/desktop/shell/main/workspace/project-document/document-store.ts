@@ -1,5 +1,6 @@
 import { existsSync, rmSync, type Stats, statSync } from "node:fs";
 import { join, resolve } from "node:path";
+import type { ProjectDocumentReading } from "@tessary/desktop-agent";
 import type { ProjectDocument, ProjectMeta, ProjectQuarantine } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
@@ -173,12 +174,17 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
   return {
     readAhead,
 
-    /** The document when it can be had without a load, which may have to repair its file. */
-    async knownProject(projectDir: string): Promise<ProjectDocument | undefined> {
+    /** The document, or why there is none, when that can be had without a load, which may have to repair its file. */
+    async knownProject(projectDir: string): Promise<ProjectDocumentReading | undefined> {
       await readAhead(projectDir);
       const file = resolve(projectDir, PROJECT_FILE);
       const stats = statSync(file, { throwIfNoEntry: false });
-      return stats && recent.get(file, stats);
+      if (!stats) return undefined;
+      const project = recent.get(file, stats);
+      if (project) return { project };
+      const damaged = ahead.findDamaged(file, stats);
+      if (!damaged) return undefined;
+      return "document" in damaged ? { project: damaged.document } : { problem: "unreadable", error: damaged.refusal };
     },
 
     loadProjectWithQuarantine,

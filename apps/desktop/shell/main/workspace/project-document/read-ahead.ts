@@ -33,6 +33,11 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
     }
   };
 
+  const findDamaged = (file: string, stats: Stats): DocumentReading | undefined => {
+    const known = damaged.get(file);
+    return known?.state === fileState(stats) ? known.reading : undefined;
+  };
+
   return {
     /** Never fails: what could not be read ahead is read by the load. */
     readAhead(file: string): Promise<void> {
@@ -41,10 +46,12 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
       return work;
     },
 
+    findDamaged,
+
     takeDamaged(file: string, stats: Stats): DocumentReading | undefined {
-      const known = damaged.get(file);
+      const reading = findDamaged(file, stats);
       damaged.delete(file);
-      return known?.state === fileState(stats) ? known.reading : undefined;
+      return reading;
     },
   };
 }

@@ -1,0 +1,49 @@
+import { isFilledText, localFileAddress, recordOf, textsIn } from "@tessary/shared-contracts";
+import { Badge } from "../../kit/badge";
+import { Icon } from "../../kit/icon";
+import { useI18n } from "../../locales/use-i18n";
+import { baseName } from "../../store/project/project-paths";
+import { useAppStore } from "../../store/use-app-store";
+import { isToolErrorOutput, toolLabel, toolPresentation } from "../labels/tool-label";
+import { type ToolResultView, toolIdOf, toolSummary } from "../labels/tool-summary";
+import styles from "./card.module.css";
+import { Collapsible } from "./collapsible";
+
+interface AgentToolCardProps {
+  result: ToolResultView;
+  /** The command-line agent called it over the bridge. */
+  bridge?: boolean;
+}
+
+/** One line for what a tool did; open, what it answered. */
+export function AgentToolCard({ result, bridge }: AgentToolCardProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const toolId = toolIdOf(result);
+  const summary = toolSummary(result);
+  const hasFailed = isToolErrorOutput(result.output);
+  const header = (
+    <>
+      <Icon name={toolPresentation(toolId).icon} small />
+      <span className={styles.name}>{toolLabel(toolId, t)}</span>
+      {bridge && (
+        <span title={t("agent.bridgeToolBadgeTitle")}>
+          <Badge>{t("agent.bridgeToolBadge")}</Badge>
+        </span>
+      )}
+      <span className={styles.note} title={summary}>
+        {summary}
+      </span>
+      <span className={styles.status} data-outcome={hasFailed ? "failed" : undefined}>
+        {hasFailed ? "⚠" : "✓"}
+      </span>
+    </>
+  );
+  return (
+    <Collapsible header={header} className={styles.card}>
+      {textsIn(recordOf(result.metadata)?.paths).map((path) => (
+        <img key={path} className={styles.picture} src={localFileAddress(path)} alt={baseName(path)} />
+      ))}
+      {isFilledText(result.output) && <pre className={styles.code}>{result.output}</pre>}
+    </Collapsible>
+  );
+}

@@ -1,0 +1,90 @@
+import { useCallback, useMemo, useRef } from "react";
+import { translate } from "../../locales/translate";
+import { useI18n } from "../../locales/use-i18n";
+import { requestConfirm } from "../../shell/dialogs/request-confirm";
+import { useToastStore } from "../../store/toasts";
+import { useAppStore } from "../../store/use-app-store";
+import type { AgentMessage } from "../records";
+import { settledMessages } from "../settled-messages";
+import { chosenChainRun } from "./chosen-chain-run";
+import { conversationFacts, plainTailStart } from "./conversation-facts";
+import { EmptyConversation } from "./empty-conversation";
+import { useFollowEnd } from "./follow-end";
+import { type GroupedMessages, hasLivePlaceholder, type MessageGroup, regroupMessages } from "./group-messages";
+import styles from "./message-list.module.css";
+import { MessageSections } from "./message-sections";
+import { RunState } from "./run-state";
+
+interface AgentMessagesProps {
+  messages: readonly AgentMessage[];
+  /** A run of the conversation is at work. */
+  loading: boolean;
+  error: string | null;
+}
+
+/** The conversation in view, and below it the state of its run. */
+export function AgentMessages({ messages, loading, error }: AgentMessagesProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const sessionId = useAppStore((state) => state.agentSessionId);
+  const chainTextLength = useAppStore((state) => chosenChainRun(state)?.streamText.length ?? 0);
+  const groups = useGroups(messages);
+  const settled = settledMessages(messages);
+  const facts = useMemo(() => conversationFacts(settled), [settled]);
+  const growth = [messages.length, loading, streamSize(messages), chainTextLength].join();
+  const { view, content, onScroll } = useFollowEnd(growth, sessionId);
+  const truncateFrom = useCallback((messageId: string) => void askAndTruncate(messageId), []);
+
+  return (
+    <div ref={view} className={styles.view} role="log" aria-label={t("agent.title")} onScroll={onScroll}>
+      <div ref={content} className={styles.messages}>
+        {messages.length === 0 && !loading && <EmptyConversation />}
+        <MessageSections
+          key={sessionId}
+          groups={groups}
+          facts={facts}
+          loading={loading}
+          truncatableFrom={loading ? groups.length : plainTailStart(groups)}
+          onTruncateFrom={truncateFrom}
+        />
+        <RunState
+          isStreaming={hasLivePlaceholder(messages)}
+          loading={loading}
+          error={error}
+          retryText={facts.retryText}
+        />
+      </div>
+    </div>
+  );
+}
+
+/** Notes that the main process slips in between are never shown, and part no group. */
+function useGroups(messages: readonly AgentMessage[]): readonly MessageGroup[] {
+  const last = useRef<GroupedMessages>({ messages: [], groups: [] });
+  return useMemo(() => {
+    const visible = messages.filter(({ kind }) => kind !== "session_state_note");
+    last.current = regroupMessages(visible, last.current);
+    return last.current.groups;
+  }, [messages]);
+}
+
+const streamSize = (messages: readonly AgentMessage[]): number =>
+  messages.reduce(
+    (size, { streaming, content, reasoning }) =>
+      streaming ? size + content.length + (reasoning?.length ?? 0) + 1 : size,
+    0,
+  );
+
+async function askAndTruncate(messageId: string): Promise<void> {
+  const { agentMessages, activeSessionRunning, resolvedLocale, truncateAgentMessages } = useAppStore.getState();
+  const at = agentMessages.findIndex(({ id }) => id === messageId);
+  if (activeSessionRunning || at < 0) return;
+  const isConfirmed = await requestConfirm({
+    title: translate(resolvedLocale, "agent.truncateConfirmTitle"),
+    message: translate(resolvedLocale, "agent.truncateConfirmDesc", { count: agentMessages.length - at }),
+    confirmLabel: translate(resolvedLocale, "agent.truncateConfirmLabel"),
+    variant: "danger",
+  });
+  if (!isConfirmed) return;
+  const { ok } = await truncateAgentMessages(messageId);
+  if (!ok) useToastStore.getState().showToast(translate(resolvedLocale, "agent.truncateBlocked"), "error");
+}

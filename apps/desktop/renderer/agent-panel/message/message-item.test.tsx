@@ -1,0 +1,73 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { useAppStore } from "../../store/use-app-store";
+import type { AgentMessage } from "../records";
+import { AgentMessageItem } from "./message-item";
+import { nextRevealed } from "./use-smooth-reveal";
+
+// The window's store takes it over when it is loaded.
+vi.hoisted(() => Object.assign(window, { brimelDesktop: {} }));
+
+let root: Root;
+
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.stubGlobal("matchMedia", () => Object.assign(new EventTarget(), { matches: false }));
+  vi.useFakeTimers();
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+const reply = (more: Partial<AgentMessage>): AgentMessage => ({
+  ...{ id: "m", role: "assistant", content: "", createdAt: 1 },
+  ...more,
+});
+const show = (message: AgentMessage) => act(() => root.render(<AgentMessageItem message={message} isLatest />));
+/** Frame by frame, as a screen draws. */
+function wait(ms: number) {
+  for (let waited = 0; waited < ms; waited += 16) act(() => vi.advanceTimersByTime(16));
+}
+const text = () => document.querySelector("article > div:last-of-type")?.textContent?.trim() ?? "";
+const skip = () => document.querySelector("article > button");
+
+it("lets a reply flow while it grows, shows it whole on request, and never types it afterwards", () => {
+  const content = "雨停了。".repeat(100);
+  show(reply({ streaming: true }));
+  show(reply({ streaming: true, content }));
+  wait(300);
+  expect(content.startsWith(text())).toBe(true);
+  expect(text().length).toBeGreaterThan(40);
+  expect(text().length).toBeLessThan(300);
+  act(() => useAppStore.getState().requestStreamReveal());
+  expect(text()).toBe(content);
+  show(reply({ content: `${content}**完**` }));
+  expect(text()).toBe(`${content}完`);
+  expect(skip()).toBeNull();
+});
+
+it("types a reply that comes whole, for half a second at most", () => {
+  const content = "雨停了。".repeat(100);
+  show(reply({ content }));
+  wait(200);
+  expect(text().length).toBeGreaterThan(2);
+  expect(text().length).toBeLessThan(20);
+  expect(skip()).not.toBeNull();
+  wait(400);
+  expect(text()).toBe(content);
+  expect(skip()).toBeNull();
+});
+
+it("catches up fast and ends gently", () => {
+  const framesFor = (backlog: number) => {
+    let frames = 0;
+    for (let revealed = 0; revealed < backlog; frames += 1) revealed = nextRevealed(revealed, backlog, 1000 / 60);
+    return frames;
+  };
+  expect(framesFor(10)).toBe(10);
+  expect(framesFor(900) / 60).toBeCloseTo(3.4, 0);
+});

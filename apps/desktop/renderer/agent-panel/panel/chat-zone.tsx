@@ -1,0 +1,63 @@
+import type { ImageRelayProgress } from "@tessary/shared-contracts";
+import { useMemo } from "react";
+import { Icon } from "../../kit/icon";
+import { useI18n } from "../../locales/use-i18n";
+import { useAppStore } from "../../store/use-app-store";
+import { PendingPatchCards } from "../cards/pending-patch-cards";
+import { AgentInput } from "../input/agent-input";
+import { batchProgressFrom, findActiveBatch } from "../list/batch-progress";
+import { AgentMessages } from "../list/message-list";
+import { gearLabelKey } from "../settings/gear-options";
+import { settledMessages } from "../settled-messages";
+import { BgTaskBar } from "./background-tasks";
+import { ChatDropZone } from "./chat-drop-zone";
+import styles from "./chat-zone.module.css";
+import { ChildInspectHeader } from "./child-inspect-header";
+
+/** The conversation in view, with everything that waits for the author below it. */
+export function ChatZone({ imageRelay }: { imageRelay: ImageRelayProgress | undefined }) {
+  return (
+    <ChatDropZone>
+      <ChildInspectHeader />
+      <BgTaskBar />
+      <BatchBanner />
+      {imageRelay && <ImageRelayLine {...imageRelay} />}
+      <Messages />
+      <PendingPatchCards />
+      <AgentInput />
+    </ChatDropZone>
+  );
+}
+
+function Messages() {
+  const messages = useAppStore((state) => state.agentMessages);
+  const isRunning = useAppStore((state) => state.activeSessionRunning);
+  const error = useAppStore((state) => state.agentError);
+  return <AgentMessages messages={messages} loading={isRunning} error={error} />;
+}
+
+function BatchBanner() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const settled = useAppStore((state) => settledMessages(state.agentMessages));
+  const batch = useMemo(() => findActiveBatch(settled), [settled]);
+  if (!batch) return null;
+  const { done, total, gear } = batchProgressFrom(batch);
+  return (
+    <div className={styles.line}>
+      <Icon name="stacks" small />
+      <span>
+        {t("agent.batchBannerActive")} · {t("agent.batchProgressScenes", { done, total })} · {t(gearLabelKey(gear))}
+      </span>
+    </div>
+  );
+}
+
+function ImageRelayLine({ current, total }: ImageRelayProgress) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  return (
+    <div className={styles.line} role="status">
+      <Icon name="progress_activity" small turning />
+      <span>{t("agent.imageRelayProgress", { current, total })}</span>
+    </div>
+  );
+}

@@ -1,0 +1,91 @@
+import { errorMessage } from "@tessary/shared-contracts";
+import { useEffect } from "react";
+import type { AppStore } from "../store/app-store";
+import { isUnsaved } from "../store/file-tabs/file-tab";
+import { stillOpen } from "../store/project/still-open";
+import { useAppStore } from "../store/use-app-store";
+
+/** Sent on the window by whoever wants the unsaved tabs saved at once. */
+export const AUTOSAVE_RETRY_EVENT = "brimel:autosave-retry";
+
+export const AUTOSAVE_DEBOUNCE_FALLBACK_MS = 1500;
+
+/** Each key puts the save off. Who never pauses is saved after this many intervals all the same. */
+const MAX_INTERVALS_PUT_OFF = 4;
+
+/** Saves the edited file tabs as long as the component is shown. */
+export function useAutoSave(): void {
+  useEffect(() => startAutoSave(useAppStore), []);
+}
+
+/** Saves edited tabs once the typing pauses and when the author turns to another program. Ends with the returned function. */
+export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): () => void {
+  const { getState } = store;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let firstPutOffAt: number | undefined;
+  let isSaving = false;
+
+  function putOff() {
+    clearTimeout(timer);
+    const interval = getState().autoSaveInterval || AUTOSAVE_DEBOUNCE_FALLBACK_MS;
+    const now = Date.now();
+    firstPutOffAt ??= now;
+    const latest = firstPutOffAt + MAX_INTERVALS_PUT_OFF * interval;
+    timer = setTimeout(saveNow, Math.min(interval, Math.max(0, latest - now)));
+  }
+
+  function saveNow() {
+    clearTimeout(timer);
+    firstPutOffAt = undefined;
+    if (isSaving) return;
+    isSaving = true;
+    void saveEditedTabs(store).finally(() => {
+      isSaving = false;
+    });
+  }
+
+  const unsubscribe = store.subscribe((state, former) => {
+    if (state.openFiles !== former.openFiles) putOff();
+  });
+  window.addEventListener("blur", saveNow);
+  window.addEventListener(AUTOSAVE_RETRY_EVENT, saveNow);
+  return () => {
+    clearTimeout(timer);
+    unsubscribe();
+    window.removeEventListener("blur", saveNow);
+    window.removeEventListener(AUTOSAVE_RETRY_EVENT, saveNow);
+  };
+}
+
+async function saveEditedTabs({ getState }: Pick<AppStore, "getState">): Promise<void> {
+  const { autoSaveEnabled, currentProject, hasDirtyFiles, setSaveStatus } = getState();
+  if (!autoSaveEnabled || !currentProject || !hasDirtyFiles()) return;
+  const isStillOpen = stillOpen(getState);
+  const edited = new Set(
+    getState()
+      .openFiles.filter(isUnsaved)
+      .map(({ path }) => path),
+  );
+  setSaveStatus("saving");
+  let isSaved = false;
+  try {
+    const { failed } = await getState().saveAllOpenFiles();
+    isSaved = failed.length === 0 && !getState().openFiles.some((tab) => edited.has(tab.path) && isUnsaved(tab));
+  } catch (error) {
+    console.warn("[autosave]", errorMessage(error));
+  }
+  if (!isStillOpen()) {
+    // The next project must not show this save for ever.
+    if (getState().saveStatus === "saving") setSaveStatus("idle");
+    return;
+  }
+  if (!isSaved) {
+    setSaveStatus("error");
+    return;
+  }
+  getState().setLastSavedAt(Date.now());
+  setSaveStatus("saved");
+  getState()
+    .refreshWordCount()
+    .catch((error) => console.warn("[autosave] the words were not counted:", errorMessage(error)));
+}

@@ -1,0 +1,39 @@
+import type { ReactNode } from "react";
+import type { PageId, SidebarPanel } from "../store/panels/panels-slice";
+import { ComingPage } from "./coming";
+
+interface MainPage {
+  view: ReactNode;
+  /** Fills the main column by itself; the others lie in a panel with margins that scrolls. */
+  edgeToEdge?: boolean;
+}
+
+// Every page is fetched when it is first shown:
+//     const StructurePage = lazy(async () => ({ default: (await import("../structure/structure-page")).StructurePage }));
+
+/** The page behind each button of the rail. */
+const pages = {
+  overview: { view: <ComingPage nameKey="nav.overview" />, edgeToEdge: true },
+  outline: { view: <ComingPage nameKey="nav.outline" />, edgeToEdge: true },
+  structure: { view: <ComingPage nameKey="nav.structure" /> },
+  writing: { view: <ComingPage nameKey="nav.writing" />, edgeToEdge: true },
+  assets: { view: <ComingPage nameKey="nav.assets" /> },
+  setting: { view: <ComingPage nameKey="nav.setting" /> },
+  materials: { view: <ComingPage nameKey="nav.materials" /> },
+  craft: { view: <ComingPage nameKey="nav.craft" /> },
+  decon: { view: <ComingPage nameKey="nav.decon" /> },
+  image_gen: { view: <ComingPage nameKey="nav.imageGen" /> },
+} satisfies Partial<Record<PageId, MainPage>>;
+
+/** What stands beside the rail. */
+const sidePanels: Record<SidebarPanel, ReactNode> = {
+  explorer: <ComingPage nameKey="nav.explorer" />,
+  search: <ComingPage nameKey="nav.search" />,
+  timeline: <ComingPage nameKey="nav.timeline" />,
+  world: <ComingPage nameKey="nav.world" />,
+};
+
+/** The last page is remembered over versions: an id without a page shows the overview. */
+export const pageOf = (id: PageId): MainPage => (pages as Partial<Record<PageId, MainPage>>)[id] ?? pages.overview;
+
+export const sidePanelOf = (id: SidebarPanel): ReactNode => sidePanels[id];

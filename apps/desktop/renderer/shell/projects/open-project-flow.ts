@@ -1,0 +1,54 @@
+import { errorMessage, type ProjectMetaInput, type StoredProjectMeta } from "@tessary/shared-contracts";
+import type { AppStore } from "../../store/app-store";
+import { baseName } from "../../store/project/project-paths";
+import type { ProjectRecord } from "../../store/project/project-record";
+import { saveFailure, showSaveFailure } from "../save-failure";
+import { projectIdIfRegistered } from "./register-project";
+
+/** Lets the author pick a folder and opens it as a project. */
+export async function openProjectFlow(store: AppStore): Promise<void> {
+  const { desktop } = store;
+  const path = await desktop.pickProjectDirectory();
+  if (!path) return;
+
+  const meta = await desktop.loadProjectMeta(path);
+  const found = projectFromMeta(path, meta);
+  const project = { ...found, projectId: await projectIdIfRegistered(store, found) };
+  await keepNumber(store, project, meta);
+
+  const failure = saveFailure(await store.getState().openProject(project));
+  if (failure !== undefined) showSaveFailure(store, failure);
+}
+
+/** A folder without a document, or one whose document cannot be read, opens under its own name. */
+export function projectFromMeta(path: string, meta: StoredProjectMeta | null): ProjectRecord {
+  return {
+    projectId: meta?.projectId,
+    name: meta?.name || baseName(path) || "Project",
+    path,
+    type: meta?.type ?? "script",
+    logline: meta?.logline || undefined,
+    synopsis: meta?.synopsis || undefined,
+    genre: meta?.genre || undefined,
+    theme: meta?.theme || undefined,
+    writingStyle: meta?.writing_style || undefined,
+    tone: meta?.tone || undefined,
+    coverImage: meta?.coverImage || undefined,
+  };
+}
+
+/** The document carries the number under which the project is registered. */
+async function keepNumber({ desktop }: AppStore, project: ProjectRecord, meta: StoredProjectMeta | null) {
+  const { path, name, type, coverImage, projectId } = project;
+  const known: ProjectMetaInput = { ...meta, name, type, coverImage };
+  try {
+    const answer =
+      projectId && projectId !== meta?.projectId
+        ? await desktop.saveProjectMeta(path, { ...known, projectId })
+        : await desktop.ensureProjectDocument(path, known);
+    if (!answer.ok) throw new Error(answer.error);
+  } catch (error) {
+    // The project opens all the same; whatever cannot be written is reported when the author saves.
+    console.warn("[openProject] the project document was not updated:", errorMessage(error));
+  }
+}

@@ -1,0 +1,4 @@
+import { useAppStore } from "../../store/use-app-store";
+
+/** Whether ⌘ takes the place of Ctrl. */
+export const detectIsMac = (): boolean => useAppStore.desktop.platform === "darwin";

@@ -1,0 +1,22 @@
+import type { ToolEvent } from "@tessary/shared-contracts";
+import { FALLBACK_LOCALE, translate } from "../../locales/translate";
+import type { AppStore } from "../../store/app-store";
+import { baseName } from "../../store/project/project-paths";
+
+type QuarantineEvent = Extract<ToolEvent, { type: "project:quarantined" }>;
+
+/** Tells the author, once a project, that its damaged document was set aside and where it lies. */
+export function pushQuarantineNotification(
+  { getState }: Pick<AppStore, "getState">,
+  { backupPath, reason, recovered }: QuarantineEvent,
+  projectPath: string,
+): void {
+  const { resolvedLocale, pushNotification } = getState();
+  const locale = resolvedLocale || FALLBACK_LOCALE;
+  const backup = baseName(backupPath ?? "");
+  const body = backup
+    ? translate(locale, `notifications.quarantineBody${recovered ? "Recovered" : "Empty"}`, { backup })
+    : translate(locale, "notifications.quarantineBodyNoBackup", { reason });
+  const title = translate(locale, "notifications.quarantineTitle");
+  pushNotification(title, body, "warning", `project-quarantine:${projectPath}`);
+}

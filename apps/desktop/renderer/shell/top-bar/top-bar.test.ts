@@ -1,0 +1,85 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import type { BrimelDesktop } from "@tessary/shared-contracts";
+import { expect, it, onTestFinished } from "vitest";
+import { startStoreInMemory } from "../../../../../tests/support/store-in-memory";
+import { createAppStore } from "../../store/app-store";
+import type { ChapterRecord } from "../../store/chapter-files/chapter-record";
+import type { ProjectRecord } from "../../store/project/project-record";
+import { useToastStore } from "../../store/toasts";
+import { neighbour } from "./menu-dropdown";
+import { type MenuCommands, topMenus } from "./menus";
+import { saveEverything, withCountedSections } from "./save-everything";
+
+it("saves for the project in which it was asked, and leaves no sign of it in the next", async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "save-everything-")));
+  const { store, application } = await startStoreInMemory(home, (desktop) => ({
+    writeFile: async (path, content) => {
+      if (content === "慢") await delay(100);
+      return desktop.writeFile(path, content);
+    },
+  }));
+  onTestFinished(() => {
+    application.quit();
+    rmSync(home, { recursive: true });
+  });
+  const [first, second] = ["长夜", "晴日"].map((name): ProjectRecord => {
+    const path = join(home, "Documents", "Tessary", name);
+    mkdirSync(path, { recursive: true });
+    return { path, name, type: "novel" };
+  }) as [ProjectRecord, ProjectRecord];
+  const type = (text: string) => {
+    store.getState().openFile(`${first.path}/001.md`, "001.md", "");
+    store.getState().updateFileContent(`${first.path}/001.md`, text);
+  };
+
+  await store.getState().openProject(first);
+  type("雨停了。");
+  await saveEverything(store);
+  expect(readFileSync(`${first.path}/001.md`, "utf8")).toBe("雨停了。");
+  expect(store.getState().saveStatus).toBe("saved");
+
+  useToastStore.setState({ toasts: [] });
+  type("慢");
+  const overtaken = saveEverything(store);
+  const switching = store.getState().openProject(second);
+  await Promise.all([overtaken, switching]);
+  expect(store.getState().currentProject).toEqual(second);
+  expect(store.getState().saveStatus).not.toBe("saving");
+  expect(useToastStore.getState().toasts).toEqual([]);
+});
+
+it("counts the sections that are open in a tab, without white space", () => {
+  const chapter: ChapterRecord = {
+    id: "c1",
+    title: "潮信",
+    sortOrder: 0,
+    status: "draft",
+    sections: [
+      { id: "s1", sortOrder: 0, contentFile: "chapters\\001.md", wordCount: 1 },
+      { id: "s2", sortOrder: 1, contentFile: "chapters/002.md", wordCount: 7 },
+    ],
+  };
+  const [counted] = withCountedSections([chapter], "C:\\书", [
+    { path: "C:/书/chapters/001.md", content: "灯油 不对。\n" },
+  ]);
+  expect(counted?.sections.map(({ wordCount }) => wordCount)).toEqual([5, 7]);
+});
+
+it("moves the mark over what can be chosen while no project is open, around both ends", () => {
+  const { getState } = createAppStore({} as BrimelDesktop);
+  const [file] = topMenus(getState(), {} as MenuCommands, (key) => key, false);
+  const items = file?.items ?? [];
+  const labelAt = (at: number) => {
+    const item = items[at];
+    return item?.type === "action" ? item.label : item?.type;
+  };
+  const last = neighbour(items, -1, -1);
+  expect([last, neighbour(items, last, 1), neighbour(items, 0, -1)].map(labelAt)).toEqual([
+    "topbar.saveAll",
+    "topbar.newProject",
+    "topbar.saveAll",
+  ]);
+});

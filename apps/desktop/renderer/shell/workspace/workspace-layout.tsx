@@ -1,0 +1,115 @@
+import { Suspense, useEffect } from "react";
+import { AgentPanel } from "../../agent-panel/panel/agent-panel";
+import { Icon } from "../../kit/icon";
+import { ResizeHandle } from "../../kit/resize-handle";
+import { Tooltip } from "../../kit/tooltip";
+import { useI18n } from "../../locales/use-i18n";
+import { ICON_RAIL_WIDTH } from "../../store/panels/panel-sizes";
+import { watchProject } from "../../store/project/watch-project";
+import { useAppStore } from "../../store/use-app-store";
+import { ErrorBoundary } from "../error-boundary";
+import { sidePanelOf } from "../lazy-pages";
+import { PageSkeleton } from "../page-skeleton";
+import { SideNav } from "../side-nav/side-nav";
+import { MainContent, splitCollides } from "./main-content";
+import styles from "./workspace-layout.module.css";
+
+/** The window while a project is open. */
+export function WorkspaceLayout() {
+  useProjectWatch();
+  useSplitOfTwoFiles();
+  const projectTreeOpen = useAppStore((state) => state.projectTreeOpen);
+  const agentPanelOpen = useAppStore((state) => state.agentPanelOpen);
+  const agentPanelWidth = useAppStore((state) => state.agentPanelWidth);
+  const isExpanded = useAppStore((state) => state.agentExpanded && state.agentPanelOpen);
+
+  return (
+    <div className={styles.workspace} style={{ gridTemplateColumns: `${ICON_RAIL_WIDTH}px minmax(0, 1fr)` }}>
+      <SideNav />
+      <div className={styles.panes}>
+        {projectTreeOpen && <SidePanel />}
+        {!isExpanded && <MainColumn />}
+        {!isExpanded && <SideTab />}
+        {agentPanelOpen && !isExpanded && <ResizeHandle onResize={resizeAgentPanel} />}
+        {agentPanelOpen && (
+          <div className={styles.agent} style={isExpanded ? { flex: 1 } : { width: agentPanelWidth }}>
+            <AgentPanel />
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function SidePanel() {
+  const panel = useAppStore((state) => state.activeSidebarPanel);
+  const width = useAppStore((state) => state.projectTreeWidth);
+  return (
+    <>
+      <aside className={styles.side} style={{ width }}>
+        <ErrorBoundary>
+          <Suspense fallback={<PageSkeleton variant="sidebar" />}>{sidePanelOf(panel)}</Suspense>
+        </ErrorBoundary>
+      </aside>
+      <ResizeHandle onResize={resizeProjectTree} />
+    </>
+  );
+}
+
+function MainColumn() {
+  return (
+    <main className={styles.main} id="main-content" tabIndex={-1}>
+      <div className={styles.content}>
+        <div className={styles.page}>
+          <ErrorBoundary>
+            <Suspense fallback={<PageSkeleton />}>
+              <MainContent />
+            </Suspense>
+          </ErrorBoundary>
+        </div>
+      </div>
+    </main>
+  );
+}
+
+/** The narrow button between page and agent panel that shows and hides the panel. */
+function SideTab() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const agentPanelOpen = useAppStore((state) => state.agentPanelOpen);
+  const toggleAgentPanel = useAppStore((state) => state.toggleAgentPanel);
+  const label = t("workspace.agentPanel");
+  return (
+    <div className={styles.edge}>
+      <Tooltip label={label} placement="left">
+        <button type="button" aria-label={label} aria-expanded={agentPanelOpen} onClick={toggleAgentPanel}>
+          <Icon name={agentPanelOpen ? "chevron_right" : "chevron_left"} />
+        </button>
+      </Tooltip>
+    </div>
+  );
+}
+
+function resizeProjectTree(pixels: number) {
+  const { projectTreeWidth, setProjectTreeWidth } = useAppStore.getState();
+  setProjectTreeWidth(projectTreeWidth + pixels);
+}
+
+/** The panel stands at the right edge: it grows to the left. */
+function resizeAgentPanel(pixels: number) {
+  const { agentPanelWidth, setAgentPanelWidth } = useAppStore.getState();
+  setAgentPanelWidth(agentPanelWidth - pixels);
+}
+
+/** While the project is shown, the main process follows what other programs change in its folder. */
+function useProjectWatch() {
+  const path = useAppStore((state) => state.currentProject?.path);
+  useEffect(() => (path ? watchProject(useAppStore.desktop, path) : undefined), [path]);
+}
+
+/** One file never stands in both panes. */
+function useSplitOfTwoFiles() {
+  const collides = useAppStore(splitCollides);
+  useEffect(() => {
+    if (collides) useAppStore.getState().setSplit("none");
+  }, [collides]);
+}

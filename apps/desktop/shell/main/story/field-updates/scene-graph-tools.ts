@@ -1,0 +1,100 @@
+import { isDeepStrictEqual } from "node:util";
+import {
+  applySceneGraphActions,
+  expandForkBranch,
+  groupByKey,
+  isSceneInEpisode,
+  type SceneGraph,
+  type SceneGraphAction,
+  type SceneNode,
+  sceneGraphActionSchema,
+  sceneGraphSchema,
+} from "@tessary/shared-contracts";
+import { z } from "zod";
+import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
+import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
+import { latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
+import { type ActionListTool, actionListTool } from "./action-list-tool";
+import type { ProjectedFieldNeeds } from "./projected-field";
+import { inReadingOrder } from "./reading-order";
+import { consultField, type StoredFieldNeeds } from "./stored-field";
+
+const sceneGraphUpdates: ActionListTool<"scene_graph", SceneGraphAction> = {
+  toolId: "scene_graph_update",
+  field: "scene_graph",
+  label: "场景结构",
+  empty: sceneGraphSchema.parse({}),
+  editReason: "智能体增量编辑场景结构",
+  actionSchema: sceneGraphActionSchema,
+  valueSchema: sceneGraphSchema,
+  operations: "add_scene/update_scene/remove_scene/add_edge/remove_edge/add_line/update_line/remove_line",
+  invalidValue: { name: "结构", hint: "add 边须完整（id/from/to/type），add 线须完整（id/name）。" },
+  /** A branch copies what is stored: scenes that the same list adds are no canon yet. */
+  apply: (stored, actions) =>
+    applySceneGraphActions(
+      stored,
+      actions.flatMap((action) => (action.op === "fork_branch" ? expandForkBranch(stored, action) : [action])),
+    ),
+  unchanged({ value, stored, actions }) {
+    if (actions.length > 0 && !isDeepStrictEqual(value, stored)) return undefined;
+    return {
+      output: "场景结构无变化（空操作），未落盘、未更新版本号。",
+      metadata: { ok: true, applied: false, reason: "no_change" },
+    };
+  },
+  applied: ({ value }) => ({
+    output: `场景结构已生效（${counts(value)}，已写入项目设定）。`,
+    metadata: {
+      ok: true,
+      applied: true,
+      data: value,
+      sceneCount: value.nodes.length,
+      edgeCount: value.edges.length,
+      lineCount: value.lines.length,
+    },
+  }),
+  ready: ({ value }) => ({
+    output: `场景结构更新已备好：${counts(value)}。请在补丁面板审阅——确认后写入项目设定（审阅时会对暂存的结构跑校验）。`,
+  }),
+  failureHint: "操作已产出但未落盘（链继续）。",
+};
+
+const counts = ({ nodes, edges, lines }: SceneGraph) => `${nodes.length} 场、${edges.length} 边、${lines.length} 线`;
+
+export function createSceneGraphTools(needs: ProjectedFieldNeeds): [toolId: string, handler: ToolHandler][] {
+  return [["scene_graph_read", createSceneGraphReader(needs)], actionListTool(needs, sceneGraphUpdates)];
+}
+
+function createSceneGraphReader(needs: StoredFieldNeeds): ToolHandler {
+  const parametersSchema = z.object({ episodeId: z.string().min(1).optional().catch(undefined) }).catch({});
+  return checkedHandler(parametersSchema, async ({ episodeId }, { projectDir }) => {
+    const reading = await consultField(needs, projectDir, sceneGraphUpdates);
+    const output =
+      reading.state === "corrupt"
+        ? `场景结构无法读取：${reading.reason}`
+        : reading.state === "absent"
+          ? "项目尚未建立场景结构（scene_graph 为空）。"
+          : writeGraph(episodeId ? aroundEpisode(reading.value, episodeId) : reading.value);
+    return { title: "scene_graph_read", output };
+  });
+}
+
+/** The episode's scenes with those that they are tied to. */
+function aroundEpisode(graph: SceneGraph, episodeId: string): SceneGraph {
+  const own = new Set(graph.nodes.filter((scene) => isSceneInEpisode(scene, episodeId)).map(({ id }) => id));
+  const edges = graph.edges.filter(({ from, to }) => own.has(from) || own.has(to));
+  const near = new Set([...own, ...edges.flatMap(({ from, to }) => [from, to])]);
+  return { ...graph, nodes: graph.nodes.filter(({ id }) => near.has(id)), edges };
+}
+
+/** A graph that is too long keeps all its lines, the scenes read last, and whatever leads from or to these. */
+function writeGraph(graph: SceneGraph): string {
+  const edgesFrom = groupByKey(graph.edges, ({ from }) => from);
+  const edgesTo = groupByKey(graph.edges, ({ to }) => to);
+  const write = (kept: readonly SceneNode[]) => {
+    if (kept.length === graph.nodes.length) return JSON.stringify(graph, null, 2);
+    const edges = new Set(kept.flatMap(({ id }) => [...(edgesTo.get(id) ?? []), ...(edgesFrom.get(id) ?? [])]));
+    return JSON.stringify({ ...graph, nodes: kept, edges: [...edges] }, null, 2);
+  };
+  return latestWithinBounds(inReadingOrder(graph.nodes), write, "可传 episodeId 只看一集的场景。");
+}

@@ -1,0 +1,102 @@
+import {
+  type FoldedState,
+  findWorldRefsRequestSchema,
+  queryWorldSliceRequestSchema,
+  queryWorldStateRequestSchema,
+} from "@tessary/shared-contracts";
+import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
+import { fitsConversation, latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
+import { listLatestInTurns, listSlicesInTurns } from "./in-turns";
+import type { ListedSlice } from "./world-listings";
+import { jsonBlock, type WorldToolNeeds, worldTool } from "./world-tool";
+
+const TOO_MANY_PATCHES = "（补丁太多，没有随结果附上。可传 subjectIds、episodeId、axes 或 at 缩小范围。）";
+
+export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, handler: ToolHandler][] {
+  const { worldStore } = needs;
+  return [
+    worldTool(needs, {
+      toolId: "query_world_state",
+      parameters: queryWorldStateRequestSchema,
+      failure: { output: "状态查询失败", reason: "reduce_failed" },
+      subject: ({ subjectId }) => ({ subjectId }),
+      work({ subjectId, at, attrs }, { projectId }) {
+        const { state, issues } = worldStore.reduceWorldSubject(projectId, subjectId, at, { attrs });
+        const asked = { subjectId, at: at ?? null, attrs: attrs ?? null };
+        return {
+          title: `query_world_state: ${subjectId}`,
+          output: formatStateOutput(subjectId, { state, issues }),
+          metadata: { ok: true, ...asked, state, issues, issueCount: issues.length },
+        };
+      },
+    }),
+    worldTool(needs, {
+      toolId: "query_world_slice",
+      parameters: queryWorldSliceRequestSchema,
+      failure: { output: "切面查询失败", reason: "list_failed" },
+      async work({ axis, axes = [], latestOnly, ...request }, { projectId, sessionId }) {
+        const filter = { ...request, axis: axis ? [axis, ...axes] : axes };
+        const listWithPatches = latestOnly ? listLatestInTurns : listSlicesInTurns;
+        const slices: ListedSlice[] = filter.withPatches
+          ? await listWithPatches(worldStore, projectId, filter)
+          : worldStore.listWorldSlices(projectId, filter);
+        const fits = fitsConversation(sessionId, slices);
+        const heading = `## 切面 ${filter.at === undefined ? "" : `(≤ storyTime ${filter.at})`}`;
+        const list = latestWithinBounds(
+          slices.map(sliceLine),
+          (lines) => [heading, ...lines].join("\n"),
+          "可传 subjectIds、type、episodeId 或 at 缩小范围。",
+        );
+        return {
+          title: `query_world_slice (${slices.length})`,
+          output: slices.length === 0 ? "未找到匹配的切面。" : fits ? list : `${list}\n${TOO_MANY_PATCHES}`,
+          metadata: {
+            ok: true,
+            count: slices.length,
+            slices: fits ? slices : slices.map(({ patches, ...slice }) => slice),
+          },
+        };
+      },
+    }),
+    worldTool(needs, {
+      toolId: "find_world_refs",
+      parameters: findWorldRefsRequestSchema,
+      failure: { output: "引用反查失败", reason: "find_refs_failed" },
+      subject: ({ subjectId }) => ({ subjectId }),
+      work({ subjectId }, { projectId }) {
+        const refs = worldStore.findWorldRefs(projectId, subjectId);
+        const lines = refs.map(
+          (ref) => `- [${ref.storyTime}] ${ref.subjectId} @ ${ref.path} → ${JSON.stringify(ref.value)}`,
+        );
+        return {
+          title: `find_world_refs: ${subjectId} (${refs.length})`,
+          output:
+            refs.length === 0
+              ? `没有发现指向 ${subjectId} 的引用。`
+              : latestWithinBounds(
+                  lines,
+                  (kept) => [`## 指向 ${subjectId} 的引用`, ...kept].join("\n"),
+                  "可用 query_world_state 查单个主体的状态。",
+                ),
+          metadata: { ok: true, subjectId, count: refs.length, refs },
+        };
+      },
+    }),
+  ];
+}
+
+function formatStateOutput(subjectId: string, { state, issues }: FoldedState): string {
+  const output = `## ${subjectId} 当前状态\n${jsonBlock(state)}`;
+  return issues.length === 0 ? output : `${output}\n\n_⚠️ ${issues.length} 条 reduce issue（详见 metadata.issues）_`;
+}
+
+function sliceLine({ storyTime, title, kind, summary, patches }: ListedSlice): string {
+  return [
+    `- [${storyTime}] ${title}`,
+    kind && ` (${kind})`,
+    summary && ` — ${summary}`,
+    patches && ` · ${patches.length} patch(es)`,
+  ]
+    .filter(Boolean)
+    .join("");
+}

@@ -1,0 +1,84 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import {
+  type BuildWorldSnapshotRequest,
+  buildCognitionSnapshot,
+  buildPresenceSignal,
+  buildWorldSnapshotRequestSchema,
+  type WorldStateSnapshot,
+} from "@tessary/shared-contracts";
+import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { listPatchesInTurns } from "./in-turns";
+import type { WorldStore } from "./world-store";
+import { jsonBlock, stateLabel, type WorldToolNeeds, worldTool } from "./world-tool";
+
+/** A pure read: nothing is stored of what it folds. */
+export function createSnapshotTool(needs: WorldToolNeeds): [toolId: string, handler: ToolHandler] {
+  return worldTool(needs, {
+    toolId: "build_world_snapshot",
+    parameters: buildWorldSnapshotRequestSchema,
+    failure: { output: "快照查询失败", reason: "snapshot_failed" },
+    work: (request, { projectId }) => PROJECTIONS[request.projection ?? "state"](needs.worldStore, projectId, request),
+  });
+}
+
+type Projection = (worldStore: WorldStore, projectId: string, request: BuildWorldSnapshotRequest) => Promise<ToolReply>;
+
+const PROJECTIONS: Readonly<Record<"state" | "cognition" | "presence", Projection>> = {
+  async state(worldStore, projectId, { ats, at, subjectCap, attrs }) {
+    const snapshots: WorldStateSnapshot[] = [];
+    for (const cut of ats ?? [at]) {
+      if (snapshots.length > 0) await nextTurn();
+      snapshots.push(worldStore.buildWorldSnapshotCheckpointed(projectId, cut, { subjectCap, attrs }));
+    }
+    return {
+      title: `build_world_snapshot (${snapshots.length} snapshot(s))`,
+      output: snapshots.map(snapshotBlock).join("\n\n"),
+      metadata: { ok: true, projection: "state", count: snapshots.length, snapshots },
+    };
+  },
+
+  async cognition(worldStore, projectId, { at, subjectCap }) {
+    const patches = await listPatchesInTurns(worldStore, projectId, { at, axis: "cognitive" });
+    const snapshot = buildCognitionSnapshot(patches, subjectCap);
+    const told = { ok: true, projection: "cognition", at: at ?? null };
+    if (!snapshot) {
+      return {
+        title: "build_world_snapshot (cognition)",
+        output: `暂无认知状态数据（${stateLabel(at)} 前无 cognitive patches）。`,
+        metadata: { ...told, characterCount: 0, snapshot: null },
+      };
+    }
+    const characterCount = snapshot.characters.length;
+    return {
+      title: `build_world_snapshot (cognition, ${characterCount} character(s))`,
+      output: `## ${stateLabel(at)} 角色认知快照\n${jsonBlock(snapshot)}`,
+      metadata: { ...told, characterCount, snapshot },
+    };
+  },
+
+  async presence(worldStore, projectId, { at }) {
+    const patches = await listPatchesInTurns(worldStore, projectId, { at, axis: ["cognitive", "physical"] });
+    const signals = buildPresenceSignal(patches);
+    const lines = signals.map(
+      ({ characterSubjectId, storyTime, factPath, evidenceSceneId, presenceSceneId }) =>
+        `- ${characterSubjectId} @ storyTime ${storyTime}: fact ${factPath} 证据场 ${evidenceSceneId} ≠ 在场 ${presenceSceneId}`,
+    );
+    return {
+      title: `build_world_snapshot (presence, ${signals.length} signal(s))`,
+      output:
+        lines.length > 0
+          ? [`## ${stateLabel(at)} 在场性预筛信号`, ...lines].join("\n")
+          : `无在场性预筛信号（${stateLabel(at)}：无 evidenceSceneId cognitive / 无 physical 在场数据 / 无可疑）。`,
+      metadata: { ok: true, projection: "presence", at: at ?? null, count: signals.length, signals },
+    };
+  },
+};
+
+function snapshotBlock({ at, subjects }: WorldStateSnapshot): string {
+  const lines = subjects.map(({ subjectId, state, issueCount }) => {
+    const issues = issueCount > 0 ? ` _⚠️ ${issueCount} issue(s)_` : "";
+    return `- ${subjectId}: ${JSON.stringify(state)}${issues}`;
+  });
+  const heading = `## ${stateLabel(at)} 世界状态快照（${subjects.length} subjects）`;
+  return [heading, ...(lines.length > 0 ? lines : ["_该截断点前无已建立状态。_"])].join("\n");
+}

@@ -1,0 +1,25 @@
+import type { z } from "zod";
+import {
+  type RegisteredProjectNeeds,
+  type RegisteredProjectTool,
+  registeredProjectTool,
+} from "../../workspace/tool-calls/registered-project";
+import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
+import type { WorldStore } from "./world-store";
+
+export interface WorldToolNeeds extends RegisteredProjectNeeds {
+  worldStore: WorldStore;
+}
+
+/** The handler of a tool on a registered project's world state. */
+export function worldTool<Schema extends z.ZodType>(
+  needs: RegisteredProjectNeeds,
+  tool: Omit<RegisteredProjectTool<Schema>, "unregistered">,
+): [toolId: string, handler: ToolHandler] {
+  return registeredProjectTool(needs, { ...tool, unregistered: "当前项目未注册到数据库，无法访问世界状态。" });
+}
+
+/** The state that an answer tells of, in its headings. */
+export const stateLabel = (at: number | undefined) => (at === undefined ? "最新" : `storyTime ${at}`);
+
+export const jsonBlock = (value: unknown) => `\`\`\`json\n${JSON.stringify(value, null, 2)}\n\`\`\``;

@@ -1,0 +1,38 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
+import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
+import { sampleDocument } from "../../../../../../tests/support/sample-project";
+import { createTextThreads } from "../../ground/text-thread/text-threads";
+
+const home = mkdtempSync(join(tmpdir(), "read-ahead-"));
+let program: BuiltProgram;
+beforeAll(async () => {
+  program = await buildTextThread();
+});
+afterAll(() => {
+  program.remove();
+  rmSync(home, { recursive: true });
+});
+
+it("tells agents what holds of a long damaged document, and leaves the file for the load to mend", async () => {
+  const documents = openProjectDocuments(home, { textThreads: createTextThreads(program.file) });
+  const folder = join(home, "长夜");
+  const file = join(folder, "project.yaml");
+  mkdirSync(folder);
+  const sample = sampleDocument({ chapters: 400 });
+  documents.saveProject(folder, sample);
+  const damaged = readFileSync(file, "utf8").replace(/^asset_cards:\n/m, "$&  - a card that is a word\n");
+  writeFileSync(file, damaged);
+
+  expect(await documents.knownProject(folder)).toEqual({
+    project: expect.objectContaining({ meta: sample.meta, asset_cards: sample.asset_cards }),
+  });
+  expect(readFileSync(file, "utf8")).toBe(damaged);
+  expect(documents.loadProjectWithQuarantine(folder).quarantined).toMatchObject({ recovered: true });
+
+  writeFileSync(file, damaged.replace("meta:", "other:"));
+  expect(await documents.knownProject(folder)).toMatchObject({ problem: "unreadable" });
+});

@@ -1,0 +1,35 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { tmpdir } from "node:os";
+import { createDatabase } from "/work/main/apps/desktop/shell/main/ground/database/connection";
+import { createWorldStore } from "/work/main/apps/desktop/shell/main/story/world-state/world-store";
+import { listLatestInTurns, listPatchesInTurns, listSlicesInTurns } from "/work/main/apps/desktop/shell/main/story/world-state/in-turns";
+import { createRecordedLog } from "/work/main/tests/support/recorded-log";
+const home = mkdtempSync(join(tmpdir(), "wb-"));
+const database = createDatabase({ dataHome: home, resourcesDir: home, log: createRecordedLog().log });
+const store = createWorldStore(database);
+const AX = ["physical","cognitive","emotional","relational","factional"] as const;
+const P="00001";
+const writeChapter = (c: number) => { const patches = Array.from({length:100},(_, k)=>({subjectId: k<15?"hero"+(k%3):"c"+((c*7+k)%1500), path:"/f/"+((c+k)%50), op:"replace" as const, value:"第"+c+"章的变化，写得长一些，像真的一样", axis: AX[k%5]!}));
+ store.insertWorldSlice(P,{id:`e${c}:${c*10}`,episodeId:`e${c}`,storyTime:c*10,title:"章"},patches, patches.map(p=>({id:p.subjectId,type:"character"})),"derived"); };
+database.transaction(()=>{ for(let c=0;c<3000;c++) writeChapter(c); });
+async function timed(name: string, work: () => unknown) {
+  let longest=0, last=performance.now(), on=true;
+  const tick=()=>{ const n=performance.now(); longest=Math.max(longest,n-last); last=n; if(on) setImmediate(tick); };
+  setImmediate(tick); await new Promise(r=>setImmediate(r)); longest=0; last=performance.now();
+  const start=performance.now(); await work(); const took=performance.now()-start; longest=Math.max(longest, performance.now()-last); on=false;
+  console.log(name, Math.round(took)+" ms", "longest block", Math.round(longest)+" ms");
+}
+await timed("counts first", ()=>store.readWorldCounts(P));
+await timed("counts unchanged", ()=>store.readWorldCounts(P));
+writeChapter(2999);
+await timed("counts after write", ()=>store.readWorldCounts(P));
+await timed("subjects+slices", ()=>[store.listWorldSubjects(P), store.listWorldSlices(P)]);
+await timed("all slices with patches", ()=>listSlicesInTurns(store,P,{}));
+await timed("two axes", ()=>listSlicesInTurns(store,P,{axis:["cognitive","relational"]}));
+await timed("cognitive patches", ()=>listPatchesInTurns(store,P,{axis:"cognitive"}));
+await timed("latest only", ()=>listLatestInTurns(store,P,{}));
+await timed("episode", ()=>listSlicesInTurns(store,P,{episodeId:"e2999"}));
+await timed("write", ()=>writeChapter(2999));
+await timed("changed subject ids", ()=>store.listChangedSubjectIds(P));
+database.closeDb(); rmSync(home,{recursive:true});
