@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { WorldPatchInput } from "@tessary/shared-contracts";
 import { createDatabase } from "../apps/desktop/shell/main/ground/database/connection";
+import { listLatestInTurns, listSlicesInTurns } from "../apps/desktop/shell/main/story/world-state/in-turns";
 import { createWorldStore } from "../apps/desktop/shell/main/story/world-state/world-store";
 import { createRecordedLog } from "../tests/support/recorded-log";
 import { measure } from "./measure";
@@ -50,6 +51,21 @@ await measure("snapshot of a story of 90,000 changes", () => store.buildWorldSna
   limitMs: 50,
 });
 await measure("a chapter's changes written anew", () => writeChapter(CHAPTERS - 1), { limitMs: 50 });
+
+await measure(
+  "the world panel's counts after a chapter was written",
+  () => {
+    writeChapter(CHAPTERS - 1);
+    return store.readWorldCounts(PROJECT);
+  },
+  { limitMs: 200, baseline: () => [store.listWorldAnchorStats(PROJECT), store.listWorldSubjectActivityStats(PROJECT)] },
+);
+await measure("every change of the story, with pauses for others", () => listSlicesInTurns(store, PROJECT, {}), {
+  baseline: () => store.listWorldSlices(PROJECT, { withPatches: true }),
+});
+await measure("the latest change of each of 2,000 subjects", () => listLatestInTurns(store, PROJECT, {}), {
+  limitMs: 1500,
+});
 
 database.closeDb();
 rmSync(home, { recursive: true });

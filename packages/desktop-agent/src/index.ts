@@ -57,6 +57,7 @@ export * from "./runs/logger";
 export * from "./runs/run-state-store";
 export * from "./sessions/continuation-files";
 export * from "./sessions/session-store";
+export { formatAttachmentTimestamp } from "./sessions/user-message";
 export * from "./skills/package-switches";
 export * from "./skills/skill-packages";
 export * from "./tools/tool-executor";

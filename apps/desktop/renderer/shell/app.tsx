@@ -1,15 +1,18 @@
 import { useAppStore } from "../store/use-app-store";
 import styles from "./app.module.css";
+import { CommandPalette } from "./command-palette/command-palette";
 import { ConfirmDialog } from "./dialogs/confirm-dialog";
 import { ProjectsPage } from "./projects/projects-page";
 import { useStartUp, useVisibilityNotices } from "./start-up";
 import { Toasts } from "./toasts/toasts";
+import { useToolEvents } from "./tool-events/use-tool-events";
 import { TopBar } from "./top-bar/top-bar";
 import { ChosenWallpaper } from "./wallpaper";
 import { WorkspaceLayout } from "./workspace/workspace-layout";
 
 /** The whole window: the projects until one is open, then the workspace. */
 export function App() {
+  useToolEvents();
   useStartUp();
   useVisibilityNotices();
   const hasProject = useAppStore((state) => state.currentProject !== null);
@@ -21,6 +24,7 @@ export function App() {
       </a>
       <TopBar />
       {hasProject ? <WorkspaceLayout /> : <ProjectsPage />}
+      <CommandPalette />
       <Toasts />
       <ConfirmDialog />
     </div>

@@ -1,9 +1,7 @@
 import { errorMessage } from "@tessary/shared-contracts";
-import { useEffect } from "react";
 import type { AppStore } from "../store/app-store";
 import { isUnsaved } from "../store/file-tabs/file-tab";
 import { stillOpen } from "../store/project/still-open";
-import { useAppStore } from "../store/use-app-store";
 
 /** Sent on the window by whoever wants the unsaved tabs saved at once. */
 export const AUTOSAVE_RETRY_EVENT = "brimel:autosave-retry";
@@ -12,11 +10,6 @@ export const AUTOSAVE_DEBOUNCE_FALLBACK_MS = 1500;
 
 /** Each key puts the save off. Who never pauses is saved after this many intervals all the same. */
 const MAX_INTERVALS_PUT_OFF = 4;
-
-/** Saves the edited file tabs as long as the component is shown. */
-export function useAutoSave(): void {
-  useEffect(() => startAutoSave(useAppStore), []);
-}
 
 /** Saves edited tabs once the typing pauses and when the author turns to another program. Ends with the returned function. */
 export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): () => void {
@@ -37,7 +30,8 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
   function saveNow() {
     clearTimeout(timer);
     firstPutOffAt = undefined;
-    if (isSaving) return;
+    const { autoSaveEnabled, currentProject, hasDirtyFiles } = getState();
+    if (isSaving || !autoSaveEnabled || !currentProject || !hasDirtyFiles()) return;
     isSaving = true;
     void saveEditedTabs(store).finally(() => {
       isSaving = false;
@@ -58,8 +52,7 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
 }
 
 async function saveEditedTabs({ getState }: Pick<AppStore, "getState">): Promise<void> {
-  const { autoSaveEnabled, currentProject, hasDirtyFiles, setSaveStatus } = getState();
-  if (!autoSaveEnabled || !currentProject || !hasDirtyFiles()) return;
+  const { setSaveStatus } = getState();
   const isStillOpen = stillOpen(getState);
   const edited = new Set(
     getState()

@@ -87,6 +87,8 @@ export interface ProtocolCalls {
     userGesture?: boolean;
   }): EvaluationResult;
   "Runtime.releaseObject"(params: { objectId: string }): void;
+  /** How much of the call stack is kept with each error that the page makes. */
+  "Runtime.setMaxCallStackSizeToCapture"(params: { size: number }): void;
 
   "Target.attachToTarget"(params: { targetId: string; flatten: true }): { sessionId: string };
   "Target.closeTarget"(params: { targetId: string }): void;

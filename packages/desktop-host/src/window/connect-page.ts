@@ -18,6 +18,7 @@ export interface ConnectOptions {
   mainFrameId: string;
   request(channel: string, args: unknown[]): Promise<unknown>;
   hear(channel: string, args: unknown[]): void;
+  onFrameChanged(): void;
   onRefused(url: string): void;
 }
 
@@ -33,6 +34,8 @@ export async function connectPage(options: ConnectOptions): Promise<PageConnecti
     // An error page or the first blank document has an origin of its own.
     const isOurs = context.origin === new URL(own.address).origin;
     link = isOurs ? createPageLink(page, context.id, receiverName) : undefined;
+    // Otherwise the browser compiles the page's whole script anew for the place of each error object, caught or not.
+    page.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }).catch(pageGone);
   });
   page.on("Inspector.targetCrashed", () => {
     link = undefined;
@@ -57,10 +60,13 @@ export async function connectPage(options: ConnectOptions): Promise<PageConnecti
   };
 }
 
-async function take(message: FromPage, from: PageLink, { request, hear, onRefused }: ConnectOptions): Promise<void> {
+async function take(message: FromPage, from: PageLink, options: ConnectOptions): Promise<void> {
+  const { request, hear, onFrameChanged, onRefused } = options;
   switch (message.kind) {
     case "send":
       return hear(message.channel, Array.from(message.args));
+    case "frameChanged":
+      return onFrameChanged();
     case "navigationRefused":
       return onRefused(message.url);
     case "askPaths": {
@@ -78,4 +84,6 @@ async function take(message: FromPage, from: PageLink, { request, hear, onRefuse
   }
 }
 
+/** The next document asks for the same. */
+const pageGone = () => undefined;
 const secretName = () => `_${randomBytes(16).toString("hex")}`;

@@ -1,6 +1,7 @@
 import { isOwnPage, type OwnPages } from "./own-pages";
 import { openWire } from "./page-side/open-wire";
 import { rememberFilePaths } from "./page-side/remember-file-paths";
+import { reportFrame } from "./page-side/report-frame";
 import { stayApplication } from "./page-side/stay-application";
 import { cutIntoParts, PART_LENGTH } from "./wire-messages";
 
@@ -25,6 +26,7 @@ export function earlyPageScript({ own, bridge, bindingName, receiverName }: Earl
   const end = (${openWire})(hand, ${cutIntoParts}, ${PART_LENGTH}, ${json(process.platform)});
   const pathForFile = (${rememberFilePaths})(end.askPaths);
   (${stayApplication})(own, isOwnPage, (url) => end.post({ kind: "navigationRefused", url }));
+  (${reportFrame})(() => end.post({ kind: "frameChanged" }));
   Object.defineProperty(globalThis, ${json(receiverName)}, { value: end, configurable: true });
   const api = (${bridge})({ ...end.wire, pathForFile });
   Object.defineProperty(globalThis, "brimelDesktop", { value: api, enumerable: true });

@@ -1,16 +1,17 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate as delay } from "node:timers/promises";
 import type { BrowserSession } from "../browser/browser-connection";
 import { createEventListeners } from "../event-listeners";
 import type { MessageHandlers } from "../messages/message-handlers";
 import type { AppWindow, Rect, WindowEvents, WindowSpec } from "../platform";
-import { connectPage } from "./connect-page";
+import { connectPage, type PageConnection } from "./connect-page";
 import { holdBackClose } from "./hold-back-close";
 import { ownPages } from "./own-pages";
 import { type FileSchemes, serveRequests } from "./serve-requests";
 import { setDefaultZoom } from "./set-default-zoom";
 import type { WindowBrowser } from "./start-window-browser";
-import { followFrame } from "./window-frame";
+import { followFrame, type WindowFrame } from "./window-frame";
 
 export interface BrowserWindow extends AppWindow {
   /** The page itself, for what only the browser can do in it. */
@@ -28,7 +29,7 @@ export interface PageServices {
 /** The browser writes down what pages stored while it ends; one that hangs is not waited for. */
 const ENDING_LIMIT_MS = 5000;
 
-/** Answers before the page begins to load, so that whoever opens the window misses none of its events. */
+/** Answers before the page gets its first document, so that whoever opens the window misses none of its events. */
 export async function openWindow(
   spec: WindowSpec,
   browser: WindowBrowser,
@@ -47,11 +48,17 @@ export async function openWindow(
   const onBoundsSettled = (normal: Rect, maximised: boolean) => events.emit("boundsSettled", normal, maximised);
   let destroyed = false;
 
-  holdBackClose(page, targetId, () => events.emit("closeAsked"));
+  const following = followFrame({ browser: connection, page, targetId, spec, onBoundsSettled });
+  holdBackClose(page, targetId, () => {
+    const lastLook = following.then((frame) => frame.lookAgain()).catch(windowGone);
+    void lastLook.then(() => events.emit("closeAsked"));
+  });
   refuseFurtherWindows(browser);
+  /** A moment after the answer, for whoever opens the window to listen. */
+  const ready = () => prepared.then(() => delay());
   // All at once: while the browser is still starting, it takes its time for each answer.
-  const [frame, connected] = await Promise.all([
-    followFrame({ browser: connection, page, targetId, spec, onBoundsSettled }),
+  const prepared: Promise<[WindowFrame, PageConnection, ...unknown[]]> = Promise.all([
+    following,
     connectPage({
       page,
       own,
@@ -59,12 +66,16 @@ export async function openWindow(
       mainFrameId: targetId,
       request: handlers.request,
       hear: (channel, args) => handlers.hear(window, channel, args),
+      onFrameChanged: () => void following.then((frame) => frame.follow()),
       onRefused,
     }),
-    serveRequests({ session: page, pages, own, schemes, mainFrameId: targetId, onRefused }),
+    serveRequests({ session: page, pages, own, schemes, mainFrameId: targetId, onRefused, ready }),
     page.send("Page.enable"),
     page.send("Page.setLifecycleEventsEnabled", { enabled: true }),
   ]);
+  // The browser makes a process for the page while it answers the rest.
+  page.send("Page.navigate", { url: own.address }).catch(windowGone);
+  const [frame, connected] = await prepared;
 
   const window: BrowserWindow = {
     page,
@@ -104,7 +115,6 @@ export async function openWindow(
     frame.stopFollowing();
     events.emit("closed", destroyed ? "destroyed" : "browser-gone");
   });
-  setImmediate(() => page.send("Page.navigate", { url: own.address }).catch(windowGone));
   return window;
 }
 

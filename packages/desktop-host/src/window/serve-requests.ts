@@ -36,11 +36,14 @@ export interface ServedPages {
   own: OwnPages;
   schemes: FileSchemes;
   mainFrameId: string;
+  /** No document is let in before. */
+  ready(): Promise<void>;
   onRefused(url: string): void;
 }
 
 /** Answers the page's own files and local pictures without a server, and keeps every foreign document out. */
-export async function serveRequests({ session, pages, own, schemes, mainFrameId, onRefused }: ServedPages) {
+export async function serveRequests(served: ServedPages): Promise<void> {
+  const { session, pages, own, schemes, mainFrameId, ready, onRefused } = served;
   const fileOf = (url: string): string => {
     if (!url.startsWith(`${APP_ORIGIN}/`)) return schemes.resolve(url);
     if (pages.kind === "dev-server") throw new Error("The development server has the pages");
@@ -53,6 +56,7 @@ export async function serveRequests({ session, pages, own, schemes, mainFrameId,
       if (frameId === mainFrameId) onRefused(request.url);
       return session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
+    await ready();
     if (isDocument && own.development) return session.send("Fetch.continueRequest", { requestId });
     try {
       const path = fileOf(request.url);

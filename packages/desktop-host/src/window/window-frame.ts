@@ -7,6 +7,10 @@ type FrameMembers = "minimise" | "toggleMaximised" | "raise" | "isMaximised" | "
 
 export interface WindowFrame extends Pick<AppWindow, FrameMembers> {
   workAreas(): Promise<Rect[]>;
+  /** To be called when the frame may have changed: it is looked at until it has settled. */
+  follow(): void;
+  /** Looks once more, since a window can be moved without a sign. Never fails. */
+  lookAgain(): Promise<void>;
   stopFollowing(): void;
 }
 
@@ -18,7 +22,7 @@ export interface FrameOptions {
   onBoundsSettled: WindowEvents["boundsSettled"];
 }
 
-/** The browser reports no moves, so we look. What stays the same from one look to the next has settled. */
+/** What stays the same from one look to the next has settled. */
 const LOOK_EVERY_MS = 500;
 
 /** Size, place and state of the window on the author's screen. */
@@ -54,14 +58,20 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
     return display && !isInSight(window, displays) ? { left: display.x, top: display.y } : {};
   };
 
-  const follow = async () => {
+  const lookAgain = async () => {
     const bounds = await look();
+    if (bounds.windowState === "normal") normal = placed(bounds);
+    return bounds;
+  };
+
+  /** Answers whether there is nothing left to follow. */
+  const hasSettled = async (): Promise<boolean> => {
+    const bounds = await lookAgain();
     const { windowState, width, height } = bounds;
-    if (windowState === "normal") normal = placed(bounds);
     const now = JSON.stringify(bounds);
     const isStill = now === seen;
     seen = now;
-    if (!isStill || now === settled || windowState === "minimized") return;
+    if (!isStill || now === settled || windowState === "minimized") return isStill;
     settled = now;
     const wanted = {
       width: Math.max(width, spec.minimum?.width ?? 0),
@@ -69,11 +79,24 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
       ...(await placeInSight(normal)),
     };
     const isUsable = wanted.width === width && wanted.height === height && wanted.left === undefined;
-    if (windowState === "normal" && !isUsable) await change(wanted);
-    else onBoundsSettled(normal, windowState !== "normal");
+    if (windowState === "normal" && !isUsable) {
+      await change(wanted);
+      return false;
+    }
+    onBoundsSettled(normal, windowState !== "normal");
+    return true;
   };
 
-  const timer = setInterval(() => follow().catch(windowGone), LOOK_EVERY_MS);
+  let timer: NodeJS.Timeout | undefined;
+  let isClosed = false;
+  const follow = () => {
+    if (isClosed) return;
+    timer ??= setTimeout(async () => {
+      timer = undefined;
+      if (!(await hasSettled().catch(() => isClosed))) follow();
+    }, LOOK_EVERY_MS);
+  };
+  follow();
 
   if (spec.maximised) await change({ windowState: "maximized" });
   return {
@@ -86,7 +109,12 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
     isMaximised: async () => (await look()).windowState === "maximized",
     normalBounds: () => normal,
     workAreas,
-    stopFollowing: () => clearInterval(timer),
+    follow,
+    lookAgain: () => lookAgain().then(windowGone, windowGone),
+    stopFollowing() {
+      isClosed = true;
+      clearTimeout(timer);
+    },
   };
 }
 

@@ -3,6 +3,7 @@ export type FromPage =
   | { kind: "request"; id: number; channel: string; args: SentArguments }
   | { kind: "send"; channel: string; args: SentArguments }
   | { kind: "askPaths"; id: number; count: number }
+  | { kind: "frameChanged" }
   | { kind: "navigationRefused"; url: string };
 
 export type ToPage =

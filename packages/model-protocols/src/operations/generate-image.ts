@@ -4,11 +4,11 @@ import type {
   ImageInput,
   ResolvedModel,
 } from "@tessary/shared-contracts";
-import { FormData } from "undici";
 import type { CallContext } from "../call-context";
 import { ProtocolHttpError } from "../failures/protocol-errors";
 import { withEntryUsageMetering } from "../metering/meter-calls";
 import { isResponseFormatRejection } from "../request-limits/endpoint-refusals";
+import { loadHttpClient } from "../transport/connections";
 import { postJson, postMultipart } from "../transport/http-requests";
 import { openAiRequest } from "../transport/key-request";
 import { withRetry } from "../transport/retry";
@@ -60,6 +60,7 @@ async function editImage(
   context: CallContext,
 ): Promise<ImageGenerationResponse> {
   if (!image.b64Json) throw new ProtocolHttpError("editImage requires base64 image input", 500);
+  const { FormData } = await loadHttpClient();
   const form = new FormData();
   form.set("model", model.modelId);
   form.set("prompt", prompt);

@@ -1,7 +1,6 @@
 import type { GeneratedImage, ImageGenerationResponse, ResolvedModel } from "@tessary/shared-contracts";
-import { fetch } from "undici";
 import { ProtocolHttpError } from "../failures/protocol-errors";
-import { connectionsFor } from "../transport/connections";
+import { connectionsFor, loadHttpClient } from "../transport/connections";
 import { ANSWER_LIMIT_BYTES, readBody, tooLongAnswer } from "../transport/read-body";
 import { listField, textField } from "../transport/read-reply";
 import { withRetry } from "../transport/retry";
@@ -21,7 +20,8 @@ async function imageWithBytes(entry: unknown): Promise<GeneratedImage> {
 
 /** The address may lie anywhere, so it gets neither the key's headers nor its exemption from certificates. */
 async function downloadAsBase64(url: string): Promise<string> {
-  const response = await fetch(url, { dispatcher: connectionsFor({}) });
+  const { fetch } = await loadHttpClient();
+  const response = await fetch(url, { dispatcher: await connectionsFor({}) });
   if (!response.ok) throw new ProtocolHttpError(`Image download failed with ${response.status}`, response.status);
   const { bytes, isWhole } = await readBody(response, ANSWER_LIMIT_BYTES);
   if (!isWhole) throw new ProtocolHttpError(tooLongAnswer, response.status);

@@ -1,7 +1,6 @@
 import { type ModelCapability, type ModelProtocol, resolveModelInfo } from "@tessary/shared-contracts";
 import { ProtocolHttpError } from "../failures/protocol-errors";
 import { normalizeBaseUrl, withoutTrailingSlashes } from "../transport/base-address";
-import { connectionsFor } from "../transport/connections";
 import { getJson } from "../transport/http-requests";
 import { listField, textField } from "../transport/read-reply";
 import { keyHeaders } from "../transport/request-headers";
@@ -39,7 +38,7 @@ async function getModelList(request: ModelListRequest): Promise<unknown> {
     getJson({
       url,
       headers: keyHeaders(protocol, { apiKey: request.apiKey, customHeaders: request.headers }),
-      dispatcher: connectionsFor({ verifySsl: request.insecure }),
+      connection: { verifySsl: request.insecure },
       signal: request.signal,
     });
   try {

@@ -1,7 +1,6 @@
 import { createServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { connectionsFor } from "./connections";
 import { getJson } from "./http-requests";
 
 // Made for this test and used nowhere else: what an author's own server at home shows.
@@ -31,7 +30,7 @@ afterAll(() => {
 
 test("only a key with `verifySsl` reaches a server whose certificate nobody vouches for", async () => {
   const url = `https://localhost:${(server.address() as AddressInfo).port}/v1/models`;
-  const ask = (verifySsl?: boolean) => getJson({ url, dispatcher: connectionsFor({ verifySsl }) });
+  const ask = (verifySsl?: boolean) => getJson({ url, connection: { verifySsl } });
   expect(await ask(true)).toEqual({ data: [] });
   await expect(ask()).rejects.toThrow("fetch failed");
   await expect(ask(false)).rejects.toThrow("fetch failed");

@@ -1,13 +1,15 @@
-import { Agent, type Dispatcher } from "undici";
+import type { Agent, Dispatcher } from "undici";
 
-const verifying = new Agent();
-let insecure: Agent | undefined;
-
-/** The one connection pool that accepts any certificate, for endpoints that the author hosts. */
-export function getInsecureDispatcher(): Agent {
-  insecure ??= new Agent({ connect: { rejectUnauthorized: false } });
-  return insecure;
+let client: Promise<typeof import("undici")> | undefined;
+/** The HTTP client takes as long to load as half of the program, and the start needs none. */
+export function loadHttpClient(): Promise<typeof import("undici")> {
+  client ??= import("undici");
+  return client;
 }
+
+let verifying: Agent | undefined;
+/** Accepts any certificate, for endpoints that the author hosts. */
+let insecure: Agent | undefined;
 
 /**
  * A provider that sends nothing for this long will not come back, and work that nobody watches would wait for it
@@ -15,16 +17,20 @@ export function getInsecureDispatcher(): Agent {
  */
 const SILENCE_LIMIT_MS = 1_800_000;
 
-interface KeyConnection {
+export interface KeyConnection {
   /** Named after its opposite: true asks for the pool that skips the check. */
   verifySsl?: boolean;
   /** How long the author lets this key be silent. */
   timeoutSeconds?: number;
 }
 
-export function connectionsFor({ verifySsl, timeoutSeconds = 0 }: KeyConnection): Dispatcher {
+/** The connection pool for requests with a key. */
+export async function connectionsFor({ verifySsl, timeoutSeconds = 0 }: KeyConnection): Promise<Dispatcher> {
+  const { Agent } = await loadHttpClient();
   const silenceMs = Math.max(SILENCE_LIMIT_MS, timeoutSeconds * 1000);
   const limits = { headersTimeout: silenceMs, bodyTimeout: silenceMs };
-  const connections = verifySsl === true ? getInsecureDispatcher() : verifying;
+  if (verifySsl === true) insecure ??= new Agent({ connect: { rejectUnauthorized: false } });
+  verifying ??= new Agent();
+  const connections = (verifySsl === true && insecure) || verifying;
   return connections.compose((dispatch) => (request, handler) => dispatch({ ...request, ...limits }, handler));
 }

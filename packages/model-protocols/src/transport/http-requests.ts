@@ -1,7 +1,7 @@
 import { parseJson, recordOf } from "@tessary/shared-contracts";
-import { type BodyInit, type Dispatcher, type FormData, fetch, type Response } from "undici";
+import type { BodyInit, FormData, Response } from "undici";
 import { BODY_EXCERPT_CHARS, ProtocolHttpError } from "../failures/protocol-errors";
-import { connectionsFor } from "./connections";
+import { connectionsFor, type KeyConnection, loadHttpClient } from "./connections";
 import { type EventHandler, SseFramer } from "./event-stream-framer";
 import { ANSWER_LIMIT_BYTES, readBody, tooLongAnswer } from "./read-body";
 import {
@@ -16,8 +16,8 @@ export interface HttpRequest {
   url: string;
   headers?: Record<string, string>;
   signal?: AbortSignal;
-  /** The connection pool; without one, certificates are verified. */
-  dispatcher?: Dispatcher;
+  /** What the key says of its connections; without it, certificates are verified. */
+  connection?: KeyConnection;
 }
 
 /** Sends any JSON value. The answer is the reply's JSON value, or undefined for a reply that is empty or no JSON. */
@@ -78,10 +78,12 @@ const MOST_REDIRECTS = 5;
 
 /** Credentials and the author's text go along, so only the server that they are meant for may say where to. */
 async function send(method: string, request: HttpRequest, body?: BodyInit): Promise<Exchange> {
-  const { url, signal, dispatcher = connectionsFor({}) } = request;
+  const { url, signal, connection = {} } = request;
   const sentHeaders = mergeHeaders(request.headers);
   rejectUnsendableHeaders(sentHeaders);
   rejectPasswordInAddress(url);
+  const { fetch } = await loadHttpClient();
+  const dispatcher = await connectionsFor(connection);
   const call = { method, headers: sentHeaders, body, signal, dispatcher, redirect: "manual" } as const;
   let response = await fetch(url, call);
   for (let count = 0; count < MOST_REDIRECTS; count++) {

@@ -1,7 +1,6 @@
 import type { ModelProtocol, ResolvedModel } from "@tessary/shared-contracts";
 import type { CallContext } from "../call-context";
 import { normalizeBaseUrl } from "./base-address";
-import { connectionsFor } from "./connections";
 import type { HttpRequest } from "./http-requests";
 import { keyHeaders, type RequestHeaders } from "./request-headers";
 
@@ -19,7 +18,7 @@ export function keyRequest(
   return {
     url: normalizeBaseUrl(model.baseUrl) + path,
     headers: keyHeaders(protocol, model),
-    dispatcher: connectionsFor(model),
+    connection: model,
     signal,
   };
 }

@@ -10,19 +10,19 @@ export interface ModelFallback {
   attempt: number;
 }
 
-const REASON_TEXT_KEYS: Readonly<Record<string, string>> = {
-  auth: "agent.fallbackKindAuth",
-  quota: "agent.fallbackKindQuota",
-  timeout: "agent.fallbackKindTimeout",
-  server: "agent.fallbackKindServer",
-  network: "agent.fallbackKindNetwork",
-  config: "agent.fallbackKindConfig",
-  "circuit-open": "agent.fallbackKindCircuitOpen",
-  budget: "agent.fallbackKindBudget",
-};
+const FALLBACK_KIND_KEYS: ReadonlyMap<string, string> = new Map([
+  ["auth", "agent.fallbackKindAuth"],
+  ["quota", "agent.fallbackKindQuota"],
+  ["timeout", "agent.fallbackKindTimeout"],
+  ["server", "agent.fallbackKindServer"],
+  ["network", "agent.fallbackKindNetwork"],
+  ["config", "agent.fallbackKindConfig"],
+  ["circuit-open", "agent.fallbackKindCircuitOpen"],
+  ["budget", "agent.fallbackKindBudget"],
+]);
 
-/** The key of the text that names a reason, which stands before its first colon; empty for reasons without one. */
-export function fallbackKindLabelKey(reason: string): string {
-  const kind = reason.split(":", 1).join().trim();
-  return Object.hasOwn(REASON_TEXT_KEYS, kind) ? (REASON_TEXT_KEYS[kind] ?? "") : "";
-}
+/** What kind of failure it was stands before the reason's first colon. */
+export const fallbackKind = (reason: string): string => reason.split(":", 1)[0]?.trim() ?? "";
+
+/** The key of the text that names the kind to the author; empty for a kind without one. */
+export const fallbackKindLabelKey = (reason: string): string => FALLBACK_KIND_KEYS.get(fallbackKind(reason)) ?? "";

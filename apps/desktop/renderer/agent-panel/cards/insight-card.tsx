@@ -4,8 +4,7 @@ import { Button } from "../../kit/button";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import styles from "./insight-card.module.css";
-
-export type InsightSeverity = "error" | "warning" | "info";
+import type { InsightSeverity } from "./insight-labels";
 
 /** What the finding rests on. */
 export interface InsightGrounding {
@@ -81,11 +80,4 @@ function Quotation({ quote, place }: { quote: string; place: string }) {
       “{quote}”{place}
     </p>
   );
-}
-
-/** Reviews have names of their own for how grave a finding is. */
-export function toInsightSeverity(raw: string | undefined): InsightSeverity | undefined {
-  if (raw === "error" || raw === "warning" || raw === "info") return raw;
-  if (raw === "block") return "error";
-  return raw === "warn" ? "warning" : undefined;
 }

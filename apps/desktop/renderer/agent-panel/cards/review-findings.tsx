@@ -11,7 +11,8 @@ import { toolLabel, toolPresentation } from "../labels/tool-label";
 import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
 import { settledMessages } from "../settled-messages";
 import styles from "./card.module.css";
-import { InsightCard, toInsightSeverity } from "./insight-card";
+import { InsightCard } from "./insight-card";
+import { toInsightSeverity } from "./insight-labels";
 import { isLatestFindingsForChapter } from "./latest-findings";
 import { extractReaderAuditFindings, type ReaderAuditFinding } from "./result-contents";
 

@@ -1,4 +1,4 @@
-import { type CSSProperties, type KeyboardEvent, type RefObject, useEffect, useRef } from "react";
+import { type CSSProperties, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { IconButton } from "../../kit/icon-button";
 import { useI18n } from "../../locales/use-i18n";
 import { isComposing } from "../../shell/keys";
@@ -39,7 +39,6 @@ export function MessageBox({ isBusy }: { isBusy: boolean }) {
         aria-orientation="horizontal"
         aria-label={t("agent.inputResize")}
         aria-disabled={isBusy || undefined}
-        title={t("agent.inputResize")}
         tabIndex={0}
         className={styles.handle}
         {...handle}
@@ -103,24 +102,13 @@ function usePresetText(box: RefObject<HTMLTextAreaElement | null>): void {
 /** The box loses the focus while a run disables it. It comes back afterwards, unless the author has gone elsewhere. */
 function useReturningFocus(box: RefObject<HTMLTextAreaElement | null>, isBusy: boolean): void {
   const hadFocus = useRef(false);
-  useEffect(() => {
-    const element = box.current;
-    if (!element) return;
-    if (!isBusy && hadFocus.current && document.activeElement === document.body) element.focus();
+  // Before the browser takes the focus from the disabled box.
+  useLayoutEffect(() => {
+    if (isBusy) {
+      hadFocus.current = document.activeElement === box.current;
+      return;
+    }
+    if (hadFocus.current && document.activeElement === document.body) box.current?.focus();
     hadFocus.current = false;
-    if (isBusy) return;
-    const note = () => {
-      hadFocus.current = true;
-    };
-    const forget = () => {
-      hadFocus.current = element.disabled;
-    };
-    element.addEventListener("focus", note);
-    element.addEventListener("blur", forget);
-    if (document.activeElement === element) note();
-    return () => {
-      element.removeEventListener("focus", note);
-      element.removeEventListener("blur", forget);
-    };
   }, [isBusy, box]);
 }

@@ -1,19 +1,22 @@
-import { useCallback, useEffect, useLayoutEffect, useRef } from "react";
+import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useRef } from "react";
 import { prefersReducedMotion } from "../../kit/motion";
 
 /** New text pulls the view along only while its end is this near. */
 const NEAR_END_PX = 120;
 /** Pictures and cards of a conversation that was just opened still lay themselves out for a while. */
 const MAX_JUMP_FRAMES = 15;
+/** What grows so soon after a press on a fold is what the reader has opened. */
+const UNFOLDING_MS = 300;
 
 /**
- * Keeps a scrolling view at its newest content. `growth` changes whenever there is more to see, `sessionId` when another
- * conversation is shown. Answers what the view and the box around its content take.
+ * Keeps a scrolling view at the end of a conversation while that grows: a reply that is written, a card, a picture that
+ * has loaded. Another `sessionId` begins at its end. Answers what the view and the box around its content take.
  */
-export function useFollowEnd(growth: string, sessionId: string | null) {
+export function useFollowEnd(sessionId: string | null) {
   const view = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  const seen = useRef({ top: 0, distance: 0, isGliding: false });
+  /** `distance`: from the end, when last seen. `isGliding`: on the way there. */
+  const seen = useRef({ top: 0, distance: 0, isGliding: false, unfoldedAt: 0 });
 
   const look = useCallback(() => {
     const element = view.current;
@@ -25,26 +28,20 @@ export function useFollowEnd(growth: string, sessionId: string | null) {
     if (element.scrollTop < top || seen.current.distance < 1) seen.current.isGliding = false;
   }, []);
 
-  // A fold that the reader opens makes the content longer too, and must not carry them away.
   useEffect(() => {
     const observer = new ResizeObserver(() => {
+      const { distance, isGliding, unfoldedAt } = seen.current;
+      const wasNearEnd = distance < NEAR_END_PX || isGliding;
       look();
-      // What grows on the way to the end moves the end.
-      if (seen.current.isGliding) glideToEnd(view.current);
+      if (!wasNearEnd || seen.current.distance < 1 || performance.now() - unfoldedAt < UNFOLDING_MS) return;
+      seen.current.isGliding = true;
+      const behavior = prefersReducedMotion() ? "instant" : "smooth";
+      view.current?.scrollTo({ top: view.current.scrollHeight, behavior });
     });
     if (content.current) observer.observe(content.current);
     if (view.current) observer.observe(view.current);
     return () => observer.disconnect();
   }, [look]);
-
-  // Before the observer hears of it: what counts is how near the end was until now.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: growth says when
-  useLayoutEffect(() => {
-    const element = view.current;
-    if (!element || !(seen.current.distance < NEAR_END_PX || seen.current.isGliding)) return;
-    seen.current.isGliding = true;
-    glideToEnd(element);
-  }, [growth]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation begins at its end
   useLayoutEffect(() => {
@@ -55,7 +52,7 @@ export function useFollowEnd(growth: string, sessionId: string | null) {
       const element = view.current;
       if (!element) return;
       element.scrollTo({ top: element.scrollHeight, behavior: "instant" });
-      seen.current = { top: element.scrollTop, distance: 0, isGliding: false };
+      Object.assign(seen.current, { top: element.scrollTop, distance: 0, isGliding: false });
       if (element.scrollHeight === height || frames === MAX_JUMP_FRAMES) return;
       height = element.scrollHeight;
       frames += 1;
@@ -65,8 +62,8 @@ export function useFollowEnd(growth: string, sessionId: string | null) {
     return () => cancelAnimationFrame(frame);
   }, [sessionId]);
 
-  return { view, content, onScroll: look };
+  const onClickCapture = useCallback((event: MouseEvent) => {
+    if ((event.target as Element).closest("[aria-expanded]")) seen.current.unfoldedAt = performance.now();
+  }, []);
+  return { view, content, onScroll: look, onClickCapture };
 }
-
-const glideToEnd = (element: HTMLElement | null): void =>
-  element?.scrollTo({ top: element.scrollHeight, behavior: prefersReducedMotion() ? "instant" : "smooth" });

@@ -6,7 +6,6 @@ import { useToastStore } from "../../store/toasts";
 import { useAppStore } from "../../store/use-app-store";
 import type { AgentMessage } from "../records";
 import { settledMessages } from "../settled-messages";
-import { chosenChainRun } from "./chosen-chain-run";
 import { conversationFacts, plainTailStart } from "./conversation-facts";
 import { EmptyConversation } from "./empty-conversation";
 import { useFollowEnd } from "./follow-end";
@@ -26,16 +25,14 @@ interface AgentMessagesProps {
 export function AgentMessages({ messages, loading, error }: AgentMessagesProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const sessionId = useAppStore((state) => state.agentSessionId);
-  const chainTextLength = useAppStore((state) => chosenChainRun(state)?.streamText.length ?? 0);
   const groups = useGroups(messages);
   const settled = settledMessages(messages);
   const facts = useMemo(() => conversationFacts(settled), [settled]);
-  const growth = [messages.length, loading, streamSize(messages), chainTextLength].join();
-  const { view, content, onScroll } = useFollowEnd(growth, sessionId);
+  const { view, content, ...followed } = useFollowEnd(sessionId);
   const truncateFrom = useCallback((messageId: string) => void askAndTruncate(messageId), []);
 
   return (
-    <div ref={view} className={styles.view} role="log" aria-label={t("agent.title")} onScroll={onScroll}>
+    <div ref={view} className={styles.view} role="log" aria-label={t("agent.title")} {...followed}>
       <div ref={content} className={styles.messages}>
         {messages.length === 0 && !loading && <EmptyConversation />}
         <MessageSections
@@ -66,13 +63,6 @@ function useGroups(messages: readonly AgentMessage[]): readonly MessageGroup[] {
     return last.current.groups;
   }, [messages]);
 }
-
-const streamSize = (messages: readonly AgentMessage[]): number =>
-  messages.reduce(
-    (size, { streaming, content, reasoning }) =>
-      streaming ? size + content.length + (reasoning?.length ?? 0) + 1 : size,
-    0,
-  );
 
 async function askAndTruncate(messageId: string): Promise<void> {
   const { agentMessages, activeSessionRunning, resolvedLocale, truncateAgentMessages } = useAppStore.getState();

@@ -1,7 +1,7 @@
-import type { RedactedModelConfig } from "@tessary/shared-contracts";
+import { fallbackKind, fallbackKindLabelKey, type RedactedModelConfig } from "@tessary/shared-contracts";
 import { Icon, type IconName } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
-import { fallbackKind, fallbackKindLabelKey, modelDisplayName } from "../labels/model-label";
+import { modelDisplayName } from "../labels/model-label";
 import type { BridgeNotice, ModelFallbackNotice } from "../records";
 import styles from "./notice-strips.module.css";
 

@@ -111,7 +111,7 @@ function ReplyText({ message, text, isLatest, isRevealed, t }: ReplyTextProps) {
   if (!typing) return <SettledText text={text} />;
   return (
     <>
-      <LiveText text={typing.displayedText} revealed={false} isStreaming={false} />
+      <LiveText text={typing.displayedText} revealed isStreaming={false} />
       <Button small quiet className={styles.skip} onClick={typing.skip}>
         {t("agent.skipAnimation")}
       </Button>

@@ -1,4 +1,4 @@
-import { type FolderEntry, errorMessage } from "@tessary/shared-contracts";
+import { errorMessage, type FolderEntry } from "@tessary/shared-contracts";
 import type { AppStore } from "../../store/app-store";
 import { normalizeRelativePath } from "../../store/project/project-paths";
 

@@ -7,16 +7,20 @@ import { useI18n } from "../../locales/use-i18n";
 import { ICON_RAIL_WIDTH } from "../../store/panels/panel-sizes";
 import { watchProject } from "../../store/project/watch-project";
 import { useAppStore } from "../../store/use-app-store";
+import { BottomPanel } from "../bottom-panel/bottom-panel";
 import { ErrorBoundary } from "../error-boundary";
 import { sidePanelOf } from "../lazy-pages";
 import { PageSkeleton } from "../page-skeleton";
 import { SideNav } from "../side-nav/side-nav";
+import { StatusBar } from "../status-bar/status-bar";
+import { useAutoSave } from "../use-auto-save";
 import { MainContent, splitCollides } from "./main-content";
 import styles from "./workspace-layout.module.css";
 
 /** The window while a project is open. */
 export function WorkspaceLayout() {
   useProjectWatch();
+  useAutoSave();
   useSplitOfTwoFiles();
   const projectTreeOpen = useAppStore((state) => state.projectTreeOpen);
   const agentPanelOpen = useAppStore((state) => state.agentPanelOpen);
@@ -37,6 +41,7 @@ export function WorkspaceLayout() {
           </div>
         )}
       </div>
+      <StatusBar />
     </div>
   );
 }
@@ -57,6 +62,7 @@ function SidePanel() {
 }
 
 function MainColumn() {
+  const bottomPanelOpen = useAppStore((state) => state.bottomPanelOpen);
   return (
     <main className={styles.main} id="main-content" tabIndex={-1}>
       <div className={styles.content}>
@@ -68,6 +74,11 @@ function MainColumn() {
           </ErrorBoundary>
         </div>
       </div>
+      {bottomPanelOpen && (
+        <ErrorBoundary>
+          <BottomPanel />
+        </ErrorBoundary>
+      )}
     </main>
   );
 }

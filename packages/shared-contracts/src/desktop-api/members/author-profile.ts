@@ -3,5 +3,6 @@ import { request } from "../member-kinds";
 
 /** The author profile. */
 export const authorProfileMembers = {
-  applyAuthorProfileNote: request("author-profile:apply").as<(input: ApplyAuthorProfileNoteInput) => AppliedAuthorProfileNote>(),
+  applyAuthorProfileNote:
+    request("author-profile:apply").as<(input: ApplyAuthorProfileNoteInput) => AppliedAuthorProfileNote>(),
 };

@@ -19,7 +19,7 @@ export function createWriteFileHandler({ notifyUI }: Pick<ToolEvents, "notifyUI"
     mkdirSync(dirname(fullPath), { recursive: true });
     const existedBefore = existsSync(fullPath);
     const previousContent = existedBefore ? decodeFileToUtf8(readRegularFileSync(fullPath)) : null;
-    snapshotToLocalHistory(projectDir, fullPath, content);
+    snapshotToLocalHistory(projectDir, fullPath);
     atomicWriteFileSync(fullPath, content);
     notifyUI({ type: "file:changed", projectPath: projectDir, path: filePath });
     return {

@@ -1,7 +1,7 @@
-import { createAbortError } from "@tessary/desktop-agent";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
+import { throwIfStopped } from "../../workspace/tool-calls/stopped-run";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
 
 export interface ToolExecuteRequest extends ToolCall {
@@ -26,16 +26,11 @@ export function createToolDispatcher({ handlers, allowedPaths, log }: ToolDispat
       const handler = handlers.get(toolId);
       if (!handler) throw new Error(`Unknown tool: ${toolId}`);
       log.info({ toolId, sessionId, projectDir }, "tool:execute");
-      throwIfAborted(abort);
+      throwIfStopped(abort);
       const reply = await handler(call);
       // What the handler wrote stays written, but a stopped run has no use for the reply.
-      throwIfAborted(abort);
+      throwIfStopped(abort);
       return reply;
     },
   };
-}
-
-/** With the signal's own reason, whatever kind of error that is. */
-function throwIfAborted({ aborted, reason }: AbortSignal): void {
-  if (aborted) throw reason instanceof Error ? reason : createAbortError();
 }

@@ -12,6 +12,6 @@ export function createToolEvents(channels: Pick<DesktopChannels, "push">) {
       notifyUI({ type: "project:quarantined", projectPath, backupPath, reason, recovered });
     },
     /** After every change of a project's versions. */
-    notifyGitChanged: (): void => notifyUI({ type: "git:changed" }),
+    notifyGitChanged: (projectPath?: string): void => notifyUI({ type: "git:changed", projectPath }),
   };
 }

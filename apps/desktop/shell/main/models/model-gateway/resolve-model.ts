@@ -76,6 +76,8 @@ export function createModelResolution({
 
     resolveSummaryModel: (config = readModelConfig()) => firstModelFor("text", config),
 
+    resolveImageModel: (config = readModelConfig()) => firstModelFor("image", config),
+
     /** Tells the agent how much the slot's model can hold, where the author has entered it. */
     enrichSlotAssignment(assignment: SlotAssignment | undefined): SlotAssignment | undefined {
       if (!assignment) return undefined;

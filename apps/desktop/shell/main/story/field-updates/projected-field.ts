@@ -70,12 +70,16 @@ export async function writeOrPropose<Field extends CreativeFieldKey, Projected e
   }
 }
 
-/** Its version lets the page refuse a proposal that the field has overtaken. */
 function proposal<Field extends CreativeFieldKey>(
   field: Field,
-  { value: data, document }: Projection<Field>,
+  { value, document }: Projection<Field>,
   { output, metadata }: Answer,
 ): Answer {
-  const fieldVersion = (document.field_metadata?.[field]?.version ?? 0) + 1;
-  return { output, metadata: { type: "field_patch", field, action: "set", data, fieldVersion, ...metadata } };
+  return { output, metadata: { ...fieldPatch(document, field, value), ...metadata } };
+}
+
+/** A new value for the author's review. Its version lets the page refuse a proposal that the field has overtaken. */
+export function fieldPatch(document: ProjectDocument | null, field: CreativeFieldKey, data: unknown) {
+  const fieldVersion = (document?.field_metadata?.[field]?.version ?? 0) + 1;
+  return { type: "field_patch", field, action: "set", data, fieldVersion };
 }

@@ -64,7 +64,7 @@ export interface ChapterChunksNeeds {
   writer: EntryWriter;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   loadProject: LoadProject;
-  worldStore: Pick<WorldStore, "listChapterSummaries">;
+  worldStore: Pick<WorldStore, "readSynopsis">;
   log: Logger;
 }
 
@@ -75,12 +75,6 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
   const { database, writer, resolveEmbeddingModel, loadProject, worldStore, log } = needs;
   const inflightRebuilds = createWorkQueues();
   const inflightChapters = createWorkQueues();
-
-  const readChapterSynopsis = (projectId: string, episodeId: string | undefined): string | undefined => {
-    if (episodeId === undefined) return undefined;
-    const [stored] = worldStore.listChapterSummaries(projectId, { episodeIds: [episodeId] });
-    return stored?.summary.synopsis?.trim() || undefined;
-  };
 
   /**
    * At once, unless the file holds a whole novel. Its first passage is stored last: until then the passages do not belong
@@ -129,7 +123,7 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
       if (existsSync(projectDir)) await deleteChapterChunkRows(projectId, chapterId);
       return { outcome: "missing", chunkCount: 0 };
     }
-    const synopsis = readChapterSynopsis(projectId, episodeId);
+    const synopsis = episodeId === undefined ? undefined : worldStore.readSynopsis(projectId, episodeId);
     const hash = hashOf({ synopsis: synopsis ?? null, text, chapterIndex: episodeIndex });
     const stored = storedChunks(database.getDb(), projectId, chapterId);
     const hasFirst = stored.some(({ id }) => id === chapterChunkEntryId(projectId, chapterId, 0));

@@ -69,7 +69,8 @@ describe("the entry of a summary", () => {
   const reindex = () => projects.storyIndex.reindexChapterSummaryEntry("00001", folder, "ep-1");
 
   it("lets the passages of its chapter be found by the synopsis as well", async () => {
-    summarise({ synopsis: "沈砚找到了引魂灯" });
+    projects.worldStore.writeSynopsis("00001", "ep-1", "沈砚找到了引魂灯");
+    summarise({});
     await reindex();
     expect(projects.find("引魂灯").map(({ name }) => name)).toEqual(["第1章·段1", "第1章摘要"]);
     expect(projects.embeddedTexts()).toEqual([
@@ -83,8 +84,11 @@ describe("the entry of a summary", () => {
     await reindex();
     expect(projects.find().map(({ model }) => model)).toEqual(["embedder", "another"]);
 
-    summarise({});
+    // A change of the world state takes the summary away, not what the chapter tells.
+    projects.database.getDb().exec("DELETE FROM tessary_chapter_summary");
     await reindex();
+    await projects.storyIndex.reindexChapter("00001", folder, "ch-1");
+    expect(projects.find("引魂灯").map(({ name }) => name)).toEqual(["第1章·段1"]);
     expect(projects.vectorIds()).toEqual(["00001:ch-1#c0"]);
   });
 

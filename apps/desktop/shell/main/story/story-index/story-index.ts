@@ -22,7 +22,7 @@ export interface StoryIndexNeeds {
   database: StoryDatabase;
   projectRepository: Pick<ProjectRepository, "getProject" | "getProjectById" | "listProjects">;
   projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
-  worldStore: Pick<WorldStore, "listChapterSummaries" | "listEpisodeStoryTimeWindows">;
+  worldStore: Pick<WorldStore, "listChapterSummaries" | "listEpisodeStoryTimeWindows" | "readSynopsis">;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   resolveSummaryModel: () => Promise<ResolvedModel | undefined>;
   log: Logger;

@@ -2,7 +2,9 @@ import { type ChapterStateSummary, parseJson, recordOf } from "@tessary/shared-c
 import type { StoryDatabase } from "../../ground/database/connection";
 import { deleteVectors } from "../../ground/database/delete-vectors";
 import { chapterSummaryEntryId } from "../../ground/database/entry-ids";
+import { SUMMARY_KIND, SUMMARY_STORY_TIME_START } from "../../ground/database/tables/world-state";
 import type { WorldCheckpointInput, WorldCheckpoints } from "./checkpoints";
+import { withSynopsis } from "./synopses";
 import { allOf } from "./world-rows";
 
 export interface ChapterSummaryInput {
@@ -69,7 +71,7 @@ export function createChapterSummaries(
       });
     },
 
-    /** In the order of the outline, then the episodes that are not in it. */
+    /** In the order of the outline, then the episodes that are not in it. Each with the synopsis of its chapter. */
     listChapterSummaries(projectId: string, filter: ChapterSummaryFilter = {}): ChapterSummary[] {
       const { episodeIds = [], fromIndex, toIndex } = filter;
       const conditions = allOf(
@@ -81,14 +83,18 @@ export function createChapterSummaries(
       return getDb()
         .prepare<[Record<string, unknown>], ChapterSummaryRow>(
           `SELECT episode_id AS episodeId, episode_index AS episodeIndex, story_time_end AS storyTimeEnd, summary,
-             token_estimate AS tokenEstimate, truncated, patch_rowid_high AS patchRowidHigh, updated_at AS updatedAt
-           FROM tessary_chapter_summary WHERE ${conditions} ORDER BY ${SUMMARY_ORDER}`,
+             token_estimate AS tokenEstimate, truncated, patch_rowid_high AS patchRowidHigh, updated_at AS updatedAt,
+             synopsis, outdated
+           FROM tessary_chapter_summary LEFT JOIN tessary_chapter_synopsis USING (project_id, episode_id)
+           WHERE ${conditions} ORDER BY ${SUMMARY_ORDER}`,
         )
         .all({ projectId, episodeIds: JSON.stringify(episodeIds), fromIndex, toIndex })
-        .flatMap((row) => {
-          const summary = recordOf(parseJson(row.summary));
+        .flatMap(({ synopsis, outdated, ...row }) => {
+          const stored = recordOf(parseJson(row.summary));
+          if (!stored) return [];
           // Every object in this column was written as a chapter's summary.
-          return summary ? [{ ...row, summary: summary as ChapterStateSummary, truncated: row.truncated === 1 }] : [];
+          const summary = withSynopsis(stored as ChapterStateSummary, synopsis, outdated === 1);
+          return [{ ...row, summary, truncated: row.truncated === 1 }];
         });
     },
 
@@ -96,13 +102,9 @@ export function createChapterSummaries(
     listEpisodeStoryTimeWindows: (projectId: string): EpisodeStoryTimeWindow[] =>
       getDb()
         .prepare<[string], EpisodeStoryTimeWindow>(
-          `SELECT episode_id AS episodeId, episode_index AS episodeIndex,
-             iif(json_type(summary, '$.storyTimeStart') IN ('integer', 'real'), summary ->> '$.storyTimeStart', NULL)
-               AS storyTimeStart,
+          `SELECT episode_id AS episodeId, episode_index AS episodeIndex, ${SUMMARY_STORY_TIME_START} AS storyTimeStart,
              story_time_end AS storyTimeEnd
-           FROM tessary_chapter_summary
-           WHERE project_id = ? AND CASE WHEN json_valid(summary) THEN json_type(summary) END = 'object'
-           ORDER BY ${SUMMARY_ORDER}`,
+           FROM tessary_chapter_summary WHERE project_id = ? AND ${SUMMARY_KIND} = 'object' ORDER BY ${SUMMARY_ORDER}`,
         )
         .all(projectId),
   };
@@ -121,4 +123,9 @@ export function deleteChapterSummaryRetrievalRows(
   if (isSqliteVecAvailable()) deleteVectors(db, entryIds);
 }
 
-type ChapterSummaryRow = Omit<ChapterSummary, "summary" | "truncated"> & { summary: string; truncated: number };
+type ChapterSummaryRow = Omit<ChapterSummary, "summary" | "truncated"> & {
+  summary: string;
+  truncated: number;
+  synopsis: string | null;
+  outdated: number | null;
+};

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { WorldPatch } from "@tessary/shared-contracts";
+import { groupByKey, type WorldPatch } from "@tessary/shared-contracts";
 import type { createWorldListings, ListedSlice, SliceFilter } from "./world-listings";
 
 // The patches of a long novel take seconds to read. Here they are read in steps, with a turn of the event loop between,
@@ -7,11 +7,10 @@ import type { createWorldListings, ListedSlice, SliceFilter } from "./world-list
 
 /** The patches of so many slices are read within some 20 ms. */
 const SLICES_TOGETHER = 10;
-const SUBJECTS_TOGETHER = 25;
 
 type Listings = Pick<
   ReturnType<typeof createWorldListings>,
-  "listWorldSlices" | "listWorldPatches" | "listChangedSubjectIds" | "listLatestPatches"
+  "listWorldSlices" | "listWorldPatches" | "listChangedSubjectIds" | "findLatestPatch"
 >;
 
 /** What `listWorldSlices` answers with patches. */
@@ -23,9 +22,9 @@ export async function listSlicesInTurns(
   const slices = worldStore.listWorldSlices(projectId, { ...filter, withPatches: false });
   const wanted = new Set(slices.map(({ id }) => id));
   const listed: ListedSlice[] = [];
-  for await (const span of spansInTurns(slices)) {
-    const near = worldStore.listWorldSlices(projectId, { ...span, axis: filter.axis, withPatches: true });
-    listed.push(...near.filter(({ id }) => wanted.has(id)));
+  for await (const storyTime of storyTimesInTurns(slices)) {
+    const together = worldStore.listWorldSlices(projectId, { storyTime, axis: filter.axis, withPatches: true });
+    listed.push(...together.filter(({ id }) => wanted.has(id)));
   }
   return listed;
 }
@@ -36,17 +35,15 @@ export async function listLatestInTurns(
   projectId: string,
   filter: SliceFilter,
 ): Promise<ListedSlice[]> {
-  const subjectIds = worldStore.listChangedSubjectIds(projectId);
-  const latest = new Map<string, WorldPatch[]>();
-  for (let start = 0; start < subjectIds.length; start += SUBJECTS_TOGETHER) {
-    if (start > 0) await nextTurn();
-    const portion = subjectIds.slice(start, start + SUBJECTS_TOGETHER);
-    for (const patch of worldStore.listLatestPatches(projectId, portion, filter)) {
-      latest.set(patch.sliceId, [...(latest.get(patch.sliceId) ?? []), patch]);
-    }
+  const latest: WorldPatch[] = [];
+  for (const subjectId of worldStore.listChangedSubjectIds(projectId)) {
+    // A hero's thousands of changes alone take some 20 ms.
+    await nextTurn();
+    latest.push(...[worldStore.findLatestPatch(projectId, subjectId, filter)].filter((patch) => patch !== undefined));
   }
+  const bySlice = groupByKey(latest, ({ sliceId }) => sliceId);
   return worldStore.listWorldSlices(projectId, { ...filter, withPatches: false }).flatMap((slice) => {
-    const patches = latest.get(slice.id);
+    const patches = bySlice.get(slice.id);
     return patches ? { ...slice, patches } : [];
   });
 }
@@ -58,25 +55,25 @@ export async function listPatchesInTurns(
   { at, axis }: Pick<SliceFilter, "at" | "axis">,
 ): Promise<WorldPatch[]> {
   const portions: WorldPatch[][] = [];
-  for await (const span of spansInTurns(worldStore.listWorldSlices(projectId, { at }))) {
-    portions.push(worldStore.listWorldPatches(projectId, undefined, span.at, axis, span.from));
+  for await (const storyTimes of storyTimesInTurns(worldStore.listWorldSlices(projectId, { at }))) {
+    portions.push(worldStore.listWorldPatches(projectId, undefined, at, axis, storyTimes));
   }
   return portions.flat();
 }
 
 /**
- * Spans of story time, each with a few of the slices, which come in the order of story time. Those of one story time are
- * never parted, since their patches are ordered among each other.
+ * The story times of a few of the slices at once, which come in the order of story time. All slices of one story time
+ * stay together, since their patches are ordered among each other.
  */
-export async function* spansInTurns(
+export async function* storyTimesInTurns(
   slices: readonly Pick<ListedSlice, "storyTime">[],
-): AsyncGenerator<{ from: number; at: number }> {
+): AsyncGenerator<readonly number[]> {
   const storyTimes = slices.map(({ storyTime }) => storyTime);
   for (let start = 0; start < storyTimes.length; ) {
     if (start > 0) await nextTurn();
-    const [from = 0, ...others] = storyTimes.slice(start, start + SLICES_TOGETHER);
-    const at = others.at(-1) ?? from;
-    yield { from, at };
-    start = storyTimes.lastIndexOf(at) + 1;
+    const together = new Set(storyTimes.slice(start, start + SLICES_TOGETHER));
+    yield [...together];
+    start += SLICES_TOGETHER;
+    while (start < storyTimes.length && together.has(storyTimes[start] ?? 0)) start++;
   }
 }

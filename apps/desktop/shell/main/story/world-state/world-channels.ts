@@ -58,7 +58,7 @@ async function readOverview(worldStore: WorldStore, projectId: string): Promise<
 }
 
 function readSliceDetail(worldStore: WorldStore, projectId: string, t: number): WorldSliceDetail {
-  const patches = worldStore.listWorldPatches(projectId, undefined, t, [], t);
+  const patches = worldStore.listWorldPatches(projectId, undefined, undefined, [], t);
   const bySubject = [...groupByKey(patches, ({ subjectId }) => subjectId)];
   const subjects = new Map(worldStore.listWorldSubjects(projectId).map((subject) => [subject.id, subject]));
   const subjectIds = bySubject.map(([subjectId]) => subjectId);

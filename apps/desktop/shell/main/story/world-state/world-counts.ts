@@ -1,6 +1,7 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
-import { spansInTurns } from "./in-turns";
+import { storyTimesInTurns } from "./in-turns";
 import type { createWorldListings } from "./world-listings";
 import type { createWorldStatistics, SubjectActivity, WorldAnchor } from "./world-statistics";
 
@@ -38,9 +39,9 @@ export function createWorldCounts(
   };
 
   const countAll = async (projectId: string, { anchors, activities }: ProjectCounts) => {
-    for await (const span of spansInTurns(listings.listWorldSlices(projectId))) {
-      for (const anchor of statistics.listWorldAnchorStats(projectId, span)) anchors.set(anchor.t, anchor);
-      for (const activity of statistics.listWorldSubjectActivityStats(projectId, span)) {
+    for await (const storyTimes of storyTimesInTurns(listings.listWorldSlices(projectId))) {
+      for (const anchor of statistics.listWorldAnchorStats(projectId, { storyTimes })) anchors.set(anchor.t, anchor);
+      for (const activity of statistics.listWorldSubjectActivityStats(projectId, { storyTimes })) {
         activities.set(activity.subjectId, together(activities.get(activity.subjectId), activity));
       }
     }
@@ -63,19 +64,25 @@ export function createWorldCounts(
     return counts;
   };
 
-  const renew = (projectId: string, { anchors, activities, changedTimes, changedSubjects }: ProjectCounts) => {
-    if (changedTimes.size > 0) {
-      for (const t of changedTimes) anchors.delete(t);
-      const renewed = statistics.listWorldAnchorStats(projectId, { storyTimes: [...changedTimes] });
-      for (const anchor of renewed) anchors.set(anchor.t, anchor);
+  /** Ends in the turn in which nothing is left to renew. */
+  const renew = async (projectId: string, { anchors, activities, changedTimes, changedSubjects }: ProjectCounts) => {
+    for (;;) {
+      if (changedTimes.size > 0) {
+        const storyTimes = [...changedTimes];
+        const renewed = statistics.listWorldAnchorStats(projectId, { storyTimes });
+        for (const t of storyTimes) anchors.delete(t);
+        for (const anchor of renewed) anchors.set(anchor.t, anchor);
+        changedTimes.clear();
+      }
+      const [subjectId] = changedSubjects;
+      if (subjectId === undefined) return;
+      const [activity] = statistics.listWorldSubjectActivityStats(projectId, { subjectIds: [subjectId] });
+      if (activity) activities.set(subjectId, activity);
+      else activities.delete(subjectId);
+      changedSubjects.delete(subjectId);
+      // A hero's thousands of changes alone take some 20 ms.
+      await nextTurn();
     }
-    if (changedSubjects.size > 0) {
-      for (const id of changedSubjects) activities.delete(id);
-      const renewed = statistics.listWorldSubjectActivityStats(projectId, { subjectIds: [...changedSubjects] });
-      for (const activity of renewed) activities.set(activity.subjectId, activity);
-    }
-    changedTimes.clear();
-    changedSubjects.clear();
   };
 
   return {
@@ -89,19 +96,19 @@ export function createWorldCounts(
     async readWorldCounts(projectId: string): Promise<{ anchors: WorldAnchor[]; activities: SubjectActivity[] }> {
       const counts = countsOfProjects().get(projectId) ?? start(projectId);
       await counts.counted;
-      renew(projectId, counts);
+      await renew(projectId, counts);
       return { anchors: [...counts.anchors.values()], activities: [...counts.activities.values()] };
     },
   };
 }
 
-function together(before: SubjectActivity | undefined, span: SubjectActivity): SubjectActivity {
-  if (!before) return span;
+function together(before: SubjectActivity | undefined, more: SubjectActivity): SubjectActivity {
+  if (!before) return more;
   return {
-    subjectId: span.subjectId,
-    patchCount: before.patchCount + span.patchCount,
-    firstStoryTime: Math.min(before.firstStoryTime, span.firstStoryTime),
-    lastStoryTime: Math.max(before.lastStoryTime, span.lastStoryTime),
-    axes: [...new Set([...before.axes, ...span.axes])],
+    subjectId: more.subjectId,
+    patchCount: before.patchCount + more.patchCount,
+    firstStoryTime: Math.min(before.firstStoryTime, more.firstStoryTime),
+    lastStoryTime: Math.max(before.lastStoryTime, more.lastStoryTime),
+    axes: [...new Set([...before.axes, ...more.axes])],
   };
 }

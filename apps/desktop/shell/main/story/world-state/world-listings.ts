@@ -27,11 +27,9 @@ import {
 } from "./world-rows";
 
 export interface SliceFilter {
-  /** The earliest story time. */
-  from?: number;
   /** The latest story time. */
   at?: number;
-  storyTime?: number;
+  storyTime?: number | readonly number[];
   episodeId?: string;
   /** Slices that change one of these subjects. */
   subjectIds?: readonly string[];
@@ -66,16 +64,17 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
     subjectId?: string,
     at?: number,
     axis: SliceFilter["axis"] = [],
-    from?: number,
+    storyTime?: SliceFilter["storyTime"],
   ): WorldPatch[] => {
     const conditions = allOf(
-      "patch.project_id = @projectId",
+      // Named on one side only: it decides which index leads, that of the subjects or that of the story times.
+      subjectId ? "patch.project_id = @projectId" : "slice.project_id = @projectId",
       subjectId && "patch.subject_id = @subjectId",
-      from !== undefined && "slice.story_time >= @from",
       at !== undefined && "slice.story_time <= @at",
+      storyTime !== undefined && AT_STORY_TIMES,
       onAxes(axis),
     );
-    return readPatches(conditions, { projectId, subjectId, from, at, axes: JSON.stringify([axis].flat()) });
+    return readPatches(conditions, { projectId, subjectId, at, ...asLists({ axes: axis, storyTimes: storyTime }) });
   };
 
   return {
@@ -113,19 +112,18 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
         .pluck()
         .all(projectId),
 
-    /** The one change of each of `subjectIds` that a fold of the selected slices applies last. */
-    listLatestPatches(projectId: string, subjectIds: readonly string[], filter: SliceFilter = {}): WorldPatch[] {
+    /** The change that a fold of the selected slices applies last to the subject. */
+    findLatestPatch(projectId: string, subjectId: string, filter: SliceFilter = {}): WorldPatch | undefined {
       const { conditions, values } = selectionOf(projectId, filter);
-      const ofSubjects = "patch.subject_id IN (SELECT value FROM json_each(@latestOf))";
-      return readPatches(
-        `patch.rowid IN (SELECT id FROM (
-           SELECT patch.rowid AS id, ROW_NUMBER() OVER (PARTITION BY patch.subject_id
-             ORDER BY slice.story_time DESC, patch.source = 'amendment' DESC, patch.rowid DESC) AS place
-           FROM ${PATCHES_WITH_SLICE}
-           WHERE ${allOf("patch.project_id = @projectId", ofSubjects, conditions, onAxes(filter.axis))})
-         WHERE place = 1)`,
-        { ...values, latestOf: JSON.stringify(subjectIds) },
-      );
+      const ofSubject = "patch.project_id = @projectId AND patch.subject_id = @latestOf";
+      const row = getDb()
+        .prepare<[Record<string, unknown>], PatchRow>(
+          `SELECT ${PATCH_WITH_TIME_COLS} FROM ${PATCHES_WITH_SLICE}
+           WHERE ${allOf(ofSubject, conditions, onAxes(filter.axis))}
+           ORDER BY slice.story_time DESC, patch.source = 'amendment' DESC, patch.rowid DESC LIMIT 1`,
+        )
+        .get({ ...values, latestOf: subjectId });
+      return row && rowToPatch(row);
     },
 
     /** Where the subject stands at a story time, or after everything that is known of it. */
@@ -159,15 +157,11 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
 }
 
 /** The slices that a filter selects, as a condition on `slice`. */
-function selectionOf(
-  projectId: string,
-  { from, at, storyTime, episodeId, subjectIds = [], type, axis = [] }: SliceFilter,
-) {
+function selectionOf(projectId: string, { at, storyTime, episodeId, subjectIds = [], type, axis }: SliceFilter) {
   const conditions = allOf(
     "slice.project_id = @projectId",
-    from !== undefined && "slice.story_time >= @from",
     at !== undefined && "slice.story_time <= @at",
-    storyTime !== undefined && "slice.story_time = @storyTime",
+    storyTime !== undefined && AT_STORY_TIMES,
     // Slices stored before episode ids existed name their episode in their id only.
     episodeId &&
       `(slice.episode_id = @episodeId OR
@@ -179,10 +173,17 @@ function selectionOf(
       `slice.id IN (SELECT slice_id FROM tessary_world_patch WHERE project_id = @projectId AND subject_id IN
         (SELECT id FROM tessary_world_subject WHERE project_id = @projectId AND type = @type))`,
   );
-  const lists = { subjectIds: JSON.stringify(subjectIds), axes: JSON.stringify([axis].flat()) };
-  return { conditions, values: { projectId, from, at, storyTime, episodeId, type, ...lists } };
+  const lists = asLists({ subjectIds, storyTimes: storyTime, axes: axis });
+  return { conditions, values: { projectId, at, episodeId, type, ...lists } };
 }
 
 function onAxes(axis: SliceFilter["axis"] = []): string | false {
   return [axis].flat().length > 0 && "patch.axis IN (SELECT value FROM json_each(@axes))";
+}
+
+const AT_STORY_TIMES = "slice.story_time IN (SELECT value FROM json_each(@storyTimes))";
+
+/** One value or several, as a statement takes them. */
+function asLists(values: Record<string, unknown>): Record<string, string> {
+  return Object.fromEntries(Object.entries(values).map(([name, value = []]) => [name, JSON.stringify([value].flat())]));
 }

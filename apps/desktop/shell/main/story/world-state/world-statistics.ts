@@ -25,9 +25,6 @@ export type WorldAnchor = Pick<WorldAnchorRow, "t" | "subjectCount" | "patchCoun
 
 /** Which changes to count; all of them without any. */
 export interface CountFilter {
-  /** The earliest and the latest story time. */
-  from?: number;
-  at?: number;
   storyTimes?: readonly number[];
   subjectIds?: readonly string[];
 }
@@ -86,17 +83,15 @@ export function createWorldStatistics({ getDb }: Pick<StoryDatabase, "getDb">) {
   };
 }
 
-function counted({ from, at, storyTimes, subjectIds }: CountFilter = {}): string {
+function counted({ storyTimes, subjectIds }: CountFilter = {}): string {
   return allOf(
     // Named on one side only: it decides which index leads.
     subjectIds ? "patch.project_id = @projectId" : "slice.project_id = @projectId",
-    from !== undefined && "slice.story_time >= @from",
-    at !== undefined && "slice.story_time <= @at",
     storyTimes && "slice.story_time IN (SELECT value FROM json_each(@storyTimes))",
     subjectIds && "patch.subject_id IN (SELECT value FROM json_each(@subjectIds))",
   );
 }
 
-function countValues(projectId: string, { from, at, storyTimes, subjectIds }: CountFilter = {}) {
-  return { projectId, from, at, storyTimes: JSON.stringify(storyTimes), subjectIds: JSON.stringify(subjectIds) };
+function countValues(projectId: string, { storyTimes, subjectIds }: CountFilter = {}) {
+  return { projectId, storyTimes: JSON.stringify(storyTimes), subjectIds: JSON.stringify(subjectIds) };
 }

@@ -5,6 +5,7 @@ import { createWorldCheckpoints } from "./checkpoints";
 import { backfillWorldSliceEpisodeIds } from "./slice-episodes";
 import { insertWorldSlice } from "./slice-writes";
 import { type ResolvedSubjects, resolveSubjectIdentity, type SubjectRegistration } from "./subject-identity";
+import { createSynopses } from "./synopses";
 import { tieToCards } from "./tie-to-cards";
 import { createWorldCounts } from "./world-counts";
 import { createWorldListings } from "./world-listings";
@@ -25,6 +26,7 @@ export function createWorldStore(database: StoryDatabase) {
     ...listings,
     ...checkpoints,
     ...createChapterSummaries(database, checkpoints),
+    ...createSynopses(database),
     ...statistics,
     readWorldCounts,
 

@@ -1,47 +1,26 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type AssetCard, assetCardSchema, recordsIn, type WorldPatchInput } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
-import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
-import { createDatabase, type StoryDatabase } from "../../ground/database/connection";
+import { openWorldLedger } from "../../../../../../tests/support/world-ledger";
 import { createEmptyProjectDocument } from "../../workspace/project-document/new-document";
-import { createProjectRepository } from "../../workspace/project-registry/project-repository";
-import { createWorldStore, type WorldStore } from "./world-store";
-import { createWorldTools } from "./world-tools";
 
-let home: string;
-let projectDir: string;
-let projectId: string;
-let database: StoryDatabase;
-let worldStore: WorldStore;
-let tools: ReturnType<typeof createWorldTools>;
-let entries: Record<string, unknown>[];
 const push = vi.fn();
+let home: string;
+let ledger: ReturnType<typeof openWorldLedger>;
 
 beforeEach(() => {
   push.mockReset();
   home = mkdtempSync(join(tmpdir(), "world-tools-"));
-  projectDir = join(home, "长夜");
-  mkdirSync(projectDir);
-  const recorded = createRecordedLog();
-  const { log } = recorded;
-  entries = recorded.entries;
-  database = createDatabase({ dataHome: home, resourcesDir: home, log });
-  worldStore = createWorldStore(database);
-  const projectRepository = createProjectRepository(database);
-  ({ projectId } = projectRepository.ensureProject({ name: "长夜", type: "novel", localFingerprint: projectDir }));
-  const projectDocuments = openProjectDocuments(home);
-  tools = createWorldTools({ worldStore, projectRepository, projectDocuments, channels: { push }, log });
+  ledger = openWorldLedger(home, push);
 });
 afterEach(() => {
-  database.closeDb();
+  ledger.database.closeDb();
   rmSync(home, { recursive: true });
 });
 
-const call = async (toolId: string, params: object, more: { sessionId?: string; projectDir?: string } = {}) =>
-  tools.get(toolId)!({ params, projectDir, sessionId: "", abort: new AbortController().signal, ...more });
+const call = (...args: Parameters<typeof ledger.call>) => ledger.call(...args);
 const patch = (
   subjectId: string,
   path: string,
@@ -90,8 +69,11 @@ it("writes what changed, and tells every window and every reader", async () => {
     slice: { kind: "event", summary: "夜里" },
   });
   expect(push.mock.calls).toEqual([
-    ["world:changed", { projectId, kind: "slice-written", sliceT: 1, subjectIds: ["character:贺四"] }],
-    ["world:changed", { projectId, kind: "amendment", sliceT: 3, subjectIds: ["船"] }],
+    [
+      "world:changed",
+      { projectId: ledger.projectId, kind: "slice-written", sliceT: 1, subjectIds: ["character:贺四"] },
+    ],
+    ["world:changed", { projectId: ledger.projectId, kind: "amendment", sliceT: 3, subjectIds: ["船"] }],
   ]);
 
   const id = "character:贺四";
@@ -171,14 +153,14 @@ it("says what is wrong with a call before it looks for the project, and changes 
   });
 
   await write(1, [patch("a", "/x", 1)]);
-  database
+  ledger.database
     .getDb()
     .exec("CREATE TRIGGER full BEFORE INSERT ON tessary_world_patch BEGIN SELECT RAISE(ABORT, 'disk full'); END");
   expect(await write(1, [patch("a", "/x", 2)])).toMatchObject({
     output: "写入失败: disk full",
     metadata: { ok: false, reason: "write_failed", error: "disk full" },
   });
-  expect(worldStore.reduceWorldSubject(projectId, "a").state).toEqual({ x: 1 });
+  expect(ledger.worldStore.reduceWorldSubject(ledger.projectId, "a").state).toEqual({ x: 1 });
   expect(push).toHaveBeenCalledOnce();
 });
 
@@ -187,8 +169,11 @@ it("has written even when no window can be told", async () => {
     throw new Error("no window");
   });
   expect((await write(1, [])).metadata).toMatchObject({ ok: true });
-  expect(entries.at(-1)).toMatchObject({ err: "no window", event: { projectId, kind: "slice-written", sliceT: 1 } });
-  expect(entries.at(-1)?.event).not.toHaveProperty("subjectIds");
+  expect(ledger.entries.at(-1)).toMatchObject({
+    err: "no window",
+    event: { projectId: ledger.projectId, kind: "slice-written", sliceT: 1 },
+  });
+  expect(ledger.entries.at(-1)?.event).not.toHaveProperty("subjectIds");
 });
 
 const card = (fields: object): AssetCard => assetCardSchema.parse({ type: "character", ...fields });
@@ -203,27 +188,27 @@ it("knows the cards behind the names of the prose", async () => {
     card({ id: "c-li", name: "老李" }),
     card({ id: "c-li2", name: "老李头", basics: { aliases: ["老李"] } }),
   ];
-  openProjectDocuments(home).saveProject(projectDir, { ...createEmptyProjectDocument("长夜"), asset_cards });
+  ledger.projectDocuments.saveProject(ledger.projectDir, { ...createEmptyProjectDocument("长夜"), asset_cards });
 
   const value = { with: "subject://漕帮", also: "subject://柳三娘" };
   await write(2, [patch("character:四哥", "/x", value), patch("柳三娘", "/y", 2), patch("老李", "/x", 1)], {
     subjects: [character("character:四哥"), character("老李"), { ...character("漕帮"), type: "entity" }],
   });
   await write(3, [patch("贺四", "/z", 3), patch("c-he", "/w", 4)]);
-  expect(worldStore.reduceWorldSubject(projectId, "c-he").state).toEqual({
+  expect(ledger.worldStore.reduceWorldSubject(ledger.projectId, "c-he").state).toEqual({
     x: { with: "subject://c-qin", also: "subject://character:柳三娘" },
     z: 3,
     w: 4,
   });
-  expect(worldStore.reduceWorldSubject(projectId, "character:柳三娘").state).toEqual({ x: 1, y: 2 });
-  expect(worldStore.listWorldSubjects(projectId)).toEqual([
+  expect(ledger.worldStore.reduceWorldSubject(ledger.projectId, "character:柳三娘").state).toEqual({ x: 1, y: 2 });
+  expect(ledger.worldStore.listWorldSubjects(ledger.projectId)).toEqual([
     { id: "c-he", type: "character", name: "贺四", sourceCardId: "c-he", firstSeenStoryTime: 1 },
     { id: "c-qin", type: "organization", name: "漕帮", sourceCardId: "c-qin", firstSeenStoryTime: 1 },
     { id: "character:柳三娘", type: "character", name: "柳三娘", sourceCardId: "c-liu", firstSeenStoryTime: 1 },
     { id: "character:老李", type: "character", firstSeenStoryTime: 1 },
   ]);
 
-  writeFileSync(join(projectDir, "project.yaml"), "novel: [");
+  writeFileSync(join(ledger.projectDir, "project.yaml"), "novel: [");
   expect((await write(4, [patch("新人", "/x", 1)])).metadata).toMatchObject({ ok: true });
 });
 
@@ -247,7 +232,7 @@ it("narrows the patches for the program, and keeps what is too much out of a con
     ["ep1:1", ["b/x"]],
     ["ep2:2", ["a/x"]],
   ]);
-  expect(await patchesOf({ latestOnly: true, at: 1 })).toEqual([["ep1:1", ["b/x", "a/k"]]]);
+  expect(await patchesOf({ latestOnly: true, at: 1 })).toEqual([["ep1:1", ["a/k", "b/x"]]]);
   expect(await patchesOf({}, "s")).toEqual([
     ["ep1:1", undefined],
     ["ep2:2", undefined],

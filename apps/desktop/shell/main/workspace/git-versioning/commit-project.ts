@@ -1,16 +1,26 @@
 import git from "isomorphic-git";
 import { type Repository, scopeOf } from "./repository";
 
-const AUTHOR = { name: "Tessary", email: "author@tessary.local" };
+export interface VersionAuthor {
+  name: string;
+  email: string;
+}
+
+const AUTHOR: VersionAuthor = { name: "Tessary", email: "author@tessary.local" };
 
 /**
  * Makes a version of what is staged of a project, and answers its id. In a repository that holds more, what somebody has
  * staged beside the project stays staged: it is theirs to record.
  */
-export async function commitProject(repository: Repository, projectDir: string, message: string): Promise<string> {
+export async function commitProject(
+  repository: Repository,
+  projectDir: string,
+  message: string,
+  author = AUTHOR,
+): Promise<string> {
   const scope = scopeOf(repository, projectDir);
   const commit = (more?: { tree?: string; noUpdateBranch?: boolean }) =>
-    git.commit({ ...repository, message, author: AUTHOR, ...more });
+    git.commit({ ...repository, message, author, ...more });
   if (scope === "") return commit();
 
   // The library writes out the index only as a whole. This version is on no branch; git clears it away one day.

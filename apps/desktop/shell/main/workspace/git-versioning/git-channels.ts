@@ -45,7 +45,7 @@ export function registerGitIpc(channels: DesktopChannels, { versions, allowedPat
   register("git:log", ["dir"], (dir, depth) => versions.listCommits(dir, depth ?? DEFAULT_DEPTH), []);
   register("git:commit-diff", ["dir", "oid"], versions.getCommitDiff, []);
   register("git:file-at-commit", ["dir", "oid", "filepath"], versions.getFileAtCommit, null);
-  register("git:create-node", ["dir"], versions.createNode);
+  register("git:create-node", ["dir"], (dir, message, tag) => versions.createNode(dir, message, tag));
   register("git:list-branches", ["dir"], versions.listBranches, []);
   register("git:current-branch", ["dir"], versions.currentBranch, "HEAD");
   register("git:create-branch", ["dir", "name", "oid"], versions.createBranch);

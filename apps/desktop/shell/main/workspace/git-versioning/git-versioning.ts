@@ -4,13 +4,13 @@ import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import { createWorkQueues } from "../../ground/work-queues";
 import type { FileMoves } from "../local-history/move-into-place";
-import { commitProject, headOf } from "./commit-project";
+import { commitProject, headOf, type VersionAuthor } from "./commit-project";
 import { getCommitDiff, getFileAtCommit, listCommits } from "./history";
 import { createRepository, getGitRoot, isGitRepo, openRepository, type Repository } from "./repository";
 import { restoreFiles } from "./restore-files";
 import { countChanges, stageAllChanges } from "./stage-changes";
 import { switchBranch } from "./switch-branch";
-import { assertMessage, assertVersionId, assertVersionName } from "./version-name";
+import { assertAuthor, assertMessage, assertVersionId, assertVersionName } from "./version-name";
 
 export interface GitVersioningNeeds {
   fileMoves: FileMoves;
@@ -71,15 +71,19 @@ export function createGitVersioning({ fileMoves, toolEvents, log }: GitVersionin
       }
     },
 
-    /** Records everything as it is now, also when nothing changed since the last version. */
-    createNode: (dir: string, message: string, tag?: string): Promise<{ oid: string }> =>
+    /**
+     * Records everything as it is now, also when nothing changed since the last version. Agents record under a name of their
+     * own, and may do so in another project than the open one.
+     */
+    createNode: (dir: string, message: string, tag?: string, agent?: VersionAuthor): Promise<{ oid: string }> =>
       changing(dir, async (repository) => {
         assertMessage(message);
+        if (agent) assertAuthor(agent);
         if (tag) assertVersionName(tag, await git.listTags(repository));
         await stageAllChanges(repository, dir);
-        const oid = await commitProject(repository, dir, message);
+        const oid = await commitProject(repository, dir, message, agent);
         if (tag) await git.tag({ ...repository, ref: tag, object: oid });
-        notifyGitChanged();
+        notifyGitChanged(agent && dir);
         return { oid };
       }),
 

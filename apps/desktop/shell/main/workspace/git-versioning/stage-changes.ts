@@ -18,10 +18,15 @@ export async function stageAllChanges(repository: Repository, projectDir: string
 
 /** How many files of the project differ from its last version. */
 export async function countChanges(repository: Repository, projectDir: string): Promise<number> {
-  const files = await filesOf(repository, projectDir);
-  return files.filter(
-    ([path, inCommit, inFolder, inIndex]) => !isSystemPath(path) && (inCommit !== 1 || inFolder !== 1 || inIndex !== 1),
-  ).length;
+  return (await filesOfWork(repository, projectDir)).filter(isChanged).length;
+}
+
+export const isChanged = ([, inCommit, inFolder, inIndex]: StatusRow): boolean =>
+  inCommit !== 1 || inFolder !== 1 || inIndex !== 1;
+
+/** Without those that no version contains. */
+export async function filesOfWork(repository: Repository, projectDir: string): Promise<StatusRow[]> {
+  return (await filesOf(repository, projectDir)).filter(([path]) => !isSystemPath(path));
 }
 
 function filesOf(repository: Repository, projectDir: string): Promise<StatusRow[]> {

@@ -1,3 +1,5 @@
+import type { VersionAuthor } from "./commit-project";
+
 /** What git takes as the name of a tag or a branch. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what names must not hold
 const FORBIDDEN = /[\u0000- \u007F~^:?*[\\]|\.\.|@\{|\/\/|^[/.-]|\/\.|[/.]$|\.lock(\/|$)|^@$/;
@@ -7,6 +9,12 @@ const MAX_NAME_BYTES = 200;
 
 export function assertMessage(message: string): void {
   if (typeof message !== "string" || message === "") throw new Error("请给这个版本写一句说明。");
+}
+
+/** A line break or bracket in them would damage the version for good. */
+export function assertAuthor({ name, email }: VersionAuthor): void {
+  if ([name, email].every((part) => /^[^<>\r\n\0]*[^<>\s\0][^<>\r\n\0]*$/.test(part))) return;
+  throw new Error("版本作者的姓名和邮箱不能为空，也不能包含尖括号或换行。");
 }
 
 /** The git library takes the version in use for one that is not named. */

@@ -1,9 +1,78 @@
-import type { ToolHandlers } from "../tool-calls/checked-handler";
+import git, { type StatusRow } from "isomorphic-git";
+import { z } from "zod";
+import { withProjectLock } from "../project-document/project-lock";
+import { checkedHandler, type ToolHandlers, textParameter } from "../tool-calls/checked-handler";
+import type { ToolReply } from "../tool-calls/tool-handler";
+import type { GitVersioning } from "./git-versioning";
+import { openRepository } from "./repository";
+import { filesOfWork, isChanged } from "./stage-changes";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled with the first tool
-export interface VersionToolsNeeds {}
+export interface VersionToolsNeeds {
+  gitVersioning: Pick<GitVersioning, "createNode">;
+}
+
+const AGENT = { name: "Tessary Agent", email: "agent@tessary.local" };
+const DEFAULT_DEPTH = 20;
+const SHOWN_ID_CHARS = 7;
+
+const shortId = (oid: string) => oid.slice(0, SHOWN_ID_CHARS);
 
 /** The tools on the project's versions. */
-export function createVersionTools(_needs: VersionToolsNeeds): ToolHandlers {
-  return new Map();
+export function createVersionTools({ gitVersioning }: VersionToolsNeeds): ToolHandlers {
+  const commitHandler = checkedHandler(commitParameters, async ({ message, author }, { projectDir }) => {
+    const { oid } = await withProjectLock(projectDir, () =>
+      gitVersioning.createNode(projectDir, message, undefined, author),
+    );
+    return { title: "git_commit", output: `已保存版本节点：${shortId(oid)} —— ${message}`, metadata: { oid } };
+  });
+  return new Map([
+    ["git_status", statusHandler],
+    ["git_log", logHandler],
+    ["git_commit", commitHandler],
+    ["git_diff", diffHandler],
+  ]);
+}
+
+const commitParameters = z.object({
+  message: textParameter("message"),
+  author: z
+    .object(
+      { name: textParameter("author.name"), email: textParameter("author.email") },
+      { error: "author must be an object" },
+    )
+    .default(AGENT),
+});
+
+const statusHandler = checkedHandler(z.unknown(), async (_, { projectDir }): Promise<ToolReply> => {
+  const files = await filesOfWork(await openRepository(projectDir), projectDir);
+  return listing("git_status", files.filter(isChanged), "工作区干净，没有待提交的改动。");
+});
+
+/** A path begins at the root of the repository. */
+const diffHandler = checkedHandler(
+  z.object({ filepath: textParameter("filepath").optional() }),
+  async ({ filepath }, { projectDir }): Promise<ToolReply> => {
+    const files = await filesOfWork(await openRepository(projectDir), projectDir);
+    const wanted = filepath ? files.filter(([path]) => path === filepath) : files.filter(isChanged);
+    return listing("git_diff", wanted, "没有变更。");
+  },
+);
+
+const logHandler = checkedHandler(
+  z.object({ depth: z.int().min(1).catch(DEFAULT_DEPTH) }),
+  async ({ depth }, { projectDir }): Promise<ToolReply> => {
+    const commits = await git.log({ ...(await openRepository(projectDir)), depth });
+    const lines = commits.map(({ oid, commit: { message, author } }) => {
+      const [firstLine] = message.trim().split("\n", 1);
+      return `${shortId(oid)} ${firstLine} (${author.name})`;
+    });
+    return { title: "git_log", output: lines.join("\n"), metadata: { count: lines.length } };
+  },
+);
+
+function listing(title: string, files: readonly StatusRow[], nothing: string): ToolReply {
+  const lines = files.map(
+    ([path, inCommit, inFolder, inIndex]) => `${path} [H:${inCommit} W:${inFolder} S:${inIndex}]`,
+  );
+  return { title, output: lines.join("\n") || nothing, metadata: { count: lines.length } };
 }

@@ -1,5 +1,10 @@
 import type { Database } from "better-sqlite3";
-import { createTable } from "../create-table";
+import { createTable, storedStatement } from "../create-table";
+
+/** A chapter summary that can be read is an "object". Queries have these two from an index, since the texts are long. */
+export const SUMMARY_KIND = "CASE WHEN json_valid(summary) THEN json_type(summary) END";
+export const SUMMARY_STORY_TIME_START = `CASE WHEN json_valid(summary) THEN
+  iif(json_type(summary, '$.storyTimeStart') IN ('integer', 'real'), summary ->> '$.storyTimeStart', NULL) END`;
 
 /**
  * Subjects, the moments of story time that change them, the changes, and the states and chapter summaries folded from
@@ -77,6 +82,7 @@ export function createWorldTables(db: Database): void {
     },
     "PRIMARY KEY (project_id, episode_id)",
   );
+  createSynopsisTable(db);
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_tessary_world_subject_proj_type ON tessary_world_subject(project_id, type);
     CREATE INDEX IF NOT EXISTS idx_tessary_world_slice_proj_time ON tessary_world_slice(project_id, story_time);
@@ -86,5 +92,31 @@ export function createWorldTables(db: Database): void {
     CREATE INDEX IF NOT EXISTS idx_world_ckpt_lookup
       ON tessary_world_checkpoint(project_id, subject_id, at_story_time DESC);
     CREATE INDEX IF NOT EXISTS idx_chapter_summary_order ON tessary_chapter_summary(project_id, episode_index);
+    CREATE INDEX IF NOT EXISTS idx_chapter_summary_story_time ON tessary_chapter_summary
+      (project_id, episode_id, episode_index, story_time_end, (${SUMMARY_KIND}), (${SUMMARY_STORY_TIME_START}));
+  `);
+}
+
+/** The writer's own words on a chapter. They stood inside its summary once. */
+function createSynopsisTable(db: Database): void {
+  const isNew = storedStatement(db, "tessary_chapter_synopsis") === undefined;
+  createTable(
+    db,
+    "tessary_chapter_synopsis",
+    {
+      project_id: "TEXT NOT NULL",
+      episode_id: "TEXT NOT NULL",
+      synopsis: "TEXT NOT NULL",
+      // 1 when the chapter was rewritten since.
+      outdated: "INTEGER NOT NULL DEFAULT 0",
+    },
+    "PRIMARY KEY (project_id, episode_id)",
+  );
+  if (!isNew) return;
+  db.exec(`
+    INSERT INTO tessary_chapter_synopsis (project_id, episode_id, synopsis, outdated)
+    SELECT project_id, episode_id, trim(summary ->> '$.synopsis'), ifnull(instr(summary ->> '$.degradedNote', '正文已修订'), 0) > 0
+    FROM tessary_chapter_summary
+    WHERE CASE WHEN json_valid(summary) THEN trim(summary ->> '$.synopsis') <> '' END
   `);
 }

@@ -1,0 +1,118 @@
+import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { BrimelDesktop } from "@tessary/shared-contracts";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { makeSampleProject } from "../../../../tests/support/sample-project";
+import { type StoreInMemory, startStoreInMemory } from "../../../../tests/support/store-in-memory";
+import { installProjectSubscription } from "../store/project/project-subscription";
+import { useToastStore } from "../store/toasts";
+import { installCloseGuard } from "./close-guard";
+
+let home: string;
+let folder: string;
+let running: StoreInMemory;
+let askToClose: () => unknown;
+/** Takes the place of the main process while a test runs. */
+let outside: {
+  writeFile?: BrimelDesktop["writeFile"];
+  saveProjectMeta?: BrimelDesktop["saveProjectMeta"];
+  syncField?: BrimelDesktop["syncField"];
+};
+const confirmClose = vi.fn();
+const confirm = vi.fn();
+
+beforeEach(async () => {
+  vi.stubGlobal("window", { confirm });
+  vi.clearAllMocks();
+  outside = {};
+  home = realpathSync(mkdtempSync(join(tmpdir(), "close-guard-")));
+  running = await startStoreInMemory(home, (desktop) => ({
+    confirmClose,
+    onBeforeClose(callback) {
+      askToClose = callback;
+      return () => undefined;
+    },
+    writeFile: (...args) => (outside.writeFile ?? desktop.writeFile)(...args),
+    saveProjectMeta: (...args) => (outside.saveProjectMeta ?? desktop.saveProjectMeta)(...args),
+    syncField: (...args) => (outside.syncField ?? desktop.syncField)(...args),
+  }));
+  installProjectSubscription(running.store);
+  installCloseGuard(running.store);
+  folder = join(home, "Documents", "Tessary", "长夜");
+  makeSampleProject({ folder, chapters: 1, charactersPerChapter: 100 });
+  await state().openProject({ path: folder, name: "长夜", type: "novel" });
+  await expect.poll(() => state().projectDocumentHydrated).toBe(true);
+});
+afterEach(() => {
+  running.application.quit();
+  rmSync(home, { recursive: true });
+});
+
+const state = () => running.store.getState();
+const file = () => `${folder}/新章.md`;
+
+function typeEverywhere() {
+  state().openFile(file(), "新章.md", "");
+  state().updateFileContent(file(), "雨停了。");
+  state().updateProjectMeta({ logline: "守灯人" });
+  state().updateField("creative_brief", { rawRequirement: "潮水每夜退三次" });
+}
+
+it("lets the window close once the last words are on the disk, also those typed during the save", async () => {
+  typeEverywhere();
+  const { writeFile } = running.desktop;
+  outside.writeFile = async (path, content) => {
+    outside.writeFile = undefined;
+    state().updateFileContent(file(), "雨停了。她还站在桥上。");
+    return writeFile(path, content);
+  };
+  await Promise.all([askToClose(), askToClose()]);
+  expect(confirmClose).toHaveBeenCalledOnce();
+  expect(confirm).not.toHaveBeenCalled();
+  expect(readFileSync(file(), "utf8")).toBe("雨停了。她还站在桥上。");
+  const document = readFileSync(join(folder, "project.yaml"), "utf8");
+  expect(document).toContain("守灯人");
+  expect(document).toContain("潮水每夜退三次");
+});
+
+it("names what a full disk refuses, and closes only when the author accepts the loss", async () => {
+  state().setLocale("zh-CN");
+  outside = {
+    writeFile: async () => false,
+    saveProjectMeta: async () => ({ ok: false, error: "disk full" }),
+    syncField: async () => {
+      throw new Error("disk full");
+    },
+  };
+  typeEverywhere();
+  confirm.mockReturnValue(false);
+  await askToClose();
+  const names = `新章.md, ${state().currentProject?.name}, 创作简报`;
+  expect(confirm).toHaveBeenLastCalledWith(`无法保存：${names}。仍然关闭并丢失这些更改吗？`);
+  expect(confirmClose).not.toHaveBeenCalled();
+  expect(useToastStore.getState().toasts.at(-1)).toMatchObject({ level: "error", message: `保存失败：${names}` });
+
+  confirm.mockReturnValue(true);
+  await askToClose();
+  expect(confirmClose).toHaveBeenCalledOnce();
+
+  // There is room again, and nobody has typed since.
+  outside = {};
+  confirm.mockClear();
+  await askToClose();
+  expect(confirm).not.toHaveBeenCalled();
+  expect(readFileSync(join(folder, "project.yaml"), "utf8")).toContain("潮水每夜退三次");
+});
+
+it("asks also when saving throws", async () => {
+  running.store.setState({
+    flushDirty: async () => {
+      throw new Error("a fault of the page");
+    },
+  });
+  confirm.mockReturnValue(true);
+  await askToClose();
+  expect(confirm).toHaveBeenCalledOnce();
+  expect(confirmClose).toHaveBeenCalledOnce();
+});

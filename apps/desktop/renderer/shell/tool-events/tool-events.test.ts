@@ -1,0 +1,174 @@
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { BrimelDesktop, ToolEvent } from "@tessary/shared-contracts";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { makeSampleProject } from "../../../../../tests/support/sample-project";
+import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
+import { registerEditorContentFlush } from "../../store/file-tabs/editor-flush";
+import { installProjectSubscription } from "../../store/project/project-subscription";
+import { useToastStore } from "../../store/toasts";
+import { isChapterMarkdownPath } from "./event-paths";
+import { handleToolEvent, TOOL_EVENT } from "./handle-tool-event";
+import { createEventRefreshes, type EventRefreshes } from "./refresh-after-events";
+
+let home: string;
+let folder: string;
+let running: StoreInMemory;
+let refreshes: EventRefreshes;
+let readFile: BrimelDesktop["readFile"];
+/** Paths that were read since the project was opened. */
+let reads: string[];
+let counts: number;
+let passedOn: unknown[];
+
+beforeEach(async () => {
+  const page = new EventTarget();
+  vi.stubGlobal("window", page);
+  passedOn = [];
+  page.addEventListener(TOOL_EVENT, (event) => passedOn.push((event as CustomEvent).detail));
+  home = realpathSync(mkdtempSync(join(tmpdir(), "tool-events-")));
+  running = await startStoreInMemory(home, (desktop) => {
+    readFile = desktop.readFile;
+    return {
+      readFile(path) {
+        reads.push(path.slice(folder.length + 1));
+        return readFile(path);
+      },
+      wordCount(path) {
+        counts += 1;
+        return desktop.wordCount(path);
+      },
+    };
+  });
+  installProjectSubscription(running.store);
+  refreshes = createEventRefreshes(running.store);
+  folder = join(home, "Documents", "Tessary", "长夜");
+  makeSampleProject({ folder, chapters: 3, charactersPerChapter: 100 });
+  reads = [];
+  counts = 0;
+  await state().openProject({ path: folder, name: "长夜", type: "novel" });
+  await expect.poll(() => counts).toBe(1);
+  state().setLocale("zh-CN");
+  useToastStore.setState({ toasts: [] });
+  reads = [];
+  counts = 0;
+});
+afterEach(() => {
+  refreshes.cancel();
+  running.application.quit();
+  rmSync(home, { recursive: true });
+});
+
+const state = () => running.store.getState();
+const tell = (event: ToolEvent) => handleToolEvent(running.store, refreshes, event);
+const changed = (...paths: string[]) =>
+  tell({ type: "file:changed", projectPath: folder, path: paths[0] ?? "", paths });
+const notes = () => `${folder}/notes.md`;
+const tab = () => state().openFiles.find(({ path }) => path === notes());
+function openNotes(text: string) {
+  writeFileSync(notes(), text);
+  state().openFile(notes(), "notes.md", text);
+}
+
+it("takes over what somebody else wrote, and never what the author has typed over", async () => {
+  openNotes("旧");
+  writeFileSync(notes(), "新");
+  changed("/notes.md");
+  await expect.poll(() => tab()?.content).toBe("新");
+
+  // The editor still holds the last letters back.
+  const unregister = registerEditorContentFlush(() => state().updateFileContent(notes(), "新的一句"));
+  writeFileSync(notes(), "别人的");
+  changed("notes.md");
+  await expect.poll(() => tab()?.externalState).toBe("changed");
+  expect(tab()?.content).toBe("新的一句");
+  unregister();
+
+  state().keepLocalVersion(notes());
+  rmSync(notes());
+  changed(notes());
+  await expect.poll(() => tab()?.externalState).toBe("deleted");
+});
+
+it("reads a file again that was saved while it was being read", async () => {
+  openNotes("旧");
+  const read = readFile;
+  readFile = async (path) => {
+    const text = await read(path);
+    readFile = read;
+    state().updateFileContent(notes(), "作者的");
+    await state().saveFile(notes());
+    return text;
+  };
+  changed("notes.md");
+  await expect.poll(() => reads).toEqual(["notes.md", "notes.md"]);
+  expect(tab()).toMatchObject({ content: "作者的", savedContent: "作者的" });
+  expect(tab()?.externalState).toBeUndefined();
+});
+
+it("refreshes once after a burst, and reads only the chapters that it named", async () => {
+  const [first, second] = state().novelChapters.map(({ sections }) => sections[0]?.contentFile ?? "");
+  changed(first ?? "");
+  changed(`${folder}/${second}`, "cover.png");
+  tell({ type: "chapter:changed", projectPath: folder, chapterId: state().novelChapters[1]?.id ?? "" });
+  await expect.poll(() => counts).toBe(1);
+  expect(reads.sort()).toEqual([first, second]);
+  expect(passedOn).toHaveLength(3);
+});
+
+it("brings in a document that another program has changed", async () => {
+  await running.desktop.syncField(folder, "creative_brief", { rawRequirement: "别人写的" });
+  changed("project.yaml");
+  await expect.poll(() => state().creativeFields.creative_brief).toMatchObject({ rawRequirement: "别人写的" });
+});
+
+it("keeps events of other projects away, but tells of every damaged document", () => {
+  const projectPath = "C:\\书\\旧作";
+  tell({ type: "file:changed", projectPath, path: "notes.md" });
+  tell({ type: "style_input_requested", projectPath });
+  expect(passedOn).toEqual([]);
+  expect(state().pendingStyleInput).toBeNull();
+
+  const backupPath = "C:\\书\\旧作\\project.yaml.bak";
+  const quarantined = {
+    type: "project:quarantined",
+    projectPath,
+    backupPath,
+    reason: "缩进",
+    recovered: true,
+  } as const;
+  tell(quarantined);
+  tell(quarantined);
+  expect(state().notifications).toMatchObject([
+    { key: "project-quarantine:C:/书/旧作", body: expect.stringContaining("已备份至：project.yaml.bak（") },
+  ]);
+});
+
+it("tells the author in a toast what needs their eye", () => {
+  const told = (event: ToolEvent) => {
+    useToastStore.setState({ toasts: [] });
+    tell(event);
+    return useToastStore.getState().toasts.map(({ level, message, duration }) => `${level} ${duration} ${message}`);
+  };
+  const keys = ["甲", "", "丙"].map((keyName, at) => ({ keyId: String(at), keyName }));
+  const indexed = { type: "tessary:indexed", kind: "asset_cards", projectPath: folder } as const;
+  expect(told({ type: "cli:auth-dead", keys })).toEqual([expect.stringMatching(/^warning 30000 .*（甲、丙）/)]);
+  expect(told({ type: "cli:text-agent-fallback" })).toEqual([expect.stringMatching(/^warning 15000 /)]);
+  expect(told({ ...indexed, status: "success", count: 0 })).toEqual([]);
+  expect(told({ ...indexed, status: "success", count: 4 })).toEqual([expect.stringMatching(/^success .*4 张/)]);
+  expect(told({ ...indexed, status: "error", count: 0, message: "磁盘已满" })).toEqual([
+    expect.stringMatching(/^error .*磁盘已满/),
+  ]);
+});
+
+it.each([
+  ["chapters/003.md", true],
+  ["/chapters/x.MD", true],
+  ["C:\\书\\chapters\\x.md", true],
+  ["Chapters/x.md", false],
+  ["chapters/notes.txt", false],
+  ["notes/chapters/x.md", false],
+])("knows whether %s is a chapter", (path, isChapter) => {
+  expect(isChapterMarkdownPath(path, "C:/书/")).toBe(isChapter);
+});

@@ -1,0 +1,189 @@
+import { isUtf8 } from "node:buffer";
+import type { Dirent } from "node:fs";
+import { open, readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
+import { compareCodeUnits, groupByKey, leadingFrontmatterBlock, type ProjectDocument } from "@tessary/shared-contracts";
+import type { Logger } from "../../ground/logging/process-logger";
+import { assertWithinProject, isSafePath } from "../../ground/path-safety/containment";
+import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
+import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
+import { registeredProjectId } from "../../workspace/tool-calls/registered-project";
+import { MOST_OUTPUT_CHARACTERS } from "../../workspace/tool-calls/tool-replies";
+import type { WorldStore } from "../world-state/world-store";
+import { CHAPTERS_DIR } from "./write-chapter";
+
+/** Of a long novel only the beginning of each file is read. */
+const HEAD_BYTES = 4096;
+/** A long work has more files than the system lets one process hold open. */
+const FILES_AT_ONCE = 64;
+
+export interface ChapterCatalogueNeeds {
+  projectRepository: Pick<ProjectRepository, "getProject">;
+  projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
+  worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows">;
+  /** The synopsis of each episode that has one. */
+  listSynopses?(projectId: string): ReadonlyMap<string, string>;
+  log: Logger;
+}
+
+/** What the ledgers know of a chapter. */
+interface Enrichment {
+  storyTimeWindow: string | null;
+  synopsis?: string;
+}
+
+/** One line a chapter; nothing when the project has no folder for them. */
+export async function listChapters(needs: ChapterCatalogueNeeds, projectDir: string): Promise<string[] | undefined> {
+  const folder = join(projectDir, CHAPTERS_DIR);
+  assertWithinProject(projectDir, folder);
+  const entries = await entriesOf(folder);
+  if (!entries) return undefined;
+  const names = entries
+    .filter((entry) => entry.name.endsWith(".md") && !entry.isDirectory())
+    // A link out of the project would hand somebody else's text to the model.
+    .filter((entry) => !entry.isSymbolicLink() || isSafePath(projectDir, join(folder, entry.name)))
+    .map(({ name }) => name)
+    .sort(compareCodeUnits);
+  const enrichment = await loadChapterListEnrichment(needs, projectDir);
+  const firstLines = await readAll(names, (name) => readFirstLine(join(folder, name), name));
+  const chapters = names.map((name, at) => ({
+    name,
+    firstLine: firstLines[at] ?? name,
+    known: enrichment.get(withoutMd(name)),
+  }));
+  return withinBounds(chapters);
+}
+
+interface ListedChapter {
+  name: string;
+  firstLine: string;
+  known: Enrichment | undefined;
+}
+
+/** Lines get shorter from the first chapter on until all of them fit; none is left out. */
+function withinBounds(chapters: readonly ListedChapter[]): string[] {
+  const lines = chapters.map(({ name, firstLine, known }) => composeChapterCatalogLine(name, firstLine, known));
+  let length = lines.reduce((sum, line) => sum + line.length + 1, -1);
+  const shorten = (shorter: (chapter: ListedChapter) => string) => {
+    for (const [at, chapter] of chapters.entries()) {
+      if (length <= MOST_OUTPUT_CHARACTERS) return;
+      const line = shorter(chapter);
+      length += line.length - (lines[at]?.length ?? 0);
+      lines[at] = line;
+    }
+  };
+  shorten(({ name, firstLine, known }) =>
+    composeChapterCatalogLine(name, firstLine, known && { storyTimeWindow: known.storyTimeWindow }),
+  );
+  shorten(({ name }) => name);
+  return lines;
+}
+
+export function composeChapterCatalogLine(fileName: string, firstLine: string, known?: Enrichment): string {
+  const base = `${fileName}: ${firstLine}`;
+  if (!known) return base;
+  const { storyTimeWindow, synopsis } = known;
+  const placed = storyTimeWindow === null ? base : `${base}（storyTime ${storyTimeWindow}）`;
+  if (synopsis === undefined) return placed;
+  return storyTimeWindow === null ? `${placed} — ${synopsis}` : `${placed}— ${synopsis}`;
+}
+
+export function formatStoryTimeWindow(start: number | null, end: number | null): string | null {
+  const known = [start, end].filter((time) => time !== null && Number.isFinite(time));
+  return known.length === 0 ? null : [...new Set(known)].join("-");
+}
+
+/** By the name of the chapter's file, without its extension. Empty when the ledgers cannot be read: the list does without. */
+async function loadChapterListEnrichment(
+  { projectRepository, projectDocuments, worldStore, listSynopses, log }: ChapterCatalogueNeeds,
+  projectDir: string,
+): Promise<Map<string, Enrichment>> {
+  const chapters = new Map<string, Enrichment>();
+  try {
+    const projectId = registeredProjectId(projectRepository, projectDir);
+    if (projectId === undefined) return chapters;
+    const windows = new Map(
+      worldStore
+        .listEpisodeStoryTimeWindows(projectId)
+        .map(({ episodeId, storyTimeStart, storyTimeEnd }) => [
+          episodeId,
+          formatStoryTimeWindow(storyTimeStart, storyTimeEnd),
+        ]),
+    );
+    const synopses = listSynopses?.(projectId);
+    if (windows.size === 0 && !synopses?.size) return chapters;
+    await projectDocuments.readAhead(projectDir);
+    const document = projectDocuments.loadProject(projectDir);
+    if (!document) return chapters;
+
+    for (const [stem, episodeId] of episodesOfFiles(document)) {
+      const synopsis = synopses?.get(episodeId);
+      if (chapters.has(stem) || (!windows.has(episodeId) && synopsis === undefined)) continue;
+      chapters.set(stem, { storyTimeWindow: windows.get(episodeId) ?? null, synopsis });
+    }
+    return chapters;
+  } catch (err) {
+    log.warn({ err, projectDir }, "chapter_list: enrichment failed, falling back to plain lines");
+    return new Map();
+  }
+}
+
+/** In the order of the outline. Several episodes may lead to one file. */
+function episodesOfFiles({ episode_outlines = [], novel }: ProjectDocument): [stem: string, episodeId: string][] {
+  const chaptersAt = groupByKey(novel?.chapters ?? [], ({ sort_order }) => sort_order);
+  return (episode_outlines ?? []).flatMap(({ id, index }) => {
+    const [chapter, ...others] = chaptersAt.get(index) ?? [];
+    const stem = stemOfContentFile(chapter?.sections[0]?.content_file ?? "");
+    return others.length > 0 || stem === "" ? [] : [[stem, id]];
+  });
+}
+
+const stemOfContentFile = (contentFile: string) => withoutMd(contentFile.split(/[\\/]/).at(-1) ?? "");
+
+const withoutMd = (name: string) => name.replace(/\.md$/, "");
+
+async function entriesOf(folder: string): Promise<Dirent[] | undefined> {
+  try {
+    return await readdir(folder, { withFileTypes: true });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    throw error;
+  }
+}
+
+async function readAll<Item, Result>(items: readonly Item[], read: (item: Item) => Promise<Result>): Promise<Result[]> {
+  const results: Result[] = [];
+  const waiting = items.entries();
+  const readWaiting = async () => {
+    for (const [at, item] of waiting) results[at] = await read(item);
+  };
+  await Promise.all(Array.from({ length: FILES_AT_ONCE }, readWaiting));
+  return results;
+}
+
+/** The file's name when it begins with an empty line. What stands above the text for the system is passed over. */
+async function readFirstLine(file: string, name: string): Promise<string> {
+  const { text: head, isWhole } = await readHead(file);
+  const isCutOff = !isWhole && head.startsWith("---\n") && leadingFrontmatterBlock(head) === undefined;
+  const text = isCutOff ? decodeFileToUtf8(await readRegularFile(file)) : head;
+  const frontMatter = leadingFrontmatterBlock(text);
+  const [beginning = ""] = text.split("\n", 1);
+  const firstLine = frontMatter === undefined ? beginning : /^.*\S.*$/m.exec(text.slice(frontMatter.length))?.[0];
+  return (firstLine || name).replace(/^#+\s*/, "");
+}
+
+async function readHead(path: string): Promise<{ text: string; isWhole: boolean }> {
+  // Asked first: opening a pipe never ends.
+  if (!(await stat(path)).isFile()) throw new Error(`Not a regular file: ${path}`);
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
+    const bytes = buffer.subarray(0, bytesRead);
+    // The cut may tear a character, and its remains would make the text pass for another encoding.
+    const whole = [0, 1, 2, 3].map((torn) => bytes.subarray(0, bytesRead - torn)).find(isUtf8);
+    return { text: decodeFileToUtf8(whole ?? bytes), isWhole: bytesRead < HEAD_BYTES };
+  } finally {
+    await file.close();
+  }
+}

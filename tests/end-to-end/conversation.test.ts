@@ -1,0 +1,91 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
+import { type ModelServer, startModelServer } from "../support/model-server";
+
+let home: string;
+let server: ModelServer;
+let application: RunningApplication;
+let page: Page;
+
+beforeEach(async () => {
+  home = temporaryHome();
+  server = await startModelServer();
+  const keyFile = join(home, ".brimel", "model", "keys", "key_001.yaml");
+  mkdirSync(dirname(keyFile), { recursive: true });
+  writeFileSync(
+    keyFile,
+    `id: key_001
+baseUrl: ${server.address}
+apiKey: sk-clear
+models.0.id: writer-large
+models.0.capability: text
+models.0.enabled: true
+`,
+  );
+  writeFileSync(
+    join(home, ".brimel", "model", "task-models.yaml"),
+    "dialogue.keyId: key_001\ndialogue.modelId: writer-large\n",
+  );
+  application = await startBuiltApplication({ home });
+  ({ page } = application);
+  await page.evaluate(async () => {
+    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
+    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
+  });
+  await page.reload();
+  await page.getByRole("button", { name: "新建项目" }).click();
+  await page.keyboard.type("雾港引灯人");
+  await page.keyboard.press("Enter");
+  await composer().waitFor();
+});
+afterEach(async () => {
+  await application.kill();
+  await server.close();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const composer = () => page.getByPlaceholder("向 Agent 提问");
+const conversation = () => page.getByRole("log");
+const say = async (text: string) => {
+  await composer().fill(text);
+  await composer().press("Enter");
+};
+/** The conversation without its spaces. */
+const shown = async () => ((await conversation().textContent()) ?? "").replace(/\s+/g, "");
+const sentences = (count: number) => Array.from({ length: count }, (_, at) => `第${at + 1}盏灯亮了。`);
+
+test("a reply grows while the author looks elsewhere, and no sentence of it is missing when they come back", async () => {
+  const reply = sentences(40);
+  server.answer(({ body }) => (body.tools ? { text: reply, pauseMs: 60 } : "灯"));
+  await say("写一段点灯的。");
+  await expect.poll(shown).toContain(reply.slice(0, 3).join(""));
+  expect(await shown()).toContain("写一段点灯的。");
+
+  await page.getByRole("button", { name: "新建对话" }).click();
+  await expect.poll(shown).toContain("想写点什么？");
+  await composer().fill("这是另一件事");
+  await page.getByRole("button", { name: "历史记录", exact: true }).click();
+  await page.getByRole("button", { name: /msgs/ }).click();
+  expect(await composer().inputValue(), "the draft survives the history").toBe("这是另一件事");
+  await expect.poll(shown).toContain(reply.join(""));
+  await expect.poll(() => page.getByRole("button", { name: "发送" }).isEnabled()).toBe(true);
+});
+
+test("what a dying provider has sent stays, and the message goes again at a press", async () => {
+  const reply = sentences(6).join("");
+  server.answer(({ body }) =>
+    body.tools ? { text: reply, breakOff: { afterCharacters: 14, how: "connection-lost" } } : "灯",
+  );
+  await say("写一段点灯的。");
+  const retry = conversation().getByRole("button", { name: "重试" });
+  await retry.waitFor();
+  expect(await shown()).toContain(reply.slice(0, 10));
+
+  server.answer(() => reply);
+  await retry.click();
+  await expect.poll(shown).toContain(reply);
+  expect((await shown()).split("写一段点灯的。")).toHaveLength(3);
+});
