@@ -60,6 +60,7 @@ export async function openIndexedProjects({ dimensions = 1024 } = {}) {
     server,
     /** The models that the author has configured. */
     settings,
+    log,
     logged,
 
     /** Registers a project whose folder holds these files. */

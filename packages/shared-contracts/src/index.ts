@@ -109,6 +109,7 @@ export * from "./model/model-reference";
 export * from "./model/task-model-slots";
 export * from "./model/usage-cost";
 export * from "./model-replies/json-candidates";
+export * from "./model-replies/reply-json";
 export * from "./narrative-checks/arc-coverage";
 export * from "./narrative-checks/completeness/arc-candidates";
 export * from "./narrative-checks/completeness/completeness-candidates";

@@ -90,6 +90,7 @@ it("reads the chapter back as it stands on disk", async () => {
     chapter_brief_input: { episodeId },
     story_decisions: [{ id: "d1" }],
     asset_cards: project.asset_cards,
+    outline_phases: project.outline_v2?.phases,
   });
   expect(agents.generate.mock.lastCall![0]).toMatchObject({
     lane: "background",

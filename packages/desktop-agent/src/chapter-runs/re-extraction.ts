@@ -107,7 +107,8 @@ async function runExtractionSegment(
     writeWorldEvents: createWorldSliceWriter({ projectPath, sessionId, abort }),
     projectPath,
   });
-  const { asset_cards, outline_phases } = project;
+  const { asset_cards } = project;
+  const outline_phases = recordOf(project.outline_v2)?.phases;
   const decisions = recordOf(project.novel)?.story_decisions;
   const run = await chain.runChain(
     {

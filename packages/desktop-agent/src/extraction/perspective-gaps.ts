@@ -14,7 +14,7 @@ import {
 } from "@tessary/shared-contracts";
 
 /** The axes on which the reader can be led to see something else than what is. */
-const LAYERED_AXES = ["cognitive", "relational"] as const;
+export const LAYERED_AXES = ["cognitive", "relational"] as const;
 
 /** A fact that the reader was shown otherwise than it is: something the story may still have to reveal. */
 export interface AxisPerspectiveGap extends PerspectiveViews, Pick<PerspectiveGap, "factPath" | "divergences"> {

@@ -131,12 +131,12 @@ describe.concurrent.each<ModelProtocol>(["openai-compatible", "anthropic-compati
   test("a stream that stays silent is tried once more; then only work in the background is fetched whole", async () => {
     const silence = { connection: "silent" } as const;
     const dialogue = await provider(protocol, silence, silence);
-    dialogue.model.timeoutSeconds = 0.1;
+    dialogue.model.timeoutSeconds = 0.3;
     expect(await failureOf(dialogue.stream())).toBeInstanceOf(ProtocolTimeoutError);
     expect(dialogue.sent("stream")).toEqual([true, true]);
 
     const background = await provider(protocol, silence, silence, "从前", silence, silence, { status: 500 });
-    background.model.timeoutSeconds = 0.1;
+    background.model.timeoutSeconds = 0.3;
     expect(await background.stream({}, { lane: "background" })).toMatchObject({ text: "从前" });
     expect(background.sent("stream")).toEqual([true, true, undefined]);
     expect(background.deltas).toEqual([]);

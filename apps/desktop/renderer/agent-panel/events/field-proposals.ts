@@ -16,7 +16,10 @@ const SIDE_PROPOSALS = [
   ["promiseRegistryPatch", "promise_registry"],
 ] as const;
 
-/** `generatedBy`: the tool, as the author sees it. `nextVersion`: the version that a field would take now. */
+/**
+ * `generatedBy`: the tool, as the author sees it. `nextVersion`: the version that a field would take now; a proposal that
+ * brings its own keeps it, for by that version it is known to be outdated.
+ */
 export function fieldProposals(
   metadata: Metadata,
   generatedBy: string,
@@ -25,7 +28,8 @@ export function fieldProposals(
   const propose = (field: PatchField, envelope: unknown): FieldPatchEntry[] => {
     const proposal = recordOf(envelope);
     if (!proposal) return [];
-    return [{ field, action: "set", data: proposal.data, fieldVersion: nextVersion(field), generatedBy }];
+    const fieldVersion = versionIn(proposal) ?? nextVersion(field);
+    return [{ field, action: "set", data: proposal.data, fieldVersion, generatedBy }];
   };
   return [
     ...(isFieldPatch(metadata) ? ownProposal(metadata, generatedBy, nextVersion) : []),
@@ -41,22 +45,27 @@ export function fieldProposals(
 
 export const isFieldPatch = ({ type, field }: Metadata): boolean => type === "field_patch" && !!field;
 
+const versionIn = ({ fieldVersion }: Metadata): number | undefined =>
+  typeof fieldVersion === "number" ? fieldVersion : undefined;
+
 function ownProposal(
-  { field, action, data }: Metadata,
+  metadata: Metadata,
   generatedBy: string,
   nextVersion: (field: PatchField) => number,
 ): FieldPatchEntry[] {
+  const { field, action, data } = metadata;
   const known = patchFieldSchema.safeParse(field);
   if (!known.success) return [];
   const change = action === "merge" || action === "delete" ? action : "set";
-  return [{ field: known.data, action: change, data, fieldVersion: nextVersion(known.data), generatedBy }];
+  const fieldVersion = versionIn(metadata) ?? nextVersion(known.data);
+  return [{ field: known.data, action: change, data, fieldVersion, generatedBy }];
 }
 
 function storySyncProposals(envelopes: unknown, nextVersion: (field: PatchField) => number): FieldPatchEntry[] {
-  return recordsIn(envelopes).flatMap(({ field, data, fieldVersion }) => {
-    const known = patchFieldSchema.safeParse(field);
+  return recordsIn(envelopes).flatMap((envelope) => {
+    const known = patchFieldSchema.safeParse(envelope.field);
     if (!known.success) return [];
-    const version = typeof fieldVersion === "number" ? fieldVersion : nextVersion(known.data);
-    return { field: known.data, action: "set", data, fieldVersion: version, generatedBy: "story-sync-agent" };
+    const fieldVersion = versionIn(envelope) ?? nextVersion(known.data);
+    return { field: known.data, action: "set", data: envelope.data, fieldVersion, generatedBy: "story-sync-agent" };
   });
 }

@@ -79,7 +79,11 @@ it("gathers all proposals of a conversation, each with the version and the tool 
     }),
   );
   const researcher = { source: "subagent", role: "planner", depth: 1, sessionId: "child" };
-  const results = [result("outline_update", outline), result("outline_update", { ...outline, field: "fate" })];
+  const results = [
+    result("outline_update", outline),
+    result("outline_update", { ...outline, field: "fate" }),
+    result("growth_update", { ...outline, field: "growth_curve", fieldVersion: 3 }),
+  ];
   tell("child", { ...researcher, event: { type: "tool", data: { id: "t", results } } });
   expect(proposals()).toEqual([
     ["info_release_map", 1, "write_chapter"],
@@ -90,6 +94,7 @@ it("gathers all proposals of a conversation, each with the version and the tool 
     ["creative_brief", 1, "story-sync-agent"],
     ["story_decisions", 1, "director-agent"],
     ["outline", 5, "outline_update（planner 子代理）"],
+    ["growth_curve", 3, "growth_update（planner 子代理）"],
   ]);
   expect(state().agentMessages.at(-1)).toMatchObject({ role: "tool", content: "[subagent:planner]" });
   expect(toasts()).toEqual(Array(2).fill("AI 产出了字段改动，待你审阅（面板底部）"));

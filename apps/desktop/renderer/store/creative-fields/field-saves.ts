@@ -1,4 +1,11 @@
-import { type BrimelDesktop, type CreativeFieldKey, errorMessage, type PatchField } from "@tessary/shared-contracts";
+import {
+  type BrimelDesktop,
+  type CreativeFieldKey,
+  creativeFieldKeySchema,
+  errorMessage,
+  type FieldPatchEntry,
+  type PatchField,
+} from "@tessary/shared-contracts";
 import { FALLBACK_LOCALE, translate } from "../../locales/translate";
 import type { GetState } from "../create-slice";
 import { knownVersionOf } from "../project/known-version";
@@ -12,6 +19,8 @@ export interface FieldSaves {
    * stored fields yet, and would replace them.
    */
   areAllowed(field: PatchField): boolean;
+  /** False, with a word to the author, when the field was written after the patch had been proposed. */
+  isUpToDate(patch: FieldPatchEntry): boolean;
   /** Nothing is sent while no project is open. */
   sync(field: CreativeFieldKey, data: unknown): Promise<boolean> | undefined;
   toggleLock(field: CreativeFieldKey, projectPath: string): Promise<boolean>;
@@ -31,9 +40,17 @@ interface Visit {
   /** When a field was last sent or its request answered. Milliseconds since the epoch. */
   changedAt: Map<CreativeFieldKey, number>;
   refused: Set<CreativeFieldKey>;
+  /** Fields whose version has run ahead of the document's, because it refused an edit. */
+  aheadOfDocument: Set<CreativeFieldKey>;
 }
 
-const newVisit = (): Visit => ({ isDocumentRead: false, unanswered: [], changedAt: new Map(), refused: new Set() });
+const newVisit = (): Visit => ({
+  isDocumentRead: false,
+  unanswered: [],
+  changedAt: new Map(),
+  refused: new Set(),
+  aheadOfDocument: new Set(),
+});
 
 export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSaves {
   const { ownWrite } = knownVersionOf(desktop);
@@ -79,6 +96,7 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSa
       sentIn.refused.delete(field);
     } catch (error) {
       sentIn.refused.add(field);
+      sentIn.aheadOfDocument.add(field);
       throw error;
     }
   }
@@ -89,6 +107,14 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSa
       const { currentProject, projectDocumentHydrated } = get();
       if (!currentProject?.path || visit.isDocumentRead || projectDocumentHydrated) return true;
       reportSyncFailure(field, translate(locale(), "lint.errorProjectNotFound"));
+      return false;
+    },
+    isUpToDate({ field, action, fieldVersion }) {
+      const key = creativeFieldKeySchema.safeParse(field).data;
+      const version = key && !visit.aheadOfDocument.has(key) ? (get().fieldMetadata[key]?.version ?? 0) : 0;
+      // A merge builds on what the document holds, so it may also have been read from the version that it names.
+      if (version === 0 || fieldVersion > version || (action === "merge" && fieldVersion === version)) return true;
+      reportSyncFailure(field, translate(locale(), "creative.patch.outdated"));
       return false;
     },
     sync(field, data) {
@@ -107,7 +133,10 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSa
     isNewerThan: (askedAt, field) => visit.unanswered.includes(field) || (visit.changedAt.get(field) ?? 0) >= askedAt,
     documentTakenOver(fields) {
       visit.isDocumentRead = true;
-      for (const field of fields) visit.refused.delete(field);
+      for (const field of fields) {
+        visit.refused.delete(field);
+        visit.aheadOfDocument.delete(field);
+      }
     },
     async whenFieldsSaved() {
       while (underWay.size > 0) await Promise.all(underWay);

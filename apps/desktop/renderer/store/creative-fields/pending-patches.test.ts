@@ -144,9 +144,33 @@ it("takes over what only the main process can work out", async () => {
 
   await state().whenFieldsSaved();
   state().toggleFieldLock("outline");
-  stage(patch("outline", undefined, "delete"));
+  stage({ ...patch("outline", undefined, "delete"), fieldVersion: 20 });
   expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ outline: false });
   expect(state().creativeFields.outline).toEqual(book.outline_v2);
+});
+
+it("never writes a proposal over what came after it", async () => {
+  const proposed = { ...patch("outline", { main_goal: "旧" }), fieldVersion: 1 };
+  state().updateField("outline", { main_goal: "新" });
+  stage(proposed, patch("world_setting", { premise: "海岛" }));
+  expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ world_setting: true });
+  expect(messages()).toEqual([expect.stringContaining("outline")]);
+  expect(state().creativeFields.outline).toEqual({ main_goal: "新" });
+  expect(state().pendingPatchBySession.s1?.patch.patches).toEqual([proposed]);
+  expect(state().applySelectedPatches("s1")).toBeNull();
+});
+
+it("trusts its own count of a field's versions only as long as the document has taken every edit", async () => {
+  state().toggleFieldLock("outline");
+  state().updateField("outline", { main_goal: "锁着" });
+  await state().whenFieldsSaved();
+  state().toggleFieldLock("outline");
+  await state().whenFieldsSaved();
+  const recorded = (await stored())?.field_metadata?.outline?.version ?? 0;
+  expect(state().fieldMetadata.outline?.version).toBe(recorded + 1);
+  stage({ ...patch("outline", { main_goal: "再提" }), fieldVersion: recorded + 1 });
+  expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ outline: true });
+  expect((await stored())?.outline_v2).toMatchObject({ main_goal: "再提" });
 });
 
 it("keeps the patches of known conversations while another project is open", async () => {

@@ -20,7 +20,7 @@ export interface PendingPatches {
   togglePatchSelection(field: PatchField, sessionId?: string): void;
   /**
    * Writes what the author selected, and answers it; `savesOf` tells how its saves end. Patches of the excluded fields go
-   * on waiting, all others are gone.
+   * on waiting, as do selected ones whose field has been written since they were proposed; all others are gone.
    */
   applySelectedPatches(sessionId?: string, excludeFields?: readonly PatchField[]): FieldPatchSet | null;
 }
@@ -86,14 +86,16 @@ export const createPendingPatches =
         if (!entry) return null;
         const { patch, selections, issues } = entry;
         const isExcluded = ({ field }: FieldPatchEntry) => excludeFields.includes(field);
-        const selected = patch.patches.filter((candidate) => selections[candidate.field] && !isExcluded(candidate));
-        const [first] = selected;
-        if (first && !saves.areAllowed(first.field)) return null;
+        const chosen = patch.patches.filter((candidate) => selections[candidate.field] && !isExcluded(candidate));
+        if (chosen[0] && !saves.areAllowed(chosen[0].field)) return null;
+        const selected = chosen.filter(saves.isUpToDate);
+        const isKept = (candidate: FieldPatchEntry) =>
+          isExcluded(candidate) || (chosen.includes(candidate) && !selected.includes(candidate));
 
         const written = selected.map((candidate) => withAcceptedErrors(candidate, issues));
         writeInWindow(written);
-        setEntry(sessionId, keepPending(patch, patch.patches.filter(isExcluded)));
-        if (!first) return null;
+        setEntry(sessionId, keepPending(patch, patch.patches.filter(isKept)));
+        if (selected.length === 0) return null;
 
         const applied = { ...patch, patches: selected };
         const putBack = (refused: FieldPatchSet) =>

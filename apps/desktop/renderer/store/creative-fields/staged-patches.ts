@@ -43,7 +43,11 @@ export function stagePatches(existing: PendingPatchEntry | undefined, patch: Fie
 export const keepPending = (set: FieldPatchSet, patches: readonly FieldPatchEntry[]): PendingPatchEntry | undefined =>
   patches.length === 0
     ? undefined
-    : { patch: { ...set, patches: [...patches] }, selections: allSelected(patches), issues: [] };
+    : {
+        patch: { ...set, patches: [...patches] },
+        selections: allSelected(patches),
+        issues: patches.flatMap(sceneGraphIssues),
+      };
 
 /** Patches that could not be applied wait again, except where a newer one has come for the same thing. */
 export function putBackPatches(existing: PendingPatchEntry | undefined, failed: FieldPatchSet): PendingPatchEntry {

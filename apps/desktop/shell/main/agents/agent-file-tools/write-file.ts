@@ -5,14 +5,18 @@ import { z } from "zod";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { assertNotManaged } from "../../ground/path-safety/project-paths";
 import { snapshotToLocalHistory } from "../../workspace/local-history/local-history";
+import { chapterIdOfChapterFilePath } from "../../workspace/project-files/chapter-file-path";
 import { checkedHandler, textParameter } from "../../workspace/tool-calls/checked-handler";
 import { type FileToolReply, resolveInProject } from "./tool-call";
 
 const parameters = z.object({ filePath: textParameter("filePath"), content: textParameter("content") });
 
 /** The reply carries the former text, from which the pages show the change and take it back. */
-export function createWriteFileHandler({ notifyUI }: Pick<ToolEvents, "notifyUI">) {
-  return checkedHandler(parameters, ({ filePath, content }, { projectDir }): FileToolReply => {
+export function createWriteFileHandler(
+  { notifyUI }: Pick<ToolEvents, "notifyUI">,
+  degradeMentionLedgerForChapterFile?: (projectDir: string, chapterId: string) => Promise<void>,
+) {
+  return checkedHandler(parameters, async ({ filePath, content }, { projectDir }): Promise<FileToolReply> => {
     const fullPath = resolveInProject(projectDir, filePath);
     assertNotManaged(fullPath);
 
@@ -22,6 +26,8 @@ export function createWriteFileHandler({ notifyUI }: Pick<ToolEvents, "notifyUI"
     snapshotToLocalHistory(projectDir, fullPath);
     atomicWriteFileSync(fullPath, content);
     notifyUI({ type: "file:changed", projectPath: projectDir, path: filePath });
+    const chapterId = chapterIdOfChapterFilePath(fullPath, projectDir);
+    if (chapterId !== undefined) await degradeMentionLedgerForChapterFile?.(projectDir, chapterId);
     return {
       title: filePath,
       output: `已写入 ${filePath}（${content.length} 字符）`,

@@ -48,7 +48,7 @@ export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
     // First, so that the subjects replace them as they come.
     ...notYetAvailable,
     ["read_file", readFileHandler],
-    ["write_file", createWriteFileHandler(needs.toolEvents)],
+    ["write_file", createWriteFileHandler(needs.toolEvents, needs.degradeMentionLedgerForChapterFile)],
     ["list_files", listFilesHandler],
     ["search", searchHandler],
     ...createVersionTools(needs),

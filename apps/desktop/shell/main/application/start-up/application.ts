@@ -18,6 +18,8 @@ import { createModelSettings } from "../../models/model-settings/model-config";
 import { createResearchProxy } from "../../models/model-settings/research-proxy";
 import { createUsage } from "../../models/usage/usage";
 import { createFieldEdits } from "../../story/field-sync/field-edits";
+import { createMentionLedgerDegrade } from "../../story/mentions/chapter-rewritten";
+import { createMentionStore } from "../../story/mentions/mention-store";
 import { defaultEmbed, type Embed } from "../../story/story-index/embedding-calls";
 import { createIndexWatchers } from "../../story/story-index/index-watchers";
 import { createStoryIndex } from "../../story/story-index/story-index";
@@ -107,6 +109,7 @@ export function createApplication(options: ApplicationOptions) {
   };
   const storyIndex = createStoryIndex(storyIndexNeeds);
   const indexWatchers = createIndexWatchers({ ...storyIndexNeeds, storyIndex, allowedPaths });
+  const mentionStore = createMentionStore({ database, worldStore, log });
   const projectWatcher = createProjectWatcher({ toolEvents, allowedPaths, log });
   const openProject = createOpenProject({
     projectWatcher,
@@ -135,6 +138,13 @@ export function createApplication(options: ApplicationOptions) {
     taskRecords: createTaskRecords(database),
     assetRecords: createAssetRecords(database),
     worldStore,
+    mentionStore,
+    degradeMentionLedgerForChapterFile: createMentionLedgerDegrade({
+      projectRepository,
+      projectDocuments,
+      mentionStore,
+      log,
+    }),
     storyIndex,
     indexWatchers,
     preferencesFile,

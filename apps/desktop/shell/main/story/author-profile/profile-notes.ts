@@ -44,7 +44,7 @@ export function sanitizeProfileNoteLines(note: string): string {
 }
 
 /** What goes between the profile so far and its next entry: they stand one blank line apart. */
-export function entrySeparator(profile: string): string {
+function entrySeparator(profile: string): string {
   if (profile === "") return "";
   return profile.endsWith("\n") ? "\n" : "\n\n";
 }

@@ -1,9 +1,150 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import {
+  type ChapterStateSummary,
+  materializeChapterSummaryRequestSchema,
+  QUERY_CHAPTER_SUMMARY_EPISODE_CAP,
+  queryChapterSummaryRequestSchema,
+} from "@tessary/shared-contracts";
+import { createWorkQueues } from "../../ground/work-queues";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
+import type { RegisteredProjectNeeds } from "../../workspace/tool-calls/registered-project";
+import { fitsConversation } from "../../workspace/tool-calls/tool-replies";
+import type { StoryIndex } from "../story-index/story-index";
+import type { ChapterSummary } from "../world-state/chapter-summaries";
+import type { WorldStore } from "../world-state/world-store";
+import { worldTool } from "../world-state/world-tool";
+import { type MaterializeNeeds, materializeChapterSummaryCore } from "./materialize";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled with the first tool
-export interface SummaryToolsNeeds {}
+export interface SummaryToolsNeeds extends RegisteredProjectNeeds, MaterializeNeeds {
+  storyIndex: Pick<StoryIndex, "reindexChapterSummaryEntry">;
+}
+
+/** Of a long story they are read within some 20 ms. */
+const SUMMARIES_TOGETHER = 10;
+
+const TOO_LONG = "（摘要太长，没有随结果附上。可用 episodeIds 缩小范围。）";
+
+/** Which chapters to answer: some that are named, or a range. */
+const summaryQuerySchema = queryChapterSummaryRequestSchema.superRefine(
+  ({ episodeIds, fromIndex, toIndex }, context) => {
+    const refusal = rangeRefusal(episodeIds, fromIndex, toIndex);
+    if (refusal) context.addIssue(refusal);
+  },
+);
+
+function rangeRefusal(episodeIds?: readonly string[], fromIndex?: number, toIndex?: number): string | undefined {
+  if (!episodeIds && fromIndex === undefined && toIndex === undefined) {
+    return "需提供 episodeIds 或 fromIndex/toIndex 之一作收窄（至少其一）";
+  }
+  if (fromIndex === undefined && toIndex === undefined) return undefined;
+  if (fromIndex === undefined || toIndex === undefined) return "fromIndex 与 toIndex 须成对提供";
+  if (fromIndex > toIndex) return "fromIndex 不能大于 toIndex";
+  const episodes = toIndex - fromIndex + 1;
+  if (episodes > QUERY_CHAPTER_SUMMARY_EPISODE_CAP) {
+    return `范围过大（${episodes} 章）：单次上限 ${QUERY_CHAPTER_SUMMARY_EPISODE_CAP} 章`;
+  }
+  return undefined;
+}
 
 /** The tools on summaries of chapters. */
-export function createSummaryTools(_needs: SummaryToolsNeeds): ToolHandlers {
-  return new Map();
+export function createSummaryTools(needs: SummaryToolsNeeds): ToolHandlers {
+  const { worldStore, storyIndex, log } = needs;
+  const inIndexQueue = createWorkQueues();
+  /** Nobody waits for it: the summary stands without. */
+  const enqueueSummaryIndexWork = (projectId: string, projectDir: string, episodeId: string) =>
+    inIndexQueue("", () => storyIndex.reindexChapterSummaryEntry(projectId, projectDir, episodeId)).catch((err) =>
+      log.warn(
+        { err, projectId, episodeId },
+        "materialize_chapter_summary: derived summary-entry reindex failed - summary row stands",
+      ),
+    );
+
+  return new Map([
+    worldTool(needs, {
+      toolId: "materialize_chapter_summary",
+      parameters: materializeChapterSummaryRequestSchema,
+      failure: { output: "章节摘要物化失败", reason: "materialize_failed" },
+      subject: ({ episodeId }) => ({ episodeId }),
+      async work({ episodeId }, { projectId, projectDir }) {
+        const materialized = await materializeChapterSummaryCore(needs, projectId, projectDir, episodeId);
+        void enqueueSummaryIndexWork(projectId, projectDir, episodeId);
+        const { summary, tokenEstimate, checkpointCount } = materialized;
+        const { truncated } = summary;
+        const flags = flagsOf(truncated, summary);
+        return {
+          title: `materialize_chapter_summary: ${episodeId}`,
+          output: `已物化章节摘要 ${episodeId}（token≈${tokenEstimate}${flags}；checkpoint ${checkpointCount} 个）。`,
+          metadata: { ok: true, episodeId, tokenEstimate, truncated, checkpointCount, summary },
+        };
+      },
+    }),
+
+    worldTool(needs, {
+      toolId: "query_chapter_summary",
+      parameters: summaryQuerySchema,
+      failure: { output: "章节摘要查询失败", reason: "list_failed" },
+      async work(query, { projectId, sessionId }) {
+        const summaries = await listSummariesInTurns(worldStore, projectId, query);
+        const fits = fitsConversation(sessionId, summaries);
+        const lines = ["## 章节摘要", ...summaries.map(summaryLine), ...(fits ? [] : [TOO_LONG])];
+        return {
+          title: `query_chapter_summary (${summaries.length})`,
+          output:
+            summaries.length === 0
+              ? "未找到匹配的章节摘要（该范围尚未物化——materialize_chapter_summary 触发或 backfill 补建）。"
+              : lines.join("\n"),
+          metadata: {
+            ok: true,
+            count: summaries.length,
+            summaries: fits ? summaries : summaries.map(({ summary, ...row }) => row),
+          },
+        };
+      },
+    }),
+  ]);
+}
+
+async function listSummariesInTurns(
+  worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows" | "listChapterSummaries">,
+  projectId: string,
+  {
+    episodeIds,
+    fromIndex = -Infinity,
+    toIndex = Infinity,
+  }: { episodeIds?: string[]; fromIndex?: number; toIndex?: number },
+): Promise<ChapterSummary[]> {
+  const named = episodeIds && new Set(episodeIds);
+  const isInRange = (index: number | null) =>
+    index === null ? fromIndex === -Infinity : index >= fromIndex && index <= toIndex;
+  const wanted = worldStore
+    .listEpisodeStoryTimeWindows(projectId)
+    .filter(({ episodeId, episodeIndex }) => (!named || named.has(episodeId)) && isInRange(episodeIndex))
+    .map(({ episodeId }) => episodeId);
+  const summaries: ChapterSummary[] = [];
+  for (let at = 0; at < wanted.length; at += SUMMARIES_TOGETHER) {
+    if (at > 0) await nextTurn();
+    const together = wanted.slice(at, at + SUMMARIES_TOGETHER);
+    summaries.push(...worldStore.listChapterSummaries(projectId, { episodeIds: together }));
+  }
+  return summaries;
+}
+
+function summaryLine({ episodeId, episodeIndex, summary, tokenEstimate, truncated }: ChapterSummary): string {
+  const place = episodeIndex === null ? "" : ` [#${episodeIndex}]`;
+  const counts = [
+    `终态 ${summary.characterEndStates.length}`,
+    `休眠 ${summary.oracleDormant.length}`,
+    `关系 ${summary.relationshipChanges.length}`,
+    `伏笔 ${summary.foreshadowChanges.length}`,
+    `新实体 ${summary.newEntities.length}`,
+    `未决 ${summary.openPromises.length}`,
+    `下章回收 ${summary.nextChapterPayoffs.length}`,
+  ];
+  const flags = flagsOf(truncated, summary);
+  return `- ${episodeId}${place} — ${counts.join(" · ")}（≈${tokenEstimate} tokens${flags}）`;
+}
+
+function flagsOf(truncated: boolean, { degradedNote }: ChapterStateSummary): string {
+  const flags = [truncated && "已截断", degradedNote && `⚠ ${degradedNote}`].filter(Boolean);
+  return flags.length > 0 ? `；${flags.join("，")}` : "";
 }

@@ -1,6 +1,6 @@
 import { isUtf8 } from "node:buffer";
-import type { Dirent } from "node:fs";
-import { open, readdir, stat } from "node:fs/promises";
+import { type Dirent, statSync } from "node:fs";
+import { open, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
 import { compareCodeUnits, groupByKey, leadingFrontmatterBlock, type ProjectDocument } from "@tessary/shared-contracts";
@@ -21,9 +21,7 @@ const FILES_AT_ONCE = 64;
 export interface ChapterCatalogueNeeds {
   projectRepository: Pick<ProjectRepository, "getProject">;
   projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
-  worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows">;
-  /** The synopsis of each episode that has one. */
-  listSynopses?(projectId: string): ReadonlyMap<string, string>;
+  worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows" | "listSynopses">;
   log: Logger;
 }
 
@@ -40,9 +38,7 @@ export async function listChapters(needs: ChapterCatalogueNeeds, projectDir: str
   const entries = await entriesOf(folder);
   if (!entries) return undefined;
   const names = entries
-    .filter((entry) => entry.name.endsWith(".md") && !entry.isDirectory())
-    // A link out of the project would hand somebody else's text to the model.
-    .filter((entry) => !entry.isSymbolicLink() || isSafePath(projectDir, join(folder, entry.name)))
+    .filter((entry) => entry.name.endsWith(".md") && (entry.isFile() || isLinkToText(projectDir, folder, entry)))
     .map(({ name }) => name)
     .sort(compareCodeUnits);
   const enrichment = await loadChapterListEnrichment(needs, projectDir);
@@ -80,7 +76,7 @@ function withinBounds(chapters: readonly ListedChapter[]): string[] {
   return lines;
 }
 
-export function composeChapterCatalogLine(fileName: string, firstLine: string, known?: Enrichment): string {
+function composeChapterCatalogLine(fileName: string, firstLine: string, known?: Enrichment): string {
   const base = `${fileName}: ${firstLine}`;
   if (!known) return base;
   const { storyTimeWindow, synopsis } = known;
@@ -89,14 +85,14 @@ export function composeChapterCatalogLine(fileName: string, firstLine: string, k
   return storyTimeWindow === null ? `${placed} — ${synopsis}` : `${placed}— ${synopsis}`;
 }
 
-export function formatStoryTimeWindow(start: number | null, end: number | null): string | null {
+function formatStoryTimeWindow(start: number | null, end: number | null): string | null {
   const known = [start, end].filter((time) => time !== null && Number.isFinite(time));
   return known.length === 0 ? null : [...new Set(known)].join("-");
 }
 
 /** By the name of the chapter's file, without its extension. Empty when the ledgers cannot be read: the list does without. */
 async function loadChapterListEnrichment(
-  { projectRepository, projectDocuments, worldStore, listSynopses, log }: ChapterCatalogueNeeds,
+  { projectRepository, projectDocuments, worldStore, log }: ChapterCatalogueNeeds,
   projectDir: string,
 ): Promise<Map<string, Enrichment>> {
   const chapters = new Map<string, Enrichment>();
@@ -111,14 +107,14 @@ async function loadChapterListEnrichment(
           formatStoryTimeWindow(storyTimeStart, storyTimeEnd),
         ]),
     );
-    const synopses = listSynopses?.(projectId);
-    if (windows.size === 0 && !synopses?.size) return chapters;
+    const synopses = worldStore.listSynopses(projectId);
+    if (windows.size === 0 && synopses.size === 0) return chapters;
     await projectDocuments.readAhead(projectDir);
     const document = projectDocuments.loadProject(projectDir);
     if (!document) return chapters;
 
     for (const [stem, episodeId] of episodesOfFiles(document)) {
-      const synopsis = synopses?.get(episodeId);
+      const synopsis = synopses.get(episodeId);
       if (chapters.has(stem) || (!windows.has(episodeId) && synopsis === undefined)) continue;
       chapters.set(stem, { storyTimeWindow: windows.get(episodeId) ?? null, synopsis });
     }
@@ -152,6 +148,13 @@ async function entriesOf(folder: string): Promise<Dirent[] | undefined> {
   }
 }
 
+/** Not one out of the project, which would hand somebody else's text to the model, nor one to a pipe, which never ends. */
+function isLinkToText(projectDir: string, folder: string, entry: Dirent): boolean {
+  const path = join(folder, entry.name);
+  if (!entry.isSymbolicLink() || !isSafePath(projectDir, path)) return false;
+  return statSync(path, { throwIfNoEntry: false })?.isFile() === true;
+}
+
 async function readAll<Item, Result>(items: readonly Item[], read: (item: Item) => Promise<Result>): Promise<Result[]> {
   const results: Result[] = [];
   const waiting = items.entries();
@@ -174,15 +177,14 @@ async function readFirstLine(file: string, name: string): Promise<string> {
 }
 
 async function readHead(path: string): Promise<{ text: string; isWhole: boolean }> {
-  // Asked first: opening a pipe never ends.
-  if (!(await stat(path)).isFile()) throw new Error(`Not a regular file: ${path}`);
   const file = await open(path);
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
     const bytes = buffer.subarray(0, bytesRead);
+    const isWhole = bytesRead < HEAD_BYTES;
     // The cut may tear a character, and its remains would make the text pass for another encoding.
-    const whole = [0, 1, 2, 3].map((torn) => bytes.subarray(0, bytesRead - torn)).find(isUtf8);
-    return { text: decodeFileToUtf8(whole ?? bytes), isWhole: bytesRead < HEAD_BYTES };
+    const untorn = isWhole ? bytes : [0, 1, 2, 3].map((torn) => bytes.subarray(0, HEAD_BYTES - torn)).find(isUtf8);
+    return { text: decodeFileToUtf8(untorn ?? bytes), isWhole };
   } finally {
     await file.close();
   }

@@ -20,11 +20,6 @@ beforeEach(async () => {
   degradeMentionLedgerForChapterFile.mockClear();
   tools = createChapterTools({
     ...projects,
-    listSynopses: () =>
-      new Map([
-        ["ep-1", "林晚上岛"],
-        ["ep-3", "灯灭了"],
-      ]),
     toolEvents: { notifyUI: (event) => void told.push(event) },
     degradeMentionLedgerForChapterFile,
   });
@@ -136,11 +131,15 @@ it("lists the chapters with what the ledgers know of them", async () => {
   summarise("ep-1", 3, 5);
   summarise("ep-2", 7, 7);
   summarise("ep-4", 9, 9);
+  projects.worldStore.writeSynopsis(project.projectId, "ep-1", "林晚上岛");
+  // It stays when the chapter's summary is forgotten.
+  projects.worldStore.writeSynopsis(project.projectId, "ep-3", "灯灭了");
 
   project.write("chapters/01.md", "---\norder: 1\n---\n\n　　雨落在灯塔上。\n");
   project.write("chapters/02.md", "\n# 空首行");
   project.write("chapters/03.md", "## 灯灭");
   project.write("chapters/04.md", `a${"雨".repeat(3000)}`);
+  writeFileSync(join(project.folder, "chapters/05.md"), Uint8Array.from([0x61, 0xb5, 0xda]));
   project.write("chapters/笔记.txt", "不是章节");
   project.write("../secret.md", "别人的文字");
   symlinkSync(join(projects.home, "secret.md"), join(project.folder, "chapters/外.md"));
@@ -151,8 +150,8 @@ it("lists the chapters with what the ledgers know of them", async () => {
     "02.md: 02.md（storyTime 7）",
     "03.md: 灯灭 — 灯灭了",
   ]);
-  expect(output.split("\n").slice(3)).toEqual([expect.stringMatching(/^04\.md: a雨{1300,}$/)]);
-  expect(metadata).toEqual({ count: 4 });
+  expect(output.split("\n").slice(3)).toEqual([expect.stringMatching(/^04\.md: a雨{1300,}$/), "05.md: a第"]);
+  expect(metadata).toEqual({ count: 5 });
 
   vi.spyOn(projects.projectDocuments, "loadProject").mockImplementation(() => {
     throw new Error("disk I/O error");

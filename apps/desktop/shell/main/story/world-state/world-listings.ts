@@ -112,6 +112,15 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
         .pluck()
         .all(projectId),
 
+    /** The slices that change the subject, in no particular order. */
+    listChangingSliceIds: (projectId: string, subjectId: string): string[] =>
+      getDb()
+        .prepare<[string, string], string>(
+          `SELECT DISTINCT ${plainId("slice_id")} FROM tessary_world_patch WHERE project_id = ? AND subject_id = ?`,
+        )
+        .pluck()
+        .all(projectId, subjectId),
+
     /** The change that a fold of the selected slices applies last to the subject. */
     findLatestPatch(projectId: string, subjectId: string, filter: SliceFilter = {}): WorldPatch | undefined {
       const { conditions, values } = selectionOf(projectId, filter);

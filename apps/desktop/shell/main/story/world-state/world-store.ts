@@ -22,6 +22,7 @@ export function createWorldStore(database: StoryDatabase) {
   const checkpoints = createWorldCheckpoints(database);
   const statistics = createWorldStatistics(database);
   const { noteWorldChange, readWorldCounts } = createWorldCounts(database, listings, statistics);
+  let writeCount = 0;
   return {
     ...listings,
     ...checkpoints,
@@ -44,13 +45,19 @@ export function createWorldStore(database: StoryDatabase) {
       return resolveSubjectIdentity(tied.stored, tied.subjects, patches);
     },
 
-    insertWorldSlice: (
+    insertWorldSlice(
       projectId: string,
       slice: WorldSliceInput,
       patches: readonly WorldPatchInput[],
       subjects: readonly SubjectRegistration[],
       source: WorldPatchSource,
-    ): void => noteWorldChange(projectId, insertWorldSlice(database, projectId, slice, patches, subjects, source)),
+    ): void {
+      noteWorldChange(projectId, insertWorldSlice(database, projectId, slice, patches, subjects, source));
+      writeCount++;
+    },
+
+    /** Grows with every write, so that whoever reads in several turns can tell whether all of it belongs together. */
+    countWorldWrites: () => writeCount,
 
     backfillWorldSliceEpisodeIds: (projectId: string): number => backfillWorldSliceEpisodeIds(database, projectId),
   };

@@ -13,6 +13,8 @@ const FILES_AT_ONCE = 64;
 export const gitFiles = {
   promises: {
     ...files,
+    // The answers for a long book would otherwise arrive in one piece, and nobody else would get a turn.
+    lstat: atMost(FILES_AT_ONCE, files.lstat),
     readFile: atMost(FILES_AT_ONCE, readRegularFile),
     writeFile: atMost(FILES_AT_ONCE, replaceFile),
   },

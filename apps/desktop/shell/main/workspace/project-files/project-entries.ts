@@ -10,18 +10,23 @@ import type { ProjectWatcher } from "../folder-watching/project-watcher";
 import { findProjectRootFor, isProjectRoot } from "../local-history/find-project-root";
 import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "../local-history/local-history";
 import type { ProjectRepository } from "../project-registry/project-repository";
+import { chapterIdOfChapterFilePath } from "./chapter-file-path";
 
 export interface ProjectEntriesNeeds {
   allowedPaths: Pick<AllowedPaths, "getProjectsRoot">;
   projectRepository: Pick<ProjectRepository, "getProject" | "listProjects">;
   projectWatcher: Pick<ProjectWatcher, "registerSelfWrite">;
+  /** Marks who appears in the chapter as read from an older text. Never fails. */
+  degradeMentionLedgerForChapterFile?(projectDir: string, chapterId: string): Promise<void>;
 }
 
 /**
  * What the author does with the files and folders of the project tree. Answers false for what is not allowed, and throws
  * what the file system refuses. Paths are checked before they come here.
  */
-export function createProjectEntries({ allowedPaths, projectRepository, projectWatcher }: ProjectEntriesNeeds) {
+export function createProjectEntries(needs: ProjectEntriesNeeds) {
+  const { allowedPaths, projectRepository, projectWatcher } = needs;
+
   /** Whole projects go only the way that keeps their registration in step and leads through the system's trash. */
   const mustStay = (path: string): boolean => {
     const target = resolve(path);
@@ -74,6 +79,10 @@ export function createProjectEntries({ allowedPaths, projectRepository, projectW
       if (projectRoot) snapshotToLocalHistory(projectRoot, path, content);
       projectWatcher.registerSelfWrite(path);
       atomicWriteFileSync(path, content);
+      const chapterId = projectRoot ? chapterIdOfChapterFilePath(resolve(path), projectRoot) : undefined;
+      // The author does not wait for it.
+      if (projectRoot && chapterId !== undefined)
+        void needs.degradeMentionLedgerForChapterFile?.(projectRoot, chapterId);
       return true;
     },
 

@@ -1,0 +1,177 @@
+import {
+  type CreativeFieldKey,
+  creativeFieldKeySchema,
+  type FieldPatchEntry,
+  type PatchField,
+} from "@tessary/shared-contracts";
+import { useMemo, useState } from "react";
+import { Button } from "../../kit/button";
+import { Checkbox } from "../../kit/checkbox";
+import { IconButton } from "../../kit/icon-button";
+import type { Lookup } from "../../locales/translate";
+import { useI18n } from "../../locales/use-i18n";
+import type { PendingPatchEntry } from "../../store/creative-fields/staged-patches";
+import { useAppStore } from "../../store/use-app-store";
+import { textOr } from "../labels/text-or";
+import { applySelected, rejectAll } from "./apply-patches";
+import { SeverityBadges } from "./issue-badges";
+import { isStructuredDiffable } from "./outline-diff";
+import { OutlinePatchDiff } from "./outline-diff-view";
+import { PatchReviewIssues } from "./patch-review-issues";
+import styles from "./patch-review-panel.module.css";
+import { countBySeverity, type SeverityCounts } from "./structure-issues";
+import { LabelledBlock, ValueBlock } from "./value-block";
+
+interface PatchReviewPanelProps {
+  /** The conversation in view when it is left out. */
+  sessionId?: string;
+  /** Drafted chapters are decided elsewhere: they are neither shown nor touched. */
+  excludeChapterCandidate?: boolean;
+}
+
+const NOTHING: readonly PatchField[] = [];
+const DRAFTED_CHAPTERS: readonly PatchField[] = ["chapter_candidate"];
+
+/** What agents propose for the story's fields, for the author to choose from. */
+export function PatchReviewPanel({ sessionId: given, excludeChapterCandidate = false }: PatchReviewPanelProps) {
+  const sessionId = useAppStore((state) => given ?? state.agentSessionId);
+  const entry = useAppStore((state) => (sessionId ? state.pendingPatchBySession[sessionId] : undefined));
+  const excluded = excludeChapterCandidate ? DRAFTED_CHAPTERS : NOTHING;
+  if (!sessionId || !entry?.patch.patches.some(({ field }) => !excluded.includes(field))) return null;
+  return <Review key={sessionId} sessionId={sessionId} entry={entry} excluded={excluded} />;
+}
+
+interface ReviewProps {
+  sessionId: string;
+  entry: PendingPatchEntry;
+  excluded: readonly PatchField[];
+}
+
+function Review({ sessionId, entry: { patch, selections, issues }, excluded }: ReviewProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const [openRows, setOpenRows] = useState<Record<string, boolean>>({});
+  const issueCounts = useMemo(() => countBySeverity(issues), [issues]);
+  const title = t("creative.patch.title");
+  return (
+    <section className={styles.panel} aria-label={title}>
+      <header>
+        <h2>{title}</h2>
+        <small>Run: {patch.runId}</small>
+      </header>
+      <ul>
+        {patch.patches
+          .filter(({ field }) => !excluded.includes(field))
+          .map((row, at) => {
+            const key = `${row.field}-${row.action}-${at}`;
+            return (
+              <PatchRow
+                key={key}
+                patch={row}
+                isSelected={selections[row.field] === true}
+                onToggle={() => useAppStore.getState().togglePatchSelection(row.field, sessionId)}
+                isOpen={openRows[key] === true}
+                onOpen={() => setOpenRows({ ...openRows, [key]: !openRows[key] })}
+                issueCounts={issueCounts}
+                t={t}
+              />
+            );
+          })}
+      </ul>
+      <PatchReviewIssues sessionId={sessionId} />
+      <footer>
+        <Button small primary onClick={() => applySelected(useAppStore, sessionId, excluded)}>
+          {t("creative.patch.applySelected")}
+        </Button>
+        <Button small onClick={() => rejectAll(useAppStore, sessionId, excluded)}>
+          {t("creative.patch.rejectAll")}
+        </Button>
+      </footer>
+    </section>
+  );
+}
+
+interface PatchRowProps {
+  patch: FieldPatchEntry;
+  isSelected: boolean;
+  onToggle: () => void;
+  isOpen: boolean;
+  onOpen: () => void;
+  /** Of the proposed scene graph. */
+  issueCounts: SeverityCounts;
+  t: Lookup;
+}
+
+function PatchRow({ patch, isSelected, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowProps) {
+  const { field, action, generatedBy } = patch;
+  const creativeField = creativeFieldKeySchema.safeParse(field).data;
+  return (
+    <li>
+      <div className={styles.row}>
+        <Checkbox className={styles.choice} checked={isSelected} onCheckedChange={onToggle}>
+          <span className={styles.what}>
+            <b>{t(`creative.tabs.${field}`)}</b>
+            <span>{textOr(action, `creative.patch.${action}`, t)}</span>
+            <small className={styles.producer} title={generatedBy}>
+              {generatedBy}
+            </small>
+          </span>
+          {field === "scene_graph" && action !== "delete" && (
+            <SeverityBadges
+              counts={issueCounts}
+              severities={["error", "warning"]}
+              titleOf={(severity, count) => t(`creative.patch.${severity}Count`, { count })}
+            />
+          )}
+        </Checkbox>
+        {creativeField && <LockButton field={creativeField} t={t} />}
+        <IconButton
+          icon={isOpen ? "expand_less" : "expand_more"}
+          label={t("creative.patch.toggleDetail")}
+          aria-expanded={isOpen}
+          onClick={onOpen}
+        />
+      </div>
+      {isOpen && (
+        <div className={styles.detail}>
+          <PatchDetail patch={patch} creativeField={creativeField} t={t} />
+        </div>
+      )}
+    </li>
+  );
+}
+
+function LockButton({ field, t }: { field: CreativeFieldKey; t: Lookup }) {
+  const isLocked = useAppStore((state) => state.fieldMetadata[field]?.locked === true);
+  return (
+    <IconButton
+      icon={isLocked ? "lock" : "lock_open"}
+      label={t(isLocked ? "creative.field.unlock" : "creative.field.lock")}
+      aria-pressed={isLocked}
+      onClick={() => useAppStore.getState().toggleFieldLock(field)}
+    />
+  );
+}
+
+interface PatchDetailProps {
+  patch: FieldPatchEntry;
+  /** None for what has no value of its own in the window. */
+  creativeField: CreativeFieldKey | undefined;
+  t: Lookup;
+}
+
+function PatchDetail({ patch: { field, action, data }, creativeField, t }: PatchDetailProps) {
+  const current = useAppStore((state) => creativeField && state.creativeFields[creativeField]);
+  if (action === "set" && isStructuredDiffable(field, data)) {
+    return <OutlinePatchDiff field={field} before={current} after={data} t={t} />;
+  }
+  return (
+    <>
+      {current !== undefined && <ValueBlock label={t("creative.patch.currentValue")} data={current} />}
+      {action === "delete" ? (
+        <LabelledBlock label={t("creative.patch.deleteValue")}>—</LabelledBlock>
+      ) : (
+        <ValueBlock label={t("creative.patch.newValue")} data={data} />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,41 @@
+import { resolveEpisodeIdForChapter } from "@tessary/shared-contracts";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
+import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
+import { registeredProjectId } from "../../workspace/tool-calls/registered-project";
+import type { MentionStore } from "./mention-store";
+
+export interface ChapterRewrittenNeeds {
+  projectRepository: Pick<ProjectRepository, "getProject">;
+  projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
+  mentionStore: Pick<MentionStore, "degradeEpisodeMentions">;
+  log: Logger;
+}
+
+/**
+ * For whoever has written a chapter's file: what the ledger holds was declared of the text before. Never fails, since the
+ * text is written already.
+ */
+export function createMentionLedgerDegrade(needs: ChapterRewrittenNeeds) {
+  const { projectRepository, projectDocuments, mentionStore, log } = needs;
+  return async (projectDir: string, chapterId: string): Promise<void> => {
+    try {
+      const projectId = registeredProjectId(projectRepository, projectDir);
+      if (projectId === undefined) return;
+      await projectDocuments.readAhead(projectDir);
+      const { episode_outlines, novel } = projectDocuments.loadProject(projectDir) ?? {};
+      const episodeId = resolveEpisodeIdForChapter(episode_outlines ?? undefined, novel?.chapters, chapterId);
+      if (episodeId === undefined) return;
+      const degraded = mentionStore.degradeEpisodeMentions(projectId, episodeId);
+      log.info(
+        { projectDir, chapterId, episodeId, ...degraded },
+        "mentionLedgerDegrade: chapter prose rewritten → mention ledger degraded to conservative (CR-001)",
+      );
+    } catch (err) {
+      log.warn(
+        { projectDir, chapterId, err },
+        "mentionLedgerDegrade: best-effort degrade failed → skip (prose write stands, ledger stays until re-collect)",
+      );
+    }
+  };
+}

@@ -1,0 +1,14 @@
+/** Chapters are the Markdown files that lie directly in the project's chapter folder. Undefined for any other file. */
+export function chapterIdOfChapterFilePath(
+  filePath: string,
+  projectRoot: string,
+  platform: NodeJS.Platform = process.platform,
+): string | undefined {
+  const path = withSlashes(filePath);
+  const folder = `${withSlashes(projectRoot).replace(/\/+$/, "")}/chapters/`;
+  const beginning = path.slice(0, folder.length);
+  const isInFolder = platform === "linux" ? beginning === folder : beginning.toLowerCase() === folder.toLowerCase();
+  return isInFolder ? /^([^/]+)\.md$/.exec(path.slice(folder.length))?.[1] : undefined;
+}
+
+const withSlashes = (path: string) => path.replaceAll("\\", "/");

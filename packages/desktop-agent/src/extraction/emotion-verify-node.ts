@@ -1,0 +1,128 @@
+import {
+  type EmotionVerifyInput,
+  type EmotionVerifyResult,
+  errorMessage,
+  type FeelingCharacter,
+  givenFields,
+  groupByKey,
+  isFilledText,
+  isRecord,
+  type PayoffEvent,
+  type PlannedFeelings,
+  type PromiseRegistry,
+  recordOf,
+  recordsIn,
+  resolvePromiseFulfillment,
+  runEmotionVerify,
+} from "@tessary/shared-contracts";
+import { resolveEpisodeId } from "../chapter-chain/artifact-keys";
+import { indexByEpisodeId } from "../chapter-chain/episode-order";
+import { isValidPromiseRegistry } from "../chapter-chain/story-artifacts";
+import { fetchWorldPatchesViaTool } from "../chapter-chain/story-reads/world-reads";
+import type { ChainNode, RunSnapshot } from "../contracts/chapter-chain";
+import { logger } from "../runs/logger";
+
+const STATE_KEY = "emotion_verify_result";
+
+/** Compares what the chapter made its characters feel with what the author had planned. Missing sources make it thinner. */
+export function createEmotionVerifyNode(): ChainNode {
+  return {
+    contract: {
+      nodeId: "emotion-verify-node",
+      displayName: "Emotion Verify Node",
+      inputSchemaName: "emotionVerifyInput",
+      outputSchemaName: "emotionVerifyResult",
+      requiredArtifactKeys: [],
+      producedArtifactKeys: [STATE_KEY],
+      sideEffects: [],
+    },
+    async run({ run }) {
+      const input = givenFields({
+        emotionCurve: readEmotionCurve(run.artifacts.emotion_curve),
+        emotionalPatches: await fetchEmotionalPatches(run),
+        payoffEvents: payoffEventsOf(run),
+        characterCards: extractCharacterCards(run.artifacts.asset_cards),
+      });
+      return { stateKey: STATE_KEY, artifact: verify(input) };
+    },
+  };
+}
+
+/** Without an episode those of the whole story. */
+async function fetchEmotionalPatches({ projectPath, artifacts }: RunSnapshot) {
+  const episodeId = resolveEpisodeId(artifacts.chapter_brief_input);
+  const patches = await fetchWorldPatchesViaTool(projectPath, givenFields({ episodeId, axes: ["emotional"] as const }));
+  return episodeId ? patches?.filter(({ sliceId }) => sliceId?.startsWith(`${episodeId}:`)) : patches;
+}
+
+function payoffEventsOf({ artifacts }: RunSnapshot): PayoffEvent[] {
+  const { promise_registry: registry, episode_outlines: outlines, chapter_brief_input: brief } = artifacts;
+  if (!isValidPromiseRegistry(registry)) return [];
+  try {
+    return derivePayoffEvents(registry, resolveEpisodeId(brief), outlines);
+  } catch (error) {
+    logger.warn(
+      { err: errorMessage(error) },
+      "emotion-verify-node: derivePayoffEvents threw → graceful empty payoff (setpoint 不变)",
+    );
+    return [];
+  }
+}
+
+function verify(input: EmotionVerifyInput): EmotionVerifyResult {
+  try {
+    return runEmotionVerify(input);
+  } catch (error) {
+    const err = errorMessage(error);
+    logger.warn({ err }, "emotion-verify-node: runEmotionVerify threw → graceful degraded result (chain continues)");
+    return {
+      flags: [],
+      characterArcs: [],
+      readerTopology: { directions: [], maxConsecutiveRise: 0, maxConsecutiveFlat: 0, degraded: true },
+      adjustedSetpoints: [],
+      degraded: true,
+      degradationNote: `runEmotionVerify 内部异常：${err}`,
+    };
+  }
+}
+
+/** What the story has paid its readers so far, and what it has let fall due. */
+export function derivePayoffEvents(
+  { promises, beats }: PromiseRegistry,
+  currentEpisodeId: string | undefined,
+  episodeOutlines: unknown,
+): PayoffEvent[] {
+  const beatsByPromise = groupByKey(beats, ({ promiseId }) => promiseId);
+  const episodeIndexes = indexByEpisodeId(episodeOutlines);
+  return promises.flatMap((promise) => {
+    const status = resolvePromiseFulfillment(promise, beatsByPromise.get(promise.id) ?? []);
+    if (status === "fulfilled") return { fulfilled: true };
+    const isOverdue = isDeadlinePassed(promise.deadlineEpisodeId, currentEpisodeId, episodeIndexes);
+    return status === "open" && isOverdue ? { fulfilled: false } : [];
+  });
+}
+
+/** An episode that is due now is not late yet. */
+export function isDeadlinePassed(
+  deadlineEpisodeId: string | undefined,
+  currentEpisodeId: string | undefined,
+  episodeIndexes: ReadonlyMap<string, number>,
+): boolean {
+  const deadline = episodeIndexes.get(deadlineEpisodeId ?? "");
+  const current = episodeIndexes.get(currentEpisodeId ?? "");
+  return deadline !== undefined && current !== undefined && deadline < current;
+}
+
+export function extractCharacterCards(assetCards: unknown): FeelingCharacter[] {
+  return recordsIn(assetCards).flatMap(({ type, id, personality }) =>
+    type === "character" && isFilledText(id) ? givenFields({ id, personality: recordOf(personality) }) : [],
+  );
+}
+
+function readEmotionCurve(curve: unknown): PlannedFeelings | undefined {
+  return hasPoints(curve) ? curve : undefined;
+}
+
+function hasPoints(curve: unknown): curve is PlannedFeelings {
+  return isRecord(curve) && Array.isArray(curve.points);
+}

@@ -1,0 +1,161 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { type PromiseAction, patchesBySubject, promiseActionSchema, type WorldPatch } from "@tessary/shared-contracts";
+import { DRAFT_KEY } from "../chapter-chain/artifact-keys";
+import { askForJson, type JsonCallDependencies } from "../chapter-chain/ask-for-json";
+import { CHAIN_ARTIFACT_ITEMS_CAP } from "../chapter-chain/node-lines/line-parts";
+import { isValidPromiseRegistry } from "../chapter-chain/story-artifacts";
+import { fetchWorldPatchesViaTool } from "../chapter-chain/story-reads/world-reads";
+import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
+import { logger } from "../runs/logger";
+import { callTool } from "../tools/call-tool";
+import { type LedgerWrite, parseLedgerActions, writeToLedger } from "./ledger-actions";
+import { type AxisPerspectiveGap, detectAxisPerspectiveGaps, LAYERED_AXES } from "./perspective-gaps";
+import { fitPromiseMaterials, type PromiseMaterials, type RegisteredPromises } from "./promise-materials";
+import { buildExtractorVars } from "./world-extractor";
+
+const STATE_KEY = "promise_emergence";
+
+const CONTRACT: NodeContract = {
+  nodeId: "promise-emergence-node",
+  displayName: "Promise Emergence Node",
+  inputSchemaName: "promiseEmergenceInput",
+  outputSchemaName: "promiseEmergence",
+  requiredArtifactKeys: ["world_state.events", DRAFT_KEY, "scene_graph"],
+  producedArtifactKeys: [STATE_KEY],
+  sideEffects: ["persist_artifact"],
+};
+
+export interface PromiseEmergence extends LedgerWrite {
+  gapsDetected: number;
+  /** All that were written; `actions` lists the first of them. */
+  actionsProduced: number;
+  actions?: PromiseAction[];
+  skipped?: string;
+}
+
+/**
+ * Registers what the accepted chapter owes its readers. Where they were shown something else than what is, a model judges
+ * whether the story will have to make it good.
+ */
+export function createPromiseEmergenceNode(dependencies: JsonCallDependencies): ChainNode {
+  return {
+    contract: CONTRACT,
+    run: async ({ run }) => ({ stateKey: STATE_KEY, artifact: await registerPromises(run, dependencies) }),
+  };
+}
+
+async function registerPromises(run: RunSnapshot, dependencies: JsonCallDependencies): Promise<PromiseEmergence> {
+  const { projectPath } = run;
+  const patches = await fetchWorldPatchesViaTool(projectPath, { axes: LAYERED_AXES });
+  if (!patches || (patches.length === 0 && (await isWorldUnknown(projectPath)))) {
+    logger.warn(
+      { projectPath },
+      "promise-emergence-node: no world-state patches (query_world_slice unavailable/empty) → skip emergence",
+    );
+    return emptyEmergenceArtifact(0, "no world-state patches (query_world_slice unavailable or empty)");
+  }
+  const gaps = await detectGapsInTurns(patches);
+  if (gaps.length === 0) {
+    return emptyEmergenceArtifact(0, "no perspective gaps detected (no within-axis objective/reader divergence)");
+  }
+
+  const registered = (await fetchExistingPromises(projectPath)) ?? { promises: [], beats: [] };
+  const { nodeId } = CONTRACT;
+  const answer = await askForJson(dependencies, {
+    nodeId,
+    role: "promise-emergence-agent",
+    variables: buildPromiseVars(run, { gaps, registered }, patches),
+    parse: parsePromiseEmergenceOutput,
+    subject: nodeId,
+  });
+  if (!answer.ok) {
+    logger.warn(
+      { nodeId },
+      "promise-emergence-node: LLM failed after retries → graceful empty emergence (chain continues)",
+    );
+    return emptyEmergenceArtifact(gaps.length, "LLM emergence failed after retries");
+  }
+  const actions = answer.reply.map(withoutBeatId);
+  if (actions.length === 0) {
+    return emptyEmergenceArtifact(gaps.length, "LLM produced no valid Promise actions (gaps not judged as Promise)");
+  }
+  return {
+    gapsDetected: gaps.length,
+    actionsProduced: actions.length,
+    actions: actions.slice(0, CHAIN_ARTIFACT_ITEMS_CAP),
+    ...(await writePromiseActions(actions, projectPath)),
+  };
+}
+
+export function emptyEmergenceArtifact(gapsDetected: number, reason: string): PromiseEmergence {
+  return { gapsDetected, actionsProduced: 0, skipped: reason };
+}
+
+async function isWorldUnknown(projectPath: string): Promise<boolean> {
+  const latest = await fetchWorldPatchesViaTool(projectPath, { latestOnly: true });
+  return !latest?.length;
+}
+
+/** Patches of a long novel folded within some 20 ms. */
+const PATCHES_PER_TURN = 10_000;
+
+/** Subject after subject, since the whole ledger of a long novel would hold up the window. */
+async function detectGapsInTurns(patches: readonly WorldPatch[]): Promise<AxisPerspectiveGap[]> {
+  const gaps: AxisPerspectiveGap[] = [];
+  for (const axis of LAYERED_AXES) {
+    let portion: WorldPatch[] = [];
+    for (const own of patchesBySubject(patches.filter((patch) => patch.axis === axis)).values()) {
+      portion = portion.concat(own);
+      if (portion.length < PATCHES_PER_TURN) continue;
+      gaps.push(...detectAxisPerspectiveGaps(portion));
+      portion = [];
+      await nextTurn();
+    }
+    gaps.push(...detectAxisPerspectiveGaps(portion));
+  }
+  return gaps;
+}
+
+/** Undefined when the registry cannot be read. */
+export async function fetchExistingPromises(projectPath: string): Promise<RegisteredPromises | undefined> {
+  const { metadata } = await callTool(
+    "query_promise",
+    {},
+    { projectPath, warning: "promise-emergence-node: query_promise failed → no registered promises" },
+  );
+  return isValidPromiseRegistry(metadata) ? metadata : undefined;
+}
+
+function buildPromiseVars(run: RunSnapshot, materials: PromiseMaterials, patches: readonly WorldPatch[]) {
+  const { draftText, sceneGraph, episodeId } = buildExtractorVars(run);
+  const { gaps, registered } = fitPromiseMaterials(materials, patches, [draftText, sceneGraph]);
+  const { promises, beats } = registered;
+  return {
+    perspectiveGaps: JSON.stringify(gaps),
+    draftText,
+    existingPromises: JSON.stringify({ promises, beats }),
+    sceneGraph,
+    episodeId,
+  };
+}
+
+export function parsePromiseEmergenceOutput(content: string): PromiseAction[] {
+  return parseLedgerActions(promiseActionSchema, content);
+}
+
+/**
+ * A beat is known by its promise and scene. Models number theirs anew in every chapter, and under such an id the beat of an
+ * earlier one would be replaced.
+ */
+function withoutBeatId(action: PromiseAction): PromiseAction {
+  if (action.type === "add_beat") return { ...action, beat: { ...action.beat, id: undefined } };
+  if (action.type === "add_promise" && action.firstBeat) {
+    return { ...action, firstBeat: { ...action.firstBeat, id: undefined } };
+  }
+  return action;
+}
+
+export function writePromiseActions(actions: readonly PromiseAction[], projectPath: string): Promise<LedgerWrite> {
+  const { nodeId } = CONTRACT;
+  return writeToLedger({ nodeId, toolId: "promise_ledger_update", projectPath, made: "actions" }, actions);
+}

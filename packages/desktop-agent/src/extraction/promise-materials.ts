@@ -1,0 +1,80 @@
+import {
+  estimateTextTokens,
+  groupByKey,
+  type PromiseBeat,
+  type PromiseEntry,
+  type WorldPatch,
+} from "@tessary/shared-contracts";
+import type { AxisPerspectiveGap } from "./perspective-gaps";
+
+/** In estimated tokens. The longest novel has to fit the smallest window that its models have. */
+export const MOST_PROMPT_TOKENS = 100_000;
+/** Room for the prompt file's own text. */
+const INSTRUCTION_TOKENS = 5_000;
+
+export interface RegisteredPromises {
+  promises: PromiseEntry[];
+  beats: PromiseBeat[];
+}
+
+export interface PromiseMaterials {
+  gaps: readonly AxisPerspectiveGap[];
+  registered: RegisteredPromises;
+}
+
+/**
+ * What a prompt can hold of the gaps and the registered promises beside `others`. Settled promises go first, then the
+ * gaps whose facts changed longest ago. `patches` are those in which the gaps were found.
+ */
+export function fitPromiseMaterials(
+  { gaps, registered }: PromiseMaterials,
+  patches: readonly WorldPatch[],
+  others: readonly string[],
+): PromiseMaterials {
+  const room = MOST_PROMPT_TOKENS - INSTRUCTION_TOKENS - estimateTextTokens(others.join(""));
+  if (tokensOf(gaps) + tokensOf(registered) <= room) return { gaps, registered };
+  const open = latestPromises(
+    registered,
+    registered.promises.filter(({ status }) => status === "open"),
+    // Of the open ones alone there can be too many, and without any gap there is nothing to judge.
+    Math.max(room * 0.75, room - tokensOf(gaps)),
+  );
+  const gapsByChange = byLastChange(gaps, patches);
+  const kept = new Set(latestWithin(gapsByChange, room - tokensOf(open), tokensOf));
+  return { gaps: gaps.filter((gap) => kept.has(gap)), registered: open };
+}
+
+function latestPromises({ beats }: RegisteredPromises, promises: PromiseEntry[], room: number): RegisteredPromises {
+  const beatsByPromise = groupByKey(beats, ({ promiseId }) => promiseId);
+  const beatsOf = ({ id }: PromiseEntry) => beatsByPromise.get(id) ?? [];
+  const kept = latestWithin(promises, room, (promise) => tokensOf([promise, ...beatsOf(promise)]));
+  return { promises: kept, beats: kept.flatMap(beatsOf) };
+}
+
+/** The longest unchanged first. */
+function byLastChange(gaps: readonly AxisPerspectiveGap[], patches: readonly WorldPatch[]): AxisPerspectiveGap[] {
+  const changes = groupByKey(patches, ({ axis, subjectId }) => `${axis} ${subjectId}`);
+  const lastChange = new Map(
+    gaps.map((gap) => {
+      const own = changes.get(`${gap.axis} ${gap.subjectId}`) ?? [];
+      return [gap, own.findLast(({ path }) => concerns(path, gap.factPath))?.storyTime ?? -Infinity];
+    }),
+  );
+  return gaps.toSorted((a, b) => (lastChange.get(a) ?? 0) - (lastChange.get(b) ?? 0));
+}
+
+/** A change of the fact, of a part of it, or of what it is a part of. */
+function concerns(path: string, factPath: string): boolean {
+  return `${factPath}/`.startsWith(`${path}/`) || path.startsWith(`${factPath}/`);
+}
+
+function latestWithin<Item>(items: readonly Item[], room: number, sizeOf: (item: Item) => number): Item[] {
+  let left = room;
+  const firstKept = items.findLastIndex((item) => {
+    left -= sizeOf(item);
+    return left < 0;
+  });
+  return items.slice(firstKept + 1);
+}
+
+const tokensOf = (value: unknown) => estimateTextTokens(JSON.stringify(value));

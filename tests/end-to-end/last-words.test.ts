@@ -1,0 +1,69 @@
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { startBuiltApplication, temporaryHome } from "../support/built-application";
+
+const closeWindow = (page: Page) => page.evaluate(() => window.brimelDesktop.close()).catch(() => undefined);
+const editor = (page: Page) => page.getByRole("textbox", { name: "001.md" });
+
+test("what was typed last is on the disk after the window closes, and a save that fails keeps it open", async () => {
+  const home = temporaryHome();
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const first = await startBuiltApplication({ home });
+  onTestFinished(first.kill);
+  await first.page.evaluate(async () => {
+    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
+    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
+  });
+  await first.page.reload();
+  await first.page.getByRole("button", { name: "新建项目" }).click();
+  await first.page.keyboard.type("长夜");
+  await first.page.keyboard.press("Enter");
+  await first.page.getByText("overview").waitFor();
+  const folder = join(home, "Documents", "Tessary", "长夜");
+  const chapter = join(folder, "chapters", "001.md");
+  await first.page.evaluate((path) => window.brimelDesktop.writeFile(path, "雨停了。"), chapter);
+
+  await first.page.keyboard.press("Control+P");
+  await first.page.keyboard.type("001");
+  await first.page.getByRole("option", { name: "001.md" }).click();
+  await editor(first.page).press("Control+End");
+  await first.page.keyboard.type("她还站在桥上。");
+  await closeWindow(first.page);
+  expect(await first.exited).toBe(0);
+  expect(readFileSync(chapter, "utf8")).toBe("雨停了。她还站在桥上。");
+
+  const second = await startBuiltApplication({ home });
+  onTestFinished(second.kill);
+  await second.page.getByText("overview").waitFor();
+  await second.page.keyboard.press("Control+P");
+  await second.page.keyboard.type("001");
+  await second.page.getByRole("option", { name: "001.md" }).click();
+  expect(await editor(second.page).inputValue()).toBe("雨停了。她还站在桥上。");
+
+  // No file can be written where its folder is none.
+  const elsewhere = join(home, "elsewhere");
+  renameSync(join(folder, "chapters"), elsewhere);
+  writeFileSync(join(folder, "chapters"), "");
+  await editor(second.page).press("Control+End");
+  await second.page.keyboard.type("灯灭了。");
+  const questions: string[] = [];
+  second.page.on("dialog", async (dialog) => {
+    if (dialog.type() !== "confirm") return;
+    questions.push(dialog.message());
+    await dialog.dismiss();
+  });
+  await closeWindow(second.page);
+  await second.page.getByText("保存失败：001.md").waitFor();
+  expect(questions).toEqual(["无法保存：001.md。仍然关闭并丢失这些更改吗？"]);
+  expect(await editor(second.page).inputValue()).toBe("雨停了。她还站在桥上。灯灭了。");
+
+  rmSync(join(folder, "chapters"));
+  renameSync(elsewhere, join(folder, "chapters"));
+  await second.page.getByRole("button", { name: "保存失败" }).click();
+  await second.page.getByText(/^已保存/).waitFor();
+  expect(readFileSync(chapter, "utf8")).toBe("雨停了。她还站在桥上。灯灭了。");
+  await closeWindow(second.page);
+  expect(await second.exited).toBe(0);
+});
