@@ -13,7 +13,7 @@ const document = sampleDocument({ chapters: CHAPTERS, charactersPerChapter: 4_00
 plan(document);
 const episodeIds = document.episode_outlines?.map(({ id }) => id) ?? [];
 const subjectOf = (chapter: number, place: number) =>
-  place < 20 ? "character:hero" : `character:${(chapter * 7 + place * 13) % SUBJECTS}`;
+  place < 10 ? "character:hero" : `character:${(chapter * 7 + place * 13) % SUBJECTS}`;
 const mention = (chapter: number, place: number): MergedMentionRow => ({
   entryId: `character:${(chapter * 7 + place * 31) % SUBJECTS}`,
   presence: place % 3 === 0 ? "mentioned" : "present",

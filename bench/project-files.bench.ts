@@ -1,7 +1,9 @@
+import { spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
+import { createTextThreads } from "../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { searchProjectFiles } from "../apps/desktop/shell/main/workspace/project-files/file-search";
 import { createWordCount } from "../apps/desktop/shell/main/workspace/project-files/word-count";
 import { measure, record } from "./measure";
@@ -23,13 +25,24 @@ const readEverything = () => {
   for (const name of readdirSync(chapters)) readFileSync(join(chapters, name));
 };
 
+const textThreads = createTextThreads(join(import.meta.dirname, "text-thread.mjs"));
+const search = (query: string) => searchProjectFiles(textThreads, { projectDir: project, query });
+/** What an author could search with instead. */
+const searchOutside = (query: string) => () => {
+  if (spawnSync("rg", ["-n", query, project]).error) spawnSync("grep", ["-rnE", query, project]);
+};
+await search("雨");
+await measure("search of 3,000 chapters for a phrase that is nowhere", () => search("祠堂后院"), {
+  limitMs: 150,
+  baseline: searchOutside("祠堂后院"),
+});
+await measure("the same for an expression", () => search("林晚.{2,8}祠堂后院$"), {
+  limitMs: 300,
+  baseline: searchOutside("林晚.{2,8}祠堂后院$"),
+});
 const delay = monitorEventLoopDelay({ resolution: 1 });
 delay.enable();
-await measure(
-  "search of 3,000 chapters for a line that is nowhere",
-  () => searchProjectFiles(project, "林晚.{2,8}祠堂后院$"),
-  { limitMs: 2000, baseline: readEverything },
-);
+await search("Ferryman");
 delay.disable();
 record({ name: "longest pause of the main process meanwhile", took: delay.max / 1e6, limitMs: 50 });
 

@@ -28,6 +28,7 @@ await build({
     rollupOptions: {
       input: {
         measure: `${root}bench/measure.ts`,
+        "text-thread": `${root}apps/desktop/shell/main/text-thread.ts`,
         ...Object.fromEntries(subjects.map((subject) => [subject, `${root}bench/${subject}.bench.ts`])),
       },
       preserveEntrySignatures: "strict",

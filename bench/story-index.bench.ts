@@ -6,6 +6,7 @@ import { createDatabase } from "../apps/desktop/shell/main/ground/database/conne
 import { deleteVectors } from "../apps/desktop/shell/main/ground/database/delete-vectors";
 import { createStoryIndex } from "../apps/desktop/shell/main/story/story-index/story-index";
 import { floatArrayToBuffer } from "../apps/desktop/shell/main/story/story-index/vector-table";
+import { createStorySearch } from "../apps/desktop/shell/main/story/story-search/query-story";
 import { createWorldStore } from "../apps/desktop/shell/main/story/world-state/world-store";
 import { createProjectRepository } from "../apps/desktop/shell/main/workspace/project-registry/project-repository";
 import { openProjectDocuments } from "../tests/support/project-documents";
@@ -94,9 +95,15 @@ database.transaction((db) => {
     VALUES (?, '00002', 'chapter', 'chapter', '第一章', ?, 'hash', 'embedder')`);
   for (let entry = texts.length; entry < ENTRIES; entry++) write.run(`entry-${entry}`, texts[entry % texts.length]);
 });
-const byWords = database.getDb().prepare(`
-  SELECT tessary_entry.entry_id FROM entry_fts JOIN tessary_entry ON tessary_entry.rowid = entry_fts.rowid
-  WHERE entry_fts MATCH ? AND project_id = '${PROJECT}' ORDER BY rank LIMIT 20`);
+const searchTessary = createStorySearch({
+  database,
+  models: {
+    resolveEmbeddingModel: () => undefined,
+    resolveRerankModel: () => undefined,
+    resolveModelToCall: () => Promise.reject(new Error("There is no model")),
+  },
+  log,
+});
 const words = [
   "引路灯",
   "账本有两页",
@@ -108,13 +115,16 @@ const words = [
   "一句话也不肯说",
   "月底还清",
 ];
-const times = Array.from({ length: 100 }, (_, at) => {
+const times: number[] = [];
+for (let at = 0; at < 100; at++) {
   const start = performance.now();
-  byWords.all(`"${words[at % words.length]}"`);
-  return performance.now() - start;
-});
+  const hits = await searchTessary(PROJECT, words[at % words.length] ?? "");
+  times.push(performance.now() - start);
+  if (hits.length === 0) throw new Error("Nothing was found");
+}
 const slowest = times.sort((a, b) => a - b)[94] ?? 0;
-record({ name: `search by words among ${ENTRIES} entries, 95 of 100 within`, took: slowest, limitMs: 20 });
+record({ name: `search by words among ${ENTRIES} entries, 95 of 100 within`, took: slowest, limitMs: 50 });
+await measure("search for a name of two characters", () => searchTessary(PROJECT, "小船"), { limitMs: 200 });
 
 const byMeaning = database
   .getDb()

@@ -50,6 +50,7 @@ export function scriptedChain(script: readonly ScriptedNode[], more: Partial<Cha
         const { stateKey, artifact } = await node.run({ requirement: options.requirement, run });
         run.artifacts[stateKey] = artifact;
         run.completedNodes.push(id);
+        run.pendingNodes.shift();
         onNodeDone?.(id, "done");
         if (!stage) continue;
         lastStage = stage;

@@ -1,16 +1,20 @@
 // The one public entry of the agent package. To read it, begin with `workflow`: `workflow-runtime` puts everything
 // together, and `leader-turn` answers the author. `contracts` holds the types that the folders share.
 
+export * from "./adjudication/dispatch-adjudicator";
 export * from "./background-tasks/task-registry";
 export * from "./built-in-tools/register-built-in-tools";
 export { askForJson, type JsonCallDependencies } from "./chapter-chain/ask-for-json";
 export * from "./chapter-chain/chapter-chain";
 export { deriveCheckpointPolicy } from "./chapter-chain/checkpoint-policy";
+export { applyEditedDraft } from "./chapter-chain/draft/edited-draft";
 export type { ChapterExtraction } from "./chapter-chain/extraction-segment";
 export * from "./chapter-chain/model-node";
 export * from "./chapter-chain/story-reads/appearance-reads";
 export * from "./chapter-chain/story-reads/arc-reads";
 export * from "./chapter-chain/story-reads/world-reads";
+export { CHAIN_RUN_ACTIVE_ERROR_PREFIX } from "./chapter-runs/chain-runner";
+export { setLandChapterFn } from "./chapter-runs/land-chapter-function";
 export * from "./contracts/background-task";
 export * from "./contracts/chapter-chain";
 export * from "./contracts/child-agents";
@@ -27,10 +31,13 @@ export * from "./contracts/skill-run";
 export * from "./contracts/tool";
 export * from "./contracts/workflow-runtime";
 export * from "./extraction/arc-emergence-node";
+export * from "./extraction/chapter-summary-node";
 export * from "./extraction/emotion-verify-node";
+export * from "./extraction/mention-ledger-node";
 export * from "./extraction/merge-world-events";
 export * from "./extraction/perspective-gaps";
 export * from "./extraction/promise-emergence-node";
+export * from "./extraction/story-time-drift-node";
 export * from "./extraction/world-backfill";
 export * from "./extraction/world-extractor";
 export * from "./extraction/world-merge-node";

@@ -13,6 +13,7 @@ import { openEmptyWindow } from "./window/open-empty-window";
 import { type BrowserWindow, openWindow } from "./window/open-window";
 import { profileFolder } from "./window/prepare-profile";
 import { createFileSchemes } from "./window/serve-requests";
+import { isClosedByAuthor } from "./window/start-window-browser";
 
 export interface BrowserPlatformOptions extends GivenFacts {
   /** Shows no window on any screen. */
@@ -74,18 +75,25 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
         isOpening = true;
         try {
           const { browser, stop } = startedAhead ?? startBrowser(spec);
-          window = await openWindow(spec, await browser, { handlers, schemes }).catch((error) => {
+          const emptyWindow = await browser;
+          window = await openWindow(spec, emptyWindow, { handlers, schemes }).catch(async (error) => {
+            const isClosed = await isClosedByAuthor(emptyWindow);
             stop();
-            throw error;
+            if (!isClosed) throw error;
+            return undefined;
           });
         } finally {
           isOpening = false;
           startedAhead = undefined;
         }
-        window.on("closed", () => {
+        if (!window) {
+          app.windowClosed("closed");
+          return undefined;
+        }
+        window.on("closed", (why) => {
           window = undefined;
           // This may end the process, so whoever else listens comes first.
-          queueMicrotask(app.windowClosed);
+          queueMicrotask(() => app.windowClosed(why));
         });
         return window;
       },

@@ -46,7 +46,7 @@ export interface AppLifecycle {
   /** Looks whether another start holds the lock, without taking it and without disturbing the other. */
   isRunningElsewhere(): Promise<boolean>;
   onActivated(listener: () => void): Stop;
-  onWindowsClosed(listener: () => void): Stop;
+  onWindowsClosed(listener: (why: WindowEnd) => void): Stop;
   onWillQuit(listener: (notice: QuitNotice) => void): Stop;
   /** Asks the windows to close first, remembers the wish until they have, then tells `onWillQuit`. */
   quit(): void;
@@ -80,16 +80,21 @@ export interface WindowSpec extends EmptyWindow {
   bridge: string;
 }
 
+/** "browser-gone": it died under us, with all that the page had not saved. */
+export type WindowEnd = "closed" | "browser-gone";
+
 export interface WindowEvents {
   firstFrame: () => void;
   loaded: () => void;
   /** The window stays open until `destroy`. */
   closeAsked: () => void;
+  /** The page stays until `reload`. */
+  reloadAsked: () => void;
   boundsSettled: (normal: Rect, maximised: boolean) => void;
   navigationRefused: (url: string) => void;
   /** The page has already been loaded anew. */
   pageCrashed: () => void;
-  closed: (why: "destroyed" | "browser-gone") => void;
+  closed: (why: WindowEnd) => void;
 }
 
 export interface AppWindow {
@@ -101,6 +106,8 @@ export interface AppWindow {
   askToClose(): void;
   /** Closes without asking the page. */
   destroy(): Promise<void>;
+  /** Loads the page anew without asking it. */
+  reload(): Promise<void>;
   isMaximised(): Promise<boolean>;
   normalBounds(): Rect;
   setScale(scale: number): Promise<"now" | "next-start">;
@@ -109,8 +116,11 @@ export interface AppWindow {
 export interface Windows {
   /** Lets the window come up while the application is still being loaded; the next `open` puts the page into it. */
   startAhead(window: EmptyWindow): void;
-  /** Answers before the page begins to load, so that listeners hung up at once miss nothing. */
-  open(spec: WindowSpec): Promise<AppWindow>;
+  /**
+   * Answers before the page begins to load, so that listeners hung up at once miss nothing. Nothing is answered when the
+   * author has closed the window again before there was a page in it.
+   */
+  open(spec: WindowSpec): Promise<AppWindow | undefined>;
   current(): AppWindow | undefined;
   /** Of all displays; empty before the first window has opened, when nobody can tell. */
   workAreas(): Promise<Rect[]>;

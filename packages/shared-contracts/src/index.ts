@@ -225,6 +225,7 @@ export * from "./story-planning/outline";
 export * from "./story-planning/pattern-guide";
 export * from "./story-planning/structure-patterns";
 export * from "./story-planning/world-setting";
+export * from "./story-sync/review-batch";
 export * from "./story-sync/story-sync-messages";
 export * from "./story-sync/story-sync-reply";
 export * from "./story-sync/story-sync-request";

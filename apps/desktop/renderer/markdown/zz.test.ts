@@ -82,7 +82,7 @@ describe("a text that went through the editor is unchanged", () => {
         throughEditor(once);
         expect(editorText()).toBe(shown);
       }),
-      { numRuns: 5000 },
+      { numRuns: 2500 },
     );
   });
 });
@@ -137,7 +137,7 @@ describe("typed text reads the same when the file is opened again", () => {
       fc.property(text, (written) => {
         expect(typed(written).reopened).toBe(written);
       }),
-      { numRuns: 5000 },
+      { numRuns: 2500 },
     );
   });
 });

@@ -7,43 +7,34 @@ import {
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type AgentRuntimeInTest, startAgentRuntime } from "../../../../tests/support/agent-runtime";
 import { letAgentsAsk } from "../../../../tests/support/agents-over-http";
+import {
+  ACCEPTED,
+  type ChapterRoles,
+  FAULT,
+  GUARD_PASSES,
+  PLAN_PASSES,
+  playChapterRoles,
+  WRITING_ROLES,
+} from "../../../../tests/support/chapter-roles";
 import { type ModelServer, startModelServer } from "../../../../tests/support/model-server";
 import { makeSampleProject } from "../../../../tests/support/sample-project";
 import { useShippedPrompts } from "../../../../tests/support/shipped-prompts";
 import { answerTools } from "../../../../tests/support/tools-in-memory";
 import type { ChainRunOptions } from "../contracts/chapter-chain";
-import { loadAgentPrompt } from "../model-calls/agent-prompts";
 import { generate } from "../model-calls/generate";
 import { setTaskSlotResolver } from "../model-calls/task-slots";
 import { logger } from "../runs/logger";
 import { createChapterChain } from "./chapter-chain";
 import { deriveCheckpointPolicy } from "./checkpoint-policy";
-import { buildPhase1Prompt, castDeclarationPrompt } from "./writer/phase-prompts";
 import { WRITER_READONLY_TOOL_IDS } from "./writer/research-tools";
 
 useShippedPrompts();
-
-const ROLES = [
-  "brief-reviewer-agent",
-  "draft-writer-agent",
-  "retrieval-agent",
-  "multi-review-agent",
-  "completeness-verify-agent",
-  "route-agent",
-  "revision-optimizer-agent",
-  "revision-guard-agent",
-];
 
 let server: ModelServer;
 let agents: AgentRuntimeInTest;
 let project: ProjectDocument;
 let episodeId: string;
-/** What each role says, in turn. Then it repeats the example of its own prompt, which so proves to be a good reply. */
-let replies: Record<string, string[]>;
-/** The roles in the order in which they were asked. */
-let asked: string[];
-/** The provider refuses every request from this role's first on. */
-let downFrom: string | undefined;
+let roles: ChapterRoles;
 
 beforeEach(async () => {
   server = await startModelServer();
@@ -54,24 +45,7 @@ beforeEach(async () => {
   episodeId = project.episode_outlines!.at(-1)!.id;
   answerTools(Object.fromEntries(WRITER_READONLY_TOOL_IDS.map((id) => [id, () => ({})])));
 
-  asked = [];
-  downFrom = undefined;
-  const prompts = await Promise.all(ROLES.map(async (role) => ({ role, ...(await loadAgentPrompt(role)) })));
-  server.answer(({ prompt }) => {
-    const { role, system } = prompts.find(({ system }) => prompt.startsWith(system.trim()))!;
-    asked.push(role);
-    if (downFrom && asked.includes(downFrom)) return { status: 401, message: "no such account" };
-    return replies[role]?.shift() ?? exampleIn(system);
-  });
-  replies = {
-    "draft-writer-agent": [
-      exampleIn(buildPhase1Prompt()),
-      JSON.stringify({ title: "靠岸", text: `灯灭了。\n\n${FAULT}\n\n船靠了岸。` }),
-      exampleIn(castDeclarationPrompt()),
-      JSON.stringify({ title: "", text: "", passageText: "他把信纸折了起来。" }),
-    ],
-    "retrieval-agent": [RESEARCH_PASSES],
-  };
+  roles = await playChapterRoles(server);
 });
 afterEach(async () => {
   setTaskSlotResolver(() => undefined);
@@ -79,21 +53,6 @@ afterEach(async () => {
   agents.close();
   await server.close();
 });
-
-const exampleIn = (text: string) => text.match(/^\{".*\}$/m)![0];
-
-/** The example of the reviewer's prompt quotes it. */
-const FAULT = "原来她从一开始就在骗他。";
-const RESEARCH_PASSES = JSON.stringify({
-  checklist: { entities_checked: true, sources_grounded: true, gaps_cleared: true, contradictions_zero: true },
-  pass: true,
-  gaps: [],
-  suggestions: [],
-  archive_issues: [],
-});
-const PLAN_PASSES = JSON.stringify({ verdict: "通过", summary: "能写", findings: [] });
-const GUARD_PASSES = JSON.stringify({ verdict: "clean", findings: [], summary: "意思没有变" });
-const ACCEPTED = JSON.stringify({ decision: "accept_as_truth", reason: "改好了" });
 
 function writeChapter(options: ChainRunOptions = {}) {
   const artifacts = assembleChapterChainArtifacts(project, episodeId, { goal: "船靠岸之前把信对上" });
@@ -114,10 +73,9 @@ const goOn = { fromSnapshot: true };
 
 /** One lap more than needed for the plan, and one for the text. */
 async function writeAndRevise(options?: ChainRunOptions) {
-  const firstVerdict = async (role: string) => exampleIn((await loadAgentPrompt(role)).system);
-  replies["brief-reviewer-agent"] = [await firstVerdict("brief-reviewer-agent"), PLAN_PASSES];
-  replies["revision-guard-agent"] = [GUARD_PASSES];
-  replies["route-agent"] = [await firstVerdict("route-agent"), ACCEPTED];
+  roles.replies["brief-reviewer-agent"] = [roles.exampleOf("brief-reviewer-agent"), PLAN_PASSES];
+  roles.replies["revision-guard-agent"] = [GUARD_PASSES];
+  roles.replies["route-agent"] = [roles.exampleOf("route-agent"), ACCEPTED];
   return writeChapter(options);
 }
 
@@ -169,20 +127,20 @@ it("revises plan and text until both may pass, waits for the author, and hands o
     ["multi-review", undefined, undefined],
   ]);
 
-  const requests = asked.length;
+  const requests = roles.asked.length;
   const edited = "灯灭了。\n\n船靠了岸，没有人下来。";
   const accepted = await writeChapter({ resume: { ...goOn, editedDraft: edited } });
   expect(accepted).toMatchObject({
     status: "completed",
     chapter_accept: { chapterId: project.novel!.chapters.at(-1)!.id, candidate: { title: "靠岸", content: edited } },
   });
-  expect(asked).toHaveLength(requests);
+  expect(roles.asked).toHaveLength(requests);
 });
 
 it("asks every role with its whole prompt, and leaves no variable of it open", async () => {
   const warn = vi.spyOn(logger, "warn");
   await writeAndRevise();
-  expect(new Set(asked)).toEqual(new Set(ROLES));
+  expect(new Set(roles.asked)).toEqual(new Set(WRITING_ROLES));
   expect(warn.mock.calls).toEqual([]);
   for (const { body, prompt } of server.requests) {
     expect(body.messages?.filter(({ content, tool_calls }) => !content && !tool_calls)).toEqual([]);
@@ -192,17 +150,28 @@ it("asks every role with its whole prompt, and leaves no variable of it open", a
 
 it("keeps the draft when the provider fails, and goes on from there without taking the text as judged", async () => {
   vi.spyOn(console, "error").mockReturnValue();
-  replies["brief-reviewer-agent"] = [PLAN_PASSES];
-  downFrom = "multi-review-agent";
+  roles.replies["brief-reviewer-agent"] = [PLAN_PASSES];
+  roles.downFrom = "multi-review-agent";
   const failed = await writeChapter();
   expect(failed).toMatchObject({ status: "error", reviewVerdict: "escalate", draftTitle: "靠岸" });
   expect(failed.errors).toEqual([expect.stringMatching(/^node "route-agent" error: .*no such account/)]);
   expect(failed).not.toHaveProperty("chapter_accept");
   expect(failed).not.toHaveProperty("derivationStale");
 
-  downFrom = undefined;
-  replies["route-agent"] = [JSON.stringify({ decision: "escalate", reason: "没有审过" })];
+  roles.downFrom = undefined;
+  roles.replies["route-agent"] = [JSON.stringify({ decision: "escalate", reason: "没有审过" })];
   const resumed = await writeChapter({ resume: goOn });
   expect(resumed).toMatchObject({ status: "paused", escalatePause: true, draftText: failed.draftText });
-  expect(asked.at(-1)).toBe("route-agent");
+  expect(roles.asked.at(-1)).toBe("route-agent");
+});
+
+it("has a text judged again after a pause in a later lap", async () => {
+  const held = { ...JSON.parse(GUARD_PASSES), verdict: "soft-violation" };
+  roles.replies["brief-reviewer-agent"] = [PLAN_PASSES];
+  roles.replies["revision-guard-agent"] = [JSON.stringify(held)];
+  roles.replies["route-agent"] = [roles.exampleOf("route-agent"), ACCEPTED];
+  expect(await writeChapter()).toMatchObject({ status: "paused", pausedStage: "revision-guard" });
+  roles.asked.length = 0;
+  expect(await writeChapter({ resume: goOn })).toMatchObject({ status: "paused", pausedStage: "final" });
+  expect(roles.asked).toContain("multi-review-agent");
 });

@@ -94,7 +94,7 @@ it("tells a text that was accepted but not read back from one that could not be 
     summarize({ ...failed, completedNodes: [...failed.completedNodes], pendingNodes, ...more }).derivationStale;
   expect(isStale(["world-merge-node"])).toBe(true);
   expect(isStale(["world-merge-node"], { completedNodes: [] })).toBeUndefined();
-  expect(isStale(["draft-writer-agent", "world-merge-node"])).toBeUndefined();
+  expect(isStale(["route-agent", "world-merge-node"])).toBeUndefined();
 });
 
 const issue = { level: "high", title: "套话", match: "不禁" };

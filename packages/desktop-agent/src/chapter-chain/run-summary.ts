@@ -22,12 +22,11 @@ import type {
 } from "../contracts/chapter-chain";
 import { DRAFT_KEY, REVIEW_KEY } from "./artifact-keys";
 import { PLAN_REVIEW_KEY } from "./brief-review";
-import { DRAFT_WRITER_CONTRACT } from "./draft/single-shot-writer";
 import { formatLintReportDigest } from "./lint-digest";
 import { isLintSourceMechanicallyConfirmed } from "./lint-findings";
 import { LINT_REPORT_KEY } from "./lint-node";
 import { projectAuditFindings, reviewDimensions } from "./review-findings";
-import { REVISION_GUARD_CONTRACT, REVISION_GUARD_KEY } from "./revision-guard";
+import { REVISION_GUARD_KEY } from "./revision-guard";
 import { ROUTE_CONTRACT, ROUTE_DECISION_KEY } from "./route";
 
 /** What every caller of a chapter run is told of it: its outcome, and at a pause all that the author has to decide on. */
@@ -119,14 +118,12 @@ function storySyncOf({ runId, artifacts }: RunSnapshot): StorySyncProposal | und
 }
 
 /**
- * The text was accepted in this very run, and reading it back has failed. A redo that could not rewrite the text still
- * holds the decision on the former one.
+ * The text was accepted in this very run, and reading it back has failed. A redo that ended before its own text was judged
+ * still holds the decision on the former one.
  */
 function hasFailedAfterRoute({ status, completedNodes, pendingNodes }: RunSnapshot): boolean {
-  const isRewriting = [DRAFT_WRITER_CONTRACT, REVISION_GUARD_CONTRACT].some(({ nodeId }) =>
-    pendingNodes.includes(nodeId),
-  );
-  return status === "error" && completedNodes.includes(ROUTE_CONTRACT.nodeId) && !isRewriting;
+  const { nodeId: route } = ROUTE_CONTRACT;
+  return status === "error" && completedNodes.includes(route) && !pendingNodes.includes(route);
 }
 
 /** Whether the review holds on to a fault that the lint rules hit as well. */

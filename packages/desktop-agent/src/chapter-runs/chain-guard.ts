@@ -1,16 +1,19 @@
+import type { ActiveChapterRun } from "../contracts/chapter-chain";
 import { normalizeProjectKey } from "../files/project-key";
 
-interface ActiveChain {
-  /** The session that started the run, and the only one that may go on with it. */
-  sessionId: string;
-  /** Otherwise it waits for the author. */
-  isRunning: boolean;
+interface ActiveChain extends ActiveChapterRun {
   /** The session was deleted under its run: nobody is left to end a pause. */
   isOrphaned: boolean;
 }
 
 /** A project has one chapter run at a time, whether it runs or is paused. */
 const activeChainByProject = new Map<string, ActiveChain>();
+
+/** The project's chapter run, for whoever wants to know before taking the project. */
+export function findActiveChain(projectPath: string): ActiveChapterRun | undefined {
+  const chain = activeChainByProject.get(normalizeProjectKey(projectPath));
+  return chain && { sessionId: chain.sessionId, isRunning: chain.isRunning };
+}
 
 export interface ChainGuard {
   /** A paused run keeps the project. */

@@ -27,7 +27,7 @@ const leftFromEarlierLaps = {
   optimizer_failed: true,
 };
 const storedRun = (artifacts: Record<string, unknown> = leftFromEarlierLaps) =>
-  ({ completedNodes: [brief, writer, guard, judge], artifacts }) as RunSnapshot;
+  ({ completedNodes: [brief, writer, guard, judge], pendingNodes: [] as string[], artifacts }) as RunSnapshot;
 const start = (options: ChainRunOptions, run?: RunSnapshot) => prepareChainStart(chain, options, { fresh: true }, run);
 
 it.each<[string, ChainRunOptions, string[], object]>([

@@ -32,7 +32,7 @@ export function prepareChainStart(
   const redo = stored ? options.redo : withoutDraft(options.redo);
   const start = {
     artifacts: revisedArtifacts(chain, { ...options, redo }, stored?.artifacts ?? initialArtifacts),
-    completedNodes: stored && nodesStillDone(options, stored.completedNodes),
+    completedNodes: stored && nodesStillDone(options, stored),
   };
   return withSuspensionLifted(start, redo !== undefined);
 }
@@ -52,13 +52,13 @@ function withoutDraft(redo: ChainRunOptions["redo"]): ChainRunOptions["redo"] {
   return redo && { nodeId: redo.nodeId, feedback: redo.feedback };
 }
 
-function nodesStillDone({ resume, redo }: ChainRunOptions, completedNodes: readonly string[]): string[] {
+function nodesStillDone({ resume, redo }: ChainRunOptions, { completedNodes, pendingNodes }: RunSnapshot): string[] {
   const again = new Set([resume?.redoFrom, redo?.nodeId, ...(redo?.loopNodes ?? [])].filter((id) => id !== undefined));
   const unknown = [...again].filter((id) => !completedNodes.includes(id));
   if (unknown.length > 0) logger.warn({ unknown }, "chapter chain redo: nodes were not completed → nothing to undo");
   // The revised passage takes its place in the text there.
   if (redo?.revisionIntent || redo?.guardOverride) again.add(REVISION_GUARD);
-  return completedNodes.filter((id) => !again.has(id));
+  return completedNodes.filter((id) => !again.has(id) && !pendingNodes.includes(id));
 }
 
 /** A redo answers for the run's earlier findings and directives: what is left of them would steer the new text. */

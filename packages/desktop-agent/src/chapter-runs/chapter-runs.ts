@@ -1,6 +1,6 @@
 import type { ChapterRuns, RuntimeParts } from "../runtime/runtime-parts";
 import { createBackfill } from "./backfill";
-import { isChainRunningFor, releaseActiveChainGuardForSession } from "./chain-guard";
+import { findActiveChain, isChainRunningFor, releaseActiveChainGuardForSession } from "./chain-guard";
 import { createChainRunner } from "./chain-runner";
 import { createReExtraction } from "./re-extraction";
 
@@ -9,6 +9,7 @@ export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
   return {
     runChapterChain: createChainRunner(parts),
     getChainSnapshot: (sessionId) => runState.getChainSnapshot(sessionId),
+    getActiveChapterRun: findActiveChain,
     clearChainSnapshot(sessionId) {
       // A run at work would store its record again and pause in a project that others had been let into.
       if (isChainRunningFor(sessionId)) return false;

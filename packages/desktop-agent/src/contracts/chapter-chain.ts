@@ -19,6 +19,7 @@ import type {
   ResearchSuspension,
   RevisionIntent,
   SceneGraph,
+  StorySyncOutcome,
   StoryTimeDriftWarning,
   ThinkingControl,
   WorldPatchAxis,
@@ -43,6 +44,7 @@ export interface RunSnapshot {
   projectPath: string;
   /** In the order of their completion. */
   completedNodes: string[];
+  /** Still to run. An earlier lap may have completed some of them before. */
   pendingNodes: string[];
   artifacts: Record<string, unknown>;
   errors: string[];
@@ -244,8 +246,16 @@ export interface ChainRunOptions {
   };
 }
 
+/** The one chapter run that holds a project. */
+export interface ActiveChapterRun {
+  /** The session that started the run, and the only one that may go on with it. */
+  sessionId: string;
+  /** Otherwise it waits for the author. */
+  isRunning: boolean;
+}
+
 /** What every caller of a chapter run is told. */
-export interface ChainRunSummary {
+export interface ChainRunSummary extends StorySyncOutcome {
   status: ChainRunStatus;
   routeDecision?: { decision: string; reason: string; deviation?: true };
   reviewVerdict?: string;
@@ -254,6 +264,8 @@ export interface ChainRunSummary {
   draftText?: string;
   errors: string[];
   chapter_accept?: ChapterAcceptance;
+  /** The accepted text lies in the chapter's file. */
+  chapterPersisted?: true;
   escalateFindings?: EscalateFinding[];
   escalatePause?: true;
   planEscalate?: PlanEscalation;
@@ -312,7 +324,7 @@ export interface BackfillResult {
   degraded?: true;
 }
 
-export interface ReExtractResult {
+export interface ReExtractResult extends StorySyncOutcome {
   ok: boolean;
   reason?: string;
   chapterId?: string;

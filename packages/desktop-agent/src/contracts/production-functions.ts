@@ -1,5 +1,6 @@
 import type { DeltaCallback } from "@tessary/model-protocols";
 import type {
+  ChapterAcceptance,
   ConversationMessage,
   ConversationRequest,
   GenerateTextPayload,
@@ -38,6 +39,12 @@ export type ContextPolicyProvider = () => ContextPolicy | undefined;
 export interface ContextPolicy {
   redlinePercent?: number;
 }
+
+/**
+ * Writes an accepted draft into its chapter's file and record, and answers the file, from the project folder on. It has
+ * written nothing when it throws.
+ */
+export type LandChapter = (projectPath: string, accepted: ChapterAcceptance) => Promise<string>;
 
 /** Runs a tool whose handler lives in the main process. A handler's own refusals come back as results. */
 export type ToolExecutor = (

@@ -22,7 +22,14 @@ import type {
   TruncationResult,
 } from "@tessary/shared-contracts";
 import type { BgTaskHandle } from "./background-task";
-import type { BackfillResult, ChainRunOptions, ChainRunSummary, ReExtractResult, RunSnapshot } from "./chapter-chain";
+import type {
+  ActiveChapterRun,
+  BackfillResult,
+  ChainRunOptions,
+  ChainRunSummary,
+  ReExtractResult,
+  RunSnapshot,
+} from "./chapter-chain";
 import type {
   RunBackgroundSubagentOptions,
   RunPromptFileAgentOptions,
@@ -59,6 +66,8 @@ export interface WorkflowRuntime {
   /** Gives up a paused chapter run. */
   clearChainSnapshot(sessionId: string): boolean;
   getChainSnapshot(sessionId: string): RunSnapshot | undefined;
+  /** Whose chapter run holds the project, at work or paused. */
+  getActiveChapterRun(projectPath: string): ActiveChapterRun | undefined;
 
   registerPendingConfirmation(sessionId: string, toolName: string, input: unknown): PendingConfirmation;
   getPendingConfirmation(sessionId: string): PendingConfirmation | undefined;

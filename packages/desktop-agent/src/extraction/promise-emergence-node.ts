@@ -1,5 +1,4 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
-import { type PromiseAction, patchesBySubject, promiseActionSchema, type WorldPatch } from "@tessary/shared-contracts";
+import { type PromiseAction, promiseActionSchema } from "@tessary/shared-contracts";
 import { DRAFT_KEY } from "../chapter-chain/artifact-keys";
 import { askForJson, type JsonCallDependencies } from "../chapter-chain/ask-for-json";
 import { CHAIN_ARTIFACT_ITEMS_CAP } from "../chapter-chain/node-lines/line-parts";
@@ -8,8 +7,9 @@ import { fetchWorldPatchesViaTool } from "../chapter-chain/story-reads/world-rea
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
+import { detectGapsInTurns } from "./gaps-in-turns";
 import { type LedgerWrite, parseLedgerActions, writeToLedger } from "./ledger-actions";
-import { type AxisPerspectiveGap, detectAxisPerspectiveGaps, LAYERED_AXES } from "./perspective-gaps";
+import { LAYERED_AXES } from "./perspective-gaps";
 import { fitPromiseMaterials, type PromiseMaterials, type RegisteredPromises } from "./promise-materials";
 import { buildExtractorVars } from "./world-extractor";
 
@@ -64,7 +64,7 @@ async function registerPromises(run: RunSnapshot, dependencies: JsonCallDependen
   const answer = await askForJson(dependencies, {
     nodeId,
     role: "promise-emergence-agent",
-    variables: buildPromiseVars(run, { gaps, registered }, patches),
+    variables: buildPromiseVars(run, { gaps, registered }),
     parse: parsePromiseEmergenceOutput,
     subject: nodeId,
   });
@@ -96,26 +96,6 @@ async function isWorldUnknown(projectPath: string): Promise<boolean> {
   return !latest?.length;
 }
 
-/** Patches of a long novel folded within some 20 ms. */
-const PATCHES_PER_TURN = 10_000;
-
-/** Subject after subject, since the whole ledger of a long novel would hold up the window. */
-async function detectGapsInTurns(patches: readonly WorldPatch[]): Promise<AxisPerspectiveGap[]> {
-  const gaps: AxisPerspectiveGap[] = [];
-  for (const axis of LAYERED_AXES) {
-    let portion: WorldPatch[] = [];
-    for (const own of patchesBySubject(patches.filter((patch) => patch.axis === axis)).values()) {
-      portion = portion.concat(own);
-      if (portion.length < PATCHES_PER_TURN) continue;
-      gaps.push(...detectAxisPerspectiveGaps(portion));
-      portion = [];
-      await nextTurn();
-    }
-    gaps.push(...detectAxisPerspectiveGaps(portion));
-  }
-  return gaps;
-}
-
 /** Undefined when the registry cannot be read. */
 export async function fetchExistingPromises(projectPath: string): Promise<RegisteredPromises | undefined> {
   const { metadata } = await callTool(
@@ -126,12 +106,12 @@ export async function fetchExistingPromises(projectPath: string): Promise<Regist
   return isValidPromiseRegistry(metadata) ? metadata : undefined;
 }
 
-function buildPromiseVars(run: RunSnapshot, materials: PromiseMaterials, patches: readonly WorldPatch[]) {
+function buildPromiseVars(run: RunSnapshot, materials: PromiseMaterials) {
   const { draftText, sceneGraph, episodeId } = buildExtractorVars(run);
-  const { gaps, registered } = fitPromiseMaterials(materials, patches, [draftText, sceneGraph]);
+  const { gaps, registered } = fitPromiseMaterials(materials, [draftText, sceneGraph]);
   const { promises, beats } = registered;
   return {
-    perspectiveGaps: JSON.stringify(gaps),
+    perspectiveGaps: JSON.stringify(gaps.map(({ gap }) => gap)),
     draftText,
     existingPromises: JSON.stringify({ promises, beats }),
     sceneGraph,

@@ -1,11 +1,5 @@
-import {
-  estimateTextTokens,
-  groupByKey,
-  type PromiseBeat,
-  type PromiseEntry,
-  type WorldPatch,
-} from "@tessary/shared-contracts";
-import type { AxisPerspectiveGap } from "./perspective-gaps";
+import { estimateTextTokens, groupByKey, type PromiseBeat, type PromiseEntry } from "@tessary/shared-contracts";
+import type { DatedGap } from "./gaps-in-turns";
 
 /** In estimated tokens. The longest novel has to fit the smallest window that its models have. */
 export const MOST_PROMPT_TOKENS = 100_000;
@@ -18,17 +12,16 @@ export interface RegisteredPromises {
 }
 
 export interface PromiseMaterials {
-  gaps: readonly AxisPerspectiveGap[];
+  gaps: readonly DatedGap[];
   registered: RegisteredPromises;
 }
 
 /**
  * What a prompt can hold of the gaps and the registered promises beside `others`. Settled promises go first, then the
- * gaps whose facts changed longest ago. `patches` are those in which the gaps were found.
+ * gaps whose facts changed longest ago.
  */
 export function fitPromiseMaterials(
   { gaps, registered }: PromiseMaterials,
-  patches: readonly WorldPatch[],
   others: readonly string[],
 ): PromiseMaterials {
   const room = MOST_PROMPT_TOKENS - INSTRUCTION_TOKENS - estimateTextTokens(others.join(""));
@@ -39,8 +32,8 @@ export function fitPromiseMaterials(
     // Of the open ones alone there can be too many, and without any gap there is nothing to judge.
     Math.max(room * 0.75, room - tokensOf(gaps)),
   );
-  const gapsByChange = byLastChange(gaps, patches);
-  const kept = new Set(latestWithin(gapsByChange, room - tokensOf(open), tokensOf));
+  const byLastChange = gaps.toSorted((one, other) => one.changedAt - other.changedAt);
+  const kept = new Set(latestWithin(byLastChange, room - tokensOf(open), tokensOf));
   return { gaps: gaps.filter((gap) => kept.has(gap)), registered: open };
 }
 
@@ -49,23 +42,6 @@ function latestPromises({ beats }: RegisteredPromises, promises: PromiseEntry[],
   const beatsOf = ({ id }: PromiseEntry) => beatsByPromise.get(id) ?? [];
   const kept = latestWithin(promises, room, (promise) => tokensOf([promise, ...beatsOf(promise)]));
   return { promises: kept, beats: kept.flatMap(beatsOf) };
-}
-
-/** The longest unchanged first. */
-function byLastChange(gaps: readonly AxisPerspectiveGap[], patches: readonly WorldPatch[]): AxisPerspectiveGap[] {
-  const changes = groupByKey(patches, ({ axis, subjectId }) => `${axis} ${subjectId}`);
-  const lastChange = new Map(
-    gaps.map((gap) => {
-      const own = changes.get(`${gap.axis} ${gap.subjectId}`) ?? [];
-      return [gap, own.findLast(({ path }) => concerns(path, gap.factPath))?.storyTime ?? -Infinity];
-    }),
-  );
-  return gaps.toSorted((a, b) => (lastChange.get(a) ?? 0) - (lastChange.get(b) ?? 0));
-}
-
-/** A change of the fact, of a part of it, or of what it is a part of. */
-function concerns(path: string, factPath: string): boolean {
-  return `${factPath}/`.startsWith(`${path}/`) || path.startsWith(`${factPath}/`);
 }
 
 function latestWithin<Item>(items: readonly Item[], room: number, sizeOf: (item: Item) => number): Item[] {

@@ -50,7 +50,12 @@ export interface EventTurns extends Pick<WorkflowRuntime, "notifyLeaderChainComp
 export interface ChapterRuns
   extends Pick<
     WorkflowRuntime,
-    "runChapterChain" | "getChainSnapshot" | "clearChainSnapshot" | "runBackfill" | "reExtractChapter"
+    | "runChapterChain"
+    | "getChainSnapshot"
+    | "getActiveChapterRun"
+    | "clearChainSnapshot"
+    | "runBackfill"
+    | "reExtractChapter"
   > {
   /** Lets go of the project's chapter run that the session holds, before the session is deleted. */
   releaseActiveChainGuardForSession(sessionId: string): void;

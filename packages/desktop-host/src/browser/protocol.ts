@@ -7,8 +7,8 @@ export interface ProtocolCalls {
   "Browser.getVersion"(): { product: string; userAgent: string };
   "Browser.getWindowBounds"(params: { windowId: number }): { bounds: WindowBounds };
   "Browser.getWindowForTarget"(params: { targetId: string }): { windowId: number; bounds: WindowBounds };
-  /** Within the context, every permission that is not named is refused from now on. */
-  "Browser.grantPermissions"(params: { permissions: string[]; browserContextId: string }): void;
+  /** Within the context, every permission that is not named is refused from now on; without one, to the origin. */
+  "Browser.grantPermissions"(params: { permissions: string[]; browserContextId?: string; origin?: string }): void;
   "Browser.setDownloadBehavior"(params: { behavior: "deny" | "allow"; browserContextId?: string }): void;
   "Browser.setWindowBounds"(params: { windowId: number; bounds: Partial<WindowBounds> }): void;
 
@@ -59,6 +59,8 @@ export interface ProtocolCalls {
   "Page.close"(): void;
   "Page.crash"(): void;
   "Page.enable"(): void;
+  /** Older browsers do not tell the zoom. */
+  "Page.getLayoutMetrics"(): { cssVisualViewport: { zoom?: number } };
   "Page.handleJavaScriptDialog"(params: { accept: boolean }): void;
   "Page.navigate"(params: { url: string }): { errorText?: string };
   "Page.reload"(): void;
@@ -87,6 +89,7 @@ export interface ProtocolCalls {
     userGesture?: boolean;
   }): EvaluationResult;
   "Runtime.releaseObject"(params: { objectId: string }): void;
+  "Runtime.runIfWaitingForDebugger"(): void;
   /** How much of the call stack is kept with each error that the page makes. */
   "Runtime.setMaxCallStackSizeToCapture"(params: { size: number }): void;
 
@@ -105,6 +108,12 @@ export interface ProtocolCalls {
   }): { targetId: string };
   "Target.disposeBrowserContext"(params: { browserContextId: string }): void;
   "Target.getTargets"(): { targetInfos: TargetInfo[] };
+  "Target.setAutoAttach"(params: {
+    autoAttach: boolean;
+    waitForDebuggerOnStart: boolean;
+    flatten: true;
+    filter: { type: string }[];
+  }): void;
   "Target.setDiscoverTargets"(params: { discover: boolean }): void;
 }
 
@@ -130,6 +139,7 @@ export interface ProtocolEvents {
   "Runtime.executionContextCreated": {
     context: { id: number; origin: string; auxData?: { isDefault: boolean; frameId: string } };
   };
+  "Target.attachedToTarget": { sessionId: string; targetInfo: TargetInfo };
   "Target.detachedFromTarget": { sessionId: string };
   "Target.targetCreated": { targetInfo: TargetInfo };
   "Target.targetDestroyed": { targetId: string };

@@ -1,6 +1,5 @@
 import { execFile, spawnSync } from "node:child_process";
 import { resolve } from "node:path";
-import { promisify } from "node:util";
 import type { BrowserSession } from "../browser/browser-connection";
 import type { Dialogs } from "../platform";
 import { type DialogProgram, type DialogRequest, dialogPrograms } from "./dialog-programs";
@@ -25,10 +24,7 @@ export function createDialogs(currentPage: () => BrowserSession | undefined): Di
 async function pickPath(request: DialogRequest): Promise<string | undefined> {
   for (const program of dialogPrograms()) {
     try {
-      const { stdout } = await promisify(execFile)(program.command, program.argumentsFor(request), {
-        env: environmentOf(program, request),
-      });
-      const path = stdout.replace(/\r?\n$/, "");
+      const path = (await answerOf(program, request)).replace(/\r?\n$/, "");
       return path === "" ? undefined : resolve(path);
     } catch (error) {
       const { code } = error as { code?: unknown };
@@ -38,6 +34,24 @@ async function pickPath(request: DialogRequest): Promise<string | undefined> {
     }
   }
   throw new Error("没有找到可以显示对话框的程序，请安装 zenity 或 kdialog。");
+}
+
+/** A dialog does not outlive the application that waits for it. */
+function answerOf(program: DialogProgram, request: DialogRequest): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const end = () => dialog.kill();
+    const dialog = execFile(
+      program.command,
+      program.argumentsFor(request),
+      { env: environmentOf(program, request) },
+      (error, stdout) => {
+        process.off("exit", end);
+        if (error) reject(error);
+        else resolve(stdout);
+      },
+    );
+    process.once("exit", end);
+  });
 }
 
 function showError(request: DialogRequest): boolean {

@@ -1,5 +1,5 @@
 import { createEventListeners } from "../event-listeners";
-import type { AppFacts, AppLifecycle, AppWindow, QuitNotice } from "../platform";
+import type { AppFacts, AppLifecycle, AppWindow, QuitNotice, WindowEnd } from "../platform";
 
 /** One running application for each user-data folder. */
 export interface InstanceLock {
@@ -19,13 +19,13 @@ export interface LifecycleParts {
 
 export interface DrivenLifecycle extends AppLifecycle {
   /** The layer that shows windows reports here that the last one is gone. */
-  windowClosed(): void;
+  windowClosed(why: WindowEnd): void;
 }
 
 export function createAppLifecycle({ facts, lock, currentWindow, endProcess }: LifecycleParts): DrivenLifecycle {
   const events = createEventListeners<{
     activated: () => void;
-    windowsClosed: () => void;
+    windowsClosed: (why: WindowEnd) => void;
     willQuit: (notice: QuitNotice) => void;
   }>();
   let quitWanted = false;
@@ -62,9 +62,9 @@ export function createAppLifecycle({ facts, lock, currentWindow, endProcess }: L
       else leave();
     },
     exit: (code) => endProcess(code) as never,
-    windowClosed() {
+    windowClosed(why) {
       if (quitWanted) leave();
-      else events.emit("windowsClosed");
+      else events.emit("windowsClosed", why);
     },
   };
 }

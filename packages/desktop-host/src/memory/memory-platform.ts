@@ -13,7 +13,10 @@ import type {
   Rect,
   RequestFacts,
   Stop,
+  WindowEnd,
   WindowEvents,
+  WindowSpec,
+  Windows,
 } from "../platform";
 import { createFileSchemes } from "../window/serve-requests";
 
@@ -30,6 +33,7 @@ export interface MemoryPlatformOptions {
 
 /** The same platform without a desktop, in which a test plays the page, the author and the system. */
 export interface MemoryPlatform extends Platform {
+  windows: { open(spec: WindowSpec): Promise<AppWindow> } & Windows;
   page: MemoryPage;
   author: MemoryAuthor;
   /** Lets the current window report something, such as a move by the author or a crash of its page. */
@@ -106,9 +110,9 @@ export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlat
       startAhead: nothingToDo,
       async open({ bounds, maximised = false }) {
         if (window) throw new Error("A window is already open");
-        window = createMemoryWindow({ x: 0, y: 0, width: 1440, height: 960, ...bounds }, maximised, () => {
+        window = createMemoryWindow({ x: 0, y: 0, width: 1440, height: 960, ...bounds }, maximised, (why) => {
           window = undefined;
-          app.windowClosed();
+          app.windowClosed(why);
         });
         return window;
       },
@@ -167,14 +171,14 @@ interface MemoryWindow extends AppWindow {
   report<Event extends keyof WindowEvents>(event: Event, ...args: Parameters<WindowEvents[Event]>): void;
 }
 
-function createMemoryWindow(normal: Rect, maximised: boolean, onClosed: () => void): MemoryWindow {
+function createMemoryWindow(normal: Rect, maximised: boolean, onClosed: (why: WindowEnd) => void): MemoryWindow {
   const events = createEventListeners<WindowEvents>();
   let isOpen = true;
-  const close = (why: "destroyed" | "browser-gone") => {
+  const close = (why: WindowEnd) => {
     if (!isOpen) return;
     isOpen = false;
     events.emit("closed", why);
-    onClosed();
+    onClosed(why);
   };
   return {
     on: events.on,
@@ -190,7 +194,8 @@ function createMemoryWindow(normal: Rect, maximised: boolean, onClosed: () => vo
     },
     raise: nothingToDo,
     askToClose: () => events.emit("closeAsked"),
-    destroy: async () => close("destroyed"),
+    destroy: async () => close("closed"),
+    reload: async () => events.emit("loaded"),
     isMaximised: async () => maximised,
     normalBounds: () => normal,
     setScale: async () => "now",

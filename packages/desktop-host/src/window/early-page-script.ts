@@ -1,4 +1,6 @@
 import { isOwnPage, type OwnPages } from "./own-pages";
+import { declineQuestions } from "./page-side/decline-questions";
+import { keepBrowserInput } from "./page-side/keep-browser-input";
 import { openWire } from "./page-side/open-wire";
 import { rememberFilePaths } from "./page-side/remember-file-paths";
 import { reportFrame } from "./page-side/report-frame";
@@ -20,12 +22,14 @@ export function earlyPageScript({ own, bridge, bindingName, receiverName }: Earl
   return `(() => {
   const hand = globalThis[${json(bindingName)}];
   delete globalThis[${json(bindingName)}];
+  (${declineQuestions})();
+  (${keepBrowserInput})();
   const own = ${json(own)};
   const isOwnPage = ${isOwnPage};
   if (!hand || window !== window.top || !isOwnPage(location.href, own)) return;
   const end = (${openWire})(hand, ${cutIntoParts}, ${PART_LENGTH}, ${json(process.platform)});
   const pathForFile = (${rememberFilePaths})(end.askPaths);
-  (${stayApplication})(own, isOwnPage, (url) => end.post({ kind: "navigationRefused", url }));
+  (${stayApplication})(own, isOwnPage, end.isListening, (url) => end.post({ kind: "navigationRefused", url }));
   (${reportFrame})(() => end.post({ kind: "frameChanged" }));
   Object.defineProperty(globalThis, ${json(receiverName)}, { value: end, configurable: true });
   const api = (${bridge})({ ...end.wire, pathForFile });

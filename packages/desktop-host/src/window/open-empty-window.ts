@@ -1,4 +1,5 @@
 import type { EmptyWindow } from "../platform";
+import { formerBrowserEnded } from "./former-browser";
 import { prepareProfile } from "./prepare-profile";
 import { startWindowBrowser, type WindowBrowser } from "./start-window-browser";
 import { windowFlags } from "./window-flags";
@@ -17,6 +18,7 @@ export interface BrowserSettings {
 /** Starts the browser with the one window that our page will come into. */
 export async function openEmptyWindow(window: EmptyWindow, settings: BrowserSettings): Promise<WindowBrowser> {
   const { program, profileDir, headless, extraFlags = [], locale, signal } = settings;
+  await formerBrowserEnded(profileDir, signal);
   prepareProfile(profileDir, { scale: window.scale, locale });
   return startWindowBrowser({ program, profileDir, flags: [...windowFlags(window, headless), ...extraFlags], signal });
 }

@@ -6,10 +6,11 @@ import { createEventListeners } from "../event-listeners";
 import type { MessageHandlers } from "../messages/message-handlers";
 import type { AppWindow, Rect, WindowEvents, WindowSpec } from "../platform";
 import { connectPage, type PageConnection } from "./connect-page";
-import { holdBackClose } from "./hold-back-close";
+import { holdBackLeaving } from "./hold-back-leaving";
+import { keepScale } from "./interface-scale";
 import { ownPages } from "./own-pages";
+import { refuseOtherPages } from "./refuse-other-pages";
 import { type FileSchemes, serveRequests } from "./serve-requests";
-import { setDefaultZoom } from "./set-default-zoom";
 import type { WindowBrowser } from "./start-window-browser";
 import { followFrame, type WindowFrame } from "./window-frame";
 
@@ -25,6 +26,8 @@ export interface PageServices {
   handlers: MessageHandlers;
   schemes: FileSchemes;
 }
+
+const CLIPBOARD = ["clipboardReadWrite", "clipboardSanitizedWrite"];
 
 /** The browser writes down what pages stored while it ends; one that hangs is not waited for. */
 const ENDING_LIMIT_MS = 5000;
@@ -42,6 +45,7 @@ export async function openWindow(
   }
 
   const { connection, targetId } = browser;
+  const { origin, hostname } = new URL(own.address);
   const page = await connection.attach(targetId);
   const events = createEventListeners<WindowEvents>();
   const onRefused = (url: string) => events.emit("navigationRefused", url);
@@ -49,11 +53,14 @@ export async function openWindow(
   let destroyed = false;
 
   const following = followFrame({ browser: connection, page, targetId, spec, onBoundsSettled });
-  holdBackClose(page, targetId, () => {
-    const lastLook = following.then((frame) => frame.lookAgain()).catch(windowGone);
-    void lastLook.then(() => events.emit("closeAsked"));
+  const scale = keepScale({ browser: connection, page, host: hostname, scale: spec.scale });
+  const reload = holdBackLeaving(page, targetId, {
+    onCloseAsked() {
+      const lastLook = following.then((frame) => frame.lookAgain()).catch(windowGone);
+      void lastLook.then(() => events.emit("closeAsked"));
+    },
+    onReloadAsked: () => events.emit("reloadAsked"),
   });
-  refuseFurtherWindows(browser);
   /** A moment after the answer, for whoever opens the window to listen. */
   const ready = () => prepared.then(() => delay());
   // All at once: while the browser is still starting, it takes its time for each answer.
@@ -66,10 +73,16 @@ export async function openWindow(
       mainFrameId: targetId,
       request: handlers.request,
       hear: (channel, args) => handlers.hear(window, channel, args),
-      onFrameChanged: () => void following.then((frame) => frame.follow()),
+      onFrameChanged() {
+        scale.follow();
+        void following.then((frame) => frame.follow());
+      },
       onRefused,
     }),
     serveRequests({ session: page, pages, own, schemes, mainFrameId: targetId, onRefused, ready }),
+    refuseOtherPages(browser),
+    // The browser would ask for each of them in a bubble of its own, and remember a "no" for good.
+    connection.send("Browser.grantPermissions", { permissions: CLIPBOARD, origin }),
     page.send("Page.enable"),
     page.send("Page.setLifecycleEventsEnabled", { enabled: true }),
   ]);
@@ -92,7 +105,8 @@ export async function openWindow(
       destroyed = true;
       return endBrowser(browser);
     },
-    setScale: (scale) => setDefaultZoom(connection, scale),
+    reload,
+    setScale: scale.set,
   };
 
   page.on("Page.lifecycleEvent", ({ name, frameId }) => {
@@ -113,7 +127,9 @@ export async function openWindow(
 
   browser.exited.then(() => {
     frame.stopFollowing();
-    events.emit("closed", destroyed ? "destroyed" : "browser-gone");
+    // It ends well by itself when the author closes a window whose page cannot be asked yet.
+    const isClosed = destroyed || browser.process.exitCode === 0;
+    events.emit("closed", isClosed ? "closed" : "browser-gone");
   });
   return window;
 }
@@ -125,14 +141,6 @@ async function endBrowser({ connection, targetId, kill, exited }: WindowBrowser)
   await connection.send("Browser.close").catch(windowGone);
   await exited;
   clearTimeout(limit);
-}
-
-/** Whatever still gets past the page's own guard is closed before it can be seen. */
-function refuseFurtherWindows({ connection, targetId }: WindowBrowser): void {
-  connection.on("Target.targetCreated", ({ targetInfo }) => {
-    if (targetInfo.type !== "page" || targetInfo.openerId !== targetId) return;
-    connection.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(windowGone);
-  });
 }
 
 /** The window's `closed` event tells it. */

@@ -39,11 +39,21 @@ export function prepareProfile(profileDir: string, { scale, locale }: ProfileSet
   const wanted: Preferences = {
     ...before,
     translate: { enabled: false },
+    // Without an address nothing of the manuscript can be sent to a search engine; the browser's menu then offers none.
+    default_search_provider_data: { template_url_data: { keyword: "none", short_name: "none", url: "" } },
+    // Printed pages would carry the internal address.
+    printing: { print_header_footer: false },
     credentials_enable_service: false,
     intl: { accept_languages: languages, selected_languages: languages },
-    partition: { ...before.partition, default_zoom_level: { x: zoomLevel(scale) } },
-    // After a power cut the browser would offer to restore pages.
-    profile: { ...before.profile, exit_type: "Normal" },
+    partition: { ...before.partition, default_zoom_level: { x: zoomLevel(scale) }, per_host_zoom_levels: {} },
+    profile: {
+      ...before.profile,
+      // After a power cut the browser would offer to restore pages.
+      exit_type: "Normal",
+      // Several exports in a row need no permission, and a "no" of earlier times is forgotten.
+      content_settings: {},
+      default_content_setting_values: { automatic_downloads: 1 },
+    },
   };
   writeFileSync(file, JSON.stringify(wanted));
 }

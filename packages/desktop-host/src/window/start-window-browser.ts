@@ -26,6 +26,17 @@ export async function startWindowBrowser(options: LaunchOptions): Promise<Window
   }
 }
 
+/** Whether the author has closed the window by now. False when the browser failed. */
+export async function isClosedByAuthor({ connection, targetId, exited, process }: WindowBrowser): Promise<boolean> {
+  try {
+    const { targetInfos } = await connection.send("Target.getTargets");
+    return !targetInfos.some((target) => target.targetId === targetId);
+  } catch {
+    await exited;
+    return process.exitCode === 0;
+  }
+}
+
 function firstPage({ connection }: LaunchedBrowser): Promise<string> {
   return new Promise((resolve) => {
     const stop = connection.on("Target.targetCreated", ({ targetInfo }) => {

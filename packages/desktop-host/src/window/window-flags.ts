@@ -7,7 +7,8 @@ export function windowFlags({ title, background, bounds }: EmptyWindow, headless
   const { width, height, x, y } = { ...DEFAULT_SIZE, ...bounds };
   // The browser loads its first page before it listens to us, so that one must need nothing from us.
   const splash = `<!doctype html><title>${title}</title><style>:root{color-scheme:light dark}body{background:${background}}</style>`;
-  const address = `data:text/html;charset=utf-8,${encodeURIComponent(splash)}`;
+  // Until the title is read, the title bar shows the address up to its first question mark.
+  const address = `data:text/html;${title}?,${encodeURIComponent(splash)}`;
   return [
     ...(headless ? ["--headless=new"] : []),
     `--app=${address}`,

@@ -9,7 +9,7 @@ export interface WindowFrame extends Pick<AppWindow, FrameMembers> {
   workAreas(): Promise<Rect[]>;
   /** To be called when the frame may have changed: it is looked at until it has settled. */
   follow(): void;
-  /** Looks once more, since a window can be moved without a sign. Never fails. */
+  /** Looks once more and tells what it finds, since a window can be moved without a sign. Never fails. */
   lookAgain(): Promise<void>;
   stopFollowing(): void;
 }
@@ -71,7 +71,7 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
     const now = JSON.stringify(bounds);
     const isStill = now === seen;
     seen = now;
-    if (!isStill || now === settled || windowState === "minimized") return isStill;
+    if (!isStill || now === settled || isPassing(windowState)) return isStill;
     settled = now;
     const wanted = {
       width: Math.max(width, spec.minimum?.width ?? 0),
@@ -83,7 +83,7 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
       await change(wanted);
       return false;
     }
-    onBoundsSettled(normal, windowState !== "normal");
+    onBoundsSettled(normal, windowState === "maximized");
     return true;
   };
 
@@ -110,13 +110,19 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
     normalBounds: () => normal,
     workAreas,
     follow,
-    lookAgain: () => lookAgain().then(windowGone, windowGone),
+    lookAgain: () =>
+      lookAgain().then(({ windowState }) => {
+        if (!isPassing(windowState)) onBoundsSettled(normal, windowState === "maximized");
+      }, windowGone),
     stopFollowing() {
       isClosed = true;
       clearTimeout(timer);
     },
   };
 }
+
+/** Nobody wants the window back like this at the next start. */
+const isPassing = (state: WindowState) => state === "minimized" || state === "fullscreen";
 
 const placed = ({ left, top, width, height }: WindowBounds): Rect => ({ x: left, y: top, width, height });
 

@@ -15,6 +15,8 @@ export const runChapterChainInputSchema = z.object({
   autonomy: autonomySchema.default("auto"),
 });
 export type RunChapterChainInput = z.infer<typeof runChapterChainInputSchema>;
+/** As a page sends it. */
+export type RunChapterChainRequest = z.input<typeof runChapterChainInputSchema>;
 
 /** The author's decision on a paused run. */
 export const resumeChapterChainInputSchema = z

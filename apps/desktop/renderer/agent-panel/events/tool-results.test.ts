@@ -82,7 +82,7 @@ it("gathers all proposals of a conversation, each with the version and the tool 
   const results = [
     result("outline_update", outline),
     result("outline_update", { ...outline, field: "fate" }),
-    result("growth_update", { ...outline, field: "growth_curve", fieldVersion: 3 }),
+    result("growth_curve_update", { ...outline, field: "growth_curve", fieldVersion: 3 }),
   ];
   tell("child", { ...researcher, event: { type: "tool", data: { id: "t", results } } });
   expect(proposals()).toEqual([
@@ -94,7 +94,7 @@ it("gathers all proposals of a conversation, each with the version and the tool 
     ["creative_brief", 1, "story-sync-agent"],
     ["story_decisions", 1, "director-agent"],
     ["outline", 5, "outline_update（planner 子代理）"],
-    ["growth_curve", 3, "growth_update（planner 子代理）"],
+    ["growth_curve", 3, "growth_curve_update（planner 子代理）"],
   ]);
   expect(state().agentMessages.at(-1)).toMatchObject({ role: "tool", content: "[subagent:planner]" });
   expect(toasts()).toEqual(Array(2).fill("AI 产出了字段改动，待你审阅（面板底部）"));

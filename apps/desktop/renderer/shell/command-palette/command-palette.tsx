@@ -13,8 +13,9 @@ import { openProjectFile } from "./open-project-file";
 import { paletteCommands } from "./palette-commands";
 import { listProjectFiles } from "./project-files";
 
-/** The height of a line of the kit's menu. */
+/** The height of a line of the kit's menu, and the edges above and below all of them. */
 const ROW_PX = 28;
+const EDGES_PX = 8;
 
 /** Finds a command, or a file of the project, by a few letters. */
 export function CommandPalette() {
@@ -147,6 +148,6 @@ function fileCommand(path: string): Command {
 function keepInView(list: HTMLElement, place: number) {
   const top = place * ROW_PX;
   if (top < list.scrollTop) list.scrollTop = top;
-  const spare = list.clientHeight - ROW_PX;
+  const spare = list.clientHeight - ROW_PX - EDGES_PX;
   if (top > list.scrollTop + spare) list.scrollTop = top - spare;
 }

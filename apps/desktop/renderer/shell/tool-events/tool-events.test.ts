@@ -8,7 +8,6 @@ import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/sup
 import { registerEditorContentFlush } from "../../store/file-tabs/editor-flush";
 import { installProjectSubscription } from "../../store/project/project-subscription";
 import { useToastStore } from "../../store/toasts";
-import { isChapterMarkdownPath } from "./event-paths";
 import { handleToolEvent, TOOL_EVENT } from "./handle-tool-event";
 import { createEventRefreshes, type EventRefreshes } from "./refresh-after-events";
 
@@ -160,15 +159,4 @@ it("tells the author in a toast what needs their eye", () => {
   expect(told({ ...indexed, status: "error", count: 0, message: "磁盘已满" })).toEqual([
     expect.stringMatching(/^error .*磁盘已满/),
   ]);
-});
-
-it.each([
-  ["chapters/003.md", true],
-  ["/chapters/x.MD", true],
-  ["C:\\书\\chapters\\x.md", true],
-  ["Chapters/x.md", false],
-  ["chapters/notes.txt", false],
-  ["notes/chapters/x.md", false],
-])("knows whether %s is a chapter", (path, isChapter) => {
-  expect(isChapterMarkdownPath(path, "C:/书/")).toBe(isChapter);
 });

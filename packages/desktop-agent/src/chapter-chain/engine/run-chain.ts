@@ -49,6 +49,7 @@ export const runChain: ChapterChain["runChain"] = async (options, { sessionConte
   const { chain } = options;
   const firstOpen = chain.findIndex(({ id }) => !run.completedNodes.includes(id));
   let position = firstOpen === -1 ? chain.length : firstOpen;
+  openFrom(walk, position);
   await supplementFinalCheckpoint(walk, chain.slice(0, position));
   for (let def = chain[position]; def && run.status === "running"; def = chain[position]) {
     stopIfAborted(walk);
@@ -57,18 +58,22 @@ export const runChain: ChapterChain["runChain"] = async (options, { sessionConte
   return endRun(walk);
 };
 
-function newRun({ chain, initialArtifacts, resumedCompletedNodes }: RunChainOptions, projectPath: string): RunSnapshot {
-  const completed = new Set(resumedCompletedNodes);
+function newRun({ initialArtifacts, resumedCompletedNodes }: RunChainOptions, projectPath: string): RunSnapshot {
   return {
     runId: randomUUID(),
     status: "running",
     currentNodeId: null,
     projectPath,
-    completedNodes: [...completed],
-    pendingNodes: chain.map(({ id }) => id).filter((id) => !completed.has(id)),
+    completedNodes: [...new Set(resumedCompletedNodes)],
+    pendingNodes: [],
     artifacts: { ...initialArtifacts },
     errors: [],
   };
+}
+
+/** Those that an earlier lap has completed run again too: whoever goes on with the record later must not skip them. */
+function openFrom({ run, options }: Walk, position: number): void {
+  run.pendingNodes = options.chain.slice(position).map(({ id }) => id);
 }
 
 /** An escalation stops the run without asking for the author's last word on the text. Going on makes up for it. */
@@ -90,7 +95,8 @@ async function takeStep(walk: Walk, def: ChainNodeDef, position: number): Promis
 
   const entered = loops.find(({ first }) => first === position);
   if (entered) await enterLap(run, entered, options);
-  if (run.status !== "running" || isBlocked(walk, def)) return position;
+  if (entered && isStopped(run)) openFrom(walk, entered.last + 1);
+  if (isStopped(run) || isBlocked(walk, def)) return position;
 
   const result = await runNode(walk, def);
   if (!isKept(walk, def, result)) return position;
@@ -98,7 +104,10 @@ async function takeStep(walk: Walk, def: ChainNodeDef, position: number): Promis
   const ended = loops.find(({ last }) => last === position);
   const verdict = ended && readLoopVerdict(result.artifact);
   if (ended && verdict) {
-    if (await endLap(run, ended, result, verdict, options)) return ended.first;
+    if (await endLap(run, ended, result, verdict, options)) {
+      openFrom(walk, ended.first);
+      return ended.first;
+    }
     if (isStopped(run)) return position;
   }
   const { checkpointStage: stage } = def;

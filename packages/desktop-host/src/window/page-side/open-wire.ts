@@ -3,6 +3,8 @@ import type { cutIntoParts, FromPage, ToPage } from "../wire-messages";
 
 export interface PageEnd {
   wire: Omit<PageWire, "pathForFile">;
+  /** Whether the page would hear a push. */
+  isListening(): boolean;
   post(message: FromPage): void;
   /** The absolute paths of these files, in their order. */
   askPaths(files: File[]): Promise<string[]>;
@@ -74,6 +76,7 @@ export function openWire(
         return () => void all.delete(heard);
       },
     },
+    isListening: () => [...listeners.values()].some((heard) => heard.size > 0),
     post,
     askPaths: (files) =>
       new Promise((resolve) => {

@@ -2,11 +2,19 @@ import type { isOwnPage, OwnPages } from "../own-pages";
 
 /**
  * Takes from the page what would make a browser out of the application's window: tabs, further windows, foreign pages,
- * the browser's own keys and menu. Runs inside the page and uses nothing from outside but its parameters.
+ * the browser's own menu. Runs inside the page and uses nothing from outside but its parameters.
  */
-export function stayApplication(own: OwnPages, isOwn: typeof isOwnPage, onRefused: (url: string) => void): void {
-  // Makes the browser ask before it closes the window; the main process answers in the author's place.
-  addEventListener("beforeunload", (event) => event.preventDefault());
+export function stayApplication(
+  own: OwnPages,
+  isOwn: typeof isOwnPage,
+  isListening: () => boolean,
+  onRefused: (url: string) => void,
+): void {
+  // Makes the browser ask before it closes the window; the main process answers in the author's place. A page that
+  // listens to nobody yet has nothing to lose, and could not agree to its closing either.
+  addEventListener("beforeunload", (event) => {
+    if (isListening()) event.preventDefault();
+  });
 
   navigation.addEventListener("navigate", (event) => {
     const { destination, downloadRequest } = event;
@@ -27,46 +35,6 @@ export function stayApplication(own: OwnPages, isOwn: typeof isOwnPage, onRefuse
   };
   addEventListener("click", stopNewWindow, true);
   addEventListener("auxclick", stopNewWindow, true);
-
-  const onMac = navigator.platform.startsWith("Mac");
-  const browserKeys = new Set([..."nwtrpfglosuhjdek+-=0123456789", "tab", "f4", "pageup", "pagedown"]);
-  const shiftedBrowserKeys = new Set([...browserKeys, ..."ijcqabm", "delete"]);
-  const functionKeys = new Set(["f1", "f3", "f5", "f6", "f7", "f10", "f11", "f12"]);
-  const belongsToBrowser = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) => {
-    const name = key.toLowerCase();
-    if (functionKeys.has(name)) return true;
-    // On a Mac these move the text cursor by words.
-    if (altKey) return !onMac && (name === "arrowleft" || name === "arrowright" || name === "home");
-    const command = onMac ? metaKey || (ctrlKey && name === "tab") : ctrlKey;
-    return command && (shiftKey ? shiftedBrowserKeys : browserKeys).has(name);
-  };
-  addEventListener(
-    "keydown",
-    (event) => {
-      if (!belongsToBrowser(event)) return;
-      event.preventDefault();
-      // Editors pass over a key that somebody has dealt with before them, so to the page it looks untouched.
-      let preventedByPage = false;
-      Object.defineProperties(event, {
-        defaultPrevented: { get: () => preventedByPage },
-        preventDefault: {
-          value: () => {
-            preventedByPage = true;
-          },
-        },
-      });
-    },
-    true,
-  );
-
-  // The wheel zooms while Ctrl is down. Listening all the time would make every scroll wait for the page.
-  const stopZoom = (event: WheelEvent) => event.preventDefault();
-  const watchWheel = (event: KeyboardEvent) => {
-    if (event.ctrlKey) addEventListener("wheel", stopZoom, { capture: true, passive: false });
-    else removeEventListener("wheel", stopZoom, true);
-  };
-  addEventListener("keydown", watchWheel, true);
-  addEventListener("keyup", watchWheel, true);
 
   /** Hears the event after all of the page's own listeners, so that it can tell whether the page has dealt with it. */
   const hearLast = <Type extends "dragover" | "drop" | "contextmenu">(

@@ -9,12 +9,13 @@ import type {
   CompileRevisionIntentInput,
   ReExtractChapterInput,
   ResumeChapterChainInput,
+  RunChapterChainRequest,
 } from "../../chapter-run/run-requests";
 import { request } from "../member-kinds";
 
 /** The chapter chain. */
 export const chapterChainMembers = {
-  runChapterChain: request("tessary:run-chapter-chain").as<(input: unknown) => unknown>(),
+  runChapterChain: request("tessary:run-chapter-chain").as<(input: RunChapterChainRequest) => ResumedChapterRun>(),
   resumeChapterChain:
     request("tessary:resume-chapter-chain").as<(input: ResumeChapterChainInput) => ResumedChapterRun>(),
   chapterDerivationStatus: request("tessary:chapter-derivation-status").as<

@@ -26,6 +26,11 @@ export const CRAFT_CARD_CATEGORY_VALUES = CRAFT_CARD_CATEGORIES.map(({ value }) 
 export const craftCardCategorySchema = z.enum(CRAFT_CARD_CATEGORY_VALUES);
 export type CraftCardCategory = z.infer<typeof craftCardCategorySchema>;
 
+export function craftCategoryGlossLabel(category: string): string {
+  const gloss = CRAFT_CARD_CATEGORIES.find(({ value }) => value === category)?.gloss ?? category;
+  return gloss.split("：")[0] || gloss;
+}
+
 /** The categories as a prompt shows them to the model that files a claim. */
 export function formatCraftCardCategories(): string {
   const heading = "【手艺卡大类词表（受控——只能在此 13 类内选择，禁自造类目；词表外主张走词目提案）】";

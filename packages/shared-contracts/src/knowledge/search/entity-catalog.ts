@@ -52,13 +52,12 @@ export type GetEntryRequest = z.infer<typeof getEntryRequestSchema>;
 
 export const entryDetailSchema = z.object({
   entryId: nonEmptyText,
-  type: nonEmptyText,
+  entryType: nonEmptyText,
   name: nonEmptyText,
-  summary: z.string().optional(),
+  summaryText: z.string().nullable(),
   bodyText: z.string(),
   /** The status of a card; a setting document has none. */
   status: z.string().nullable(),
   visibility: z.string(),
-  mentionStats: mentionStatsSchema,
 });
 export type EntryDetail = z.infer<typeof entryDetailSchema>;

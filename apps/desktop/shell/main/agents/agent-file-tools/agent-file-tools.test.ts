@@ -2,12 +2,20 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync,
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { ToolEvent } from "@tessary/shared-contracts";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
+import { createTextThreads } from "../../ground/text-thread/text-threads";
 import type { ToolCall } from "../../workspace/tool-calls/tool-handler";
 import { listFilesHandler } from "./list-files";
 import { readFileHandler } from "./read-file";
-import { searchHandler } from "./search";
+import { createSearchHandler } from "./search";
 import { createWriteFileHandler } from "./write-file";
+
+let textThread: BuiltProgram;
+beforeAll(async () => {
+  textThread = await buildTextThread();
+});
+afterAll(() => textThread.remove());
 
 let projectDir: string;
 let told: ToolEvent[];
@@ -107,6 +115,7 @@ it("searches the texts of the project line by line", async () => {
   write("cover.png", "\x89PNG\0第一章");
   write(".brimel/a.md", "第一章");
   write("node_modules/a.md", "第一章");
+  const searchHandler = createSearchHandler(createTextThreads(textThread.file));
   const search = (params: Record<string, unknown>) => run(searchHandler, params);
   const chapter = join("chapters", "001.md");
 
@@ -119,6 +128,9 @@ it("searches the texts of the project line by line", async () => {
     output: `${chapter}:3: Rain fell.`,
     metadata: { count: 1, skipped: 0 },
   });
+  for (const query of ["二章未到", "二+章没?未", "章{1}未", "(第|前)二", "[二]章", "第二章.*到$", "^第.章未"]) {
+    expect((await search({ query })).output, query).toBe(`${chapter}:4: 第二章未到`);
+  }
   expect((await search({ query: "第", glob: "*.md", maxResults: 1 })).metadata.count).toBe(1);
   expect((await search({ query: "没有这句" })).output).toBe("未找到匹配的内容。");
 
@@ -131,6 +143,7 @@ it("gives up an expression that never comes to an end", async () => {
   write("a.md", `${"a".repeat(60)}!`);
   const soon = AbortSignal.timeout(300);
   const timeout = vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(soon);
+  const searchHandler = createSearchHandler(createTextThreads(textThread.file));
   await expect(run(searchHandler, { query: "(a+)+$" })).rejects.toThrow("search: timed out");
   timeout.mockRestore();
 });

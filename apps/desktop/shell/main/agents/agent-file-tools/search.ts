@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { searchProjectFilesWithStats } from "../../workspace/project-files/file-search";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
+import { searchProjectFiles } from "../../workspace/project-files/file-search";
 import { checkedHandler, countParameter } from "../../workspace/tool-calls/checked-handler";
 import type { FileToolReply } from "./tool-call";
 
@@ -10,12 +11,13 @@ const parameters = z.object({
   maxResults: countParameter,
 });
 
-export const searchHandler = checkedHandler(parameters, async (given, { projectDir }): Promise<FileToolReply> => {
-  const { query, glob, maxResults } = given;
-  const { results, skipped } = await searchProjectFilesWithStats(projectDir, query, maxResults || undefined, glob);
-  return {
-    title: `search: ${query}`,
-    output: results.map(({ path, line, text }) => `${path}:${line}: ${text}`).join("\n") || "未找到匹配的内容。",
-    metadata: { count: results.length, skipped },
-  };
-});
+export const createSearchHandler = (textThreads: TextThreads) =>
+  checkedHandler(parameters, async ({ query, glob, maxResults }, { projectDir }): Promise<FileToolReply> => {
+    const request = { projectDir, query, glob, maxResults: maxResults || undefined };
+    const { results, skipped } = await searchProjectFiles(textThreads, request);
+    return {
+      title: `search: ${query}`,
+      output: results.map(({ path, line, text }) => `${path}:${line}: ${text}`).join("\n") || "未找到匹配的内容。",
+      metadata: { count: results.length, skipped },
+    };
+  });

@@ -8,6 +8,7 @@ import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { Logger } from "../../ground/logging/process-logger";
 import { installProductionFunctions, type ProductionFunctionNeeds } from "./production-functions";
 import { createProjectRunLeases } from "./project-run-lease";
+import { createProjectWork } from "./project-work";
 import { createRuntimeEventPump } from "./runtime-event-pump";
 import { createStopControllers } from "./stop-controllers";
 
@@ -27,6 +28,7 @@ export function createAgentHost(needs: AgentHostNeeds) {
   return {
     ...leases,
     ...stopControllers,
+    ...createProjectWork(),
 
     start(): WorkflowRuntime {
       installProductionFunctions(needs);

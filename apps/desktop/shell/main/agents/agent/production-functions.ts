@@ -1,7 +1,9 @@
 import {
+  type LandChapter,
   setContextPolicyProvider,
   setExecuteToolFn,
   setGenerateTextFn,
+  setLandChapterFn,
   setTaskSlotResolver,
 } from "@tessary/desktop-agent";
 import type { UserPreferences } from "@tessary/shared-contracts";
@@ -17,11 +19,12 @@ export interface ProductionFunctionNeeds {
   modelSettings: Pick<TaskModels, "readTaskModelSlots">;
   preferencesFile: { readUserPreferences(): Pick<UserPreferences, "contextCompaction"> };
   toolDispatcher: ToolDispatcher;
+  landChapter: LandChapter;
 }
 
 /** Gives the agents what they cannot reach themselves: models, the author's settings, and the tools on a project. */
 export function installProductionFunctions(needs: ProductionFunctionNeeds): void {
-  const { modelGateway, models, modelSettings, preferencesFile, toolDispatcher } = needs;
+  const { modelGateway, models, modelSettings, preferencesFile, toolDispatcher, landChapter } = needs;
 
   setGenerateTextFn(async (payload, signal, { onDelta, onFallback } = {}) => {
     assertAgentGenerateBodyValid(payload);
@@ -32,4 +35,5 @@ export function installProductionFunctions(needs: ProductionFunctionNeeds): void
   setTaskSlotResolver((slot) => models.enrichSlotAssignment(modelSettings.readTaskModelSlots()?.[slot]));
   setContextPolicyProvider(() => preferencesFile.readUserPreferences().contextCompaction);
   setExecuteToolFn((toolId, params, context) => toolDispatcher.handleToolExecute({ toolId, params, ...context }));
+  setLandChapterFn(landChapter);
 }

@@ -2,13 +2,28 @@ import type { AgentRunRefusal } from "@tessary/shared-contracts";
 import type { AgentHost } from "./agent-host";
 import type { ProjectRunLease } from "./project-run-lease";
 
+interface ProjectRun<Answer, Refusal> {
+  work: () => Promise<Answer>;
+  refuse: (held: ProjectRunLease) => Refusal;
+}
+
 /** Works for a session that holds its project meanwhile, unless another holder is at work there. */
-export async function whileHoldingProject<Answer, Refusal>(
-  { getAgentRuntime, acquireProjectRun }: Pick<AgentHost, "getAgentRuntime" | "acquireProjectRun">,
+export function whileHoldingProject<Answer, Refusal>(
+  agentHost: Pick<AgentHost, "getAgentRuntime" | "acquireProjectRun">,
   sessionId: string,
-  { work, refuse }: { work: () => Promise<Answer>; refuse: (held: ProjectRunLease) => Refusal },
+  run: ProjectRun<Answer, Refusal>,
 ): Promise<Answer | Refusal> {
-  const run = acquireProjectRun(getAgentRuntime().getSession(sessionId)?.projectPath, sessionId);
+  const { projectPath } = agentHost.getAgentRuntime().getSession(sessionId) ?? {};
+  return whileHoldingFolder(agentHost, { projectPath, sessionId }, run);
+}
+
+/** The same for a holder that need not be a session. */
+export async function whileHoldingFolder<Answer, Refusal>(
+  { acquireProjectRun }: Pick<AgentHost, "acquireProjectRun">,
+  { projectPath, sessionId }: { projectPath: string | undefined; sessionId: string },
+  { work, refuse }: ProjectRun<Answer, Refusal>,
+): Promise<Answer | Refusal> {
+  const run = acquireProjectRun(projectPath, sessionId);
   if (!run.ok) return refuse(run.held);
   try {
     return await work();

@@ -1,9 +1,21 @@
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import { type ChapterLanding, createAcceptedTexts } from "./accept-chapter";
+import { createDerivationStatus, type DerivationStatusNeeds } from "./derivation-status";
+import { createReExtractChapter, type ReExtractNeeds } from "./re-extract-chapter";
+import { createResumeChapter, type ResumeChapterNeeds } from "./resume-chapter";
+import { createCompileRevisionIntent } from "./revision-intent";
+import { createRunChapter } from "./run-chapter";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled with the first channel
-export interface TessaryChainChannelsNeeds {}
+export type TessaryChainChannelsNeeds = Omit<ResumeChapterNeeds, "acceptedTexts" | "channels"> &
+  ReExtractNeeds &
+  DerivationStatusNeeds & { landChapter: ChapterLanding };
 
 /** Writing, resuming and reading back chapters. */
-export function registerTessaryChainIpc(_channels: DesktopChannels, _needs: TessaryChainChannelsNeeds): void {
-  // Until the first channel is answered here, each refuses by its name.
+export function registerTessaryChainIpc(channels: DesktopChannels, services: TessaryChainChannelsNeeds): void {
+  const needs = { ...services, channels, acceptedTexts: createAcceptedTexts(services.landChapter) };
+  channels.answer("tessary:run-chapter-chain", createRunChapter(needs));
+  channels.answer("tessary:resume-chapter-chain", createResumeChapter(needs));
+  channels.answer("tessary:compile-revision-intent", createCompileRevisionIntent(needs));
+  channels.answer("tessary:re-extract-chapter", createReExtractChapter(needs));
+  channels.answer("tessary:chapter-derivation-status", createDerivationStatus(needs));
 }

@@ -1,4 +1,5 @@
 import type { ToolEvents } from "../../ground/channels/tool-events";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { type CraftToolsNeeds, createCraftTools } from "../../library/craft/craft-tools";
 import { createResearchTools, type ResearchToolsNeeds } from "../../library/research/research-tools";
 import {
@@ -21,11 +22,14 @@ import { createVersionTools, type VersionToolsNeeds } from "../../workspace/git-
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import { listFilesHandler } from "../agent-file-tools/list-files";
 import { readFileHandler } from "../agent-file-tools/read-file";
-import { searchHandler } from "../agent-file-tools/search";
+import { createSearchHandler } from "../agent-file-tools/search";
 import { createWriteFileHandler } from "../agent-file-tools/write-file";
 import { notYetAvailable } from "./not-yet-available";
 
-export type ToolHandlerNeeds = { toolEvents: Pick<ToolEvents, "notifyUI"> } & VersionToolsNeeds &
+export type ToolHandlerNeeds = {
+  toolEvents: Pick<ToolEvents, "notifyUI">;
+  textThreads: TextThreads;
+} & VersionToolsNeeds &
   WorldToolsNeeds &
   FieldUpdateToolsNeeds &
   ChapterToolsNeeds &
@@ -50,7 +54,7 @@ export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
     ["read_file", readFileHandler],
     ["write_file", createWriteFileHandler(needs.toolEvents, needs.degradeMentionLedgerForChapterFile)],
     ["list_files", listFilesHandler],
-    ["search", searchHandler],
+    ["search", createSearchHandler(needs.textThreads)],
     ...createVersionTools(needs),
     ...createWorldTools(needs),
     ...createFieldUpdateTools(needs),

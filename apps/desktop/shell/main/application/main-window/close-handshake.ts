@@ -2,13 +2,19 @@ import type { AppWindow } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 
 /**
- * The page saves what is dirty before its window closes. It may take as long as it needs, and a page that does not
- * confirm keeps its window: nothing forces it shut.
+ * The page saves what is dirty before its window closes or loads it anew. It may take as long as it needs, and a page
+ * that does not confirm stays as it is: nothing forces it.
  */
 export function installCloseHandshake(window: AppWindow, channels: DesktopChannels): void {
-  window.on("closeAsked", () => channels.push("app:before-close"));
+  let leave = window.destroy;
+  const askPage = (whenConfirmed: () => Promise<void>) => {
+    leave = whenConfirmed;
+    channels.push("app:before-close");
+  };
+  window.on("closeAsked", () => askPage(window.destroy));
+  window.on("reloadAsked", () => askPage(window.reload));
   const stopListening = channels.listen("app:close-confirmed", async (from) => {
-    if (from === window) await window.destroy();
+    if (from === window) await leave();
   });
   window.on("closed", stopListening);
 }

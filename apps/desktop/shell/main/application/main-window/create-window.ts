@@ -1,4 +1,4 @@
-import type { AppWindow, Platform, WindowSpec } from "@tessary/desktop-host";
+import type { Platform, WindowSpec } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { Updates } from "../updates/updates";
@@ -28,11 +28,12 @@ export interface MainWindowNeeds {
   preferences: () => WindowPreferences;
 }
 
-export async function createWindow(needs: MainWindowNeeds): Promise<AppWindow> {
+export async function createWindow(needs: MainWindowNeeds): Promise<void> {
   const { platform, channels, log, updates, smokeMode, pages, bridge } = needs;
   const { interfaceScale, autoCheckUpdates } = needs.preferences();
   const empty = await emptyMainWindow(platform, interfaceScale, smokeMode);
   const window = await platform.windows.open({ ...empty, minimum: MINIMUM_SIZE, pages, bridge });
+  if (!window) return;
 
   trackWindowState(window, empty.maximised, windowStateFile(platform.app.facts.userDataDir), log);
   installCloseHandshake(window, channels);
@@ -45,5 +46,4 @@ export async function createWindow(needs: MainWindowNeeds): Promise<AppWindow> {
       setTimeout(updates.checkForUpdateOnStartup, UPDATE_CHECK_DELAY_MS);
     });
   }
-  return window;
 }

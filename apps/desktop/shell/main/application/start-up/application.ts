@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Platform } from "@tessary/desktop-host";
 import { createAgentHost } from "../../agents/agent/agent-host";
+import { createChapterLanding } from "../../agents/chapter-chain/accept-chapter";
 import { createTaskRecords } from "../../agents/task-records/task-records";
 import { createToolHandlers } from "../../agents/tool-handlers/handler-table";
 import { createToolDispatcher } from "../../agents/tool-handlers/tool-dispatcher";
@@ -157,13 +158,15 @@ export function createApplication(options: ApplicationOptions) {
     projectRepository,
   };
   // Last, since they work with all the others.
+  const landChapter = createChapterLanding(services);
   const toolDispatcher = createToolDispatcher({ handlers: createToolHandlers(services), allowedPaths, log });
   return {
     ...services,
     smokeMode,
     isOnlyInstance,
     toolDispatcher,
-    agentHost: createAgentHost({ ...services, toolDispatcher }),
+    landChapter,
+    agentHost: createAgentHost({ ...services, toolDispatcher, landChapter }),
     projectLifecycle: createProjectLifecycle(services),
     createWindow: () =>
       createWindow({ ...options, channels, updates, preferences: preferencesFile.readUserPreferences }),

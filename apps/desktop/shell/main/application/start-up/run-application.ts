@@ -1,4 +1,5 @@
 import { type ApplicationOptions, createApplication } from "./application";
+import { createWindowRecovery } from "./lost-window";
 import { runSteps } from "./run-steps";
 import { shutDown } from "./shut-down";
 import { startUpSteps } from "./start-up-steps";
@@ -8,7 +9,9 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   const { platform, log } = options;
   const application = createApplication(options);
   platform.app.onWillQuit((quit) => shutDown(application, quit));
-  platform.app.onWindowsClosed(() => {
+  const reopenWindow = createWindowRecovery(options, application.createWindow);
+  platform.app.onWindowsClosed((why) => {
+    if (why === "browser-gone") return reopenWindow();
     // On macOS an application outlives its windows.
     if (process.platform !== "darwin") platform.app.quit();
   });

@@ -41,6 +41,8 @@ export async function materializeChapterSummaryCore(
   const { outlines, promises, beats, sceneById } = await readChapterProjectSources(needs, projectDir);
   const writesBefore = worldStore.countWorldWrites();
   worldStore.backfillWorldSliceEpisodeIds(projectId);
+  const patchRowidHigh = worldStore.getWorldPatchRowidHigh(projectId);
+  await nextTurn();
 
   const indexById = new Map(outlines.map(({ id, index }) => [id, index]));
   const episodeIndex = indexById.get(episodeId) ?? null;
@@ -98,7 +100,7 @@ export async function materializeChapterSummaryCore(
       summary,
       tokenEstimate,
       truncated: summary.truncated,
-      patchRowidHigh: worldStore.getWorldPatchRowidHigh(projectId),
+      patchRowidHigh,
     },
     folded.checkpoints,
   );

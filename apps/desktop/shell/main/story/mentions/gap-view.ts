@@ -9,6 +9,8 @@ import type { MentionAppearance, MentionStore } from "./mention-store";
 /** An episode that has no story time. */
 const GAP_STATS_UNRESOLVED_EPISODE_MARKER = "";
 
+const SUBJECTS_PER_TURN = 50;
+
 export interface GapViewNeeds extends LedgerViewNeeds {
   mentionStore: Pick<MentionStore, "listRecordedEpisodeIds" | "queryMentionLedger" | "aggregateMentionAppearance">;
   worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows" | "listChangedSubjectIds" | "listLastPatchFacts">;
@@ -44,15 +46,15 @@ export async function gapView(needs: GapViewNeeds, projectId: string, query: Men
   };
 }
 
-/** One subject after the other: a hero's thousands of changes alone take some 20 ms. */
 async function lastPatches(
   worldStore: GapViewNeeds["worldStore"],
   projectId: string,
   subjectId: string | undefined,
 ): Promise<LastPatchFact[]> {
+  if (subjectId !== undefined) return worldStore.listLastPatchFacts(projectId, subjectId);
   const patches: LastPatchFact[] = [];
-  for (const id of subjectId === undefined ? worldStore.listChangedSubjectIds(projectId) : [subjectId]) {
-    await nextTurn();
+  for (const [at, id] of worldStore.listChangedSubjectIds(projectId).entries()) {
+    if (at % SUBJECTS_PER_TURN === 0) await nextTurn();
     patches.push(...worldStore.listLastPatchFacts(projectId, id));
   }
   return patches;

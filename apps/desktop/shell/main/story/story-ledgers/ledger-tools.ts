@@ -1,9 +1,12 @@
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
+import type { ProjectedFieldNeeds } from "../field-updates/projected-field";
+import { type ArcSummaryToolNeeds, createArcSummaryTools } from "./arc-summary-tools";
+import { createArcTools } from "./arc-tools";
+import { createPromiseTools } from "./promise-tools";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled with the first tool
-export interface LedgerToolsNeeds {}
+export type LedgerToolsNeeds = ProjectedFieldNeeds & ArcSummaryToolNeeds;
 
 /** The tools on promises, arcs and feedback. */
-export function createLedgerTools(_needs: LedgerToolsNeeds): ToolHandlers {
-  return new Map();
+export function createLedgerTools(needs: LedgerToolsNeeds): ToolHandlers {
+  return new Map([...createPromiseTools(needs), ...createArcTools(needs), ...createArcSummaryTools(needs)]);
 }

@@ -4,7 +4,7 @@ import { deleteVectors } from "../../ground/database/delete-vectors";
 import { chapterSummaryEntryId } from "../../ground/database/entry-ids";
 import { SUMMARY_KIND, SUMMARY_STORY_TIME_START } from "../../ground/database/tables/world-state";
 import type { WorldCheckpointInput, WorldCheckpoints } from "./checkpoints";
-import { withSynopsis } from "./synopses";
+import { MENTION_SYNOPSIS_STALE_NOTE, withSynopsis } from "./synopses";
 import { allOf } from "./world-rows";
 
 export interface ChapterSummaryInput {
@@ -26,6 +26,11 @@ export interface ChapterSummaryFilter {
   /** Both bounds are inclusive. Episodes without an index lie outside of any. */
   fromIndex?: number;
   toIndex?: number;
+}
+
+export interface SummaryState {
+  /** The chapter was rewritten after its synopsis. */
+  isSynopsisOutdated: boolean;
 }
 
 export interface EpisodeStoryTimeWindow {
@@ -96,6 +101,19 @@ export function createChapterSummaries(
           const summary = withSynopsis(stored as ChapterStateSummary, synopsis, outdated === 1);
           return [{ ...row, summary, truncated: row.truncated === 1 }];
         });
+    },
+
+    /** By episode. Does not read the summaries whole, as the listing above does. */
+    listSummaryStates(projectId: string): ReadonlyMap<string, SummaryState> {
+      const rows = getDb()
+        .prepare<[string, string], { episodeId: string; isOutdated: number }>(
+          `SELECT episode_id AS episodeId,
+             ifnull(outdated, instr(summary, ?) > 0) AS isOutdated
+           FROM tessary_chapter_summary LEFT JOIN tessary_chapter_synopsis USING (project_id, episode_id)
+           WHERE project_id = ? AND ${SUMMARY_KIND} = 'object'`,
+        )
+        .all(MENTION_SYNOPSIS_STALE_NOTE, projectId);
+      return new Map(rows.map(({ episodeId, isOutdated }) => [episodeId, { isSynopsisOutdated: isOutdated === 1 }]));
     },
 
     /** Which part of the timeline each summarised episode tells. */

@@ -6,6 +6,7 @@ import {
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { plainId } from "../../ground/database/stored-ids";
+import type { createWorldListings } from "./world-listings";
 import { allOf, PATCHES_WITH_SLICE } from "./world-rows";
 
 /** Where a subject was last changed. */
@@ -29,7 +30,10 @@ export interface CountFilter {
   subjectIds?: readonly string[];
 }
 
-export function createWorldStatistics({ getDb }: Pick<StoryDatabase, "getDb">) {
+export function createWorldStatistics(
+  { getDb }: Pick<StoryDatabase, "getDb">,
+  listings: Pick<ReturnType<typeof createWorldListings>, "listChangedSubjectIds">,
+) {
   return {
     /** The last story time that holds any change. */
     latestStoryTime: (projectId: string): number | undefined =>
@@ -42,22 +46,20 @@ export function createWorldStatistics({ getDb }: Pick<StoryDatabase, "getDb">) {
         .pluck()
         .get(projectId),
 
-    listLastPatchFacts: (projectId: string, subjectId?: string): LastPatchFact[] =>
-      getDb()
-        .prepare<[Record<string, unknown>], LastPatchFact>(
-          `SELECT subjectId, storyTime, sliceId FROM (
-             SELECT patch.subject_id AS subjectId, slice.story_time AS storyTime,
-               ${plainId("patch.slice_id", "patch.project_id")} AS sliceId,
-               ROW_NUMBER() OVER (PARTITION BY patch.subject_id
-                 ORDER BY slice.story_time DESC, patch.source = 'amendment', patch.rowid) AS place
-             FROM ${PATCHES_WITH_SLICE}
-             WHERE ${allOf(
-               "patch.project_id = @projectId",
-               subjectId !== undefined && "patch.subject_id = @subjectId",
-             )})
-           WHERE place = 1 ORDER BY subjectId`,
-        )
-        .all({ projectId, subjectId }),
+    /** Of one subject, or of each that ever changed. */
+    listLastPatchFacts(projectId: string, subjectId?: string): LastPatchFact[] {
+      const subjectIds = subjectId === undefined ? listings.listChangedSubjectIds(projectId) : [subjectId];
+      // Goes back through the slices, in this order of tables: most subjects changed in one of the last.
+      const findLast = getDb().prepare<[string, string], LastPatchFact>(
+        `SELECT patch.subject_id AS subjectId, slice.story_time AS storyTime,
+           ${plainId("patch.slice_id", "patch.project_id")} AS sliceId
+         FROM tessary_world_slice AS slice CROSS JOIN tessary_world_patch AS patch
+           ON patch.project_id = slice.project_id AND patch.slice_id = slice.id
+         WHERE slice.project_id = ? AND patch.subject_id = ?
+         ORDER BY slice.story_time DESC, patch.source = 'amendment', patch.rowid LIMIT 1`,
+      );
+      return subjectIds.flatMap((id) => findLast.get(projectId, id) ?? []);
+    },
 
     listWorldSubjectActivityStats: (projectId: string, filter?: CountFilter): SubjectActivity[] =>
       getDb()

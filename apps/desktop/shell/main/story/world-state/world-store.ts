@@ -20,7 +20,7 @@ export type WorldStore = ReturnType<typeof createWorldStore>;
 export function createWorldStore(database: StoryDatabase) {
   const listings = createWorldListings(database);
   const checkpoints = createWorldCheckpoints(database);
-  const statistics = createWorldStatistics(database);
+  const statistics = createWorldStatistics(database, listings);
   const { noteWorldChange, readWorldCounts } = createWorldCounts(database, listings, statistics);
   let writeCount = 0;
   return {

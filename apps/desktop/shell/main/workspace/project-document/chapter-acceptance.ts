@@ -43,14 +43,17 @@ function readChapterText(projectDir: string, contentFile: string): string | null
 
 export function createChapterAcceptance({ loadProject, saveProject }: DocumentStore) {
   return {
-    /** Writes a drafted chapter into its file and the document. The caller holds the project's lock. */
+    /**
+     * Writes a drafted chapter into its file and the document, and answers the file, from the project folder on. The
+     * caller holds the project's lock.
+     */
     acceptChapterCandidate(
       projectDir: string,
       chapterId: string,
       runId: string,
       candidate: ChapterCandidate,
       storyDecisions?: readonly StoryDecision[],
-    ): void {
+    ): string {
       const project = loadProject(projectDir);
       if (!project) throw new Error(`Project not found at ${projectDir}`);
       const nowISO = new Date().toISOString();
@@ -58,6 +61,7 @@ export function createChapterAcceptance({ loadProject, saveProject }: DocumentSt
       const accepted = acceptCandidate(projectDir, landing);
       if (!accepted) throw new Error(describeMissingChapter(projectDir, chapterId));
       saveProject(projectDir, nextVersion(accepted.document, nowISO), [accepted.file]);
+      return accepted.file.path;
     },
 
     loadChapterMetadata: (projectDir: string, chapterId: string): Chapter | null =>

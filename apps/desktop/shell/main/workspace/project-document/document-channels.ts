@@ -72,6 +72,7 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
   });
 
   answerWrite<ProjectMetaInput>("project:ensure-document", async (projectDir, input) => {
+    if (projectDocuments.storedMeta(projectDir)) return;
     const isNew = await withProjectLock(projectDir, () => {
       if (migrateLegacyProjectJson(projectDir)) return false;
       const document = applyMetaToDocument(newDocumentFor(projectDir, input), input);
@@ -97,6 +98,8 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
 
   channels.answer("project:load-meta", (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
+    const meta = projectDocuments.storedMeta(projectDir);
+    if (meta) return projectMetaToLegacyShape(meta);
     return withProjectLock(projectDir, () => {
       try {
         const document = migrateLegacyProjectJson(projectDir);

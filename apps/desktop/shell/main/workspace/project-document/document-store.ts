@@ -13,6 +13,7 @@ import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
 import { readDocumentFile } from "./read-document";
 import { createRecentDocuments } from "./recent-documents";
+import { createStoredMetas } from "./stored-meta";
 import { type FileText, writeTogether } from "./write-together";
 
 export const PROJECT_FILE = "project.yaml";
@@ -42,6 +43,7 @@ export type DocumentStore = ReturnType<typeof createDocumentStore>;
 export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThreads, log }: DocumentStoreNeeds) {
   const recent = createRecentDocuments();
   const ahead = createReadAhead(recent, textThreads, log);
+  const readStoredMeta = createStoredMetas();
   const savedListeners = new Set<(projectDir: string) => void>();
   /** Damaged files that no backup could be made of: nothing may be written over them. */
   const onlyCopies = new Set<string>();
@@ -173,6 +175,14 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
 
   return {
     readAhead,
+
+    /** The document's meta when the head of its file tells it. Nothing when only a load can find or mend it. */
+    storedMeta(projectDir: string): ProjectMeta | undefined {
+      if (existsSync(join(projectDir, LEGACY_META_FILE)) || fileMoves.isWaiting(projectDir, "unfinished-save")) return;
+      const file = resolve(projectDir, PROJECT_FILE);
+      const stats = statSync(file, { throwIfNoEntry: false });
+      return stats?.isFile() ? readStoredMeta(file, stats) : undefined;
+    },
 
     /** The document, or why there is none, when that can be had without a load, which may have to repair its file. */
     async knownProject(projectDir: string): Promise<ProjectDocumentReading | undefined> {

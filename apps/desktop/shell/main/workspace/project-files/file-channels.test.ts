@@ -19,6 +19,7 @@ import { createDesktopChannels } from "../../ground/channels/desktop-channels";
 import { createToolEvents } from "../../ground/channels/tool-events";
 import { createDatabase } from "../../ground/database/connection";
 import { type AllowedPaths, createAllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { createTextThreads } from "../../ground/text-thread/text-threads";
 import { createProjectRepository } from "../project-registry/project-repository";
 import { registerProjectFileIpc } from "./file-channels";
 
@@ -49,6 +50,7 @@ beforeEach(async () => {
     home,
     log,
     allowedPaths,
+    textThreads: createTextThreads(""),
     toolEvents: createToolEvents(channels),
     projectWatcher: { registerSelfWrite },
     projectRepository,

@@ -4,6 +4,7 @@ import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { buildProjectPath } from "../../ground/path-safety/project-paths";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
 import { searchProjectFiles } from "./file-search";
@@ -16,6 +17,7 @@ import { createWordCount } from "./word-count";
 
 export interface ProjectFileChannelsNeeds extends CreateFolderNeeds, Omit<ProjectEntriesNeeds, "allowedPaths"> {
   toolEvents: Pick<ToolEvents, "notifyUI">;
+  textThreads: TextThreads;
   home: string;
 }
 
@@ -24,7 +26,7 @@ export interface ProjectFileChannelsNeeds extends CreateFolderNeeds, Omit<Projec
  * refuses afterwards is mostly answered with false or null, and the log says why.
  */
 export function registerProjectFileIpc(channels: DesktopChannels, needs: ProjectFileChannelsNeeds): void {
-  const { allowedPaths, toolEvents, log } = needs;
+  const { allowedPaths, toolEvents, textThreads, log } = needs;
   const entries = createProjectEntries(needs);
   const importSources = createImportSources(needs.home);
   const wordCount = createWordCount();
@@ -85,9 +87,11 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
     return attempt(path, null, () => ({ base64: readRegularFileSync(path).toString("base64"), mimeType }));
   });
 
-  channels.answer("project:search", (projectDir, query, maxResults) => {
+  channels.answer("project:search", async (projectDir, query, maxResults) => {
     allowedPaths.assertSafePath(projectDir);
-    return searchProjectFiles(projectDir, query, Number.isFinite(maxResults) ? maxResults : undefined);
+    const most = Number.isFinite(maxResults) ? maxResults : undefined;
+    const { results } = await searchProjectFiles(textThreads, { projectDir, query, maxResults: most });
+    return results;
   });
 
   channels.answer("project:write-file", (path, content) => {

@@ -6,9 +6,8 @@ import { projectRegistrationInputSchema, type RegisteredProject } from "@tessary
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { ProjectDocuments } from "../project-document/project-documents";
-import { withProjectLock } from "../project-document/project-lock";
-import type { ProjectRecord, ProjectRepository } from "./project-repository";
-import { loadVerifiedProjectDocument, toRegisteredProject } from "./verify-registration";
+import type { ProjectRepository } from "./project-repository";
+import { isRegisteredProject, toRegisteredProject } from "./verify-registration";
 
 const touchedRegistrationSchema = projectRegistrationInputSchema.pick({ localFingerprint: true, coverImage: true });
 const COVER_EXTENSIONS = ["png", "jpg", "jpeg", "webp", "gif", "bmp"];
@@ -24,9 +23,6 @@ export interface RegistryChannelsNeeds {
 export function registerProjectRegistryIpc(channels: DesktopChannels, needs: RegistryChannelsNeeds): void {
   const { dialogs, allowedPaths, projectDocuments, projectRepository } = needs;
 
-  const isRegisteredProject = (projectDir: string, registration: ProjectRecord) =>
-    withProjectLock(projectDir, () => loadVerifiedProjectDocument(needs, projectDir, registration) !== null);
-
   /**
    * A folder that was moved outside the application keeps its number. Where even the folder around the former one is
    * missing, a disk is not connected, and the number belongs to the project on it.
@@ -35,6 +31,13 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
     const registered = projectRepository.getProjectById(projectId);
     if (!registered || existsSync(registered.path) || !existsSync(dirname(registered.path))) return;
     projectRepository.archiveProject(registered.localFingerprint);
+  };
+
+  const numberOf = async (folder: string): Promise<string | undefined> => {
+    const meta = projectDocuments.storedMeta(folder);
+    if (meta) return meta.project_id;
+    await projectDocuments.readAhead(folder);
+    return projectDocuments.loadProject(folder)?.meta.project_id;
   };
 
   channels.answer("project:pick-directory", async () => {
@@ -54,12 +57,10 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
     allowedPaths.assertSafePath(localFingerprint);
 
     const known = projectRepository.getProject(folder);
-    const isKnown = known && !known.deletedAt && (await isRegisteredProject(folder, known));
+    const isKnown = known && !known.deletedAt && (await isRegisteredProject(needs, folder, known));
     const projectId = isKnown ? known.projectId : given.projectId;
-    await projectDocuments.readAhead(folder);
-    const document = projectId && projectDocuments.loadProject(folder);
     // A number counts only when the folder's own document carries it.
-    const ownId = document && document.meta.project_id === projectId ? projectId : undefined;
+    const ownId = projectId && (await numberOf(folder)) === projectId ? projectId : undefined;
     if (ownId) letGoOfFormerFolder(ownId);
     const registration = projectRepository.ensureProject({
       projectId: ownId,
@@ -77,7 +78,7 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
     for (const registration of projectRepository.listProjects()) {
       const folder = resolve(registration.path);
       try {
-        if (!(await isRegisteredProject(folder, registration))) continue;
+        if (!(await isRegisteredProject(needs, folder, registration))) continue;
       } catch {
         // A disk that is not connected, for example. The project is listed again once it can be read.
         continue;

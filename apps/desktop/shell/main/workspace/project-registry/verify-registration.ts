@@ -1,6 +1,7 @@
 import type { ProjectDocument, RegisteredProject } from "@tessary/shared-contracts";
 import { nextVersion } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
+import { withProjectLock } from "../project-document/project-lock";
 import type { ProjectRecord, ProjectRepository } from "./project-repository";
 
 export interface VerificationNeeds {
@@ -33,6 +34,18 @@ export function loadVerifiedProjectDocument(
       );
   if (identityBackfillPending) projectRepository.completeProjectIdentityBackfill(localFingerprint, projectId);
   return identified;
+}
+
+/** Whether the folder still is the project that is registered there. Most documents tell it by the head of their file. */
+export function isRegisteredProject(
+  needs: VerificationNeeds,
+  projectDir: string,
+  registration: ProjectRecord,
+): boolean | Promise<boolean> {
+  const { projectId, identityBackfillPending } = registration;
+  const { project_id: number } = (!identityBackfillPending && needs.projectDocuments.storedMeta(projectDir)) || {};
+  if (number?.trim() === projectId) return true;
+  return withProjectLock(projectDir, () => loadVerifiedProjectDocument(needs, projectDir, registration) !== null);
 }
 
 export function toRegisteredProject(registration: ProjectRecord): RegisteredProject {

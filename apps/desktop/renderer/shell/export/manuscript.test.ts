@@ -1,0 +1,59 @@
+import { extractRawText } from "mammoth";
+import { expect, it } from "vitest";
+import { buildDocxPackage } from "./docx-package";
+import { buildMarkdownManuscript } from "./markdown-manuscript";
+import { buildPlainTextManuscript, normalizeChapterTitle, stripMarkdownToText } from "./plain-manuscript";
+import { crc32 } from "./zip";
+
+it("puts chapters together, each with its title once", () => {
+  const chapters = [
+    { title: "风起", body: "---\norder: 1\n---\n\n# 风起\n\n　　雨停了。\n" },
+    { title: "第十章 归来", body: "" },
+    { title: "Chapter 1", body: "# Prologue\n\nRain." },
+    { title: "灯", body: "---\n\n他醒来。\n\n---\n\n#\n\n灯灭了。" },
+  ];
+  expect(buildMarkdownManuscript(chapters)).toBe(
+    "# 风起\n\n　　雨停了。\n\n---\n\n# 第十章 归来\n\n---\n\n# Chapter 1\n\n# Prologue\n\nRain.\n\n---\n\n" +
+      "# 灯\n\n---\n\n他醒来。\n\n---\n\n#\n\n灯灭了。",
+  );
+  expect(buildPlainTextManuscript(chapters)).toBe(
+    "第1章 风起\n\n　　雨停了。\n\n第十章 归来\n\n第3章 Chapter 1\n\nPrologue\n\nRain.\n\n" +
+      "第4章 灯\n\n---\n\n他醒来。\n\n---\n\n#\n\n灯灭了。",
+  );
+  expect(normalizeChapterTitle("## ", 4)).toBe("第5章");
+});
+
+it.each([
+  ["## 潮信\n> 他说\n>\n> **走** *吧*", "潮信\n他说\n\n走 吧"],
+  ["清单：\n\n- 灯\n- 油\n1. 火", "清单：\n灯\n油\n火"],
+  ['见[海图](a/b(1).png "图")，![灯](灯.png)还有<https://a.cn/x>', "见海图，还有https://a.cn/x"],
+  ['<p class="a">一</p>\n<p>二<br/>三</p><!-- 待改 -->', "一\n\n二\n三"],
+  ["雨 &amp; 风 &#20013; &nope;", "雨 & 风 中 &nope;"],
+  ["行一  \n行二\\\n行三", "行一\n行二\n行三"],
+])("reads the Markdown %j", (markdown, text) => {
+  expect(stripMarkdownToText(markdown)).toBe(text);
+});
+
+it.each([
+  ["a lone bracket, and a quotation far below", "他在纸上写了 a < b。\n\n雨。\n\n“>”是什么意思？"],
+  ["names in brackets", "<林晚>看着<系统>，a<b>c 是什么？".replace("<b>", "≤")],
+  ["scene breaks", "一\n\n*\n\n二\n\n* * *\n\n三\n\n***\n\n四\n\n***\n\n五\n\n1.\n\n六\n\n- - -\n\n七"],
+  ["sums and names", "2 * 3 * 4，用户_张三_上线，__init__文件_1"],
+  ["indented lines that begin with a dash or number", "　　- 谁？\n　　1. 开门"],
+])("leaves the author's text alone: %s", (_name, text) => {
+  expect(stripMarkdownToText(text)).toBe(text);
+});
+
+it("takes away the editor's backslashes, and keeps what they protect", () => {
+  expect(stripMarkdownToText("\\*星\\* 1\\. \\[注\\](他) \\<b> C:\\\\x \\&lt;")).toBe(
+    "*星* 1. [注](他) <b> C:\\x &lt;",
+  );
+});
+
+it("writes a Word file that holds the same lines", async () => {
+  const body = "“A & B” <林晚>\n\n\u0001坏\uFFFF字\uD800符 🏮";
+  const docx = buildDocxPackage([{ title: "灯", body }]);
+  const { value } = await extractRawText({ buffer: Buffer.from(docx) });
+  expect(value.split("\n\n").slice(0, -1)).toEqual(["第1章 灯", "", "“A & B” <林晚>", "", "坏字符 🏮"]);
+  expect(crc32(new TextEncoder().encode("123456789"))).toBe(0xcbf43926);
+});

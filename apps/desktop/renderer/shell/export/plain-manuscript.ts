@@ -1,0 +1,58 @@
+import { htmlToPlain } from "./html-to-plain";
+import { type ManuscriptChapter, stripLeadingHeading, trimLayout, withTitleLine } from "./markdown-manuscript";
+
+export const buildPlainTextManuscript = (chapters: readonly ManuscriptChapter[]): string =>
+  chapters
+    .map(({ title, body }, at) =>
+      withTitleLine(normalizeChapterTitle(title, at), stripMarkdownToText(stripLeadingHeading(body, title))),
+    )
+    .join("\n\n");
+
+/** "第3章 风起", unless the title counts by itself. `at`: from 0. */
+export function normalizeChapterTitle(title: string, at: number): string {
+  const name = title
+    .trim()
+    .replace(/^#+\s*/, "")
+    .trim();
+  if (/^第.+章/.test(name)) return name;
+  return name === "" ? `第${at + 1}章` : `第${at + 1}章 ${name}`;
+}
+
+/** What stands behind a backslash is text. Until the marks are gone it travels as characters that no text contains. */
+const PUNCTUATION = "!\"#$%&'()*+,-./:;<=>?@[\\]^_`{|}~";
+const FIRST_HELD = 0xfdd0;
+const holdEscaped = (text: string) =>
+  text.replace(/\\([!-/:-@[-`{-~])/g, (_, mark) => String.fromCharCode(FIRST_HELD + PUNCTUATION.indexOf(mark)));
+const release = (text: string) =>
+  text.replace(/[\uFDD0-\uFDEF]/g, (held) => PUNCTUATION.charAt(held.charCodeAt(0) - FIRST_HELD));
+
+const TARGET = String.raw`\((?:[^()\n]|\([^()\n]*\))*\)`;
+const WORD = String.raw`[\p{L}\p{N}_]`;
+
+/**
+ * In this order. As in the editor, a mark alone on its line, or several ("*", "* * *"), parts scenes; marks hold only
+ * beside the text that they mark; an underscore inside a word is a letter of it.
+ */
+const MARKS: readonly (readonly [RegExp, string])[] = [
+  [new RegExp(String.raw`!\[[^[\]]*\]${TARGET}`, "g"), ""],
+  [new RegExp(String.raw`\[([^[\]]*)\]${TARGET}`, "g"), "$1"],
+  [/<((?:https?|mailto):[^\s<>]+)>/gi, "$1"],
+  [/^#{1,6}[^\S\n]+(?=\S)/gm, ""],
+  [/^>[^\S\n]?/gm, ""],
+  [/^[ \t\n]*(?!(?:[-*][ \t]*){3,}$)[-*+][^\S\n]+(?=\S)/gm, ""],
+  [/^[ \t\n]*\d+\.[^\S\n]+(?=\S)/gm, ""],
+  [/\*\*(?=\S)([^*]*[^*\s])\*\*/g, "$1"],
+  [/\*(?=\S)([^*]*[^*\s])\*/g, "$1"],
+  [new RegExp(String.raw`(?<!${WORD})__(?=\S)([^_]*[^_\s])__(?!${WORD})`, "gu"), "$1"],
+  [new RegExp(String.raw`(?<!${WORD})_(?=\S)([^_]*[^_\s])_(?!${WORD})`, "gu"), "$1"],
+  [/`([^`]+)`/g, "$1"],
+  // A backslash that ends a line only breaks it.
+  [/\\$/gm, ""],
+  [/[ \t]+$/gm, ""],
+  [/\n{3,}/g, "\n\n"],
+];
+
+export function stripMarkdownToText(markdown: string): string {
+  const text = MARKS.reduce((left, [mark, kept]) => left.replace(mark, kept), htmlToPlain(holdEscaped(markdown)));
+  return release(trimLayout(text));
+}

@@ -1,0 +1,245 @@
+import {
+  applyEditedDraft,
+  type ChainRunOptions,
+  type ChainRunSummary,
+  deriveCheckpointPolicy,
+  normalizeProjectKey,
+  type RunSnapshot,
+} from "@tessary/desktop-agent";
+import {
+  type AgentSession,
+  chapterBriefSchema,
+  errorMessage,
+  givenFields,
+  isRecord,
+  type ResumeChapterChainInput,
+  recordOf,
+  resumeChapterChainInputSchema,
+  validationIssues,
+} from "@tessary/shared-contracts";
+import { whileHoldingFolder } from "../agent/project-run";
+import { createAcceptBuilder } from "./accept-chapter";
+import {
+  type ChapterRun,
+  chapterRunBusy,
+  loadProjectForRun,
+  makeChainEventSender,
+  pathRejection,
+  projectBusy,
+  type RefusedRun,
+  refuse,
+  runChain,
+  tellRunEnded,
+} from "./chapter-run";
+import { handleEscalateAutoTrust } from "./escalation-trust";
+import { leaderReportOf } from "./leader-report";
+import { persistChapterAcceptIfNeeded } from "./persist-accepted";
+import { placesIn, RUN_SESSION_AGENT, type RunChapterNeeds } from "./run-chapter";
+import { type StorySyncFeedbackNeeds, stageStorySyncFeedback } from "./story-sync-feedback";
+
+export type ResumeChapterNeeds = RunChapterNeeds & StorySyncFeedbackNeeds;
+
+type Resumed = ChainRunSummary | RefusedRun | { status: "aborted"; errors: string[] };
+
+const TAG = "tessary:resume-chapter-chain";
+const NOTHING_TO_RESUME = "no paused chain to resume (chainSnapshot absent)";
+const PLANNER = "brief-compiler-node";
+const PLAN_REVIEWER = "brief-reviewer-node";
+const WRITER = "draft-writer-agent";
+const GUARD = "revision-guard-agent";
+const ROUTE = "route-agent";
+
+/** Carries the author's decision to a chapter run that waits for it. */
+export function createResumeChapter(needs: ResumeChapterNeeds) {
+  const { agentHost, allowedPaths, log } = needs;
+  /** A second decision on the same run would write before the runtime could refuse it. */
+  const resuming = new Set<string>();
+
+  return async (input: unknown): Promise<Resumed> => {
+    const request = resumeChapterChainInputSchema.safeParse(input);
+    if (!request.success) return refuse(...validationIssues(request.error));
+    const { projectPath, sessionId, action } = request.data;
+    const rejection = pathRejection(allowedPaths, projectPath);
+    if (rejection) return refuse(rejection);
+    if (action === "abort") return abort(needs, projectPath, sessionId);
+    if (resuming.has(sessionId)) return refuse(chapterRunBusy(sessionId));
+
+    resuming.add(sessionId);
+    try {
+      return await whileHoldingFolder<Resumed, Resumed>(
+        agentHost,
+        { projectPath, sessionId },
+        {
+          work: () => agentHost.whileProjectStands(projectPath, ({ signal }) => decide(needs, request.data, signal)),
+          refuse(held) {
+            log.info({ projectPath, heldBy: held.sessionId }, "chapter resume rejected: another run in this project");
+            return refuse(projectBusy(held));
+          },
+        },
+      );
+    } finally {
+      resuming.delete(sessionId);
+    }
+  };
+}
+
+/** The session's run, if it is one of this project: chapters of different projects have the same ids. */
+function findRun({ agentHost }: ResumeChapterNeeds, projectPath: string, sessionId: string): RunSnapshot | undefined {
+  const record = agentHost.getAgentRuntime().getChainSnapshot(sessionId);
+  return record && normalizeProjectKey(record.projectPath) === normalizeProjectKey(projectPath) ? record : undefined;
+}
+
+function abort(needs: ResumeChapterNeeds, projectPath: string, sessionId: string): Resumed {
+  const runtime = needs.agentHost.getAgentRuntime();
+  const isCleared = findRun(needs, projectPath, sessionId) !== undefined && runtime.clearChainSnapshot(sessionId);
+  needs.log.info({ projectPath, sessionId, isCleared }, "chapter chain aborted by the author");
+  if (!isCleared) return { status: "aborted", errors: ["no paused chain to abort (chainSnapshot absent)"] };
+  tellRunEnded(makeChainEventSender(needs.channels, sessionId, projectPath), "aborted");
+  return { status: "aborted", errors: [] };
+}
+
+async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput, stop: AbortSignal): Promise<Resumed> {
+  const { agentHost, acceptedTexts, log } = needs;
+  const { projectPath, sessionId, action, chapterId: directChapterId } = input;
+  const runtime = agentHost.getAgentRuntime();
+  const record = findRun(needs, projectPath, sessionId);
+  const isUsable = record && Array.isArray(record.completedNodes) && isRecord(record.artifacts);
+  if (!isUsable || (action !== "redo" && acceptedTexts.isSettled(record))) {
+    log.warn({ projectPath, sessionId, action, status: record?.status }, "chapter resume: nothing to go on with");
+    return refuse(NOTHING_TO_RESUME);
+  }
+  const holder = runtime.getActiveChapterRun(projectPath);
+  if (holder && (holder.isRunning || holder.sessionId !== sessionId)) return refuse(chapterRunBusy(holder.sessionId));
+  const loaded = await loadProjectForRun(needs, projectPath);
+  if ("refusal" in loaded) return refuse(loaded.refusal);
+
+  const { episodeId, brief } = recordOf(record.artifacts.chapter_brief_input) ?? {};
+  const session = runtime.getSession(sessionId, projectPath);
+  const run: ChapterRun = {
+    runtime,
+    sessionId,
+    projectPath,
+    brief: chapterBriefSchema.safeParse(brief).data,
+    policy: deriveCheckpointPolicy(session?.permissionMode ?? "suggest"),
+    acceptance: createAcceptBuilder({
+      ...placesIn(loaded.document),
+      episodeId: typeof episodeId === "string" ? episodeId : "",
+      directChapterId,
+    }),
+    emitChainEvent: makeChainEventSender(needs.channels, sessionId, projectPath),
+    stop,
+    tag: TAG,
+  };
+  try {
+    return await goOn(needs, run, record, session, input);
+  } catch (error) {
+    const err = errorMessage(error);
+    log.error({ projectPath, sessionId, err }, "chapter chain resume failed");
+    tellRunEnded(run.emitChainEvent, "error");
+    return refuse(`chapter chain resume failed: ${err}`);
+  }
+}
+
+async function goOn(
+  needs: ResumeChapterNeeds,
+  run: ChapterRun,
+  record: RunSnapshot,
+  session: AgentSession | undefined,
+  input: ResumeChapterChainInput,
+): Promise<ChainRunSummary> {
+  const { acceptedTexts, log } = needs;
+  const { runtime, sessionId, projectPath, stop, acceptance } = run;
+  const { action, editedDraft } = input;
+  const isAtFinalStage = !record.escalatePause && record.currentNodeId === ROUTE;
+  const isFinalAccept = action === "accept" || (action === "continue" && isAtFinalStage);
+  // At an earlier pause the chain still has to judge the text.
+  const isDecidedByAuthor = action === "accept" && !record.pendingNodes.includes(ROUTE);
+
+  // In the record, so that a run that fails later never falls back on the text before the author's hand.
+  if (editedDraft) record.artifacts = applyEditedDraft(record.artifacts, editedDraft);
+  const hasLanded = isFinalAccept && (await landBeforeReading(needs, run, record));
+
+  let summary = await runChain(run, {}, resumeOptions(record, input));
+  if (action !== "redo") acceptedTexts.carryOver(record, runtime.getChainSnapshot(sessionId));
+  let isTrusted = isDecidedByAuthor;
+  if (summary.routeDecision?.decision === "escalate_user" && !isDecidedByAuthor && !stop.aborted) {
+    const escalation = await handleEscalateAutoTrust(log, run, summary);
+    summary = escalation.summary;
+    isTrusted = escalation.action === "accept";
+  }
+  if (stop.aborted) return summary;
+
+  const isRunSession = session?.agentName === RUN_SESSION_AGENT;
+  const permissionMode = session?.permissionMode ?? "suggest";
+  const isDirect = permissionMode === "auto" || isTrusted || isRunSession || isFinalAccept;
+  if (hasLanded) summary.chapterPersisted = true;
+  else await persistChapterAcceptIfNeeded(needs, run, summary, { mode: isDirect ? "direct" : "review", isTrusted });
+  // Behind the route nothing stores the run's record any more: it would wait for the author for ever.
+  const ended = runtime.getChainSnapshot(sessionId);
+  if (ended && summary.status === "completed") ended.status = "completed";
+
+  await applyStorySyncOnResume(needs, run, summary, { isTrusted, permissionMode });
+  const { status, chapter_accept: accepted, chapterPersisted } = summary;
+  const { reason: skipReason } = acceptance.skipped;
+  const outcome = { status, hasCandidate: accepted !== undefined, chapterPersisted, skipReason, permissionMode };
+  log.info({ projectPath, sessionId, action, ...outcome }, "chapter chain resumed");
+  if (status === "completed" && session && !isRunSession) reportToLeader(needs, run, summary);
+  return summary;
+}
+
+/** The accepted text is safe before a model is asked again. True when it lies in the manuscript. */
+async function landBeforeReading(
+  { acceptedTexts, log }: ResumeChapterNeeds,
+  { acceptance, projectPath, stop }: ChapterRun,
+  record: RunSnapshot,
+): Promise<boolean> {
+  const accepted = acceptance.onAccept(record, { nowISO: new Date().toISOString() });
+  if ("skipReason" in accepted || stop.aborted) return false;
+  const { chapterId } = accepted;
+  if (!acceptance.place.novelChapters?.some(({ id }) => id === chapterId)) return false;
+  try {
+    await acceptedTexts.land(record, accepted);
+    return true;
+  } catch (error) {
+    const err = errorMessage(error);
+    log.warn({ projectPath, chapterId, err }, "accepted chapter could not be written yet; tried again after the run");
+    return false;
+  }
+}
+
+function resumeOptions(
+  record: RunSnapshot,
+  { action, feedback, revisionIntent, guardOverride, editedDraft }: ResumeChapterChainInput,
+): Pick<ChainRunOptions, "resume" | "redo"> {
+  if (action !== "redo") return { resume: givenFields({ fromSnapshot: true, editedDraft }) };
+  const rewritten = record.currentNodeId === PLAN_REVIEWER ? PLANNER : WRITER;
+  const redoFrom = guardOverride ? undefined : rewritten;
+  return {
+    resume: givenFields({ fromSnapshot: true, redoFrom }),
+    redo: givenFields({ nodeId: redoFrom ?? GUARD, feedback, revisionIntent, guardOverride }),
+  };
+}
+
+/** What the accepted chapter changes in the settings. A text that nobody has accepted changes nothing. */
+async function applyStorySyncOnResume(
+  needs: ResumeChapterNeeds,
+  { projectPath, sessionId, stop, acceptance }: ChapterRun,
+  summary: ChainRunSummary,
+  { isTrusted, permissionMode }: { isTrusted: boolean; permissionMode: AgentSession["permissionMode"] },
+): Promise<void> {
+  const { storySync, status, routeDecision, chapter_accept: accepted } = summary;
+  const isAccepted = routeDecision?.decision === "accept_as_truth" || isTrusted;
+  if (!storySync?.patches.length || status !== "completed" || !isAccepted) return;
+  const { runId, patches } = storySync;
+  const chapterId = accepted?.chapterId ?? acceptance.place.directChapterId ?? storySync.chapterId;
+  const feedback = { runId, patches, chapterId, projectPath, sessionId, permissionMode, stop };
+  Object.assign(summary, await stageStorySyncFeedback(needs, feedback));
+}
+
+/** The author does not wait for it. */
+function reportToLeader({ log }: ResumeChapterNeeds, run: ChapterRun, summary: ChainRunSummary): void {
+  const { runtime, sessionId, acceptance } = run;
+  runtime
+    .notifyLeaderChainCompleted(sessionId, leaderReportOf(summary, acceptance))
+    .catch((err) => log.warn({ sessionId, err }, "leader was not told of the finished chapter"));
+}

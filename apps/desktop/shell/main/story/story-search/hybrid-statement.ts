@@ -1,0 +1,111 @@
+import { allOf } from "../world-state/world-rows";
+
+/** Softens the lead of an arm's first hits, so that an entry which both arms find comes before them. */
+export const RRF_K = 60;
+
+/** A table of entries that is searched by words and by meaning. */
+export interface SearchedTable {
+  entries: string;
+  id: string;
+  fullText: string;
+  vectors: string;
+  /** The columns that the full-text index covers. */
+  texts: readonly string[];
+  /** What a hit tells of its entry: columns of `c`. */
+  hit: string;
+}
+
+export interface HybridQuery {
+  /** Columns that entries and their vectors have in common, with the value wanted. An empty one filters nothing. */
+  filter: Readonly<Record<string, string | undefined>>;
+  /** One of them is enough. */
+  tags?: readonly string[];
+  /** From `sanitizeFtsTerm`. */
+  term: string | null;
+  vector: Buffer | undefined;
+  /** The most matches of each arm, and of the whole. */
+  window: number;
+  /** An entry can have several vectors, and some filters apply only after the nearest are found. */
+  vectorWindow: number;
+}
+
+/** One phrase for the full-text index, or null when the query holds none. */
+export function sanitizeFtsTerm(query: string): string | null {
+  const phrase = query.replace(/["*:]/g, " ").replace(/\s+/g, " ").trim();
+  return phrase === "" ? null : `"${phrase}"`;
+}
+
+/**
+ * One statement that searches by words and by meaning, as far as there are a term and a vector, and joins what both find.
+ * Without either it answers what was changed last. Values are bound; only names of this code stand in the text.
+ */
+export function buildRrfQuery(table: SearchedTable, query: HybridQuery): { sql: string; values: object } {
+  const { entries, id, hit } = table;
+  const { filter, tags = [], term, vector, window, vectorWindow } = query;
+  const wanted = Object.entries(filter).filter(([, value]) => value);
+  const passes =
+    allOf(
+      ...wanted.map(([column]) => `c.${column} = @${column}`),
+      tags.length > 0 && "EXISTS (SELECT 1 FROM json_each(c.tags) WHERE value IN (SELECT value FROM json_each(@tags)))",
+    ) || "TRUE";
+  const vectorPasses = allOf(
+    "embedding MATCH @vector AND k = @vectorWindow",
+    ...wanted.map(([at]) => `${at} = @${at}`),
+  );
+  const phrase = term?.slice(1, -1) ?? "";
+  const values = {
+    ...Object.fromEntries(wanted),
+    tags: JSON.stringify(tags),
+    term,
+    fragment: `%${phrase.replace(/[\\%_]/g, "\\$&")}%`,
+    vector,
+    window,
+    vectorWindow,
+  };
+
+  const arms = [
+    // The index holds pieces of three characters, and most names have two.
+    term && ([...phrase].length < 3 ? fragmentArm(table, passes) : fullTextArm(table, passes)),
+    vector && vectorArm(table, vectorPasses),
+  ].filter(Boolean);
+  if (arms.length === 0) {
+    const sql = `SELECT ${hit}, 0 AS score FROM ${entries} AS c WHERE ${passes}
+      ORDER BY c.updated_at DESC, c.${id} LIMIT @window`;
+    return { sql, values };
+  }
+  const sql = `WITH found AS (${arms.join(" UNION ALL ")})
+    SELECT ${hit}, sum(share) AS score, max(fts_rank) AS ftsRank, max(vector_kind) AS vectorKind,
+      max(vec_distance) AS vecDistance
+    FROM found JOIN ${entries} AS c ON c.${id} = found.id
+    WHERE ${passes} GROUP BY c.${id} ORDER BY score DESC, c.${id} LIMIT @window`;
+  return { sql, values };
+}
+
+// Each arm gives its entries a share of the score by their place: id, share, fts_rank, vector_kind, vec_distance.
+
+const SHARE = (order: string) => `1.0 / (${RRF_K} + row_number() OVER (ORDER BY ${order})) AS share`;
+
+function fullTextArm({ entries, id, fullText }: SearchedTable, passes: string): string {
+  return `SELECT id, ${SHARE("fts_rank, id")}, fts_rank, NULL AS vector_kind, NULL AS vec_distance
+    FROM (SELECT c.${id} AS id, rank AS fts_rank FROM ${fullText} JOIN ${entries} AS c ON c.rowid = ${fullText}.rowid
+      WHERE ${fullText} MATCH @term AND ${passes} ORDER BY rank LIMIT @window)`;
+}
+
+/** Entries named so come first, then the newest. */
+function fragmentArm({ entries, id, texts }: SearchedTable, passes: string): string {
+  const holds = (column: string) => `c.${column} LIKE @fragment ESCAPE '\\'`;
+  return `SELECT id, ${SHARE("is_named DESC, updated_at DESC, id")}, NULL AS fts_rank, NULL AS vector_kind,
+      NULL AS vec_distance
+    FROM (SELECT c.${id} AS id, ${holds("name")} AS is_named, c.updated_at FROM ${entries} AS c
+      WHERE ${passes} AND (${texts.map(holds).join(" OR ")})
+      ORDER BY is_named DESC, c.updated_at DESC, c.${id} LIMIT @window)`;
+}
+
+/** The vector table takes no other order than its own, so what it finds is set down before it is grouped. */
+function vectorArm({ id, vectors }: SearchedTable, passes: string): string {
+  return `SELECT id, ${SHARE("vec_distance, id")}, NULL AS fts_rank, vector_kind, vec_distance
+    FROM (
+      WITH nearest AS MATERIALIZED (SELECT ${id} AS id, vector_kind, distance FROM ${vectors} WHERE ${passes})
+      -- With MIN the kind is that of the nearest vector.
+      SELECT id, vector_kind, MIN(distance) AS vec_distance FROM nearest GROUP BY id)`;
+}
