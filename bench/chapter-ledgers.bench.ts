@@ -6,7 +6,6 @@ import { measure, record } from "./measure";
 
 const CHAPTERS = 3_000;
 const SUBJECTS = 1_500;
-const LAST = `e${CHAPTERS}`;
 
 const { database, mentionStore, projectId, plan, tell, call, close } = await openChapterLedgers();
 const document = sampleDocument({ chapters: CHAPTERS, charactersPerChapter: 4_000 });
@@ -51,14 +50,14 @@ async function measureWithPauses(name: string, work: () => unknown, limitMs?: nu
   blocked.enable();
   await measure(name, work, limitMs === undefined ? {} : { limitMs });
   blocked.disable();
-  record({ name: `  longest pause for everybody else`, took: blocked.max / 1e6, limitMs: 50 });
+  record({ name: "  longest pause for everybody else", took: blocked.max / 1e6, limitMs: 50 });
 }
 
-const last = episodeIds.at(-1) ?? LAST;
+const last = episodeIds.at(-1) ?? "";
 await measureWithPauses("summary of a novel's last chapter", () =>
   call("materialize_chapter_summary", { episodeId: last }),
 );
-for (const episodeId of episodeIds.slice(-60)) await call("materialize_chapter_summary", { episodeId });
+for (const episodeId of episodeIds.slice(-50)) await call("materialize_chapter_summary", { episodeId });
 await measureWithPauses("50 summaries for a chapter run", () =>
   call("query_chapter_summary", { episodeIds: episodeIds.slice(-50) }),
 );

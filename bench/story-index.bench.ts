@@ -104,17 +104,7 @@ const searchTessary = createStorySearch({
   },
   log,
 });
-const words = [
-  "引路灯",
-  "账本有两页",
-  "船底的窟窿",
-  "他把灯",
-  "欠着",
-  "没有撬过",
-  "小时候",
-  "一句话也不肯说",
-  "月底还清",
-];
+const words = ["引路灯", "账本有两页", "船底的窟窿", "他把灯", "没有撬过", "小时候", "一句话也不肯说", "月底还清"];
 const times: number[] = [];
 for (let at = 0; at < 100; at++) {
   const start = performance.now();
@@ -123,7 +113,7 @@ for (let at = 0; at < 100; at++) {
   if (hits.length === 0) throw new Error("Nothing was found");
 }
 const slowest = times.sort((a, b) => a - b)[94] ?? 0;
-record({ name: `search by words among ${ENTRIES} entries, 95 of 100 within`, took: slowest, limitMs: 50 });
+record({ name: `search by words among ${ENTRIES} entries, 95 of 100 within`, took: slowest, limitMs: 20 });
 await measure("search for a name of two characters", () => searchTessary(PROJECT, "小船"), { limitMs: 200 });
 
 const byMeaning = database

@@ -66,7 +66,8 @@ function correction(error: string, expected = ""): string {
   return `你上次的输出无法解析为有效 JSON（错误：${error}）。请只输出符合契约的纯 JSON 对象${expected}，不要包含任何解释文字、markdown 代码围栏或多余内容。`;
 }
 
-function callModel(
+/** One question without tools, and one answer. */
+export function callModel(
   { generate, modelRef, thinking, taskType, fallbacks, signal, onDelta }: JsonCallDependencies,
   systemPrompt: string,
   messages: readonly SessionMessage[],

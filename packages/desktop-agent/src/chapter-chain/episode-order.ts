@@ -34,13 +34,20 @@ export function resolveEpisodeIndex(episodeOutlines: unknown, episodeId: string 
   return typeof index === "number" && Number.isFinite(index) && index >= 0 ? index : undefined;
 }
 
-/** The episode before, the episode itself and the one after; all of an index, where several share one. */
-export function selectEpisodeOutlineWindow(episodeOutlines: unknown, episodeId: string | undefined): EpisodeOutline[] {
+/**
+ * The episode itself and its neighbours, one on each side unless `distance` says more; all of an index, where several
+ * share one.
+ */
+export function selectEpisodeOutlineWindow(
+  episodeOutlines: unknown,
+  episodeId: string | undefined,
+  distance = 1,
+): EpisodeOutline[] {
   if (!episodeId) return [];
   const outlines = recordsIn(episodeOutlines);
   const own = outlines.filter(({ id }) => id === episodeId);
   const [current] = validItems(episodeOutlineSchema, own);
   if (!current) return [];
-  const near = outlines.filter(({ index }) => Math.abs(Number(index) - current.index) <= 1);
+  const near = outlines.filter(({ index }) => Math.abs(Number(index) - current.index) <= distance);
   return validItems(episodeOutlineSchema, near).sort((a, b) => a.index - b.index);
 }

@@ -33,13 +33,9 @@ export function holdBackLeaving(
   page.on("Page.javascriptDialogOpening", ({ type }) => {
     const accept = type === "beforeunload" && loadsAnew && mayLoadAnew;
     page.send("Page.handleJavaScriptDialog", { accept }).catch(answeredByAnother);
-    if (accept) return;
-    if (type !== "beforeunload") {
-      // While such a question is open, a click on the close button ends the window without asking the page.
-      page
-        .send("Runtime.evaluate", { expression: `console.error(${JSON.stringify(REFUSAL)})` })
-        .catch(answeredByAnother);
-    } else if (loadsAnew) {
+    // Questions of the page itself are declined as well: see declineQuestions.
+    if (accept || type !== "beforeunload") return;
+    if (loadsAnew) {
       loadsAnew = false;
       onReloadAsked();
     } else {
@@ -52,8 +48,6 @@ export function holdBackLeaving(
     await page.send("Page.reload");
   };
 }
-
-const REFUSAL = "alert, confirm and prompt are always declined: the application draws its questions itself.";
 
 /** A developer's tools on the same page answer dialogs too. */
 const answeredByAnother = () => undefined;

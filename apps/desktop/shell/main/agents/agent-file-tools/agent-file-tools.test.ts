@@ -24,7 +24,8 @@ type Handler<Reply> = (call: ToolCall) => Promise<Reply>;
 const run = <Reply>(handler: Handler<Reply>, params: Record<string, unknown>) =>
   handler({ projectDir, params, sessionId: "s", abort: new AbortController().signal });
 
-const writeFileHandler = createWriteFileHandler({ notifyUI: (event) => void told.push(event) });
+const rewritten = vi.fn(async (_projectDir: string, _chapterId: string) => undefined);
+const writeFileHandler = createWriteFileHandler({ notifyUI: (event) => void told.push(event) }, rewritten);
 
 beforeEach(() => {
   projectDir = mkdtempSync(join(tmpdir(), "agent-files-"));
@@ -73,6 +74,7 @@ it("writes a file and gives back the text that it replaced", async () => {
     previousContent: null,
     existedBefore: false,
   });
+  expect(rewritten.mock.calls).toEqual([[projectDir, "001"]]);
 });
 
 it("stays inside the project and away from its document", async () => {

@@ -170,6 +170,19 @@ describe("a database of an early version", () => {
   });
 });
 
+it("takes each synopsis out of the summary that held it once", () => {
+  database.getDb().exec(`
+    DROP TABLE tessary_chapter_synopsis;
+    INSERT INTO tessary_chapter_summary (project_id, episode_id, patch_rowid_high, summary) VALUES
+      ('00001', 'e1', 0, '{"synopsis": " 雨停了 "}'), ('00001', 'e2', 0, '{"synopsis": ""}'), ('00001', 'e3', 0, '{'),
+      ('00001', 'e4', 0, '{"synopsis": "灯灭了", "degradedNote": "正文已修订：梗概与出场申报基于修订前版本"}')`);
+  const synopses = reopen().prepare("SELECT episode_id, synopsis, outdated FROM tessary_chapter_synopsis").raw().all();
+  expect(synopses).toEqual([
+    ["e1", "雨停了", 0],
+    ["e4", "灯灭了", 1],
+  ]);
+});
+
 it("keeps the vector table at the dimension of the embedding model", () => {
   replaceVectorTable(database.getDb(), ENTRY_VECTORS, 1536);
   const add = reopen().prepare(`

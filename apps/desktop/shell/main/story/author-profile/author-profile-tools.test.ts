@@ -1,8 +1,11 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createMemoryPlatform } from "@tessary/desktop-host";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { createDesktopChannels } from "../../ground/channels/desktop-channels";
+import { registerAuthorProfileIpc } from "./author-profile-channels";
 import { createAuthorProfileTools } from "./author-profile-tools";
 import { appendAuthorProfileNote } from "./profile-notes";
 
@@ -69,4 +72,16 @@ it("writes at once when it may, and says when it could not", async () => {
     output: expect.stringMatching(/^作者档案自动记录失败：无法读取当前档案（.*本次笔记未写入，可稍后重试。$/),
     metadata: { ok: false, error: expect.stringContaining("Not a regular file") },
   });
+});
+
+it("takes a note that the author has accepted on the page", async () => {
+  const { messages, page } = createMemoryPlatform();
+  registerAuthorProfileIpc(createDesktopChannels(messages), { log });
+  const apply = (note: string) => page.request("author-profile:apply", { note });
+  expect(await apply("长".repeat(4001))).toEqual({
+    ok: false,
+    reason: expect.stringMatching(/^invalid input \(note: /),
+  });
+  expect(await apply("夜里写作")).toEqual({ ok: true, filePath: file });
+  expect(readFileSync(file, "utf8")).toMatch(/\n夜里写作\n$/);
 });

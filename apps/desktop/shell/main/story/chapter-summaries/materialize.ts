@@ -23,7 +23,7 @@ export interface MaterializeNeeds {
   log: Logger;
 }
 
-export interface MaterializedSummary {
+interface MaterializedSummary {
   summary: ChapterStateSummary;
   tokenEstimate: number;
   /** World states kept on the way, from which later folds start. */
@@ -107,7 +107,7 @@ export async function materializeChapterSummaryCore(
   return { summary, tokenEstimate, checkpointCount: folded.newCheckpoints + folded.checkpoints.length };
 }
 
-export interface ChapterProjectSources {
+interface ChapterProjectSources {
   outlines: readonly { id: string; index: number }[];
   /** Null without a registry, which is not the same as an empty one. */
   promises: readonly PromiseEntry[] | null;

@@ -34,6 +34,7 @@ export async function gapView(needs: GapViewNeeds, projectId: string, query: Men
     };
   }
 
+  await nextTurn();
   const isNarrowed = Object.values(query).some((value) => value !== undefined);
   const mentions = isNarrowed
     ? await readLedgerInTurns(needs, projectId, query)

@@ -12,7 +12,7 @@ import type { WorldStore } from "../world-state/world-store";
 import type { MentionStore } from "./mention-store";
 
 /** Their rows are read within some 10 ms. */
-const EPISODES_TOGETHER = 50;
+const EPISODES_TOGETHER = 20;
 
 export type MentionQuery = Omit<QueryMentionsRequest, "view">;
 

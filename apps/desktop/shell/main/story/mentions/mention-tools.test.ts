@@ -199,6 +199,6 @@ it("answers a model with the latest of a long ledger, and a program with all of 
   const { output, metadata } = await query({});
   expect(metadata?.rows).toHaveLength(6000);
   expect(output.length).toBeLessThan(60_000);
-  expect(output).toMatch(/^## 出场账：全部账行（6000 条）\n- e1[45]\d[^]*e159 · card-099[^]*更早的 \d+ 项未列出/);
+  expect(output).toMatch(/^## 出场账：全部账行（6000 条）\n- e1[45]\d[\s\S]*e159 · card-099[\s\S]*更早的 \d+ 项未列出/);
   expect((await query({}, { sessionId: "leader" })).metadata).toMatchObject({ count: 6000, rows: [] });
 });

@@ -11,12 +11,10 @@ export interface CraftFolderWatcherNeeds {
 
 /** Brings craft documents that were edited elsewhere into the index without a restart. */
 export function createCraftFolderWatcher({ craftDir, scanAndReindexCraftKb, log }: CraftFolderWatcherNeeds) {
-  const isInstalledPackage = (path: string) => path.split(/[/\\]/).includes("node_modules");
   const watcher = createDebouncedFolderWatcher({
     name: "craft KB watcher",
     unavailable: "craft KB watcher unavailable - startup scan + manual rebuild still work",
     failed: "craft KB watcher: debounced reindex failed - continuing",
-    isIgnored: isInstalledPackage,
     concerns: (path) => path === undefined || /\.md$/i.test(path),
     act: scanAndReindexCraftKb,
     log,

@@ -23,8 +23,8 @@ beforeEach(() => {
   change = (path) => {
     for (const listener of listeners) listener(path);
   };
-  vi.mocked(watchDir).mockImplementation((_folder, callback, isIgnored = () => false) => {
-    const listener = (path?: string) => (path !== undefined && isIgnored(path) ? undefined : callback("change", path));
+  vi.mocked(watchDir).mockImplementation((_folder, callback) => {
+    const listener = (path?: string) => callback("change", path);
     listeners.add(listener);
     const watch = { on: () => watch, close: async () => void listeners.delete(listener) };
     return watch as unknown as ReturnType<typeof watchDir>;

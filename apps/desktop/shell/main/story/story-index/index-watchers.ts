@@ -32,7 +32,6 @@ export function createIndexWatchers(needs: IndexWatchersNeeds) {
     name: "asset_cards watcher",
     unavailable: "asset_cards watcher unavailable - backfill scan + manual rebuild still work",
     failed: "asset_cards watcher: debounced reindex failed - continuing",
-    isIgnored: isOutside("project.yaml"),
     concerns: (path) => path === undefined || path === "project.yaml",
     act: (projectDir) => storyIndex.reindexAssetCards(projectDir),
     log,
@@ -41,7 +40,6 @@ export function createIndexWatchers(needs: IndexWatchersNeeds) {
     name: "setting_md watcher",
     unavailable: "setting_md watcher unavailable - backfill scan + manual rebuild still work",
     failed: "setting_md watcher: debounced reindex failed - continuing",
-    isIgnored: isOutside("settings"),
     concerns: (path) => path === undefined || /^settings\/.*\.md$/is.test(path),
     act: (projectDir) => storyIndex.reindexAllSettingMd(projectDir),
     log,
@@ -101,7 +99,6 @@ function createChapterChunkWatcher(needs: IndexWatchersNeeds): DebouncedFolderWa
     name: "chapter chunk watcher",
     unavailable: "chapter chunk watcher unavailable - open-project backfill + summary-linked reindex still work",
     failed: "chapter chunk watcher: reindex work failed - continuing",
-    isIgnored: isOutside("chapters"),
     concerns(path) {
       const chapterId = path === undefined ? undefined : chapterIdOfWatcherFilename(path);
       if (path === undefined) allPending = true;
@@ -121,9 +118,4 @@ function createChapterChunkWatcher(needs: IndexWatchersNeeds): DebouncedFolderWa
 
 function chapterIdOfWatcherFilename(path: string): string | undefined {
   return /^chapters\/([^/]+)\.md$/is.exec(path)?.[1];
-}
-
-/** Whether a path lies beside the one part of the project that is watched. */
-function isOutside(part: string): (path: string) => boolean {
-  return (path) => path !== "" && path.split(/[/\\]/, 1)[0] !== part;
 }

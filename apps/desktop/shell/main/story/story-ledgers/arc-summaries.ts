@@ -26,13 +26,14 @@ export interface ArcSummary {
 type ArcSummaryRow = Omit<ArcSummary, "result" | "corruptPayload"> & { result: string };
 
 /** What the audits of the story's arcs have found. Projects are named by registry id. */
-export function createArcSummaries({ getDb }: Pick<StoryDatabase, "getDb">) {
+export function createArcSummaries(database: Pick<StoryDatabase, "getDb">) {
   return {
     /** Replaces an audit of the same kind that ended with the same episode. */
     upsertArcSummary(projectId: string, auditKind: AuditKind, audit: ArcAuditResult): void {
       const { arcRef, arcKind, span } = audit;
       const result = JSON.stringify(audit);
-      getDb()
+      database
+        .getDb()
         .prepare(
           `INSERT INTO tessary_arc_summary (project_id, arc_ref, arc_kind, audit_kind, from_episode_index,
              to_episode_index, result, token_estimate, produced_at)
@@ -56,7 +57,8 @@ export function createArcSummaries({ getDb }: Pick<StoryDatabase, "getDb">) {
 
     /** The one with the latest end for each arc and kind of audit. */
     listLatestArcSummaries: (projectId: string, arcRef?: string): ArcSummary[] =>
-      getDb()
+      database
+        .getDb()
         // With MAX the other columns are those of the same row.
         .prepare<[Record<string, unknown>], ArcSummaryRow>(
           `SELECT arc_ref AS arcRef, arc_kind AS arcKind, audit_kind AS auditKind,

@@ -33,12 +33,12 @@ const IS_ENTITY = "project_id = @projectId AND source_kind NOT IN (SELECT value 
 const excluded = JSON.stringify(CATALOG_EXCLUDED_SOURCE_KINDS);
 
 /** What a project's index knows of the story's people, places, things and rules. */
-export function createEntityCatalog({ getDb }: Pick<StoryDatabase, "getDb">) {
+export function createEntityCatalog(database: Pick<StoryDatabase, "getDb">) {
   return {
     /** A page by type and id, and how many entries there are on all pages. */
     listCatalogEntries(projectId: string, filter: CatalogFilter, { offset, limit }: { offset: number; limit: number }) {
       const { conditions, values } = catalogConditions(projectId, filter);
-      const db = getDb();
+      const db = database.getDb();
       const total = db
         .prepare<[object], number>(`SELECT COUNT(*) FROM tessary_entry WHERE ${conditions}`)
         .pluck()
@@ -53,7 +53,7 @@ export function createEntityCatalog({ getDb }: Pick<StoryDatabase, "getDb">) {
     },
 
     getCatalogEntry(projectId: string, entryId: string): EntryDetail | undefined {
-      const db = getDb();
+      const db = database.getDb();
       return db
         .prepare<[object], EntryDetail>(
           `SELECT ${plainId("entry_id")} AS entryId, entry_type AS entryType, name, summary_text AS summaryText,

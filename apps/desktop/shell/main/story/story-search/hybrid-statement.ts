@@ -9,8 +9,8 @@ export interface SearchedTable {
   id: string;
   fullText: string;
   vectors: string;
-  /** The columns that the full-text index covers. */
-  texts: readonly string[];
+  /** Where the words of `c` stand besides its name. */
+  text: string;
   /** What a hit tells of its entry: columns of `c`. */
   hit: string;
 }
@@ -76,7 +76,8 @@ export function buildRrfQuery(table: SearchedTable, query: HybridQuery): { sql: 
   const sql = `WITH found AS (${arms.join(" UNION ALL ")})
     SELECT ${hit}, sum(share) AS score, max(fts_rank) AS ftsRank, max(vector_kind) AS vectorKind,
       max(vec_distance) AS vecDistance
-    FROM found JOIN ${entries} AS c ON c.${id} = found.id
+    -- CROSS keeps the database from going through all entries for the few that were found.
+    FROM found CROSS JOIN ${entries} AS c ON c.${id} = found.id
     WHERE ${passes} GROUP BY c.${id} ORDER BY score DESC, c.${id} LIMIT @window`;
   return { sql, values };
 }
@@ -92,12 +93,12 @@ function fullTextArm({ entries, id, fullText }: SearchedTable, passes: string): 
 }
 
 /** Entries named so come first, then the newest. */
-function fragmentArm({ entries, id, texts }: SearchedTable, passes: string): string {
-  const holds = (column: string) => `c.${column} LIKE @fragment ESCAPE '\\'`;
+function fragmentArm({ entries, id, text }: SearchedTable, passes: string): string {
+  const holds = (words: string) => `${words} LIKE @fragment ESCAPE '\\'`;
   return `SELECT id, ${SHARE("is_named DESC, updated_at DESC, id")}, NULL AS fts_rank, NULL AS vector_kind,
       NULL AS vec_distance
-    FROM (SELECT c.${id} AS id, ${holds("name")} AS is_named, c.updated_at FROM ${entries} AS c
-      WHERE ${passes} AND (${texts.map(holds).join(" OR ")})
+    FROM (SELECT c.${id} AS id, ${holds("c.name")} AS is_named, c.updated_at FROM ${entries} AS c
+      WHERE ${passes} AND (${holds("c.name")} OR ${holds(text)})
       ORDER BY is_named DESC, c.updated_at DESC, c.${id} LIMIT @window)`;
 }
 

@@ -19,7 +19,7 @@ const CRAFT_ENTRIES: SearchableIndex = {
   id: "craft_id",
   fullText: "tessary_craft_fts",
   vectors: CRAFT_VECTORS.name,
-  texts: ["name", "body_text"],
+  text: "c.body_text",
   hit: `c.craft_id AS craftId, c.craft_type AS craftType, c.source_kind AS sourceKind, c.name, c.body_text AS bodyText,
     c.summary_text AS summaryText`,
 };

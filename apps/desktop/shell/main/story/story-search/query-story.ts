@@ -19,7 +19,8 @@ const STORY_ENTRIES: SearchableIndex = {
   id: "entry_id",
   fullText: "entry_fts",
   vectors: ENTRY_VECTORS.name,
-  texts: ["name", "body_text", "index_text"],
+  // The index text of a passage begins with its chapter's synopsis and holds the passage.
+  text: "ifnull(c.index_text, c.body_text)",
   hit: `${plainId("c.entry_id", "c.project_id")} AS entryId, c.project_id AS projectId, c.entry_type AS entryType,
     c.source_kind AS sourceKind, c.name, c.body_text AS bodyText, c.visibility, c.summary_text AS summaryText,
     c.chapter_id AS chapterId, c.chapter_index AS chapterIndex, c.char_start AS charStart, c.char_end AS charEnd,

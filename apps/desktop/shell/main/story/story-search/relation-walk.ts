@@ -17,9 +17,10 @@ interface Edge {
 type Step = Pick<RelationHit, "relationType" | "depth" | "viaPath">;
 
 /** The entries that a chain of relations leads to, whichever way they point; the nearest first. */
-export function createRelationSearch({ getDb }: Pick<StoryDatabase, "getDb">) {
+export function createRelationSearch(database: Pick<StoryDatabase, "getDb">) {
   const listEdges = (projectId: string, { relationType, visibility }: RelationWalk): Edge[] =>
-    getDb()
+    database
+      .getDb()
       .prepare<[Record<string, unknown>], Edge>(
         `SELECT src_entry_id AS source, tgt_entry_id AS target, relation_type AS relationType FROM tessary_relation
          WHERE ${allOf(
@@ -31,7 +32,7 @@ export function createRelationSearch({ getDb }: Pick<StoryDatabase, "getDb">) {
       .all({ projectId, relationType, visibility });
 
   const readEntries = (projectId: string, ids: readonly string[]) => {
-    const db = getDb();
+    const db = database.getDb();
     // Relations name entries as the project knows them.
     const storedIds = ids.map(storedIdsIn(db, "tessary_entry", projectId));
     const entries = db

@@ -1,9 +1,9 @@
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
+import { STORY_SYNC_TOOL, type StorySyncToolsNeeds, storySyncApplyHandler } from "./apply-tool";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled with the first tool
-export interface StorySyncToolsNeeds {}
+export type { StorySyncToolsNeeds };
 
 /** The tool that carries a chapter's changes into the plan. */
-export function createStorySyncTools(_needs: StorySyncToolsNeeds): ToolHandlers {
-  return new Map();
+export function createStorySyncTools(needs: StorySyncToolsNeeds): ToolHandlers {
+  return new Map([[STORY_SYNC_TOOL, (call) => storySyncApplyHandler(needs, call)]]);
 }

@@ -2,9 +2,13 @@ import { type ChapterStateSummary, parseJson, recordOf } from "@tessary/shared-c
 import type { StoryDatabase } from "../../ground/database/connection";
 import { deleteVectors } from "../../ground/database/delete-vectors";
 import { chapterSummaryEntryId } from "../../ground/database/entry-ids";
-import { SUMMARY_KIND, SUMMARY_STORY_TIME_START } from "../../ground/database/tables/world-state";
+import {
+  SUMMARY_KIND,
+  SUMMARY_SAYS_OUTDATED,
+  SUMMARY_STORY_TIME_START,
+} from "../../ground/database/tables/world-state";
 import type { WorldCheckpointInput, WorldCheckpoints } from "./checkpoints";
-import { MENTION_SYNOPSIS_STALE_NOTE, withSynopsis } from "./synopses";
+import { withSynopsis } from "./synopses";
 import { allOf } from "./world-rows";
 
 export interface ChapterSummaryInput {
@@ -106,13 +110,15 @@ export function createChapterSummaries(
     /** By episode. Does not read the summaries whole, as the listing above does. */
     listSummaryStates(projectId: string): ReadonlyMap<string, SummaryState> {
       const rows = getDb()
-        .prepare<[string, string], { episodeId: string; isOutdated: number }>(
-          `SELECT episode_id AS episodeId,
-             ifnull(outdated, instr(summary, ?) > 0) AS isOutdated
+        .prepare<[Record<string, unknown>], { episodeId: string; isOutdated: number }>(
+          `SELECT episode_id AS episodeId, ifnull(outdated, episode_id IN (
+             SELECT episode_id FROM tessary_chapter_summary INDEXED BY idx_chapter_summary_outdated
+               WHERE project_id = @projectId AND ${SUMMARY_SAYS_OUTDATED}
+           )) AS isOutdated
            FROM tessary_chapter_summary LEFT JOIN tessary_chapter_synopsis USING (project_id, episode_id)
-           WHERE project_id = ? AND ${SUMMARY_KIND} = 'object'`,
+           WHERE project_id = @projectId AND ${SUMMARY_KIND} = 'object'`,
         )
-        .all(MENTION_SYNOPSIS_STALE_NOTE, projectId);
+        .all({ projectId });
       return new Map(rows.map(({ episodeId, isOutdated }) => [episodeId, { isSynopsisOutdated: isOutdated === 1 }]));
     },
 

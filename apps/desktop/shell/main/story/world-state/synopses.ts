@@ -2,7 +2,7 @@ import type { ChapterStateSummary } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 
 /** What a summary says of a synopsis that was written for an earlier text. */
-export const MENTION_SYNOPSIS_STALE_NOTE = "正文已修订：梗概与出场申报基于修订前版本";
+const MENTION_SYNOPSIS_STALE_NOTE = "正文已修订：梗概与出场申报基于修订前版本";
 
 /**
  * What the writer said of each chapter in a sentence or two. It belongs to the text, and outlives the chapter's summary,

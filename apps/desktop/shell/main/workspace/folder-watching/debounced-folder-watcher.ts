@@ -14,8 +14,6 @@ export interface DebouncedWatch {
   failed: string;
   /** Whether the work is to be done for this change. The path is relative to the folder; without one it can be any. */
   concerns(path: string | undefined): boolean;
-  /** Paths that are not watched at all, with everything below them. */
-  isIgnored?(path: string): boolean;
   /** Runs after the last change of a burst, in the folder watched then. */
   act(folder: string): unknown;
   /** Forgets the changes noted for work that will not come. */
@@ -27,7 +25,7 @@ export type DebouncedFolderWatcher = ReturnType<typeof createDebouncedFolderWatc
 
 /** Follows one folder at a time. Nothing here fails its caller: whoever starts it also looks through the folder once. */
 export function createDebouncedFolderWatcher(watched: DebouncedWatch) {
-  const { name, unavailable, failed, concerns, isIgnored, act, forget, log } = watched;
+  const { name, unavailable, failed, concerns, act, forget, log } = watched;
   let active: { folder: string; watch: FolderWatch } | undefined;
   let timer: NodeJS.Timeout | undefined;
 
@@ -58,7 +56,7 @@ export function createDebouncedFolderWatcher(watched: DebouncedWatch) {
           clearTimeout(timer);
           timer = setTimeout(run, DEBOUNCE_MS, folder);
         };
-        const watch = watchDir(folder, (_change, path) => notice(path), isIgnored);
+        const watch = watchDir(folder, (_change, path) => notice(path));
         watch.on("error", (err) => {
           log.warn({ dir: folder, err }, `${name} error`);
           if (active?.watch === watch) stop();

@@ -6,8 +6,9 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { toRelPath } from "../../ground/path-safety/project-paths";
-import { createProjectWatcher, isNoise, type ProjectWatcher } from "./project-watcher";
+import { createProjectWatcher, type ProjectWatcher } from "./project-watcher";
 import { createSelfWrites } from "./self-writes";
+import { isNoise } from "./watch-tree";
 
 let home: string;
 let project: string;

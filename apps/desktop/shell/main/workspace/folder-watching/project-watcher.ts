@@ -39,7 +39,7 @@ export function createProjectWatcher({ toolEvents, allowedPaths, log }: ProjectW
 
   const noteChange = (folder: string, name: string | undefined) => {
     if (name !== undefined) {
-      if (isNoise(name) || isSelfWrite(resolve(folder, name))) return;
+      if (isSelfWrite(resolve(folder, name))) return;
       pendingPaths.add(toRelPath(name));
     }
     clearTimeout(timer);
@@ -54,7 +54,7 @@ export function createProjectWatcher({ toolEvents, allowedPaths, log }: ProjectW
       if (watched?.folder === folder) return;
       unwatchProject();
       try {
-        const watch = watchDir(folder, (_change, name) => noteChange(folder, name), isNoise);
+        const watch = watchDir(folder, (_change, name) => noteChange(folder, name));
         watch.on("error", (err) => {
           log.warn({ projectDir: folder, err }, "project watcher error");
           unwatchProject();
@@ -67,9 +67,4 @@ export function createProjectWatcher({ toolEvents, allowedPaths, log }: ProjectW
     unwatchProject,
     registerSelfWrite,
   };
-}
-
-/** Hidden files, which include the temporary file of every save, and installed packages are no part of the work. */
-export function isNoise(changedPath: string | undefined): boolean {
-  return (changedPath ?? "").split(/[/\\]/).some((segment) => segment.startsWith(".") || segment === "node_modules");
 }

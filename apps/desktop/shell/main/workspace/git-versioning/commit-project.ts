@@ -49,7 +49,7 @@ async function withFolder(
   return next.length > 0 ? git.writeTree({ ...repository, tree: next }) : undefined;
 }
 
-async function whenFound<Value>(answer: Promise<Value>): Promise<Value | undefined> {
+export async function whenFound<Value>(answer: Promise<Value>): Promise<Value | undefined> {
   try {
     return await answer;
   } catch (error) {

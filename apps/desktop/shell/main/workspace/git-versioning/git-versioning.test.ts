@@ -137,6 +137,28 @@ describe("the timeline", () => {
     expect(git(project, "status", "--short")).toBe("");
   });
 
+  it("sees a change of the same length that follows at once", async () => {
+    for (const text of ["雨", "灯", "夜", "岛"]) {
+      write("chapters/ch-1.md", text);
+      const { oid } = await versions.createNode(project, text);
+      expect(git(project, "show", `${oid}:chapters/ch-1.md`)).toBe(text);
+    }
+  });
+
+  it("leaves a repository inside the project to its own versions", async () => {
+    const notes = join(project, "notes");
+    write("a.md", "笔记", notes);
+    git(notes, "init", "-q");
+    git(notes, "add", ".");
+    git(notes, "commit", "-qm", "笔记");
+    git(project, "add", "notes");
+    await versions.createNode(project, "存");
+    write("a.md", "改", notes);
+    expect(await versions.statusCount(project)).toBe(0);
+    await versions.createNode(project, "再存");
+    expect(git(project, "ls-tree", "HEAD", "notes")).toMatch(/^160000 commit /);
+  });
+
   it("takes unsaved work along to another branch where both have the same text", async () => {
     const [start] = await versions.listCommits(project, 1);
     await versions.createBranch(project, "旧", start?.oid ?? "");

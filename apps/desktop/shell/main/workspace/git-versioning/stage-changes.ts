@@ -1,19 +1,13 @@
-import git, { type StatusRow } from "isomorphic-git";
-import { isInScope, isSystemPath, type Repository, scopeOf } from "./repository";
+import git, { type ReadTreeResult, type StatusRow } from "isomorphic-git";
+import { headOf, whenFound } from "./commit-project";
+import { findChanges } from "./find-changes";
+import { isSystemPath, type Repository, scopeOf } from "./repository";
 
 /** Prepares a project's files as they are now for the next version. Answers false when there is nothing to record. */
 export async function stageAllChanges(repository: Repository, projectDir: string): Promise<boolean> {
-  const files = await filesOf(repository, projectDir);
-  const ofWork = files.filter(([path]) => !isSystemPath(path));
-  const present = ofWork.filter(([, , inFolder]) => inFolder !== 0);
-  // Versions of long ago may hold conversations. From the next one on they are only in the folder.
-  const gone = files.filter(([path, , inFolder]) => inFolder === 0 || isSystemPath(path));
-  await updateIndex(repository, {
-    // Where the two figures are equal, the index holds the file as it is.
-    changed: present.filter(([, , inFolder, inIndex]) => inFolder !== inIndex).map(([path]) => path),
-    gone: gone.filter(([, , , inIndex]) => inIndex !== 0).map(([path]) => path),
-  });
-  return ofWork.length > 0;
+  const { indexed, touched, added, gone } = await findChanges(repository, projectDir);
+  await updateIndex(repository, { changed: [...touched, ...added], gone });
+  return indexed.size + added.length > 0;
 }
 
 /** How many files of the project differ from its last version. */
@@ -26,16 +20,48 @@ export const isChanged = ([, inCommit, inFolder, inIndex]: StatusRow): boolean =
 
 /** Without those that no version contains. */
 export async function filesOfWork(repository: Repository, projectDir: string): Promise<StatusRow[]> {
-  return (await filesOf(repository, projectDir)).filter(([path]) => !isSystemPath(path));
+  const { indexed, touched, added, gone } = await findChanges(repository, projectDir);
+  const committed = await filesOfLastVersion(repository, scopeOf(repository, projectDir));
+  const isGone = new Set(gone);
+  const isAdded = new Set(added);
+  const unsure = new Set([...touched, ...added.filter((path) => committed.has(path))]);
+  const rowOf = (path: string): StatusRow => {
+    const inIndex = indexed.get(path)?.oid;
+    const inFolder = isAdded.has(path) ? "new" : isGone.has(path) ? undefined : inIndex;
+    // Equal contents have equal figures, and what is not there has none.
+    const states = [undefined, committed.get(path), inFolder, inIndex];
+    const [, ...figures] = states.map((state) => states.indexOf(state));
+    return [path, ...figures] as StatusRow;
+  };
+  const sure = [...new Set([...committed.keys(), ...indexed.keys(), ...added])].filter((path) => !unsure.has(path));
+  const rows = [...sure.map(rowOf), ...(await compareContents(repository, unsure))];
+  return rows.sort(([one], [other]) => (one < other ? -1 : 1));
 }
 
-function filesOf(repository: Repository, projectDir: string): Promise<StatusRow[]> {
-  const scope = scopeOf(repository, projectDir);
-  return git.statusMatrix({
-    ...repository,
-    filepaths: [scope || "."],
-    filter: (path) => isInScope(scope, path),
-  });
+/** With more files than this at once, it is quicker to compare the whole folder. */
+const FEW_FILES = 100;
+
+async function compareContents(repository: Repository, paths: ReadonlySet<string>): Promise<StatusRow[]> {
+  if (paths.size === 0) return [];
+  const filepaths = paths.size > FEW_FILES ? ["."] : [...paths];
+  return git.statusMatrix({ ...repository, filepaths, filter: (path) => paths.has(path) });
+}
+
+/** The contents that the project's files have there, by path. */
+async function filesOfLastVersion(repository: Repository, scope: string): Promise<Map<string, string>> {
+  const files = new Map<string, string>();
+  const visit = async (folder: string, { tree }: ReadTreeResult) => {
+    for (const { path: name, type, oid } of tree) {
+      const path = folder === "" ? name : `${folder}/${name}`;
+      if (isSystemPath(path)) continue;
+      if (type === "blob") files.set(path, oid);
+      else if (type === "tree") await visit(path, await git.readTree({ ...repository, oid }));
+    }
+  };
+  const head = await headOf(repository);
+  const project = head && (await whenFound(git.readTree({ ...repository, oid: head, filepath: scope || undefined })));
+  if (project) await visit(scope, project);
+  return files;
 }
 
 export async function updateIndex(

@@ -32,6 +32,7 @@ let platform: MemoryPlatform;
 let allowedPaths: AllowedPaths;
 let database: ReturnType<typeof createDatabase>;
 const registerSelfWrite = vi.fn();
+const degradeMentionLedgerForChapterFile = vi.fn(async () => undefined);
 const initRepo = vi.fn(async (_dir: string) => ({ initialized: true }));
 
 beforeEach(async () => {
@@ -53,6 +54,7 @@ beforeEach(async () => {
     textThreads: createTextThreads(""),
     toolEvents: createToolEvents(channels),
     projectWatcher: { registerSelfWrite },
+    degradeMentionLedgerForChapterFile,
     projectRepository,
     gitVersioning: { initRepo },
   });
@@ -90,6 +92,7 @@ describe("editing", () => {
     expect(await ask("read-file", chapter)).toBe("二稿");
     expect(versions("chapters/001.md")).toEqual(["初稿"]);
     expect(registerSelfWrite).toHaveBeenCalledWith(chapter);
+    expect(degradeMentionLedgerForChapterFile).toHaveBeenCalledWith(project, "001");
     expect(platform.page.heard).toEqual([]);
 
     expect(await ask("write-file", chapter, { length: 0 })).toBe(false);

@@ -79,10 +79,9 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
       if (projectRoot) snapshotToLocalHistory(projectRoot, path, content);
       projectWatcher.registerSelfWrite(path);
       atomicWriteFileSync(path, content);
-      const chapterId = projectRoot ? chapterIdOfChapterFilePath(resolve(path), projectRoot) : undefined;
+      const chapterId = projectRoot && chapterIdOfChapterFilePath(resolve(path), projectRoot);
       // The author does not wait for it.
-      if (projectRoot && chapterId !== undefined)
-        void needs.degradeMentionLedgerForChapterFile?.(projectRoot, chapterId);
+      if (chapterId) void needs.degradeMentionLedgerForChapterFile?.(projectRoot, chapterId);
       return true;
     },
 

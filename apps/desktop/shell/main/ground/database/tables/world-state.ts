@@ -6,6 +6,9 @@ export const SUMMARY_KIND = "CASE WHEN json_valid(summary) THEN json_type(summar
 export const SUMMARY_STORY_TIME_START = `CASE WHEN json_valid(summary) THEN
   iif(json_type(summary, '$.storyTimeStart') IN ('integer', 'real'), summary ->> '$.storyTimeStart', NULL) END`;
 
+/** Summaries once said themselves that their synopsis was written for an earlier text. */
+export const SUMMARY_SAYS_OUTDATED = "instr(summary, '正文已修订：梗概与出场申报基于修订前版本') > 0";
+
 /**
  * Subjects, the moments of story time that change them, the changes, and the states and chapter summaries folded from
  * these. A change's row number tells its place in the order of writing; `patch_rowid_high` is the last one folded.
@@ -92,6 +95,8 @@ export function createWorldTables(db: Database): void {
     CREATE INDEX IF NOT EXISTS idx_world_ckpt_lookup
       ON tessary_world_checkpoint(project_id, subject_id, at_story_time DESC);
     CREATE INDEX IF NOT EXISTS idx_chapter_summary_order ON tessary_chapter_summary(project_id, episode_index);
+    CREATE INDEX IF NOT EXISTS idx_chapter_summary_outdated ON tessary_chapter_summary(project_id, episode_id)
+      WHERE ${SUMMARY_SAYS_OUTDATED};
     CREATE INDEX IF NOT EXISTS idx_chapter_summary_story_time ON tessary_chapter_summary
       (project_id, episode_id, episode_index, story_time_end, (${SUMMARY_KIND}), (${SUMMARY_STORY_TIME_START}));
   `);
