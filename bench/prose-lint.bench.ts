@@ -1,8 +1,17 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { applyFixes } from "../apps/desktop/shell/main/agents/prose-lint/apply-fixes";
+import { scanManuscript } from "../apps/desktop/shell/main/agents/prose-lint/scan-manuscript";
+import { createTextThreads } from "../apps/desktop/shell/main/ground/text-thread/text-threads";
+import { createEmptyProjectDocument } from "../apps/desktop/shell/main/workspace/project-document/new-document";
 import { createEngine } from "../packages/desktop-agent/src/prose-lint/engine";
 import { defaultLintConfig } from "../packages/desktop-agent/src/prose-lint/rules/lint-configuration";
 import { loadRules } from "../packages/desktop-agent/src/prose-lint/rules/load-rulesets";
 import { setRulesetsRoot } from "../packages/desktop-agent/src/prose-lint/rules/ruleset-files";
+import { logger } from "../packages/desktop-agent/src/runs/logger";
+import { createRecordedLog } from "../tests/support/recorded-log";
 import { writeChapters } from "../tests/support/sample-project/chapter-prose";
 import { planStory } from "../tests/support/sample-project/story-plan";
 import { measure, record } from "./measure";
@@ -51,3 +60,39 @@ await measure(
   },
   { limitMs: 5_000, rounds: 3, baseline: () => tampered.forEach(search) },
 );
+
+const projectPath = mkdtempSync(join(tmpdir(), "tessary-lint-bench-"));
+mkdirSync(join(projectPath, "chapters"));
+/** With twenty findings each, the report has tens of megabytes. */
+const faults = "他不是害怕，而是愤怒。没有告别，没有眼泪，只有一扇关上的门。\u200B\n\n".repeat(10);
+const manuscript = chapters.map((body, at) => {
+  const content_file = `chapters/${at}.md`;
+  writeFileSync(join(projectPath, content_file), faults + body);
+  return { id: `${at}`, title: `${at}`, sort_order: at, sections: [{ id: `${at}`, sort_order: 0, content_file }] };
+});
+const document = { ...createEmptyProjectDocument("长夜"), novel: { chapters: manuscript } };
+const needs = {
+  projectDocuments: { readAhead: async () => undefined, loadProject: () => document },
+  allowedPaths: { assertSafePath: () => undefined },
+  textThreads: createTextThreads(join(import.meta.dirname, "text-thread.mjs")),
+  log: createRecordedLog().log,
+};
+logger.level = "silent";
+const whilePausesAreCounted = async <Reply>(name: string, work: () => Promise<Reply>): Promise<Reply> => {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  const start = performance.now();
+  const reply = await work();
+  const took = performance.now() - start;
+  delay.disable();
+  record({ name, took });
+  record({ name: "longest pause of the main process meanwhile", took: delay.max / 1e6, limitMs: 50 });
+  return reply;
+};
+await scanManuscript(needs, { projectPath: "/nowhere" });
+const scanned = await whilePausesAreCounted("a manuscript of 3,000 chapters with its report", () =>
+  scanManuscript(needs, { projectPath }),
+);
+const patches = scanned.ok ? scanned.fixPatches : [];
+await whilePausesAreCounted("fixes in all of them", () => applyFixes(needs, { projectPath, patches }));
+rmSync(projectPath, { recursive: true });

@@ -1,6 +1,8 @@
+import { CAST_DECLARATION_STOP_MARKER } from "@tessary/shared-contracts";
 import {
   buildPhase1Prompt,
   castDeclarationPrompt,
+  PHASE1_STOP_MARKER,
 } from "../../packages/desktop-agent/src/chapter-chain/writer/phase-prompts";
 import { loadAgentPrompt } from "../../packages/desktop-agent/src/model-calls/agent-prompts";
 import type { ModelServer } from "./model-server";
@@ -39,29 +41,35 @@ export async function playChapterRoles(server: ModelServer) {
     /** What each role says, in turn. Then it repeats the example of its own prompt, which so proves to be a good reply. */
     replies: {
       "draft-writer-agent": [
-        exampleIn(buildPhase1Prompt()),
         JSON.stringify({ title: "靠岸", text: `灯灭了。\n\n${FAULT}\n\n船靠了岸。` }),
-        exampleIn(castDeclarationPrompt()),
         JSON.stringify({ title: "", text: "", passageText: "他把信纸折了起来。" }),
       ],
-      "retrieval-agent": [RESEARCH_PASSES],
     } as Record<string, string[]>,
     /** The roles in the order in which they were asked. */
     asked: [] as string[],
     /** The provider refuses every request from this role's first on. */
     downFrom: undefined as string | undefined,
   };
-  server.answer(({ prompt }) => {
+  server.answer(({ prompt, body }) => {
     const { role, system } = prompts.find(({ system }) => prompt.startsWith(system.trim())) ?? {};
     if (!role || !system) return "好的";
     roles.asked.push(role);
     if (roles.downFrom && roles.asked.includes(roles.downFrom)) return { status: 401, message: "no such account" };
-    return roles.replies[role]?.shift() ?? exampleIn(system);
+    const task = String(body.messages?.at(-1)?.content);
+    if (role === "retrieval-agent") return RESEARCH_PASSES;
+    const research = RESEARCH.find(({ endsWith }) => task.includes(endsWith));
+    return research?.reply ?? roles.replies[role]?.shift() ?? exampleIn(system);
   });
   return roles;
 }
 
 const exampleIn = (text: string): string => text.match(/^\{".*\}$/m)?.[0] ?? "";
+
+/** What the writer says around its text, and what the one who checks its research answers. */
+const RESEARCH = [
+  { endsWith: PHASE1_STOP_MARKER, reply: exampleIn(buildPhase1Prompt()) },
+  { endsWith: CAST_DECLARATION_STOP_MARKER, reply: exampleIn(castDeclarationPrompt()) },
+];
 
 const RESEARCH_PASSES = JSON.stringify({
   checklist: { entities_checked: true, sources_grounded: true, gaps_cleared: true, contradictions_zero: true },

@@ -20,6 +20,8 @@ export interface DialogProps {
   footer?: ReactNode;
   /** Only the sheet: the content brings its own head and spaces, and the title is its name. */
   bare?: boolean;
+  /** It opens by itself while the author may be writing: the focus stays where it is, and the page goes on hearing keys. */
+  unasked?: boolean;
   role?: "dialog" | "alertdialog";
   /** What takes the focus; otherwise the dialog itself. */
   initialFocus?: ComponentProps<typeof BaseDialog.Popup>["initialFocus"];
@@ -41,6 +43,7 @@ export function Dialog({
   busy,
   footer,
   bare,
+  unasked = false,
   role = "dialog",
   initialFocus,
   className,
@@ -52,7 +55,9 @@ export function Dialog({
   return (
     <BaseDialog.Root
       open={open}
+      modal={!unasked}
       onOpenChange={(next, { reason, event, cancel, allowPropagation }) => {
+        if (reason === "focus-out") return;
         const asked = reason === "escape-key" ? "escape" : reason === "outside-press" ? "press-beside" : undefined;
         if (asked && !isForThis(event)) {
           // Something above the dialog waits for it, perhaps further out than the dialog listens.
@@ -70,7 +75,7 @@ export function Dialog({
             ref={sheet}
             role={role}
             aria-label={bare ? title : undefined}
-            initialFocus={initialFocus ?? sheet}
+            initialFocus={unasked ? false : (initialFocus ?? sheet)}
             className={classNames(bare ? styles.bare : styles.dialog, className)}
             style={style}
           >

@@ -21,7 +21,8 @@ import { matchesAt, reader, UNDERLINED_TITLE } from "./markdown-reader";
 export function escapePiece(piece: string): string {
   const [first = "", ...others] = release(piece).split("\n");
   const lines = others.map((line, at) => {
-    const makesHeading = at === 0 && /^[ \t]*=/.test(line) && matchesAt(UNDERLINED_TITLE, `${first || "x"}\n${line}`, 0);
+    const makesHeading =
+      at === 0 && /^[ \t]*=/.test(line) && matchesAt(UNDERLINED_TITLE, `${first || "x"}\n${line}`, 0);
     return makesHeading ? line.replace("=", "\\=") : escapeLine(line, escapeNextLine);
   });
   return holdWhiteSpace([escapeLine(first, escapeStart), ...lines].join("\n"));

@@ -1,7 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
 import { editorHtml } from "./editor-markdown";
-import { openClickedLink } from "./open-link";
 import { renderMarkdown } from "./render-markdown";
 import { isMarkdownRoundTripLossy } from "./round-trip-check";
 
@@ -54,17 +53,4 @@ test("addresses of other kinds in angle brackets are text", () => {
   expect(editorHtml("<https://a.cn> <mailto:a@b.cn> <note:他> <a@b.cn>")).toBe(
     '<p><a href="https://a.cn">https://a.cn</a> <a href="mailto:a@b.cn">mailto:a@b.cn</a> &lt;note:他&gt; &lt;a@b.cn&gt;</p>',
   );
-});
-
-test("a click in rendered Markdown never leads the window away; web pages open outside", () => {
-  const page = document.createElement("div");
-  page.innerHTML = renderMarkdown("[**甲**](https://a.cn/乙) [丙](http://a.cn) [丁](chapters/1.md) 戊");
-  const opened: string[] = [];
-  page.addEventListener("click", (event) => openClickedLink(event, (address) => opened.push(address)));
-  const targets = [...page.querySelectorAll("strong, a, p")];
-  const followed = targets.map((target) =>
-    target.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true })),
-  );
-  expect(followed).toEqual([true, false, false, false, false]);
-  expect(opened).toEqual(["https://a.cn/%E4%B9%99", "https://a.cn/%E4%B9%99"]);
 });

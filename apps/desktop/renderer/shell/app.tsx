@@ -1,9 +1,11 @@
 import { useAppStore } from "../store/use-app-store";
 import styles from "./app.module.css";
+import { AgyBridgeConsentDialog } from "./bridge-consent-dialog/bridge-consent-dialog";
 import { CommandPalette } from "./command-palette/command-palette";
 import { ConfirmDialog } from "./dialogs/confirm-dialog";
 import { ProjectsPage } from "./projects/projects-page";
 import { useStartUp, useVisibilityNotices } from "./start-up";
+import { StyleInputDialog } from "./style-input-dialog/style-input-dialog";
 import { Toasts } from "./toasts/toasts";
 import { useToolEvents } from "./tool-events/use-tool-events";
 import { TopBar } from "./top-bar/top-bar";
@@ -24,6 +26,8 @@ export function App() {
       </a>
       <TopBar />
       {hasProject ? <WorkspaceLayout /> : <ProjectsPage />}
+      <StyleInputDialog />
+      <AgyBridgeConsentDialog />
       <CommandPalette />
       <Toasts />
       <ConfirmDialog />

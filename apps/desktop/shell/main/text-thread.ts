@@ -1,7 +1,17 @@
+import { lintChapterJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
 import { readDocumentJob } from "./workspace/project-document/read-document-job";
 import { docxToHtmlJob, docxToMarkdownJob } from "./workspace/project-files/docx-jobs";
 import { searchFilesJob } from "./workspace/project-files/search-files-job";
 
 // A program of its own beside the main process. Its jobs are listed here, and asked for through `TextThreads`.
-serveTextJobs([readDocumentJob, docxToHtmlJob, docxToMarkdownJob, searchFilesJob]);
+serveTextJobs([
+  readDocumentJob,
+  docxToHtmlJob,
+  docxToMarkdownJob,
+  searchFilesJob,
+  lintChapterJob,
+  mendChapterJob,
+  readReportJob,
+  projectReportJob,
+]);

@@ -2,14 +2,15 @@ import { parseAdjudication, type StoryDecision } from "@tessary/shared-contracts
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type AgentRuntimeInTest, says, startAgentRuntime } from "../../../../tests/support/agent-runtime";
 import { useShippedPrompts } from "../../../../tests/support/shipped-prompts";
+import type { AgentCaller } from "../child-agents/ask-agent";
 import { loadAgentPrompt } from "../model-calls/agent-prompts";
 import { logger } from "../runs/logger";
-import { type AdjudicationCaller, dispatchAdjudicator } from "./dispatch-adjudicator";
+import { dispatchAdjudicator } from "./dispatch-adjudicator";
 
 useShippedPrompts();
 
 let agents: AgentRuntimeInTest;
-let caller: AdjudicationCaller;
+let caller: AgentCaller;
 let example: string;
 
 beforeEach(async () => {

@@ -2,14 +2,12 @@ import {
   type Adjudication,
   type ChapterBrief,
   collectRelevantDecisions,
-  errorMessage,
   parseAdjudication,
   type StoryDecision,
   storyDecisionSchema,
   validItems,
 } from "@tessary/shared-contracts";
-import type { ToolContext } from "../contracts/tool";
-import { logger } from "../runs/logger";
+import { type AgentCaller, askAgent } from "../child-agents/ask-agent";
 
 /** Newest first. */
 const MOST_DECIDED = 8;
@@ -21,11 +19,6 @@ export interface EscalatedText {
   escalateFindings?: readonly unknown[];
 }
 
-export type AdjudicationCaller = Pick<
-  ToolContext,
-  "sessionId" | "abort" | "skillExecutor" | "spawnDepth" | "emitChildEvent"
->;
-
 /**
  * Asks for a second opinion before the author is asked. Never throws: without an answer the decision stays where it was.
  * `arcContext` is JSON on the findings of an arc's audit, when it is these that need an opinion.
@@ -33,29 +26,22 @@ export type AdjudicationCaller = Pick<
 export async function dispatchAdjudicator(
   { draftText = "", escalateFindings = [] }: EscalatedText,
   chapterBrief: ChapterBrief | undefined,
-  { sessionId, abort, skillExecutor, spawnDepth, emitChildEvent }: AdjudicationCaller,
+  caller: AgentCaller,
   initialArtifacts: Readonly<Record<string, unknown>> = {},
   arcContext = "",
 ): Promise<Adjudication | undefined> {
-  if (!skillExecutor) return undefined;
-  const variables = {
-    chapterBrief: JSON.stringify(chapterBrief ?? {}),
-    draftText,
-    escalateFindings: JSON.stringify(escalateFindings),
-    existingDecisions: JSON.stringify(selectDecisions(initialArtifacts.story_decisions)),
-    arcContext,
-  };
-  try {
-    const options = { abort, spawnDepth, emitChildEvent, allowedTools: [] };
-    const reply = await skillExecutor.runAgentWithExplicitSystem(sessionId, "adjudicator-agent", variables, options);
-    return parseAdjudication(reply.content);
-  } catch (error) {
-    logger.warn(
-      { sessionId, err: errorMessage(error) },
-      "write_chapter: adjudicator dispatch failed → graceful skip adjudication block",
-    );
-    return undefined;
-  }
+  const { content } = await askAgent(caller, "adjudicator-agent", {
+    variables: {
+      chapterBrief: JSON.stringify(chapterBrief ?? {}),
+      draftText,
+      escalateFindings: JSON.stringify(escalateFindings),
+      existingDecisions: JSON.stringify(selectDecisions(initialArtifacts.story_decisions)),
+      arcContext,
+    },
+    allowedTools: [],
+    warning: "write_chapter: adjudicator dispatch failed → graceful skip adjudication block",
+  });
+  return content === undefined ? undefined : parseAdjudication(content);
 }
 
 function selectDecisions(stored: unknown): Pick<StoryDecision, "id" | "summary" | "status" | "reason">[] {

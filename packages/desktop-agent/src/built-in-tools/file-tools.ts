@@ -4,7 +4,7 @@ import { remoteToolProxy } from "../tools/define-tool";
 
 const filePath = z.string().describe("Relative path from project root");
 
-/** Plain access to the files of the project. */
+/** Plain access to the files of the project, and to the notes that agents keep about the story. */
 export const fileTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "read_file",
@@ -36,5 +36,15 @@ export const fileTools: readonly ToolDefinition[] = [
       glob: z.string().describe('File pattern filter (e.g. "*.md")').optional(),
       maxResults: z.int().min(1).describe("Max results (default 50)").optional(),
     }),
+  }),
+  remoteToolProxy({
+    id: "memory_query",
+    description: "Query the story memory (story-memory.yaml). Optionally filter by keyword.",
+    parameters: z.object({ query: z.string().describe("Keyword to filter memory entries").optional() }),
+  }),
+  remoteToolProxy({
+    id: "memory_update",
+    description: "Update the story memory file with new content.",
+    parameters: z.object({ content: z.string().describe("Full YAML content for story-memory.yaml") }),
   }),
 ];

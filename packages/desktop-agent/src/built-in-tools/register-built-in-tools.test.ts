@@ -1,13 +1,51 @@
-import { expect, it } from "vitest";
+import { beforeAll, expect, it } from "vitest";
+import { z } from "zod";
+import { findToolLack } from "../chapter-chain/writer/research-tools";
+import { estimateTokens } from "../context/token-budget";
+import { appendToolDescriptions } from "../loop/system-prompt";
+import { estimateToolTokens } from "../model-calls/request-payload";
 import { DIFF_TOOLS, WORLD_LEDGER_TOOLS, WRITE_TOOLS } from "../tools/tool-policy";
 import { toolRegistry } from "../tools/tool-registry";
 import { CATALOGUE_ORDER } from "./catalogue-order";
 import { registerBuiltinTools } from "./register-built-in-tools";
 
+beforeAll(registerBuiltinTools);
+
 it("shows models every tool at its place of the catalogue, which knows each one that the policy bounds", () => {
-  registerBuiltinTools();
   const ids = toolRegistry.ids();
   expect(ids).toEqual(CATALOGUE_ORDER.filter((id) => ids.includes(id)));
   const bounded = [...WRITE_TOOLS, ...DIFF_TOOLS, ...WORLD_LEDGER_TOOLS];
   expect(bounded.filter((id) => !CATALOGUE_ORDER.includes(id))).toEqual([]);
+});
+
+it("gives whoever researches a chapter all tools or none", () => {
+  expect(findToolLack()).toBeUndefined();
+});
+
+it("lets a change hold at once only where a tool offers it, and never without a second look", () => {
+  const offering = (name: string) =>
+    toolRegistry.all().flatMap(({ id, parameters }) => {
+      const { properties = {} } = z.toJSONSchema(parameters, { io: "input" });
+      return name in properties ? [id] : [];
+    });
+  expect(offering("autoApply")).toEqual([
+    "story_decisions_update",
+    "arc_ledger_update",
+    "growth_curve_update",
+    "pacing_curve_update",
+    "emotion_curve_update",
+    "episode_outlines_update",
+    "creative_brief_update",
+    "creative_preferences_update",
+    "author_profile_update",
+    "asset_cards_update",
+    "setting_md_update",
+    "story_sync_apply",
+  ]);
+  expect(offering("selfReviewConfirmed")).toEqual(offering("autoApply"));
+});
+
+it("leaves most of a model's window to the story", () => {
+  const tools = toolRegistry.all();
+  expect(estimateToolTokens(tools) + estimateTokens(appendToolDescriptions("", tools))).toBeLessThan(40_000);
 });

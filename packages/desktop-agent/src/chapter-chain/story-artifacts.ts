@@ -1,4 +1,10 @@
-import { type InfoReleaseMap, isRecord, type PromiseRegistry, type SceneGraph } from "@tessary/shared-contracts";
+import {
+  type EmotionCurve,
+  type InfoReleaseMap,
+  isRecord,
+  type PromiseRegistry,
+  type SceneGraph,
+} from "@tessary/shared-contracts";
 
 // A run carries its artifacts as unknown values. Their items were checked when the run's artifacts were put together;
 // here only their outer shape is.
@@ -17,4 +23,8 @@ export function isValidPromiseRegistry(raw: unknown): raw is PromiseRegistry {
 
 export function isValidInfoReleaseMap(raw: unknown): raw is InfoReleaseMap {
   return isRecord(raw) && Array.isArray(raw.entries);
+}
+
+export function isValidEmotionCurve(raw: unknown): raw is EmotionCurve {
+  return isRecord(raw) && Array.isArray(raw.points);
 }

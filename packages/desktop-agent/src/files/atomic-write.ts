@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
+import { rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
 /** Refusals that pass by themselves: a virus scanner or a sync tool holds the target for a moment. */
@@ -12,9 +13,7 @@ export function atomicWriteFileSync(
   data: string | Uint8Array,
   encoding: BufferEncoding = "utf8",
 ): void {
-  // Of a long title only the beginning: with the whole of it the name could be longer than file systems take.
-  const title = basename(filePath).slice(0, 50);
-  const temporary = join(dirname(filePath), `.${title}.tmp-${process.pid}-${randomUUID()}`);
+  const temporary = temporaryNameFor(filePath);
   try {
     writeAndFlush(temporary, typeof data === "string" ? Buffer.from(data, encoding) : data);
     renameWithRetry(temporary, filePath);
@@ -26,6 +25,24 @@ export function atomicWriteFileSync(
     }
     throw error;
   }
+}
+
+/** The same for a text that is too long to be made and written at once: other work goes on after each of its parts. */
+export async function atomicWriteParts(filePath: string, parts: Iterable<string>): Promise<void> {
+  const temporary = temporaryNameFor(filePath);
+  try {
+    await writeFile(temporary, parts, { flush: true });
+    renameWithRetry(temporary, filePath);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+function temporaryNameFor(filePath: string): string {
+  // Of a long title only the beginning: with the whole of it the name could be longer than file systems take.
+  const title = basename(filePath).slice(0, 50);
+  return join(dirname(filePath), `.${title}.tmp-${process.pid}-${randomUUID()}`);
 }
 
 /** Renames a file and waits, up to one second in all, while another program holds the target. */

@@ -4,7 +4,7 @@ import type { GenerateTextFunction } from "../contracts/production-functions";
 import { messagesToPayload } from "./request-payload";
 
 /** Leaves the choice to the gateway. */
-const AUTOMATIC_MODEL: ModelRef = { keyId: "default", modelId: "default" };
+export const AUTOMATIC_MODEL: ModelRef = { keyId: "default", modelId: "default" };
 
 let generateText: GenerateTextFunction | undefined;
 

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { errorMessage, findDiskNameViolation } from "@tessary/shared-contracts";
+import { errorMessage, findDiskNameViolation, type LintChapterReport } from "@tessary/shared-contracts";
 import { atomicWriteFileSync } from "../files/atomic-write";
 import { makeHiddenFolder } from "../files/hidden-folder";
 import { logger } from "../runs/logger";
@@ -29,25 +29,34 @@ export async function writeLintChapterLedger(entry: ChapterLedgerEntry): Promise
     logger.info({ projectPath, chapterId }, "lintLedger: draftText missing → skip (no final prose)");
     return false;
   }
-  const fileName = `${ledgerNameOf(chapterId)}.json`;
-  const file = join(projectPath, ".brimel", LEDGER_FOLDER, fileName);
+  const file = ledgerFileOf(projectPath, chapterId);
   try {
     const engine = await getEngine();
-    if (!engine) {
-      logger.warn({ file }, "lintLedger: lint engine unavailable → skip");
-      return false;
-    }
-    const report = engine.scanText(text, { chapterId });
-    const folder = makeHiddenFolder(projectPath, LEDGER_FOLDER);
-    atomicWriteFileSync(join(folder, fileName), JSON.stringify(report, null, 2));
-    const { total, high } = report.summary;
-    logger.info({ chapterId, total, high }, "lintLedger: chapter report written");
+    if (engine) return keepChapterReport(projectPath, engine.scanText(text, { chapterId }));
+    logger.warn({ file }, "lintLedger: lint engine unavailable → skip");
+  } catch (error) {
+    logger.warn({ file, err: errorMessage(error) }, "lintLedger: scan threw → skip");
+  }
+  return false;
+}
+
+/** The same for a text that was scanned already. */
+export function keepChapterReport(projectPath: string, report: LintChapterReport): boolean {
+  const { chapterId, summary } = report;
+  const file = ledgerFileOf(projectPath, chapterId);
+  try {
+    makeHiddenFolder(projectPath, LEDGER_FOLDER);
+    atomicWriteFileSync(file, JSON.stringify(report, null, 2));
+    logger.info({ chapterId, total: summary.total, high: summary.high }, "lintLedger: chapter report written");
     return true;
   } catch (error) {
     logger.warn({ file, err: errorMessage(error) }, "lintLedger: chapter report not written → skip");
     return false;
   }
 }
+
+const ledgerFileOf = (projectPath: string, chapterId: string): string =>
+  join(projectPath, ".brimel", LEDGER_FOLDER, `${ledgerNameOf(chapterId)}.json`);
 
 /** One file name for each chapter, on every system. */
 export function ledgerNameOf(chapterId: string): string {

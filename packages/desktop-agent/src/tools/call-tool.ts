@@ -16,6 +16,8 @@ export interface ToolAnswer {
 
 export interface ToolCaller {
   projectPath: string;
+  /** In whose conversation the call is made; it stops with that one. */
+  context?: Pick<ToolContext, "sessionId" | "abort">;
   /** What a failed call costs, for the log. */
   warning?: string;
   /** Further fields of that log entry. */
@@ -23,18 +25,21 @@ export interface ToolCaller {
 }
 
 /**
- * Calls a tool for the program itself, outside any conversation. Never throws: a call that fails is a value and one
+ * Calls a tool for the program itself, mostly outside any conversation. Never throws: a call that fails is a value and one
  * warning in the log. A missing tool is a value alone, since most callers have another way.
  */
 export async function callTool(
   toolId: string,
   parameters: unknown,
-  { projectPath, warning = "tool call without a conversation failed", details }: ToolCaller,
+  { projectPath, context, warning = "tool call of the program failed", details }: ToolCaller,
 ): Promise<ToolAnswer> {
   const tool = toolRegistry.get(toolId);
   if (!tool) return { missing: true, error: `tool "${toolId}" is not registered` };
   try {
-    const { metadata, output } = await tool.execute(parameters, makeToolContext(projectPath));
+    const { metadata, output } = await tool.execute(parameters, {
+      ...makeToolContext(projectPath),
+      ...(context && { sessionId: context.sessionId, abort: context.abort }),
+    });
     return { metadata: recordOf(metadata), output };
   } catch (error) {
     const err = errorMessage(error);

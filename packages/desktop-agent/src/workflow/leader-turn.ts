@@ -19,6 +19,7 @@ import type { EventTurns, RuntimeParts } from "../runtime/runtime-parts";
 import { requireCachedSession } from "../sessions/cached-session";
 import { recordStatus } from "../sessions/record-status";
 import { addMessage, persistSession, updateStatus } from "../sessions/session-store";
+import { withoutLargePatches } from "../sessions/stored-patches";
 import { messageEvent } from "../sessions/stream-events";
 import { createUserMessage } from "../sessions/user-message";
 import { captureDialogueModel, createDialogueGenerate, type DialogueModel, dialogueSessionKey } from "./dialogue-model";
@@ -210,7 +211,7 @@ function answerOnCommandLine(
 
 /** Stored first: what the window shows is never lost. */
 function record({ session, send }: Pick<Turn, "session" | "send">, message: SessionMessage): void {
-  addMessage(session.id, message);
+  addMessage(session.id, withoutLargePatches(message));
   const event = messageEvent(message);
   if (event) send?.(event);
 }

@@ -10,7 +10,8 @@ import { type PromiseRegistry, promiseRegistrySchema } from "../story-ledgers/pr
 import { type StoryDecision, storyDecisionSchema } from "../story-ledgers/story-decisions";
 import { type CommitmentEntry, commitmentEntrySchema } from "../story-planning/creative-brief";
 import { recordOf } from "../text/record";
-import type { ChapterBrief } from "./chapter-brief";
+import { BRIEF_READINESS_GAP, computeReadiness } from "./brief-readiness";
+import type { BriefReadiness, ChapterBrief } from "./chapter-brief";
 import type { CompileReportSegment } from "./compile-report-record";
 import { estimateSettingsSegments } from "./context-segments";
 
@@ -68,6 +69,17 @@ export function assembleChapterChainArtifacts(
   const episodeOutlines = project.episode_outlines ?? undefined;
   if (episodeOutlines !== undefined) artifacts.episode_outlines = episodeOutlines;
   return artifacts;
+}
+
+/** Why the chapter cannot be written yet. */
+export function findReadinessGap(
+  artifacts: ChapterRunArtifacts,
+): { readiness: BriefReadiness; text: string } | undefined {
+  const { chapter_brief_input, scene_graph, settings_context } = artifacts;
+  const { brief, episodeId } = chapter_brief_input;
+  const readiness = computeReadiness(brief, scene_graph, episodeId, settings_context.trim() !== "");
+  if (readiness === "ready") return undefined;
+  return { readiness, text: `Brief 未就绪，无法开始写章（${readiness}）：${BRIEF_READINESS_GAP[readiness]}` };
 }
 
 function genreContractOf(project: ChapterRunProject): GenreContract {

@@ -1,17 +1,22 @@
 import { buildDocxPackage } from "./docx-package";
 import { buildMarkdownManuscript, type ManuscriptChapter } from "./markdown-manuscript";
-import { buildPlainTextManuscript } from "./plain-manuscript";
-
-export type ManuscriptForm = "md" | "txt" | "docx";
+import { buildPlainTextManuscript, plainChapters } from "./plain-manuscript";
 
 const DOCX = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 
-const FORMS: Record<ManuscriptForm, (chapters: readonly ManuscriptChapter[]) => Blob> = {
-  md: (chapters) => new Blob([buildMarkdownManuscript(chapters)], { type: "text/markdown" }),
-  txt: (chapters) => new Blob([buildPlainTextManuscript(chapters)], { type: "text/plain" }),
-  docx: (chapters) => new Blob([buildDocxPackage(chapters)], { type: DOCX }),
+const FORMS = {
+  md: (chapters: readonly ManuscriptChapter[]) =>
+    new Blob([buildMarkdownManuscript(chapters)], { type: "text/markdown" }),
+  txt: (chapters: readonly ManuscriptChapter[]) =>
+    new Blob([buildPlainTextManuscript(chapters)], { type: "text/plain" }),
+  docx: (chapters: readonly ManuscriptChapter[]) => new Blob([buildDocxPackage(chapters)], { type: DOCX }),
+  /** For printing, chapter by chapter. */
+  pdf: plainChapters,
 };
 
-addEventListener("message", ({ data }: MessageEvent<{ form: ManuscriptForm; chapters: ManuscriptChapter[] }>) =>
-  postMessage(FORMS[data.form](data.chapters)),
+export type ExportFormat = keyof typeof FORMS;
+export type Manuscript<Format extends ExportFormat> = ReturnType<(typeof FORMS)[Format]>;
+
+addEventListener("message", ({ data }: MessageEvent<{ format: ExportFormat; chapters: ManuscriptChapter[] }>) =>
+  postMessage(FORMS[data.format](data.chapters)),
 );

@@ -6,12 +6,10 @@ export interface ManuscriptChapter {
   body: string;
 }
 
-const BETWEEN_CHAPTERS = "\n\n---\n\n";
-
 export const buildMarkdownManuscript = (chapters: readonly ManuscriptChapter[]): string =>
   chapters
     .map(({ title, body }) => withTitleLine(`# ${title}`, trimLayout(stripLeadingHeading(body, title))))
-    .join(BETWEEN_CHAPTERS);
+    .join("\n\n---\n\n");
 
 export const withTitleLine = (titleLine: string, body: string): string =>
   body === "" ? titleLine : `${titleLine}\n\n${body}`;

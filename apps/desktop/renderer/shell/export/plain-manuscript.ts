@@ -2,11 +2,14 @@ import { htmlToPlain } from "./html-to-plain";
 import { type ManuscriptChapter, stripLeadingHeading, trimLayout, withTitleLine } from "./markdown-manuscript";
 
 export const buildPlainTextManuscript = (chapters: readonly ManuscriptChapter[]): string =>
-  chapters
-    .map(({ title, body }, at) =>
-      withTitleLine(normalizeChapterTitle(title, at), stripMarkdownToText(stripLeadingHeading(body, title))),
-    )
-    .join("\n\n");
+  plainChapters(chapters).join(BETWEEN_CHAPTERS);
+
+export const BETWEEN_CHAPTERS = "\n\n";
+
+export const plainChapters = (chapters: readonly ManuscriptChapter[]): string[] =>
+  chapters.map(({ title, body }, at) =>
+    withTitleLine(normalizeChapterTitle(title, at), stripMarkdownToText(stripLeadingHeading(body, title))),
+  );
 
 /** "第3章 风起", unless the title counts by itself. `at`: from 0. */
 export function normalizeChapterTitle(title: string, at: number): string {

@@ -1,6 +1,10 @@
 import { create } from "zustand";
 import { useAppStore } from "../../store/use-app-store";
 import { ComingDialog } from "../coming";
+import { ExportDialog } from "../export/export-dialog";
+import { AboutDialog } from "../help-dialogs/about-dialog";
+import { ShortcutsDialog } from "../help-dialogs/shortcuts-dialog";
+import { UpdateAvailableDialog } from "../help-dialogs/update-available-dialog";
 import { NewProjectDialog } from "../projects/new-project-dialog";
 
 /** The dialogs that only the menus open. */
@@ -18,9 +22,10 @@ export function OpenDialogs() {
     <>
       {newProject && <NewProjectDialog onClose={() => setNewProjectDialogOpen(false)} />}
       {settings && <ComingDialog nameKey="nav.settings" onClose={() => setSettingsDialogOpen(false)} />}
-      {about && <ComingDialog nameKey="topbar.about" onClose={() => setAboutDialogOpen(false)} />}
-      {byMenu === "export" && <ComingDialog nameKey="export.title" onClose={close} />}
-      {byMenu === "shortcuts" && <ComingDialog nameKey="topbar.shortcuts" onClose={close} />}
+      {about && <AboutDialog onClose={() => setAboutDialogOpen(false)} />}
+      {byMenu === "export" && <ExportDialog onClose={close} />}
+      {byMenu === "shortcuts" && <ShortcutsDialog onClose={close} />}
+      <UpdateAvailableDialog />
     </>
   );
 }

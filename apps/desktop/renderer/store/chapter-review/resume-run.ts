@@ -1,4 +1,10 @@
-import { errorMessage, type ResumeChapterChainInput, type ResumedChapterRun } from "@tessary/shared-contracts";
+import {
+  errorMessage,
+  planFindingRows,
+  type ResumeChapterChainInput,
+  type ResumedChapterRun,
+  recordOf,
+} from "@tessary/shared-contracts";
 import { type EscalateFindingsEntry, projectEscalateFindingItems } from "../../agent-panel/escalate-findings";
 import { isSessionDeleted } from "../../agent-panel/events/session-memory";
 import type { PausedReview } from "../../agent-panel/records";
@@ -108,7 +114,7 @@ function findingsOf(answer: ResumedChapterRun, paused: PausedReview | undefined)
   return {
     ...origin,
     ...(paused?.chapterId && { chapterId: paused.chapterId }),
-    items: projectEscalateFindingItems(escalateFindings),
+    items: projectEscalateFindingItems(escalateFindings ?? planFindingRows(recordOf(planEscalate)?.findings)),
     at: Date.now(),
   };
 }

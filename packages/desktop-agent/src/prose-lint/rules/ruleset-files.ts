@@ -18,6 +18,8 @@ export function setRulesetsRoot(folder: string): void {
   rulesetsRoot = folder;
 }
 
+export const getRulesetsRoot = (): string => rulesetsRoot;
+
 export function resolveRulesetRoot(rulesetId: string): string {
   const folder = resolve(rulesetsRoot, rulesetId);
   const path = relative(rulesetsRoot, folder);

@@ -1,10 +1,5 @@
-import type { OnAccept, RunSnapshot } from "@tessary/desktop-agent";
-import {
-  type AcceptSkipReason,
-  buildChapterAccept,
-  type ChapterAcceptance,
-  type ChapterAcceptContext,
-} from "@tessary/shared-contracts";
+import type { RunSnapshot } from "@tessary/desktop-agent";
+import type { ChapterAcceptance } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
@@ -67,32 +62,6 @@ export function createAcceptedTexts(landChapter: ChapterLanding) {
     carryOver(from: RunSnapshot, to: RunSnapshot | undefined): void {
       const former = texts.get(from);
       if (former && to) texts.set(to, former);
-    },
-  };
-}
-
-/** Where the text of a run belongs. */
-export type ChapterPlace = Omit<ChapterAcceptContext, "nowISO">;
-
-export interface AcceptBuilder {
-  place: ChapterPlace;
-  onAccept: OnAccept;
-  /** Why the last text that could not be placed had no place, and the run that wrote it. */
-  skipped: { reason?: AcceptSkipReason; runId?: string };
-}
-
-export function createAcceptBuilder(place: ChapterPlace): AcceptBuilder {
-  const skipped: AcceptBuilder["skipped"] = {};
-  return {
-    place,
-    skipped,
-    onAccept(run, { nowISO }) {
-      const result = buildChapterAccept(run, { ...place, nowISO });
-      if ("skipReason" in result) {
-        skipped.reason = result.skipReason;
-        if (result.skipReason === "no-chapter") skipped.runId = run.runId;
-      }
-      return result;
     },
   };
 }

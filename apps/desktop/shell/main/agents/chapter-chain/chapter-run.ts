@@ -1,4 +1,5 @@
 import {
+  type AcceptBuilder,
   CHAIN_RUN_ACTIVE_ERROR_PREFIX,
   type ChainRunOptions,
   type ChainRunSummary,
@@ -17,7 +18,6 @@ import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ProjectRunLease } from "../agent/project-run-lease";
-import type { AcceptBuilder } from "./accept-chapter";
 
 /** Work of its own in a project, without a leader. Pages know such holders by how their ids begin. */
 export const CHAIN_RUN_LEASE_ID = "chain-run:tessary";

@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { logger, setPromptsBaseDir } from "@tessary/desktop-agent";
+import { getDefaultRunStateStore, logger, setPromptsBaseDir } from "@tessary/desktop-agent";
 import type { ProjectDocument, ResumeChapterChainInput, RunChapterChainRequest } from "@tessary/shared-contracts";
 import { dump } from "js-yaml";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -142,6 +142,7 @@ it("takes the author's text again when the disk had refused it", async () => {
   expect(textOf(chapterFile())).toBe("作者自己写的。");
 });
 
+const REWRITTEN = JSON.stringify({ title: "靠岸", text: "重写过的。" });
 const escalated = JSON.stringify({ decision: "escalate_user", reason: "设定要作者定" });
 const adjudicated = (recommendation: string) =>
   JSON.stringify({ ...JSON.parse(roles.exampleOf("adjudicator-agent")), recommendation });
@@ -152,7 +153,7 @@ it("lets an adjudicator decide where the author lets the session go on alone", a
   expect(await run()).toMatchObject({ status: "completed", chapterPersisted: true, errors: [] });
 
   const analysis = JSON.parse(adjudicated("revise")).analysis;
-  roles.replies["draft-writer-agent"] = Array(6).fill(JSON.stringify({ title: "靠岸", text: "重写过的。" }));
+  roles.replies["draft-writer-agent"] = Array(6).fill(REWRITTEN);
   expect(await run()).toMatchObject({ status: "completed", chapterPersisted: true, errors: [] });
   expect(server.requests.filter(({ prompt }) => prompt.includes(analysis))).not.toHaveLength(0);
   expect(textOf(chapterFile())).toContain("重写过的。");
@@ -170,6 +171,28 @@ it("lets an adjudicator decide where the author lets the session go on alone", a
   const taken = await resume({ sessionId: sessionId(), action: "accept" });
   expect(taken).toMatchObject({ status: "completed", chapterPersisted: true, errors: [] });
   expect(roles.asked).toHaveLength(asked);
+});
+
+it("leaves a redone text to the author of a conversation, whose leader then reports the accepted one", async () => {
+  await run({ autonomy: "suggest" });
+  const { id: leader } = await ask("agent:create-session", { agentName: "writer", projectPath: folder });
+  const runs = getDefaultRunStateStore();
+  const record = runs.getChainSnapshot(sessionId());
+  await resume({ sessionId: sessionId(), action: "abort" });
+  // As the leader's own tool would have left it.
+  if (record) runs.setChainSnapshot(leader, record);
+
+  await ask("agent:set-session-mode", leader, folder, "suggest");
+  roles.replies["route-agent"] = [ACCEPTED];
+  roles.replies["draft-writer-agent"] = [REWRITTEN];
+  const redone = await resume({ sessionId: leader, action: "redo", feedback: "再慢一点" });
+  expect(redone).toMatchObject({ status: "paused", pausedStage: "final", errors: [] });
+  expect(redone.chapterPersisted).toBeUndefined();
+
+  const accepted = await resume({ sessionId: leader, action: "accept" });
+  expect(accepted).toMatchObject({ status: "completed", chapterPersisted: true });
+  const lastWords = async () => (await ask("agent:get-session", leader, folder))?.messages.at(-1)?.content;
+  await vi.waitFor(async () => expect(await lastWords()).toBe("好的"));
 });
 
 it("makes the file of a chapter that the episode does not have yet", async () => {

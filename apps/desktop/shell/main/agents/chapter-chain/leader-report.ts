@@ -1,6 +1,10 @@
-import type { ChainCompletedPayload, ChainRunSummary } from "@tessary/desktop-agent";
+import {
+  type AcceptBuilder,
+  type ChainCompletedPayload,
+  type ChainRunSummary,
+  isAuditLoopCapError,
+} from "@tessary/desktop-agent";
 import { givenFields } from "@tessary/shared-contracts";
-import type { AcceptBuilder } from "./accept-chapter";
 
 /** What the leader tells the author of a run that went on without it. */
 export function leaderReportOf(
@@ -8,7 +12,7 @@ export function leaderReportOf(
   { place, skipped }: Pick<AcceptBuilder, "place" | "skipped">,
 ): ChainCompletedPayload {
   const { chapter_accept: accepted, routeDecision, storySync, arcEmergenceBeats = [], errors, status } = summary;
-  const isUnconverged = status === "completed" && errors.some(isAuditLoopCapErrorIpc);
+  const isUnconverged = status === "completed" && errors.some(isAuditLoopCapError);
   return givenFields<ChainCompletedPayload>({
     runId: accepted?.runId ?? storySync?.runId ?? crypto.randomUUID(),
     chapterTitle: summary.draftTitle,
@@ -27,9 +31,4 @@ export function leaderReportOf(
     loopUnconverged: isUnconverged || undefined,
     errors: errors.length > 0 ? errors : undefined,
   });
-}
-
-/** The engine writes such a line when the self-review has used up its laps. */
-function isAuditLoopCapErrorIpc(error: string): boolean {
-  return error.includes("loop cap") && error.includes('"route-agent"');
 }

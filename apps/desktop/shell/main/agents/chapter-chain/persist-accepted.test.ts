@@ -1,13 +1,18 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ChainRunSummary, RunSnapshot, WorkflowRuntime } from "@tessary/desktop-agent";
+import {
+  type ChainRunSummary,
+  createAcceptBuilder,
+  type RunSnapshot,
+  type WorkflowRuntime,
+} from "@tessary/desktop-agent";
 import type { Chapter, ToolEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createEmptyProjectDocument } from "../../workspace/project-document/new-document";
-import { createAcceptBuilder, createAcceptedTexts, createChapterLanding } from "./accept-chapter";
+import { createAcceptedTexts, createChapterLanding } from "./accept-chapter";
 import { type PersistenceOptions, persistChapterAcceptIfNeeded } from "./persist-accepted";
 
 let home: string;

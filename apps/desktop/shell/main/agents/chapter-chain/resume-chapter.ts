@@ -2,6 +2,7 @@ import {
   applyEditedDraft,
   type ChainRunOptions,
   type ChainRunSummary,
+  createAcceptBuilder,
   deriveCheckpointPolicy,
   normalizeProjectKey,
   type RunSnapshot,
@@ -18,7 +19,6 @@ import {
   validationIssues,
 } from "@tessary/shared-contracts";
 import { whileHoldingFolder } from "../agent/project-run";
-import { createAcceptBuilder } from "./accept-chapter";
 import {
   type ChapterRun,
   chapterRunBusy,
@@ -153,7 +153,7 @@ async function goOn(
   const isAtFinalStage = !record.escalatePause && record.currentNodeId === ROUTE;
   const isFinalAccept = action === "accept" || (action === "continue" && isAtFinalStage);
   // At an earlier pause the chain still has to judge the text.
-  const isDecidedByAuthor = action === "accept" && !record.pendingNodes.includes(ROUTE);
+  const isDecidedByAuthor = isFinalAccept && !record.pendingNodes.includes(ROUTE);
 
   // In the record, so that a run that fails later never falls back on the text before the author's hand.
   if (editedDraft) record.artifacts = applyEditedDraft(record.artifacts, editedDraft);

@@ -1,11 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { type ChainRunSummary, deriveCheckpointPolicy } from "@tessary/desktop-agent";
+import { type ChainRunSummary, createAcceptBuilder, deriveCheckpointPolicy } from "@tessary/desktop-agent";
 import {
   assembleChapterChainArtifacts,
-  BRIEF_READINESS_GAP,
-  type ChapterRunArtifacts,
-  computeReadiness,
   errorMessage,
+  findReadinessGap,
   type ProjectDocument,
   type RunChapterChainInput,
   runChapterChainInputSchema,
@@ -15,7 +13,6 @@ import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { AgentHost } from "../agent/agent-host";
 import { whileHoldingFolder } from "../agent/project-run";
-import { createAcceptBuilder } from "./accept-chapter";
 import {
   CHAIN_RUN_LEASE_ID,
   type ChapterRun,
@@ -83,8 +80,8 @@ async function start(
     episodeId,
     brief,
   );
-  const gap = readinessGap(artifacts);
-  if (gap) return refuse(gap);
+  const gap = findReadinessGap(artifacts);
+  if (gap) return refuse(gap.text);
 
   const runtime = needs.agentHost.getAgentRuntime();
   const session = runtime.createSession({ agentName: RUN_SESSION_AGENT, projectPath, mode: autonomy });
@@ -93,7 +90,7 @@ async function start(
     sessionId: session.id,
     projectPath,
     brief,
-    policy: deriveCheckpointPolicy(session.permissionMode ?? "suggest"),
+    policy: deriveCheckpointPolicy(session.permissionMode),
     acceptance: createAcceptBuilder({ ...placesIn(document), episodeId, directChapterId }),
     emitChainEvent: makeChainEventSender(needs.channels, session.id, projectPath),
     stop,
@@ -115,13 +112,6 @@ export const placesIn = ({ episode_outlines, novel }: ProjectDocument) => ({
   episodeOutlines: episode_outlines,
   novelChapters: novel?.chapters,
 });
-
-function readinessGap({ chapter_brief_input, scene_graph, settings_context }: ChapterRunArtifacts): string | undefined {
-  const { brief, episodeId } = chapter_brief_input;
-  const readiness = computeReadiness(brief, scene_graph, episodeId, settings_context.trim() !== "");
-  if (readiness === "ready") return undefined;
-  return `Brief 未就绪，无法开始写章（${readiness}）：${BRIEF_READINESS_GAP[readiness]}`;
-}
 
 async function write(
   needs: RunChapterNeeds,

@@ -2,21 +2,49 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:f
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { registerBuiltinTools, setExecuteToolFn, toolRegistry } from "@tessary/desktop-agent";
-import { afterAll, beforeEach, expect, it } from "vitest";
+import { createMemoryPlatform } from "@tessary/desktop-host";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { makeSampleProject } from "../../../../../../tests/support/sample-project";
+import { createApplication } from "../../application/start-up/application";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
+import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
-import { createToolHandlers, type ToolHandlerNeeds } from "./handler-table";
+import { createToolHandlers } from "./handler-table";
 import { createToolDispatcher } from "./tool-dispatcher";
 
 const home = mkdtempSync(join(tmpdir(), "tool-dispatcher-"));
 const projectDir = join(home, "Documents", "Tessary", "长夜");
 const { log } = createRecordedLog();
 const allowedPaths = createAllowedPaths(home);
-// All that the file tools need. The others are made, but not called here.
-const storyHandlers = createToolHandlers({ toolEvents: { notifyUI: () => undefined } } as unknown as ToolHandlerNeeds);
-const dispatcher = (handlers: ReadonlyMap<string, ToolHandler> = storyHandlers) =>
-  createToolDispatcher({ handlers, allowedPaths, log }).handleToolExecute;
+let textThread: BuiltProgram;
+let application: ReturnType<typeof createApplication>;
+let handlers: ToolHandlers;
+
+beforeAll(async () => {
+  textThread = await buildTextThread();
+  application = createApplication({
+    platform: createMemoryPlatform({ facts: { userDataDir: home, documentsDir: join(home, "Documents") } }),
+    log,
+    home,
+    smokeMode: false,
+    isOnlyInstance: true,
+    textThreadProgram: textThread.file,
+    updateRepository: "",
+    pages: { kind: "bundle", dir: home, policy: "" },
+    bridge: "",
+  });
+  handlers = createToolHandlers(application);
+});
+beforeEach(() => mkdirSync(projectDir, { recursive: true }));
+afterAll(() => {
+  textThread.remove();
+  rmSync(home, { recursive: true });
+});
+
+const dispatcher = (given: ReadonlyMap<string, ToolHandler> = handlers) =>
+  createToolDispatcher({ handlers: given, allowedPaths, log }).handleToolExecute;
 const call = (toolId: string, params: unknown = {}, abort = new AbortController().signal) => ({
   toolId,
   params,
@@ -25,21 +53,188 @@ const call = (toolId: string, params: unknown = {}, abort = new AbortController(
   abort,
 });
 
-beforeEach(() => mkdirSync(projectDir, { recursive: true }));
-afterAll(() => rmSync(home, { recursive: true }));
+/** Calls by the tools' declarations alone, as models write them, and what each answer holds. They build on each other. */
+const CALLS: readonly [toolId: string, parameters: unknown, answer: string][] = [
+  ["write_file", { filePath: "notes/线索.md", content: "雨停了。" }, "已写入"],
+  ["read_file", { filePath: "notes/线索.md", offset: 0, limit: 1 }, "1\t雨停了。"],
+  ["list_files", { dirPath: "notes", recursive: true }, "线索.md"],
+  ["search", { query: "雨停", glob: "*.md", maxResults: 3 }, "notes/线索.md:1: 雨停了。"],
+  ["memory_update", { content: "灯: 灭了" }, "已更新"],
+  ["memory_query", { query: "灯" }, "灯: 灭了"],
+  ["git_status", {}, "线索.md"],
+  ["git_commit", { message: "存一版", author: { name: "宋闻", email: "song@example.com" } }, "存一版"],
+  ["git_log", { depth: 1 }, "存一版 (宋闻)"],
+  ["git_diff", { filepath: "notes/线索.md" }, "线索.md"],
+  ["chapter_write", { chapterId: "序章", content: "# 序章\n\n灯灭了。" }, "序章"],
+  ["chapter_read", { chapterId: "序章" }, "灯灭了。"],
+  ["chapter_list", {}, "第01章"],
+  ["rewrite_passage", { chapterId: "序章", originalText: "灯灭了。", replacement: "灯还亮着。" }, "已备好"],
+  ["project_meta", {}, "雾江灯谱"],
+  ["overview_update", { name: "灯谱" }, "已备好（name）"],
+  ["outline_read", {}, "central_conflict"],
+  [
+    "outline_update",
+    { outline: { phases: [], central_conflict: "", major_turning_points: [], ending_direction: "灯亮" } },
+    "大纲缺核心冲突",
+  ],
+  [
+    "episode_outlines_update",
+    { actions: [{ op: "add_episode", episode: { id: "e9", index: 9, title: "雾散" } }] },
+    "共 7 集",
+  ],
+  [
+    "story_decisions_update",
+    {
+      actions: [{ op: "register", decision: { id: "d1", summary: "父亲活着", reason: "留一线", risk: "太甜" } }],
+    },
+    "已备好",
+  ],
+  [
+    "genre_contract_update",
+    { commitments: [{ type: "HE", content: "灯行重开" }], world_constitution: ["绝不出现起死回生"] },
+    "commitments (1)、world_constitution (1)",
+  ],
+  ["list_stale_fields", {}, "无 stale 字段"],
+  ["dismiss_stale_fields", { fields: ["outline"] }, "均非 stale"],
+  ["scene_graph_read", { episodeId: "episode-0001" }, "scene-0001-1"],
+  [
+    "scene_graph_update",
+    { actions: [{ op: "update_scene", scene: { id: "scene-0001-1", title: "新名" } }] },
+    "已备好：12 场",
+  ],
+  [
+    "asset_cards_update",
+    { actions: [{ op: "update_card", cardId: "char-song-wen", patch: { summary: "送灯人" } }] },
+    "已备好",
+  ],
+  [
+    "setting_md_update",
+    { actions: [{ op: "create_file", title: "灯行规矩", content: "一人一灯。" }] },
+    "settings/灯行规矩.md",
+  ],
+  [
+    "growth_curve_update",
+    { actions: [{ op: "update_curve", character_id: "char-song-wen", patch: { need: "认错" } }] },
+    "已备好",
+  ],
+  ["pacing_curve_update", { actions: [{ op: "add_point", point: { refId: "episode-0001", intensity: 3 } }] }, "已备好"],
+  [
+    "emotion_curve_update",
+    { actions: [{ op: "add_point", point: { refId: "scene-0001-1", sceneVad: null } }] },
+    "已备好",
+  ],
+  ["creative_brief_update", { updates: { tone: "冷" } }, "已备好"],
+  ["creative_preferences_update", { updates: { outline_depth: "volume" } }, "已备好"],
+  ["request_style_input", { prompt: "贴一段对话多的" }, "已请求"],
+  [
+    "story_sync_apply",
+    {
+      runId: "r",
+      patches: [
+        { field: "creative_brief", action: "merge", data: { tone: "冷" }, fieldVersion: 0, generatedBy: "chapter" },
+      ],
+    },
+    "已备好（1 个字段",
+  ],
+  ["query_story", { query: "宋闻", k: 500 }, "宋闻 (character)"],
+  ["query_relations", { seed_entry_id: "char-song-wen", depth: 9 }, "未找到结构关联条目"],
+  ["query_craft", { query: "", tags: ["反转"] }, "#反转"],
+  ["catalog_entries", { limit: 100 }, "宋闻"],
+  ["get_entry", { entry_id: "char-song-wen" }, "宋闻"],
+  [
+    "write_world_events",
+    {
+      slice: { id: "s1", storyTime: 1, title: "落水" },
+      patches: [
+        { subjectId: "char-song-wen", path: "/holds", op: "replace", value: "subject://prop-001", axis: "physical" },
+      ],
+      subjects: [{ id: "prop-001", type: "prop", firstSeenStoryTime: 1 }],
+    },
+    "已写入",
+  ],
+  [
+    "amend_world_state",
+    {
+      slice: { id: "s2", storyTime: 2, title: "上岸" },
+      patches: [{ subjectId: "char-song-wen", path: "/lamp", op: "replace", value: "灯是假的", axis: "cognitive" }],
+    },
+    "已写入",
+  ],
+  ["query_world_state", { subjectId: "char-song-wen", at: 1, attrs: ["holds"] }, "prop-001"],
+  ["query_world_slice", { withPatches: true, axes: ["physical"], latestOnly: true }, "落水 · 1 patch(es)"],
+  ["find_world_refs", { subjectId: "prop-001" }, "char-song-wen @ /holds"],
+  ["build_world_snapshot", { ats: [1, 2], projection: "state" }, "holds"],
+  ["query_cognition", { characterSubjectId: "char-song-wen" }, "灯是假的"],
+  ["query_cognition_graph", { at: 2 }, "灯是假的"],
+  ["materialize_chapter_summary", { episodeId: "episode-0001" }, "已物化"],
+  ["query_chapter_summary", { fromIndex: 0, toIndex: 3 }, "episode-0001 [#0]"],
+  ["record_episode_mentions", { episodeId: "episode-0001", draftText: "宋闻提着灯。" }, "已登记"],
+  ["query_mentions", { episode_id: "episode-0001", view: "ledger" }, "char-song-wen"],
+  ["degrade_episode_mentions", { episodeId: "episode-0001" }, "保守档"],
+  [
+    "info_release_map_update",
+    { actions: [{ op: "add_entry", entry: { id: "i1", sceneRef: "scene-0001-1", withhold: ["父亲活着"] } }] },
+    "共 1 条",
+  ],
+  ["info_release_map_read", { sceneId: "scene-0001-1" }, "sceneId=scene-0001-1"],
+  [
+    "promise_ledger_update",
+    {
+      actions: [
+        { type: "add_beat", beat: { promiseId: "promise-arc-001", sceneRef: "scene-0001-2", kind: "advance" } },
+      ],
+    },
+    "已备好",
+  ],
+  ["query_promise", { episodeId: "episode-0001" }, "promise-arc-001"],
+  [
+    "arc_ledger_update",
+    {
+      actions: [
+        {
+          type: "add_beat",
+          beat: { episodeId: "episode-0001", episodeIndex: 0, arcRef: "line-1", arcKind: "line", action: "advance" },
+        },
+      ],
+    },
+    "共 1 条",
+  ],
+  ["query_arc", { arcRef: "line-1" }, "arcRef=line-1"],
+  [
+    "record_arc_audit",
+    {
+      auditKind: "closure",
+      result: { arcRef: "phase-1", arcKind: "volume", span: { fromEpisodeIndex: 0, toEpisodeIndex: 3 } },
+    },
+    "已记录",
+  ],
+  ["query_arc_summary", { arcRef: "phase-1" }, "span #0-#3"],
+  [
+    "feedback_ledger_write",
+    { episodeId: "episode-0001", artifactKey: "review.latest", payload: { verdict: "pass" } },
+    "已写入",
+  ],
+  ["feedback_ledger_read", { episodeId: "episode-0001", artifactKey: "review.latest" }, "pass"],
+];
 
-it("has a handler for every tool that agents are offered", async () => {
+it("has a handler for every tool that agents are offered, which takes what the tool declares", async () => {
   registerBuiltinTools();
   const execute = dispatcher();
   setExecuteToolFn((toolId, params, context) => execute({ toolId, params, ...context }));
   const forwarded = toolRegistry.ids().filter((id) => !toolRegistry.getLocalToolDefinition(id));
-  expect(forwarded.filter((id) => !storyHandlers.has(id))).toEqual([]);
+  expect(forwarded.filter((id) => !handlers.has(id))).toEqual([]);
 
+  makeSampleProject({ folder: projectDir, chapters: 6 });
+  const { projectRepository, storyIndex, gitVersioning } = application;
+  projectRepository.ensureProject({ name: "长夜", type: "novel", localFingerprint: projectDir });
+  await storyIndex.reindexAssetCards(projectDir);
+  await gitVersioning.initRepo(projectDir);
   const context = { sessionId: "s", projectPath: projectDir, abort: new AbortController().signal };
-  const run = (id: string, parameters: unknown) => toolRegistry.get(id)?.execute(parameters, context);
-  await run("write_file", { filePath: "notes/线索.md", content: "雨停了。" });
-  expect(await run("search", { query: "雨" })).toMatchObject({ output: "notes/线索.md:1: 雨停了。" });
-  await expect(run("read_file", null)).rejects.toThrow("filePath must be a string");
+  for (const [id, parameters, answer] of CALLS) {
+    const tool = toolRegistry.get(id)!;
+    expect(tool.parameters.safeParse(parameters).error, id).toBeUndefined();
+    expect((await tool.execute(parameters, context)).output, id).toContain(answer);
+  }
 });
 
 it("refuses a folder outside the allowed ones before it looks at the tool", async () => {
@@ -50,17 +245,17 @@ it("refuses a folder outside the allowed ones before it looks at the tool", asyn
 it("runs nothing for a stopped run, and gives it no reply", async () => {
   const stop = new AbortController();
   const params = { filePath: "a.md", content: "在写" };
-  const handlers = new Map<string, ToolHandler>([
+  const stopping = new Map<string, ToolHandler>([
     [
       "write_file",
       async (given) => {
-        const reply = await storyHandlers.get("write_file")?.(given);
+        const reply = await handlers.get("write_file")?.(given);
         stop.abort(new Error("the window closed"));
         return reply ?? { title: "", output: "" };
       },
     ],
   ]);
-  await expect(dispatcher(handlers)(call("write_file", params, stop.signal))).rejects.toThrow("the window closed");
+  await expect(dispatcher(stopping)(call("write_file", params, stop.signal))).rejects.toThrow("the window closed");
   expect(readFileSync(join(projectDir, "a.md"), "utf8")).toBe("在写");
 
   const late = call("write_file", { ...params, filePath: "b.md" }, AbortSignal.abort("no error"));

@@ -1,10 +1,9 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createMemoryPlatform } from "@tessary/desktop-host";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { createAnsweredChannels } from "../../../../../../tests/support/answered-channels";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
-import { createDesktopChannels } from "../../ground/channels/desktop-channels";
 import { registerAuthorProfileIpc } from "./author-profile-channels";
 import { createAuthorProfileTools } from "./author-profile-tools";
 import { appendAuthorProfileNote } from "./profile-notes";
@@ -75,9 +74,9 @@ it("writes at once when it may, and says when it could not", async () => {
 });
 
 it("takes a note that the author has accepted on the page", async () => {
-  const { messages, page } = createMemoryPlatform();
-  registerAuthorProfileIpc(createDesktopChannels(messages), { log });
-  const apply = (note: string) => page.request("author-profile:apply", { note });
+  const { channels, ask } = createAnsweredChannels();
+  registerAuthorProfileIpc(channels, { log });
+  const apply = (note: string) => ask("author-profile:apply", { note });
   expect(await apply("长".repeat(4001))).toEqual({
     ok: false,
     reason: expect.stringMatching(/^invalid input \(note: /),

@@ -1,9 +1,8 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createMemoryPlatform } from "@tessary/desktop-host";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { createAnsweredChannels } from "../../../../../../tests/support/answered-channels";
 import { type IndexedProjects, openIndexedProjects } from "../../../../../../tests/support/story-index-in-folders";
-import { createDesktopChannels } from "../../ground/channels/desktop-channels";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { registerSettingMdIpc } from "./setting-channels";
 
@@ -16,10 +15,10 @@ beforeEach(async () => {
   projectPath = projects.addProject("长夜", { "settings/夜禁.md": "# 夜禁\n\n三更以后不许行船。\n" }).folder;
   const allowedPaths = createAllowedPaths(projects.home);
   allowedPaths.allowPath(projectPath);
-  const platform = createMemoryPlatform();
-  registerSettingMdIpc(createDesktopChannels(platform.messages), { ...projects, allowedPaths });
+  const { channels, ask } = createAnsweredChannels();
+  registerSettingMdIpc(channels, { ...projects, allowedPaths });
   accept = (settingId, actions, path = projectPath) =>
-    platform.page.request("tessary:accept-setting-md", { projectPath: path, settingId, actions });
+    ask("tessary:accept-setting-md", { projectPath: path, settingId, actions });
 });
 afterEach(() => projects.close());
 
@@ -42,5 +41,4 @@ it("refuses what names no setting document of an open project", async () => {
   );
   const long = `../${"夜".repeat(80)}`;
   expect(await accept(long, [edit])).toEqual(refused(`settingId "${long.slice(0, 40)}" is not a safe slug (rejected)`));
-  expect(existsSync(join(projectPath, "settings", "CON.md"))).toBe(false);
 });

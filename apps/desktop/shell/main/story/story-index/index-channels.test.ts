@@ -1,23 +1,22 @@
-import { createMemoryPlatform } from "@tessary/desktop-host";
 import { type IndexRebuildReply, type IndexStatus, indexStatusSchema } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { createAnsweredChannels } from "../../../../../../tests/support/answered-channels";
 import { type IndexedProjects, openIndexedProjects } from "../../../../../../tests/support/story-index-in-folders";
-import { createDesktopChannels } from "../../ground/channels/desktop-channels";
 import { registerTessaryIndexIpc } from "./index-channels";
 
 let projects: IndexedProjects;
-let request: (channel: string, ...args: unknown[]) => Promise<unknown>;
+let request: ReturnType<typeof createAnsweredChannels>["ask"];
 
 beforeEach(async () => {
   projects = await openIndexedProjects();
   const { settings } = projects;
-  const platform = createMemoryPlatform();
+  const { channels, ask } = createAnsweredChannels();
   const resolveEmbeddingModel = () => {
     if (settings.embeddingModel === "broken") throw new Error("no such key");
     return settings.embeddingModel === undefined ? undefined : ({ modelId: settings.embeddingModel } as never);
   };
-  registerTessaryIndexIpc(createDesktopChannels(platform.messages), { ...projects, models: { resolveEmbeddingModel } });
-  request = platform.page.request;
+  registerTessaryIndexIpc(channels, { ...projects, models: { resolveEmbeddingModel } });
+  request = ask;
 });
 afterEach(() => projects.close());
 

@@ -1,0 +1,107 @@
+import {
+  getLintEngine,
+  type LintProjection,
+  projectLintReportForL2,
+  readRegularFileSync,
+  setRulesetsRoot,
+} from "@tessary/desktop-agent";
+import {
+  errorMessage,
+  type LintChapterReport,
+  type LintFixPatch,
+  type LintFullReport,
+  lintFullReportSchema,
+} from "@tessary/shared-contracts";
+import type { TextJob } from "../../ground/text-thread/text-job";
+
+// Hundreds of rules over millions of characters, and reports of tens of megabytes: none of it is for the main process.
+
+export interface ChapterText {
+  rulesetsRoot: string;
+  chapterId: string;
+  filePath: string;
+  text: string;
+}
+
+export interface LintedChapter {
+  report: LintChapterReport;
+  fixPatches: LintFixPatch[];
+}
+
+export const lintChapterJob: TextJob<ChapterText, LintedChapter> = {
+  name: "lint chapter",
+  async *answers({ rulesetsRoot, ...chapter }) {
+    const engine = await loadEngine(rulesetsRoot);
+    const report = engine.scanText(chapter.text, chapter);
+    yield { report, fixPatches: engine.projectAutoFixes(chapter).patches };
+  },
+};
+
+export interface MendedChapter {
+  text: string;
+  /** How many faults were removed. */
+  changes: number;
+  /** What is left to say of the mended text, or why that is not known. */
+  rescan: { report: LintChapterReport } | { error: string };
+}
+
+/** Answers nothing for a text without a fault that can be removed. */
+export const mendChapterJob: TextJob<ChapterText, MendedChapter | undefined> = {
+  name: "mend chapter",
+  async *answers({ rulesetsRoot, ...chapter }) {
+    const engine = await loadEngine(rulesetsRoot);
+    const { changed, fixedText: text, patches } = engine.projectAutoFixes(chapter);
+    if (!changed) {
+      yield undefined;
+      return;
+    }
+    let rescan: MendedChapter["rescan"];
+    try {
+      rescan = { report: engine.scanText(text, chapter) };
+    } catch (error) {
+      rescan = { error: errorMessage(error) };
+    }
+    yield { text, changes: patches.length, rescan };
+  },
+};
+
+async function loadEngine(rulesetsRoot: string) {
+  setRulesetsRoot(rulesetsRoot);
+  const engine = await getLintEngine();
+  if (!engine) throw new Error("lint rulesets load failed");
+  return engine;
+}
+
+/** So many chapters are taken over in a moment. */
+const CHAPTERS_AT_ONCE = 50;
+
+/** Answers the report's time and then its chapters; nothing when the file holds something else. */
+export const readReportJob: TextJob<string, string | LintChapterReport[]> = {
+  name: "read lint report",
+  *answers(file) {
+    const report = readReport(file);
+    if (!report) return;
+    yield report.generatedAt;
+    for (let at = 0; at < report.chapters.length; at += CHAPTERS_AT_ONCE) {
+      yield report.chapters.slice(at, at + CHAPTERS_AT_ONCE);
+    }
+  },
+};
+
+/** What a model is to judge of the whole manuscript. Answers nothing when the file holds no report. */
+export const projectReportJob: TextJob<string, LintProjection | undefined> = {
+  name: "project lint report",
+  *answers(file) {
+    const report = readReport(file);
+    yield report &&
+      projectLintReportForL2({
+        issues: report.chapters.flatMap(({ issues }) => issues),
+        densityIssues: report.chapters.flatMap(({ densityIssues }) => densityIssues),
+      });
+  },
+};
+
+/** Throws when there is no such file, or none with JSON. */
+function readReport(file: string): LintFullReport | undefined {
+  return lintFullReportSchema.safeParse(JSON.parse(readRegularFileSync(file).toString())).data;
+}

@@ -1,0 +1,91 @@
+import {
+  type ChapterRunProject,
+  type CreativeFieldKey,
+  givenFields,
+  isFilledText,
+  listOf,
+  recordOf,
+  recordsIn,
+  transformForeshadowToPromise,
+} from "@tessary/shared-contracts";
+import type { ChapterPlace } from "../chapter-runs/accept-builder";
+import { readProjectDocument, type StoredProject } from "../files/project-document-reader";
+import { logger } from "../runs/logger";
+
+/** What a chapter needs of the project document. The values are as they were stored, unchecked, and shared: never change them. */
+export interface ChapterProject extends ChapterRunProject {
+  growth_curve?: unknown;
+  project_theme?: string;
+  /** The volumes. */
+  outlinePhases?: unknown[];
+  novelChapters?: unknown[];
+  /** The versions of the fields. */
+  field_metadata?: unknown;
+}
+
+/** Nothing when there is no document, or none that can be read. */
+export async function loadChainProjectInput(projectPath: string): Promise<ChapterProject | undefined> {
+  const reading = await readProjectDocument(projectPath);
+  if ("project" in reading) return chapterProjectOf(reading.project);
+  if (reading.problem !== "not a mapping") {
+    const isYaml = reading.problem !== "not YAML";
+    const warning = `write_chapter: project.yaml ${isYaml ? "unreadable" : "malformed yaml"}`;
+    logger.warn({ projectPath, err: reading.error }, warning);
+  }
+  return undefined;
+}
+
+function chapterProjectOf(project: StoredProject): ChapterProject {
+  const { meta, outline_v2, novel, foreshadow_registry } = project;
+  const { theme } = recordOf(meta) ?? {};
+  const { story_decisions, chapters } = recordOf(novel) ?? {};
+  return givenFields<ChapterProject>({
+    creative_brief: structured(project.creative_brief),
+    world_setting: structured(project.world_setting),
+    asset_cards: listIn(project.asset_cards),
+    scene_graph: structured(project.scene_graph),
+    promise_registry:
+      structured(project.promise_registry) ??
+      (structured(foreshadow_registry) && transformForeshadowToPromise(foreshadow_registry)),
+    info_release_map: structured(project.info_release_map),
+    emotion_curve: structured(project.emotion_curve),
+    growth_curve: project.growth_curve,
+    project_theme: isFilledText(theme) ? theme : undefined,
+    episode_outlines: listIn(project.episode_outlines),
+    outlinePhases: listIn(recordOf(outline_v2)?.phases),
+    story_decisions: listIn(story_decisions),
+    novelChapters: listIn(chapters),
+    field_metadata: structured(project.field_metadata),
+  });
+}
+
+function structured(value: unknown): object | undefined {
+  return typeof value === "object" && value !== null ? value : undefined;
+}
+
+function listIn(value: unknown): unknown[] | undefined {
+  return Array.isArray(value) ? value : undefined;
+}
+
+/** Where the project's episodes land. Damaged entries have no place. */
+export function placesIn(project: ChapterProject): Pick<ChapterPlace, "episodeOutlines" | "novelChapters"> {
+  return {
+    episodeOutlines: recordsIn(project.episode_outlines).flatMap(({ id, index }) =>
+      isFilledText(id) && typeof index === "number" ? { id, index } : [],
+    ),
+    novelChapters: recordsIn(project.novelChapters).flatMap(({ id, sort_order }) =>
+      isFilledText(id) ? { id, sort_order: typeof sort_order === "number" ? sort_order : undefined } : [],
+    ),
+  };
+}
+
+/** As a record, if the outline has one for the episode. */
+export function episodeOutlineOf({ episode_outlines }: ChapterProject, episodeId: string): unknown {
+  return listOf(episode_outlines).find((episode) => recordOf(episode)?.id === episodeId);
+}
+
+/** The version that a field takes with its next change. */
+export function nextFieldVersion({ field_metadata }: ChapterProject, field: CreativeFieldKey): number {
+  const version = recordOf(recordOf(field_metadata)?.[field])?.version;
+  return (typeof version === "number" ? version : 0) + 1;
+}

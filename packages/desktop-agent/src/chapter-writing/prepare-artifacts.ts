@@ -1,0 +1,90 @@
+import { listOf } from "@tessary/shared-contracts";
+import { fetchLatestArcSnapshotProjection } from "../arc-audit/read-ledger";
+import {
+  fetchCognitionSnapshotViaTool,
+  fetchPresenceSignalViaTool,
+  fetchWorldStateSnapshotViaTool,
+} from "../chapter-chain/story-reads/world-reads";
+import { dispatchDirectorAndAuthorInfoRelease } from "../director/ask-director";
+import type { DirectorAtomicEdits, DirectorOutcome } from "../director/director-outcome";
+import {
+  type AtomicEditApplyOutcome,
+  applyDirectorAtomicEdits,
+  buildRevisionCommitMessage,
+  buildStructuralEditIntent,
+  commitRevisionNode,
+} from "../director/land-edits";
+import { buildProjectTheme } from "../director/project-theme";
+import { throwIfAborted } from "../runs/abort";
+import { logger } from "../runs/logger";
+import type { ChapterCall } from "./chapter-call";
+import { buildStyleContext, readStyleCardBody } from "./neighbours";
+
+/** What the director leaves for the author. */
+export interface DirectorWork extends Partial<DirectorOutcome>, AtomicEditApplyOutcome {}
+
+/** Lets the director plan the chapter, and adds to the run's artifacts what the story knows so far. */
+export async function prepareArtifacts(call: ChapterCall): Promise<DirectorWork> {
+  const { episodeId, brief, artifacts, context, mode, project } = call;
+  const outcome = await dispatchDirectorAndAuthorInfoRelease(
+    episodeId,
+    brief,
+    artifacts,
+    context,
+    mode === "auto",
+    project.episode_outlines,
+  );
+  throwIfAborted(context.abort);
+  const edits = outcome?.atomicEdits && (await landEdits(call, outcome.atomicEdits));
+  await addStoryContext(call);
+  // The run that is given up for this one waits until then.
+  throwIfAborted(context.abort);
+  return { ...outcome, ...edits };
+}
+
+async function landEdits(
+  { episodeId, mode, context, artifacts }: ChapterCall,
+  edits: DirectorAtomicEdits,
+): Promise<AtomicEditApplyOutcome> {
+  const { proposals, validation } = edits;
+  const proposalCount = proposals.length;
+  if (!validation.valid) {
+    const codes = validation.blockingIssues.map(({ code }) => code);
+    logger.warn(
+      { episodeId, issues: codes.length, codes },
+      "write_chapter: director's edits are blocked → none landed",
+    );
+    return {};
+  }
+  const isDirect = mode === "auto";
+  const applied = await applyDirectorAtomicEdits(edits, isDirect, context);
+  const { sceneGraphRefreshed } = applied;
+  if (!sceneGraphRefreshed) {
+    const reason = isDirect ? "the tool was missing, refused or failed" : "they wait for the author";
+    logger.info({ episodeId, proposalCount, reason }, "write_chapter: director's edits not landed");
+    return applied;
+  }
+  artifacts.scene_graph = sceneGraphRefreshed;
+  artifacts.revision_intent = buildStructuralEditIntent();
+  const sceneCount = sceneGraphRefreshed.nodes.length;
+  logger.info({ episodeId, sceneCount, proposalCount }, "write_chapter: the chapter follows the director's structure");
+  await commitRevisionNode(buildRevisionCommitMessage("结构编辑", "Director-atomic-edit"), context);
+  return applied;
+}
+
+async function addStoryContext({ artifacts, context: { projectPath }, project }: ChapterCall): Promise<void> {
+  const styleCard = await readStyleCardBody(projectPath);
+  const { asset_cards, growth_curve, outlinePhases } = project;
+  const additions = {
+    style_context: (styleCard && buildStyleContext(styleCard)) || undefined,
+    world_state_snapshot: await fetchWorldStateSnapshotViaTool(projectPath),
+    cognition_snapshot: await fetchCognitionSnapshotViaTool(projectPath),
+    presence_signal: await fetchPresenceSignalViaTool(projectPath),
+    asset_cards: asset_cards && listOf(asset_cards),
+    growth_curve,
+    project_theme: buildProjectTheme(project),
+    outline_phases: outlinePhases,
+    arc_snapshot: await fetchLatestArcSnapshotProjection(projectPath),
+  };
+  for (const [artifact, value] of Object.entries(additions)) if (value !== undefined) artifacts[artifact] = value;
+}

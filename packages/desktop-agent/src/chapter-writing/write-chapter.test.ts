@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
+
+let desk: ChapterDesk;
+
+beforeEach(() => {
+  desk = openChapterDesk();
+  desk.runtime.setSessionPermissionMode(desk.leader.id, "suggest");
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  desk.close();
+});
+
+const busy = (sessionId: string) =>
+  expect.stringMatching(new RegExp(`^status: error\nerrors: chain_run_active\\|heldBy=${sessionId}\n\n本章未能开始：`));
+
+it("lets a draft wait for the author, whatever is asked for meanwhile, and goes on with it", async () => {
+  const waiting = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  expect(waiting.metadata).toMatchObject({
+    type: "chapter_review",
+    stage: "final",
+    draftContent: "ep-1：船靠了岸。",
+    resumeOptions: ["accept", "redo", "abort"],
+  });
+  expect(waiting.output).toContain("终稿 checkpoint：自审环已收敛（迭代 0 轮，审读结论 通过）。");
+
+  const paused = desk.runtime.getChainSnapshot(desk.leader.id);
+  const refused = await desk.write({ episodeId: "ep-2", chapterBrief: BRIEF });
+  expect(refused).toEqual({ title: "write_chapter: ep-2", output: busy(desk.leader.id) });
+  const unready = await desk.write({ episodeId: "ep-1", chapterBrief: { goal: " " } });
+  expect(unready).toEqual({
+    title: "write_chapter: ep-1",
+    output:
+      "Brief 未就绪，无法开始写章（needs_world_context）：缺少 brief LLM 段（#1 目标/落点 goal 未填）——leader 需填本章意图",
+  });
+  expect(desk.runtime.getChainSnapshot(desk.leader.id)).toBe(paused);
+
+  desk.nodesRun.length = 0;
+  const written = await desk.write({ episodeId: "ep-1" });
+  expect(desk.nodesRun).toEqual(["world-merge-node"]);
+  expect(written.metadata).toMatchObject({
+    type: "field_patch",
+    field: "chapter_candidate",
+    data: { chapterId: "ch-1", candidate: { content: "ep-1：船靠了岸。" } },
+  });
+  expect(written.output).toContain("已生成章节候选（chapter ch-1），等待你在工作台审阅后落盘。");
+  expect((await desk.write({ episodeId: "ep-2", chapterBrief: BRIEF })).metadata?.type).toBe("chapter_review");
+});
+
+it("starts a chapter anew when its brief has changed", async () => {
+  await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  desk.nodesRun.length = 0;
+  const { metadata } = await desk.write({ episodeId: "ep-1", chapterBrief: { goal: "沉船" } });
+  expect(desk.nodesRun).toContain("draft-writer-agent");
+  expect(metadata?.type).toBe("chapter_review");
+});
+
+it("writes one chapter of a project at a time", async () => {
+  const another = desk.runtime.createSession({ agentName: "writer", projectPath: desk.projectPath });
+  const [first, second, third] = await Promise.all([
+    desk.write({ episodeId: "ep-1", chapterBrief: BRIEF }),
+    desk.write({ episodeId: "ep-1", chapterBrief: { goal: "沉船" } }),
+    desk.write({ episodeId: "ep-2", chapterBrief: BRIEF }, another.id),
+  ]);
+  expect(first.metadata?.type).toBe("chapter_review");
+  expect(second.output).toEqual(busy(desk.leader.id));
+  expect(third.output).toEqual(busy(desk.leader.id));
+  expect((await desk.write({ episodeId: "ep-2", chapterBrief: BRIEF }, another.id)).output).toEqual(
+    busy(desk.leader.id),
+  );
+});
+
+it("says what is wrong before anything is started", async () => {
+  expect(await desk.write({})).toMatchObject({ title: "write_chapter", output: expect.stringMatching(/^Error: /) });
+  desk.plan({ scene_graph: { nodes: [] } });
+  expect((await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF })).output).toContain("（needs_plot）");
+  expect(desk.nodesRun).toEqual([]);
+});
+
+it("tells the page and the leader of a run that failed, and frees the project", async () => {
+  desk.answers["draft-writer-agent"] = [new Error("provider gone")];
+  const failed = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  expect(failed.output).toMatch(/provider gone/);
+  expect(desk.chainEvents.at(-1)?.data).toMatchObject({ nodeId: "__chain_run__", status: "error" });
+  expect((await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF })).metadata?.type).toBe("chapter_review");
+});
