@@ -134,7 +134,9 @@ function audit(
   const story = { episodeOutlines, sceneGraph: readSceneGraph(sceneGraph), outlinePhases };
   return dispatchArcAudit({
     ...arc,
-    ...{ ctx, auditKind, autoApplyFlag },
+    ctx,
+    auditKind,
+    autoApplyFlag,
     arcContext: buildArcAuditContext({ ...arc, ...story, chaptersSinceLastBeat }),
     requirement: requirement + readingOfLongArc(arc, beats, episodeOutlines),
   });

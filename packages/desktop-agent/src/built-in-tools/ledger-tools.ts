@@ -15,6 +15,7 @@ import { z } from "zod";
 import type { ToolDefinition } from "../contracts/tool";
 import { remoteToolProxy } from "../tools/define-tool";
 import { describeParameters } from "./describe-parameters";
+import { joinAlikeActions } from "./join-alike-actions";
 
 const ARC_REF = "弧的 id：卷弧是大纲阶段 id，线弧是场景结构里线的 id，成长弧是 growth: 加角色 id";
 const ARTIFACT_KEY = "review.latest 审稿结论；emotion_verify_result 情绪核对；completeness_verify_result 完整性核对";
@@ -54,7 +55,7 @@ export const ledgerTools: readonly ToolDefinition[] = [
       "提议增量修改信息释放计划。不直接写入：字段补丁到补丁面板交作者审阅，采纳后写入、版本加一，依赖它的字段会标为过期。",
     parameters: z.object({
       actions: z
-        .array(infoReleaseActionSchema)
+        .array(joinAlikeActions(infoReleaseActionSchema))
         .describe(
           "按顺序执行。add_entry / update_entry：带完整条目，id 已存在就整条覆盖，要保留的字段一并带上。remove_entry：不存在则跳过。条目：sceneRef 场景 id，reveal 揭示什么，withhold 瞒住什么，dramaticIrony 读者知道而人物不知道的事。directive.mode：reveal_first 先告诉读者，sustain_unknown 一直瞒着，method_foreseen 手法已知只等结果，subjective_mislead 引向错误判断；actions：plant 埋、withhold 瞒、release 放、dramatic_irony 反讽；target 操控的是哪件事；forbiddenMoves 这一场不能漏的口风。",
         ),

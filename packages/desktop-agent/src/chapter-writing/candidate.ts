@@ -1,10 +1,9 @@
 import { type AcceptSkipReason, type ChapterAcceptance, describeAcceptSkip } from "@tessary/shared-contracts";
-import type { ChapterCall } from "./chapter-call";
+import { clearSuspensionStreak, markWaitingChapterInBatch } from "../batch-writing/suspension";
+import type { ChapterCall, ReplySection } from "./chapter-call";
 import type { Escalation } from "./escalation";
 import { isEscalated } from "./escalation-lines";
 import { TEXT_IS_IN_RUN } from "./land-chapter";
-import { clearSuspensionStreak, markWaitingChapterInBatch } from "./neighbours";
-import type { ReplySection } from "./reply";
 
 interface WhatBecame {
   /** The chapter that was made for the text just now. */

@@ -26,6 +26,14 @@ export interface ChapterCall {
   acceptance: AcceptBuilder;
 }
 
+/** A part of what the tool answers. */
+export interface ReplySection {
+  /** For the leader. */
+  lines: string[];
+  /** For the page. */
+  metadata?: Record<string, unknown>;
+}
+
 /** From the head, unless the options say where to go on. */
 export function runChain(
   { episodeId, context, runtime, policy, artifacts, acceptance }: ChapterCall,

@@ -1,7 +1,6 @@
-import type { ChapterCall } from "./chapter-call";
+import type { ChapterCall, ReplySection } from "./chapter-call";
 import { nextFieldVersion } from "./chapter-project";
 import type { DirectorWork } from "./prepare-artifacts";
-import type { ReplySection } from "./reply";
 
 /** The director's plans and edits that wait for the author. */
 export function directorSection({ project }: ChapterCall, work: DirectorWork): ReplySection {

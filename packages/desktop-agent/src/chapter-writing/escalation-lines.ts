@@ -1,8 +1,8 @@
 import type { Adjudication } from "@tessary/shared-contracts";
 import { planFindingRows } from "@tessary/shared-contracts";
+import { abandonChapterForHardStop } from "../batch-writing/suspension";
 import { type ChapterCall, chapterIdOf } from "./chapter-call";
 import { type Decision, type Escalation, HOPELESS_STREAK } from "./escalation";
-import { abandonChapterForHardStop } from "./neighbours";
 
 /** What was done by itself, and all that the author has to decide. */
 export async function escalationSection(call: ChapterCall, escalation: Escalation): Promise<string[]> {
@@ -96,16 +96,15 @@ function textOpinion({ leeway, route }: Escalation): string[] {
       "【硬违规不豁免】BLOCK 级 escalate findings 到达——任何档位（含放手档+信裁决器）均未自动采信，请你裁决。",
     ];
   }
-  if (leeway.isTrusting) {
-    return [
-      action === "revise"
-        ? "【放手采信】改稿重跑后仍 escalate——未再次自动采信（防死循环），请你裁决。"
-        : "【放手采信失败】灰区裁决器初审无有效建议（parse 失败/超时）——未自动采信，请你裁决。",
-    ];
+  if (action === "revise") {
+    return ["【放手采信】改稿重跑后仍 escalate——未再次自动采信（防死循环），请你裁决。"];
   }
-  return adjudication
-    ? adjudicationBlock("【灰区裁决器初审】", adjudication, TEXT_LEANINGS)
-    : ["【灰区上发】裁决器初审暂不可用（parse 失败/超时）——未自动采信，请你裁决。"];
+  if (adjudication) return adjudicationBlock("【灰区裁决器初审】", adjudication, TEXT_LEANINGS);
+  return [
+    leeway.isTrusting
+      ? "【放手采信失败】灰区裁决器初审无有效建议（parse 失败/超时）——未自动采信，请你裁决。"
+      : "【灰区上发】裁决器初审暂不可用（parse 失败/超时）——未自动采信，请你裁决。",
+  ];
 }
 
 function planSection(escalation: Escalation): string[] {

@@ -1,10 +1,10 @@
 import { type Adjudication, errorMessage } from "@tessary/shared-contracts";
 import { dispatchAdjudicator } from "../adjudication/dispatch-adjudicator";
-import { isAuditLoopCapError, isPlanLoopCapError } from "../chapter-runs/loop-cap-errors";
+import { peekSuspensionStreak } from "../batch-writing/suspension";
+import { isAuditLoopCapError, isPlanLoopCapError } from "../chapter-chain/loop-cap-errors";
 import type { ChainRunOptions, ChainRunSummary, EscalateFinding } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { type ChapterCall, runChain } from "./chapter-call";
-import { peekSuspensionStreak } from "./neighbours";
 
 const PLANNER = "brief-compiler-node";
 const WRITER = "draft-writer-agent";
@@ -88,10 +88,9 @@ async function decideOnPlan(call: ChapterCall, escalation: Escalation): Promise<
   const { isPlanCapExhausted, goesOnAlone, isTrusting } = leeway;
 
   if (isPlanCapExhausted && goesOnAlone && !isHard) {
-    if (!(await goOn(call, escalation, ONWARDS, "hardEscalate=auto plan-cap conservative accept resume failed")))
-      return;
-    plan.action = "accept";
-    plan.isConservative = true;
+    const failure = "hardEscalate=auto plan-cap conservative accept resume failed";
+    const hasGoneOn = await goOn(call, escalation, ONWARDS, failure);
+    if (hasGoneOn) Object.assign(plan, { action: "accept", isConservative: true } satisfies Decision);
     return;
   }
   plan.adjudication = await adjudicate(call, { ...summary, escalateFindings: findings });
@@ -115,9 +114,9 @@ async function decideOnText(call: ChapterCall, escalation: Escalation): Promise<
     return;
   }
   route.adjudication = await adjudicate(call, summary);
-  // The author has let this text pass before: it is not written again unasked.
-  if (!isEscalatePause && route.adjudication?.recommendation === "revise") leeway.isTrusting = false;
   if (!leeway.isTrusting || (isHardStop && !goesOnAlone)) return;
+  // The author has let this text pass before: it is not written again unasked.
+  if (!isEscalatePause && route.adjudication?.recommendation === "revise") return;
   if (route.adjudication) {
     await follow(call, escalation, route, WRITER, "auto-trust");
   } else if (goesOnAlone && isEscalatePause) {

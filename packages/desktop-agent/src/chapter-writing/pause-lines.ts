@@ -1,13 +1,13 @@
 import type { ResearchSuspension } from "@tessary/shared-contracts";
-import type { ChainRunSummary } from "../contracts/chapter-chain";
-import { type ChapterCall, chapterIdOf } from "./chapter-call";
-import { type Escalation, HOPELESS_STREAK } from "./escalation";
 import {
   abandonChapterForHardStop,
   bumpSuspensionStreak,
   formatResearchSuspensionDetail,
   markSuspendedChapterInBatch,
-} from "./neighbours";
+} from "../batch-writing/suspension";
+import type { ChainRunSummary } from "../contracts/chapter-chain";
+import { type ChapterCall, chapterIdOf } from "./chapter-call";
+import { type Escalation, HOPELESS_STREAK } from "./escalation";
 
 export interface PauseSection {
   lines: string[];

@@ -17,8 +17,8 @@ import {
 import { buildProjectTheme } from "../director/project-theme";
 import { throwIfAborted } from "../runs/abort";
 import { logger } from "../runs/logger";
+import { buildStyleContext, readStyleCardBody } from "../style-card/style-context";
 import type { ChapterCall } from "./chapter-call";
-import { buildStyleContext, readStyleCardBody } from "./neighbours";
 
 /** What the director leaves for the author. */
 export interface DirectorWork extends Partial<DirectorOutcome>, AtomicEditApplyOutcome {}

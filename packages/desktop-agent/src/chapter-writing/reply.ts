@@ -4,7 +4,7 @@ import type { ChainRunSummary } from "../contracts/chapter-chain";
 import { writeLintChapterLedger } from "../prose-lint/chapter-ledger";
 import { applyStorySyncFeedback } from "../story-sync/apply-feedback";
 import { candidateSection } from "./candidate";
-import type { ChapterCall } from "./chapter-call";
+import type { ChapterCall, ReplySection } from "./chapter-call";
 import { directorSection } from "./director-section";
 import type { Escalation } from "./escalation";
 import { escalationFindings, escalationSection } from "./escalation-lines";
@@ -13,13 +13,6 @@ import { createMissingChapter } from "./missing-chapter";
 import { isStagePause, pauseSection, reviewCard } from "./pause-lines";
 import type { RetiredStage } from "./paused-run";
 import type { DirectorWork } from "./prepare-artifacts";
-
-export interface ReplySection {
-  /** For the leader. */
-  lines: string[];
-  /** For the page. */
-  metadata?: Record<string, unknown>;
-}
 
 /** Settles what the run has left behind and tells of it, in the order in which the leader and the author read it. */
 export async function settleChapter(

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
+import type { RunSnapshot } from "../contracts/chapter-chain";
 
 let desk: ChapterDesk;
 
@@ -48,6 +49,31 @@ it("lets a draft wait for the author, whatever is asked for meanwhile, and goes 
   expect((await desk.write({ episodeId: "ep-2", chapterBrief: BRIEF })).metadata?.type).toBe("chapter_review");
 });
 
+it("asks once more for an escalated text, and keeps it through every pause", async () => {
+  desk.answers["route-agent"] = [{ decision: "escalate_user", reason: "拿不准" }];
+  const asked = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  expect(asked.output).toContain("本章链段已暂停待裁决");
+  expect((await desk.write({ episodeId: "ep-1" })).metadata).toMatchObject({ type: "chapter_review", stage: "final" });
+  expect((await desk.write({ episodeId: "ep-1" })).metadata).toMatchObject({ field: "chapter_candidate" });
+  expect(desk.nodesRun.filter((id) => id === "draft-writer-agent")).toHaveLength(1);
+});
+
+it("lets a chapter without a draft make room for another", async () => {
+  const suspended = { kind: "verify_exhausted", rounds: 3, gaps: [{ desc: "船名", source_hint: "第 2 章" }] };
+  desk.answers["draft-writer-agent"] = [
+    ({ artifacts }: RunSnapshot) => {
+      artifacts.research_brief = { suspended };
+      return { title: "", text: "", wordCount: 0 };
+    },
+  ];
+  const waiting = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  expect(waiting.output).toContain("【本章挂起——出发核查多轮仍未通过，本章尚未动笔】\n");
+  const card = { type: "chapter_review", stage: "draft", researchSuspension: suspended };
+  expect(waiting.metadata).toMatchObject({ ...card, resumeOptions: ["redo", "abort"] });
+  const { metadata } = await desk.write({ episodeId: "ep-2", chapterBrief: BRIEF });
+  expect(metadata).toMatchObject({ type: "chapter_review", draftContent: "ep-2：船靠了岸。" });
+});
+
 it("starts a chapter anew when its brief has changed", async () => {
   await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
   desk.nodesRun.length = 0;
@@ -79,6 +105,11 @@ it("says what is wrong before anything is started", async () => {
 });
 
 it("tells the page and the leader of a run that failed, and frees the project", async () => {
+  vi.spyOn(desk.runtime, "runChapterChain").mockRejectedValueOnce(new Error("no chain"));
+  const broken = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  expect(broken).toEqual({ title: "write_chapter: ep-1", output: "Chapter chain failed: no chain" });
+  expect(desk.chainEvents).toMatchObject([{ data: { nodeId: "__chain_run__", status: "error" } }]);
+
   desk.answers["draft-writer-agent"] = [new Error("provider gone")];
   const failed = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
   expect(failed.output).toMatch(/provider gone/);

@@ -30,7 +30,11 @@ export async function dispatchDirectorAndAuthorInfoRelease(
   const chapter = { episodeId, sceneIds: new Set(scenes.map(({ id }) => id)) };
   const { content: reply } = await askAgent(context, "director-agent", {
     variables: await describeChapter({
-      ...{ ...chapter, scenes, episodeOutlines, brief: leaderBrief, projectPath: context.projectPath },
+      ...chapter,
+      projectPath: context.projectPath,
+      brief: leaderBrief,
+      scenes,
+      episodeOutlines,
       artifacts: initialArtifacts,
       autoApply: autoApplyFlag,
     }),
@@ -56,7 +60,10 @@ export async function dispatchDirectorAndAuthorInfoRelease(
   const hasPlanned = release ?? emotion.curve ?? emotion.target ?? atomicEdits;
   if (!hasPlanned && Object.keys(decisions).length === 0) return undefined;
   return {
-    ...{ infoReleaseMap: release?.merged, emotionCurve: emotion.curve?.merged, landedFields, atomicEdits },
+    infoReleaseMap: release?.merged,
+    emotionCurve: emotion.curve?.merged,
+    landedFields,
+    atomicEdits,
     ...decisions,
   };
 }

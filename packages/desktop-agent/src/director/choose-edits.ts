@@ -9,6 +9,7 @@ import {
 } from "@tessary/shared-contracts";
 import { logger } from "../runs/logger";
 import type { DirectorAtomicEdits } from "./director-outcome";
+import { placeNewScenes } from "./place-new-scenes";
 
 /** The repairs in the director's reply that have a place in the story, tried on a copy of its structure. */
 export function chooseAtomicEdits(
@@ -22,18 +23,19 @@ export function chooseAtomicEdits(
   // A scene under an id that is taken would be merged into that scene, and move it out of its own chapter.
   const takesForeignId = ({ op }: AtomicEditProposal) =>
     [...collectCreatedSceneIds([op])].some((id) => existing.has(id) && !sceneIds.has(id));
-  const proposals = proposed.filter(
+  const anchored = proposed.filter(
     (proposal) => proposalAnchorsExistingScene(proposal, known) && !takesForeignId(proposal),
   );
-  if (proposals.length < proposed.length) {
-    const dropped = proposed.length - proposals.length;
+  if (anchored.length < proposed.length) {
+    const dropped = proposed.length - anchored.length;
     logger.warn(
       { episodeId, dropped, total: proposed.length },
       "director: edits without a place in the story were dropped",
     );
   }
-  if (proposals.length === 0) return undefined;
+  if (anchored.length === 0) return undefined;
 
+  const proposals = placeNewScenes(anchored, graph, { episodeId, sceneIds });
   const context = { sceneGraph: graph };
   const edits = proposals.map(({ op }) => op);
   const expansions = edits.map((edit) => expandAtomicEditOp(edit, context));

@@ -59,7 +59,10 @@ export function formatAuditFindingsFromReview(review: Payload | undefined): stri
       .filter(({ quote, location, explanation }) => [quote, location, explanation].every(isFilledText))
       .map(({ severity, quote, location, explanation, subClass }) => ({
         dimension: typeof name === "string" ? name : "",
-        ...{ severity, quote, location, explanation },
+        severity,
+        quote,
+        location,
+        explanation,
         ...(typeof subClass === "string" && { subClass }),
       })),
   );

@@ -14,6 +14,8 @@ const NUMBER = /(?:-?[1-9]\d{0,14}(?:\.\d+)?|-?0\.\d+|0)(?=\n)/y;
 const WORD = /(?:null|true|false|\[\]|\{\})(?=\n)/y;
 const IN_SINGLE_QUOTES = /'(?:[^'\p{C}]|'')*'(?=\n)/uy;
 const IN_DOUBLE_QUOTES = /"(?:[^"\\\p{C}]|\\["\\/bfnrt]|\\u[\dA-Fa-f]{4})*"(?=\n)/uy;
+const LINES_FOLLOW = "|-\n";
+const CONTROL_SIGN = /[^\P{C}\n]/u;
 const SPACE = 32;
 const LINE_FEED = 10;
 const COLON = ":";
@@ -26,7 +28,7 @@ const DEEPEST_LEVEL = 50;
  * has half a million values. Single entries in another style go to `readOther`. Nothing when the text as a whole has to.
  */
 export function readPlainYaml(text: string, readOther: (entry: string) => unknown): object | undefined {
-  if (!text.endsWith("\n")) return undefined;
+  if (!text.endsWith("\n") || text.includes("\r")) return undefined;
   const reader = createReader(text, readOther);
   try {
     return reader.readDocument();
@@ -36,14 +38,19 @@ export function readPlainYaml(text: string, readOther: (entry: string) => unknow
   }
 }
 
+/** How many spaces stand there, up to a number. */
+function indentationAt(text: string, lineStart: number, most: number): number {
+  let at = lineStart;
+  while (at - lineStart < most && text.charCodeAt(at) === SPACE) at++;
+  return at - lineStart;
+}
+
 const isLatinLetter = (sign: number): boolean => (sign | 32) >= 97 && (sign | 32) <= 122;
 
 /** Chinese characters with their punctuation, and ASCII but for ":" and "#". */
 function isUsual(sign: number): boolean {
   if (sign < 128) return sign > SPACE && sign < 127 && sign !== 58 && sign !== HASH;
-  return (
-    (sign >= 0x4e00 && sign <= 0x9fff) || (sign >= 0x3001 && sign <= 0x3011) || (sign >= 0xff01 && sign <= 0xff5e)
-  );
+  return (sign >= 0x4e00 && sign <= 0x9fff) || (sign >= 0x3001 && sign <= 0x3011) || (sign >= 0xff01 && sign <= 0xff5e);
 }
 
 function createReader(text: string, readOther: (entry: string) => unknown) {
@@ -129,9 +136,31 @@ function createReader(text: string, readOther: (entry: string) => unknown) {
     return value;
   };
 
-  /** A value that ends with its line. Nothing when it does not. */
-  const readLine = (column: number): { value: unknown } | undefined => {
-    const scalar = readScalar();
+  /** A text of several lines. Nothing when it has unusual letters, or begins with a blank line. */
+  const readLines = (column: number): { value: string } | undefined => {
+    if (!text.startsWith(LINES_FOLLOW, at)) return undefined;
+    const first = at + LINES_FOLLOW.length;
+    const inside = indentationAt(text, first, Number.POSITIVE_INFINITY);
+    if (inside <= column || text.charCodeAt(first + inside) === LINE_FEED) return undefined;
+    const lines: string[] = [];
+    let lineStart = first;
+    while (lineStart < text.length) {
+      const end = text.indexOf("\n", lineStart);
+      const found = indentationAt(text, lineStart, inside);
+      if (found < inside && lineStart + found < end) break;
+      lines.push(text.slice(lineStart + found, end));
+      lineStart = end + 1;
+    }
+    while (lines.at(-1) === "") lines.pop();
+    const value = lines.join("\n");
+    if (CONTROL_SIGN.test(value)) return undefined;
+    at = lineStart - 1;
+    return { value };
+  };
+
+  /** A value that ends with its line, or is a text of several. Nothing for any other. */
+  const readValue = (column: number): { value: unknown } | undefined => {
+    const scalar = readScalar() ?? readLines(column);
     if (!scalar) return undefined;
     toNextLine(at);
     return indentation > column ? undefined : scalar;
@@ -148,7 +177,7 @@ function createReader(text: string, readOther: (entry: string) => unknown) {
         indentation = column + 2;
         list.push(readBlock(column + 2, level + 1));
       } else {
-        const item = readLine(column);
+        const item = readValue(column);
         list.push(item ? item.value : Reflect.get(readByLibrary(start, column), 0));
       }
     }
@@ -166,7 +195,7 @@ function createReader(text: string, readOther: (entry: string) => unknown) {
         if (indentation <= column) throw new OtherSyntax();
         record[key] = readBlock(indentation, level + 1);
       } else {
-        const line = readLine(column);
+        const line = readValue(column);
         record[key] = line ? line.value : Reflect.get(readByLibrary(start, column), key);
       }
     }

@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { AgentSession } from "@tessary/shared-contracts";
+import { syncActiveBatchStamp } from "../batch-records/message-stamp";
 import { createDefaultContextState } from "../context/context-state";
 import { addMessage, persistSession } from "../sessions/session-store";
 import { loadAuthorProfileForLeader } from "./author-profile";
@@ -66,6 +67,7 @@ async function takeStock(session: AgentSession): Promise<SessionState> {
     authorProfile: await loadAuthorProfileForLeader(),
     mentionSignals: await loadMentionSignalsForLeader(projectPath),
     bgPendingResults: loadBgPendingResultsForLeader(id) ?? undefined,
+    activeBatch: syncActiveBatchStamp(projectPath, id),
   };
 }
 

@@ -6,6 +6,7 @@ import {
   isAbortError,
   type SessionMessage,
 } from "@tessary/shared-contracts";
+import { stampBatchOnMessage } from "../batch-records/message-stamp";
 import type { CommandLineLane } from "../contracts/command-line-lane";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { LeaderTurnInput, StreamedTurnInput, WorkflowRuntime } from "../contracts/workflow-runtime";
@@ -211,6 +212,7 @@ function answerOnCommandLine(
 
 /** Stored first: what the window shows is never lost. */
 function record({ session, send }: Pick<Turn, "session" | "send">, message: SessionMessage): void {
+  stampBatchOnMessage(session.projectPath, session.id, message);
   addMessage(session.id, withoutLargePatches(message));
   const event = messageEvent(message);
   if (event) send?.(event);

@@ -25,6 +25,8 @@ export const batchRunStateSchema = z.object({
   doneSceneIds: z.array(nonEmptyText).default([]),
   /** Passed over until the author decides. A scene that is also done does not count as suspended. */
   suspendedSceneIds: z.array(nonEmptyText).optional(),
+  /** Done, but their chapter's text waits for the author to accept it. */
+  waitingSceneIds: z.array(nonEmptyText).optional(),
   /** The gear at the start; later changes do not touch it. */
   gear: participationGearSchema,
   status: batchStatusSchema,

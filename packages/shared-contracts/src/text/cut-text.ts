@@ -1,8 +1,8 @@
 import { characterBoundary } from "./character-boundary";
 
-/** The text, or its first `maxUnits` UTF-16 units and "…" where it is longer. */
-export function cutText(text: string, maxUnits: number): string {
-  return text.length <= maxUnits ? text : `${text.slice(0, characterBoundary(text, maxUnits))}…`;
+/** The text, or its first `maxUnits` UTF-16 units and the note where it is longer. */
+export function cutText(text: string, maxUnits: number, note = "…"): string {
+  return text.length <= maxUnits ? text : text.slice(0, characterBoundary(text, maxUnits)) + note;
 }
 
 /** The same by characters as a reader counts them. */

@@ -56,7 +56,7 @@ function Review({ sessionId, entry: { patch, selections, issues }, excluded }: R
     <section className={styles.panel} aria-label={title}>
       <header>
         <h2>{title}</h2>
-        <small>Run: {patch.runId}</small>
+        <small title={patch.runId}>Run: {patch.runId}</small>
       </header>
       <ul>
         {patch.patches

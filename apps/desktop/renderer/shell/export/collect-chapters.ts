@@ -6,6 +6,9 @@ import { isUnsaved } from "../../store/file-tabs/file-tab";
 import { normalizePath } from "../../store/project/project-paths";
 import type { ManuscriptChapter } from "./markdown-manuscript";
 
+/** One request after another would take most of the export's time. */
+const CHAPTERS_AT_ONCE = 20;
+
 const inOrder = <Item extends { sortOrder: number }>(items: readonly Item[]) =>
   items.toSorted((a, b) => a.sortOrder - b.sortOrder);
 
@@ -30,10 +33,13 @@ export async function collectChapters(
   }
 
   const chapters: ManuscriptChapter[] = [];
-  for (const { title, sections } of inOrder(novelChapters)) {
-    const texts: string[] = [];
-    for (const { contentFile } of inOrder(sections)) texts.push(await read(contentFile));
-    chapters.push({ title, body: texts.filter((text) => text !== "").join("\n\n") });
+  const waiting = inOrder(novelChapters);
+  while (waiting.length > 0) {
+    const next = waiting.splice(0, CHAPTERS_AT_ONCE).map(async ({ title, sections }) => {
+      const texts = await Promise.all(inOrder(sections).map(({ contentFile }) => read(contentFile)));
+      return { title, body: texts.filter((text) => text !== "").join("\n\n") };
+    });
+    chapters.push(...(await Promise.all(next)));
   }
   return chapters;
 }

@@ -13,9 +13,7 @@ export function updateTexts(result: UpdateResult, t: Lookup): { title: string; t
       return { title: t("update.upToDate"), text: t("update.upToDateDesc", { current: result.currentVersion }) };
     case "dev":
       return { title: t("update.title"), text: t("update.devDesc", { current: result.currentVersion }) };
-    case "not-configured":
-      return { title: t("update.notConfigured"), text: t("update.notConfiguredDesc") };
-    default:
+    case "error":
       return { title: t("update.error"), text: result.message };
   }
 }

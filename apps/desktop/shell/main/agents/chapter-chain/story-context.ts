@@ -1,3 +1,4 @@
+import { buildStyleContext, readStyleCardBody } from "@tessary/desktop-agent";
 import {
   buildCognitionSnapshot,
   buildPresenceSignal,
@@ -17,7 +18,10 @@ export interface StoryContextNeeds {
   log: Logger;
 }
 
-/** What the reader's review is told of the story so far. What cannot be had is left out. */
+/**
+ * What the reader's review is told of the story so far, and the writer of the author's style. What cannot be had is left
+ * out.
+ */
 export async function fetchStoryContext(
   needs: StoryContextNeeds,
   projectPath: string,
@@ -37,6 +41,9 @@ export async function fetchStoryContext(
       needs.log.warn({ projectPath, artifact, err }, "chapter chain: context left out");
     }
   }
+  const styleCard = await readStyleCardBody(projectPath);
+  const styleContext = styleCard && buildStyleContext(styleCard);
+  if (styleContext) artifacts.style_context = styleContext;
   return artifacts;
 }
 

@@ -19,9 +19,6 @@ import {
   refusePath,
 } from "./open-manuscript";
 
-/** One for each thread. Whoever else needs a thread gets it between two chapters. */
-const CHAPTERS_AT_ONCE = 2;
-
 /** Lints every chapter, and keeps the report beside the project. */
 export async function scanManuscript(needs: ManuscriptNeeds, input: unknown): Promise<LintScanReply> {
   const projectPath = namedProject(input);
@@ -37,14 +34,18 @@ export async function scanManuscript(needs: ManuscriptNeeds, input: unknown): Pr
 
   const { log } = needs;
   const { chapters: chapterFiles, skipped } = await enumerateChapterFiles(projectPath, loaded.document, log);
+  const outcomes: (LintedChapter | LintSkippedChapter["reason"])[] = [];
+  const waiting = chapterFiles.entries();
+  const lintWaiting = async () => {
+    for (const [place, file] of waiting) outcomes[place] = await lintChapter(needs, projectPath, file);
+  };
+  // One for each thread. Whoever else needs a thread gets it between two chapters.
+  await Promise.all([lintWaiting(), lintWaiting()]);
   const linted: LintedChapter[] = [];
-  for (let at = 0; at < chapterFiles.length; at += CHAPTERS_AT_ONCE) {
-    const files = chapterFiles.slice(at, at + CHAPTERS_AT_ONCE);
-    const chapters = await Promise.all(files.map((file) => lintChapter(needs, projectPath, file)));
-    for (const [place, chapter] of chapters.entries()) {
-      if (typeof chapter === "string") skipped.push({ chapterId: files[place]?.chapterId ?? "", reason: chapter });
-      else linted.push(chapter);
-    }
+  for (const [place, { chapterId }] of chapterFiles.entries()) {
+    const outcome = outcomes[place];
+    if (typeof outcome === "object") linted.push(outcome);
+    else if (outcome) skipped.push({ chapterId, reason: outcome });
   }
   const report = aggregateFullReport(linted.map((chapter) => chapter.report));
   const fixPatches = linted.flatMap((chapter) => chapter.fixPatches);

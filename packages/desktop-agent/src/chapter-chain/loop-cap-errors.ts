@@ -1,5 +1,5 @@
-import { BRIEF_REVIEWER_CONTRACT } from "../chapter-chain/brief-review";
-import { ROUTE_CONTRACT } from "../chapter-chain/route";
+import { BRIEF_REVIEWER_CONTRACT } from "./brief-review";
+import { ROUTE_CONTRACT } from "./route";
 
 // The engine writes such a line when a loop has used up its laps, or turns without an effect.
 

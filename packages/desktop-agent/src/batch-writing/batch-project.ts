@@ -1,0 +1,77 @@
+import {
+  type EmotionCurve,
+  type EpisodeOutline,
+  emotionCurveSchema,
+  episodeOutlinesSchema,
+  errorMessage,
+  givenFields,
+  type InfoReleaseMap,
+  infoReleaseMapSchema,
+  type Novel,
+  novelSchema,
+  type PromiseRegistry,
+  promiseRegistrySchema,
+  type SceneGraph,
+  sceneGraphSchema,
+  transformForeshadowToPromise,
+} from "@tessary/shared-contracts";
+import type { z } from "zod";
+import type { StoredProject } from "../files/project-document-reader";
+import { logger } from "../runs/logger";
+import { readProjectFor } from "../tools/read-project";
+
+/** What a batch needs of the project. A damaged field is missing and never hides the others. */
+export interface BatchProject {
+  sceneGraph?: SceneGraph;
+  episodeOutlines: EpisodeOutline[];
+  novelChapters: Novel["chapters"];
+  promiseRegistry?: PromiseRegistry;
+  emotionCurve?: EmotionCurve;
+  infoReleaseMap?: InfoReleaseMap;
+  /** As it was stored, unchecked. */
+  creativeBrief?: object;
+}
+
+/** Nothing when there is no document, or none that can be read. */
+export async function loadBatchProjectInput(projectPath: string): Promise<BatchProject | undefined> {
+  const project = await readProjectFor("batch tools", projectPath);
+  if (!project) return undefined;
+  return givenFields<BatchProject>({
+    sceneGraph: sceneGraphIn(project, projectPath),
+    episodeOutlines: episodeOutlinesSchema.safeParse(project.episode_outlines).data ?? [],
+    novelChapters: novelSchema.safeParse(project.novel).data?.chapters ?? [],
+    promiseRegistry: promisesIn(project, projectPath),
+    emotionCurve: fieldIn(project.emotion_curve, emotionCurveSchema),
+    infoReleaseMap: fieldIn(project.info_release_map, infoReleaseMapSchema),
+    creativeBrief: structured(project.creative_brief),
+  });
+}
+
+function sceneGraphIn({ scene_graph }: StoredProject, projectPath: string): SceneGraph | undefined {
+  if (!structured(scene_graph)) return undefined;
+  const { data, error } = sceneGraphSchema.safeParse(scene_graph);
+  if (error) logger.warn({ projectPath, err: errorMessage(error) }, "batch tools: scene_graph safeParse failed");
+  return data;
+}
+
+function promisesIn(
+  { promise_registry, foreshadow_registry }: StoredProject,
+  projectPath: string,
+): PromiseRegistry | undefined {
+  if (structured(promise_registry)) return fieldIn(promise_registry, promiseRegistrySchema);
+  if (!structured(foreshadow_registry)) return undefined;
+  try {
+    return transformForeshadowToPromise(foreshadow_registry);
+  } catch (error) {
+    logger.warn({ projectPath, err: errorMessage(error) }, "batch tools: foreshadow_registry unusable → no promises");
+    return undefined;
+  }
+}
+
+function fieldIn<Schema extends z.ZodType>(value: unknown, schema: Schema): z.output<Schema> | undefined {
+  return structured(value) && schema.safeParse(value).data;
+}
+
+function structured(value: unknown): object | undefined {
+  return typeof value === "object" && value !== null ? value : undefined;
+}
