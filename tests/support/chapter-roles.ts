@@ -1,4 +1,8 @@
-import { CAST_DECLARATION_STOP_MARKER } from "@tessary/shared-contracts";
+import {
+  CAST_DECLARATION_STOP_MARKER,
+  STORY_SYNC_SYSTEM_PROMPT,
+  worldPatchAxisSchema,
+} from "@tessary/shared-contracts";
 import {
   buildPhase1Prompt,
   castDeclarationPrompt,
@@ -19,11 +23,21 @@ export const WRITING_ROLES = [
   "revision-guard-agent",
 ];
 
+/** Those that read an accepted text back into the ledgers. */
+export const READING_ROLES = [
+  ...worldPatchAxisSchema.options.map((axis) => `event-extractor-${axis}`),
+  "promise-emergence-agent",
+  "arc-emergence-agent",
+  "story-sync-agent",
+];
+
 /** The example of the reviewer's prompt quotes it. */
 export const FAULT = "原来她从一开始就在骗他。";
 export const PLAN_PASSES = JSON.stringify({ verdict: "通过", summary: "能写", findings: [] });
 export const GUARD_PASSES = JSON.stringify({ verdict: "clean", findings: [], summary: "意思没有变" });
 export const ACCEPTED = JSON.stringify({ decision: "accept_as_truth", reason: "改好了" });
+
+export const NO_NEW_SETTINGS = JSON.stringify({ summary: "没有新设定", patches: [] });
 
 export type ChapterRoles = Awaited<ReturnType<typeof playChapterRoles>>;
 
@@ -32,10 +46,8 @@ export type ChapterRoles = Awaited<ReturnType<typeof playChapterRoles>>;
  * the second lap repairs.
  */
 export async function playChapterRoles(server: ModelServer) {
-  const prompts = await Promise.all(
-    [...WRITING_ROLES, "adjudicator-agent"].map(async (role) => ({ role, ...(await loadAgentPrompt(role)) })),
-  );
-  const exampleOf = (role: string) => exampleIn(prompts.find((prompt) => prompt.role === role)?.system ?? "");
+  const prompts = await Promise.all([...WRITING_ROLES, "adjudicator-agent", ...READING_ROLES].map(promptOf));
+  const exampleOf = (role: string) => prompts.find((prompt) => prompt.role === role)?.example ?? "";
   const roles = {
     exampleOf,
     /** What each role says, in turn. Then it repeats the example of its own prompt, which so proves to be a good reply. */
@@ -51,16 +63,36 @@ export async function playChapterRoles(server: ModelServer) {
     downFrom: undefined as string | undefined,
   };
   server.answer(({ prompt, body }) => {
-    const { role, system } = prompts.find(({ system }) => prompt.startsWith(system.trim())) ?? {};
-    if (!role || !system) return "好的";
+    const { role, example = "" } =
+      prompts.find(({ system, ending }) => prompt.startsWith(system) && prompt.includes(ending)) ?? {};
+    if (!role) return "好的";
     roles.asked.push(role);
     if (roles.downFrom && roles.asked.includes(roles.downFrom)) return { status: 401, message: "no such account" };
     const task = String(body.messages?.at(-1)?.content);
     if (role === "retrieval-agent") return RESEARCH_PASSES;
     const research = RESEARCH.find(({ endsWith }) => task.includes(endsWith));
-    return research?.reply ?? roles.replies[role]?.shift() ?? exampleIn(system);
+    return research?.reply ?? roles.replies[role]?.shift() ?? atStoryTime(example, task);
   });
   return roles;
+}
+
+/** Some roles share their instructions, and differ in how their task ends. */
+async function promptOf(role: string) {
+  if (role === "story-sync-agent") {
+    return { role, system: STORY_SYNC_SYSTEM_PROMPT, ending: "", example: NO_NEW_SETTINGS };
+  }
+  const { system, userTemplate } = await loadAgentPrompt(role);
+  const ending = role.startsWith("event-extractor")
+    ? userTemplate.trim().slice(userTemplate.lastIndexOf("}}") + 2)
+    : "";
+  return { role, system: system.trim(), ending, example: exampleIn(system) || exampleIn(userTemplate) };
+}
+
+/** Those who read a text date it by its scenes, as their prompt asks them to. */
+function atStoryTime(example: string, task: string): string {
+  const [scenes = ""] = task.split("【本章正文】");
+  const times = [...scenes.matchAll(/"storyTime":(\d+)/g)].map(([, time]) => Number(time));
+  return example.replace(/^\{"storyTime":\d+/, `{"storyTime":${Math.max(0, ...times)}`);
 }
 
 const exampleIn = (text: string): string => text.match(/^\{".*\}$/m)?.[0] ?? "";

@@ -34,6 +34,7 @@ export * from "./contracts/skill-run";
 export * from "./contracts/tool";
 export * from "./contracts/workflow-runtime";
 export * from "./extraction/arc-emergence-node";
+export { chapterExtraction } from "./extraction/chapter-extraction";
 export * from "./extraction/chapter-summary-node";
 export * from "./extraction/emotion-verify-node";
 export * from "./extraction/feedback-ledger-node";

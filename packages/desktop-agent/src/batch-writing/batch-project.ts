@@ -12,13 +12,12 @@ import {
   type PromiseRegistry,
   promiseRegistrySchema,
   type SceneGraph,
-  sceneGraphSchema,
   transformForeshadowToPromise,
 } from "@tessary/shared-contracts";
 import type { z } from "zod";
 import type { StoredProject } from "../files/project-document-reader";
 import { logger } from "../runs/logger";
-import { readProjectFor } from "../tools/read-project";
+import { readProjectFor, readSceneGraphFor } from "../tools/read-project";
 
 /** What a batch needs of the project. A damaged field is missing and never hides the others. */
 export interface BatchProject {
@@ -37,7 +36,7 @@ export async function loadBatchProjectInput(projectPath: string): Promise<BatchP
   const project = await readProjectFor("batch tools", projectPath);
   if (!project) return undefined;
   return givenFields<BatchProject>({
-    sceneGraph: sceneGraphIn(project, projectPath),
+    sceneGraph: readSceneGraphFor("batch tools", projectPath, project),
     episodeOutlines: episodeOutlinesSchema.safeParse(project.episode_outlines).data ?? [],
     novelChapters: novelSchema.safeParse(project.novel).data?.chapters ?? [],
     promiseRegistry: promisesIn(project, projectPath),
@@ -45,13 +44,6 @@ export async function loadBatchProjectInput(projectPath: string): Promise<BatchP
     infoReleaseMap: fieldIn(project.info_release_map, infoReleaseMapSchema),
     creativeBrief: structured(project.creative_brief),
   });
-}
-
-function sceneGraphIn({ scene_graph }: StoredProject, projectPath: string): SceneGraph | undefined {
-  if (!structured(scene_graph)) return undefined;
-  const { data, error } = sceneGraphSchema.safeParse(scene_graph);
-  if (error) logger.warn({ projectPath, err: errorMessage(error) }, "batch tools: scene_graph safeParse failed");
-  return data;
 }
 
 function promisesIn(

@@ -19,8 +19,8 @@ import { readRegularFileSync } from "../files/read-regular-file";
 import { logger } from "../runs/logger";
 import type { BatchProject } from "./batch-project";
 
-/** Of a chapter file: with notes of the usual length above the text, its first lines of prose are among them. */
-const SAMPLE_BYTES = 4096;
+/** Of a chapter file: behind notes of the usual length, its first lines of prose are among them. */
+const SAMPLE_BYTES = 1024;
 /** Read without a pause for other work. */
 const FILES_A_TURN = 100;
 

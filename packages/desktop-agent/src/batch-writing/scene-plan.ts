@@ -118,15 +118,20 @@ export function topoSortSelected(graph: SceneGraph, selected: ReadonlySet<string
 
 /** Scenes without a node come last. */
 function sortByTime(nodes: readonly SceneNode[], selected: ReadonlySet<string>): string[] {
-  const times = new Map(
-    nodes.map(({ id, storyTime, presentationOrder: { chapter, pos } }) => [id, [storyTime, chapter, pos] as const]),
-  );
-  const timeOf = (id: string) => times.get(id) ?? [Number.MAX_VALUE, 0, 0];
-  return [...selected].sort((one, other) => {
-    const [time, chapter, pos] = timeOf(one);
-    const [otherTime, otherChapter, otherPos] = timeOf(other);
-    return time - otherTime || chapter - otherChapter || pos - otherPos || compareCodeUnits(one, other);
-  });
+  const scenes = new Map(nodes.map((scene) => [scene.id, scene]));
+  return [...selected]
+    .map((id) => {
+      const { storyTime = Number.MAX_VALUE, presentationOrder } = scenes.get(id) ?? {};
+      return { id, storyTime, chapter: presentationOrder?.chapter ?? 0, pos: presentationOrder?.pos ?? 0 };
+    })
+    .sort(
+      (one, other) =>
+        one.storyTime - other.storyTime ||
+        one.chapter - other.chapter ||
+        one.pos - other.pos ||
+        compareCodeUnits(one.id, other.id),
+    )
+    .map(({ id }) => id);
 }
 
 function insertDescending(places: number[], place: number): void {

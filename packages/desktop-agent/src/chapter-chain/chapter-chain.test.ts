@@ -14,6 +14,7 @@ import {
   GUARD_PASSES,
   PLAN_PASSES,
   playChapterRoles,
+  READING_ROLES,
   WRITING_ROLES,
 } from "../../../../tests/support/chapter-roles";
 import { type ModelServer, startModelServer } from "../../../../tests/support/model-server";
@@ -21,6 +22,7 @@ import { makeSampleProject } from "../../../../tests/support/sample-project";
 import { useShippedPrompts } from "../../../../tests/support/shipped-prompts";
 import { answerTools } from "../../../../tests/support/tools-in-memory";
 import type { ChainRunOptions } from "../contracts/chapter-chain";
+import { chapterExtraction } from "../extraction/chapter-extraction";
 import { generate } from "../model-calls/generate";
 import { setTaskSlotResolver } from "../model-calls/task-slots";
 import { logger } from "../runs/logger";
@@ -39,11 +41,11 @@ let roles: ChapterRoles;
 beforeEach(async () => {
   server = await startModelServer();
   letAgentsAsk(server);
-  agents = startAgentRuntime(createChapterChain());
+  agents = startAgentRuntime(createChapterChain({ extraction: chapterExtraction }));
   agents.generate.mockImplementation(generate);
   project = makeSampleProject({ folder: agents.projectPath, chapters: 4 });
   episodeId = project.episode_outlines!.at(-1)!.id;
-  answerTools(Object.fromEntries(WRITER_READONLY_TOOL_IDS.map((id) => [id, () => ({})])));
+  answerTools({ ...Object.fromEntries(WRITER_READONLY_TOOL_IDS.map((id) => [id, () => ({})])), ...LEDGERS });
 
   roles = await playChapterRoles(server);
 });
@@ -53,6 +55,20 @@ afterEach(async () => {
   agents.close();
   await server.close();
 });
+
+/** What the readers of an accepted text ask of the ledgers, which hold one thing that the story has kept back. */
+const ok = () => ({ ok: true, applied: true });
+const heldBack = {
+  ...{ subjectId: "柳三娘", path: "/knows/临州", op: "replace", axis: "cognitive", source: "derived", storyTime: 1 },
+  value: { objective: "去过", reader_perceived: "没去过" },
+};
+const LEDGERS = {
+  query_world_slice: () => ({ ok: true, slices: [{ patches: [heldBack] }] }),
+  query_promise: () => ({ ok: true, promises: [], beats: [] }),
+  query_arc: () => ({ ok: true, beats: [] }),
+  ...{ write_world_events: ok, promise_ledger_update: ok, arc_ledger_update: ok, materialize_chapter_summary: ok },
+  ...{ record_episode_mentions: ok, feedback_ledger_write: ok },
+};
 
 function writeChapter(options: ChainRunOptions = {}) {
   const artifacts = assembleChapterChainArtifacts(project, episodeId, { goal: "船靠岸之前把信对上" });
@@ -127,20 +143,21 @@ it("revises plan and text until both may pass, waits for the author, and hands o
     ["multi-review", undefined, undefined],
   ]);
 
-  const requests = roles.asked.length;
+  roles.asked.length = 0;
   const edited = "灯灭了。\n\n船靠了岸，没有人下来。";
   const accepted = await writeChapter({ resume: { ...goOn, editedDraft: edited } });
   expect(accepted).toMatchObject({
     status: "completed",
     chapter_accept: { chapterId: project.novel!.chapters.at(-1)!.id, candidate: { title: "靠岸", content: edited } },
   });
-  expect(roles.asked).toHaveLength(requests);
+  expect(new Set(roles.asked)).toEqual(new Set(READING_ROLES));
 });
 
 it("asks every role with its whole prompt, and leaves no variable of it open", async () => {
   const warn = vi.spyOn(logger, "warn");
   await writeAndRevise();
-  expect(new Set(roles.asked)).toEqual(new Set(WRITING_ROLES));
+  await writeChapter({ resume: goOn });
+  expect(new Set(roles.asked)).toEqual(new Set([...WRITING_ROLES, ...READING_ROLES]));
   expect(warn.mock.calls).toEqual([]);
   for (const { body, prompt } of server.requests) {
     expect(body.messages?.filter(({ content, tool_calls }) => !content && !tool_calls)).toEqual([]);

@@ -9,8 +9,8 @@ import {
   transformForeshadowToPromise,
 } from "@tessary/shared-contracts";
 import type { ChapterPlace } from "../chapter-runs/accept-builder";
-import { readProjectDocument, type StoredProject } from "../files/project-document-reader";
-import { logger } from "../runs/logger";
+import type { StoredProject } from "../files/project-document-reader";
+import { readProjectFor } from "../tools/read-project";
 
 /** What a chapter needs of the project document. The values are as they were stored, unchecked, and shared: never change them. */
 export interface ChapterProject extends ChapterRunProject {
@@ -25,14 +25,8 @@ export interface ChapterProject extends ChapterRunProject {
 
 /** Nothing when there is no document, or none that can be read. */
 export async function loadChainProjectInput(projectPath: string): Promise<ChapterProject | undefined> {
-  const reading = await readProjectDocument(projectPath);
-  if ("project" in reading) return chapterProjectOf(reading.project);
-  if (reading.problem !== "not a mapping") {
-    const isYaml = reading.problem !== "not YAML";
-    const warning = `write_chapter: project.yaml ${isYaml ? "unreadable" : "malformed yaml"}`;
-    logger.warn({ projectPath, err: reading.error }, warning);
-  }
-  return undefined;
+  const project = await readProjectFor("write_chapter", projectPath);
+  return project && chapterProjectOf(project);
 }
 
 function chapterProjectOf(project: StoredProject): ChapterProject {

@@ -48,7 +48,9 @@ it("writes a chapter for the author, from the leader's call to the text that wai
 
   const session = await ask("agent:get-session", leader, folder);
   const [result] = session?.messages.flatMap(({ toolResults = [] }) => toolResults) ?? [];
-  console.log(result?.output, Object.keys(result?.metadata ?? {}), roles.asked);
-  console.log(application.entries.filter((e)=>Number(e.level)>=40 || typeof e.level === "string").map((e)=>JSON.stringify(e).slice(0,300)).join("\n"));
-  expect(result?.metadata).toMatchObject({ type: "chapter_review", stage: "final" });
+  expect(result?.metadata).toMatchObject({ type: "chapter_review", stage: "final", draftContent: expect.any(String) });
+
+  await ask("tessary:resume-chapter-chain", { projectPath: folder, sessionId: leader, action: "accept" });
+  const file = project.novel?.chapters.at(-1)?.sections[0]?.content_file ?? "";
+  expect(readFileSync(join(folder, file), "utf8")).toContain(String(result?.metadata?.draftContent));
 });

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { atomicWriteFileSync } from "./atomic-write";
+import { atomicWriteFileSync, atomicWriteParts } from "./atomic-write";
 
 vi.mock("node:fs", async (original) => {
   const real = await original<typeof fs>();
@@ -43,6 +43,18 @@ test("a full disk leaves the former content and no temporary file", () => {
   expect(() => atomicWriteFileSync(file, "half")).toThrow("ENOSPC");
   expect(readFileSync(file, "utf8")).toBe("years of work");
   expect(readdirSync(folder)).toEqual(["project.yaml"]);
+});
+
+test("a text that is made part by part is there whole or not at all", async () => {
+  const file = join(folder, "report.json");
+  await atomicWriteParts(file, ["长", "夜"]);
+  const breakingOff = function* () {
+    yield "half";
+    throw new Error("out of memory");
+  };
+  await expect(atomicWriteParts(file, breakingOff())).rejects.toThrow("out of memory");
+  expect(readFileSync(file, "utf8")).toBe("长夜");
+  expect(readdirSync(folder)).toEqual(["report.json"]);
 });
 
 test("waits for a target that another program holds, but not for a real refusal", () => {

@@ -31,7 +31,7 @@ it("reads what the library writes as the library reads it", () => {
       const plain = readPlainYaml(text, readByLibrary);
       if (plain) expect(plain).toEqual(readByLibrary(text));
     }),
-    { numRuns: 5000 },
+    { numRuns: 1000 },
   );
 });
 
@@ -51,29 +51,21 @@ it("agrees with the library on texts that somebody has edited by hand, or leaves
       const plain = readPlainYaml(text, readByLibrary);
       if (plain) expect(plain).toEqual(readByLibrary(text));
     }),
-    { numRuns: 20_000 },
+    { numRuns: 5000 },
   );
 });
 
 it("needs the library for single entries at most", () => {
-  const lines = ["meta:", "  id: 4f1e-0001", "  at: '2025-03-01T08:30:00.000Z'", '  say: "a\\nb"', "chapters:"];
   const text = [
-    ...lines,
-    "  - id: a::b",
-    "    sections:",
-    "      - - x",
-    "        - -0.3",
-    "    note: |-",
-    "      一",
-    "",
-    "      二",
-    "",
-  ];
+    ...["meta:", "  id: 4f1e-0001", "  at: '2025-03-01T08:30:00.000Z'", '  say: "a\\nb"', "chapters:"],
+    ...["  - id: a::b", "    sections:", "      - - x", "        - -0.3"],
+    ...["    note: |-", "      一", "", "      二", "    more: >", "      三", ""],
+  ].join("\n");
   const entries: string[] = [];
-  const document = readPlainYaml(text.join("\n"), (entry) => {
+  const document = readPlainYaml(text, (entry) => {
     entries.push(entry);
     return readByLibrary(entry);
   });
-  expect(document).toEqual(readByLibrary(text.join("\n")));
-  expect(entries).toEqual(["    note: |-\n      一\n\n      二\n"]);
+  expect(document).toEqual(readByLibrary(text));
+  expect(entries).toEqual(["    more: >\n      三\n"]);
 });

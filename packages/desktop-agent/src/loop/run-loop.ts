@@ -64,7 +64,7 @@ export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
     }
     if (toolCalls.length === 0) {
       const goesOn = finishReason === "length" && ++lengthStops < MAX_CONSECUTIVE_LENGTH_STOPS;
-      record(assistantMessage(id, goesOn ? reply : { ...reply, content: lastWords(reply) }));
+      record(assistantMessage(id, goesOn ? reply : { ...reply, content: lastWords(reply, options) }));
       if (!goesOn) break;
       record(userMessage(CONTINUATION));
       continue;
@@ -94,11 +94,16 @@ export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
   return conversation.produced();
 }
 
-/** A turn never ends in an empty message: the author would wait for an answer that is not coming. */
-function lastWords({ content, refusal, finishReason }: GenerateReply): string {
+/**
+ * The author's turn never ends in an empty message: they would wait for an answer that is not coming. A child's words are
+ * taken for its work, so that it says nothing, or fails with the model's refusal.
+ */
+function lastWords({ content, refusal, finishReason }: GenerateReply, { spawnDepth }: LoopOptions): string {
   if (content.trim()) return content;
-  if (refusal) return refusal;
-  return finishReason === "content_filter" ? DECLINED : NOTHING_SAID;
+  const declined = refusal || (finishReason === "content_filter" && DECLINED);
+  if (!spawnDepth) return declined || NOTHING_SAID;
+  if (declined) throw new Error(declined);
+  return "";
 }
 
 function toolContext(options: LoopOptions): ToolContext {

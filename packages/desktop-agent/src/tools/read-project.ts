@@ -1,3 +1,4 @@
+import { errorMessage, type SceneGraph, sceneGraphSchema } from "@tessary/shared-contracts";
 import { readProjectDocument, type StoredProject } from "../files/project-document-reader";
 import { logger } from "../runs/logger";
 
@@ -13,4 +14,16 @@ export async function readProjectFor(toolName: string, projectPath: string): Pro
     logger.warn({ projectPath, err: reading.error }, `${toolName}: project.yaml ${problem}`);
   }
   return undefined;
+}
+
+/** Nothing when the project has none, or one that cannot be used. */
+export function readSceneGraphFor(
+  toolName: string,
+  projectPath: string,
+  { scene_graph: stored }: StoredProject,
+): SceneGraph | undefined {
+  if (typeof stored !== "object" || stored === null) return undefined;
+  const { data, error } = sceneGraphSchema.safeParse(stored);
+  if (error) logger.warn({ projectPath, err: errorMessage(error) }, `${toolName}: scene_graph safeParse failed`);
+  return data;
 }

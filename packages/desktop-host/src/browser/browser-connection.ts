@@ -13,8 +13,6 @@ export interface BrowserSession {
 
 export interface BrowserConnection extends BrowserSession {
   attach(targetId: string): Promise<BrowserSession>;
-  /** With a page that the browser has attached us to by itself. */
-  session(sessionId: string): BrowserSession;
   /** Settles when the browser has hung up; everything still under way has been rejected then. */
   readonly closed: Promise<void>;
 }
@@ -115,7 +113,6 @@ export function connectToBrowser(commands: Writable, answers: Readable): Browser
       const { sessionId } = await session().send("Target.attachToTarget", { targetId, flatten: true });
       return session(sessionId);
     },
-    session,
   };
 }
 

@@ -89,7 +89,6 @@ export interface ProtocolCalls {
     userGesture?: boolean;
   }): EvaluationResult;
   "Runtime.releaseObject"(params: { objectId: string }): void;
-  "Runtime.runIfWaitingForDebugger"(): void;
   /** How much of the call stack is kept with each error that the page makes. */
   "Runtime.setMaxCallStackSizeToCapture"(params: { size: number }): void;
 
@@ -108,12 +107,6 @@ export interface ProtocolCalls {
   }): { targetId: string };
   "Target.disposeBrowserContext"(params: { browserContextId: string }): void;
   "Target.getTargets"(): { targetInfos: TargetInfo[] };
-  "Target.setAutoAttach"(params: {
-    autoAttach: boolean;
-    waitForDebuggerOnStart: boolean;
-    flatten: true;
-    filter: { type: string }[];
-  }): void;
   "Target.setDiscoverTargets"(params: { discover: boolean }): void;
 }
 
@@ -139,7 +132,6 @@ export interface ProtocolEvents {
   "Runtime.executionContextCreated": {
     context: { id: number; origin: string; auxData?: { isDefault: boolean; frameId: string } };
   };
-  "Target.attachedToTarget": { sessionId: string; targetInfo: TargetInfo };
   "Target.detachedFromTarget": { sessionId: string };
   "Target.targetCreated": { targetInfo: TargetInfo };
   "Target.targetDestroyed": { targetId: string };

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { openSealedText, sealText } from "../credentials/sealed-text";
 import { createEventListeners } from "../event-listeners";
 import { createAppLifecycle } from "../lifecycle/app-lifecycle";
+import { EncodedReply } from "../messages/encoded-reply";
 import { createMessageHandlers } from "../messages/message-handlers";
 import type {
   AppFacts,
@@ -204,6 +205,7 @@ function createMemoryWindow(normal: Rect, maximised: boolean, onClosed: (why: Wi
 
 /** What arrives at the other end: plain data alone, and never the same object. */
 function overTheWire(value: unknown): unknown {
+  if (value instanceof EncodedReply) return value.decode();
   return value === undefined ? undefined : JSON.parse(JSON.stringify(value) ?? "null");
 }
 

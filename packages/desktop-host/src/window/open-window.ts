@@ -80,7 +80,7 @@ export async function openWindow(
       onRefused,
     }),
     serveRequests({ session: page, pages, own, schemes, mainFrameId: targetId, onRefused, ready }),
-    refuseOtherPages(browser),
+    refuseOtherPages(browser, own),
     // The browser would ask for each of them in a bubble of its own, and remember a "no" for good.
     connection.send("Browser.grantPermissions", { permissions: CLIPBOARD, origin }),
     page.send("Page.enable"),

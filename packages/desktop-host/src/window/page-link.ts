@@ -1,5 +1,10 @@
+import { setImmediate as delay } from "node:timers/promises";
 import type { BrowserSession } from "../browser/browser-connection";
+import { EncodedReply, inSource } from "../messages/encoded-reply";
 import { cutIntoParts, type FromPage, PART_LENGTH, type ToPage } from "./wire-messages";
+
+/** Handed over in one go, while everything else waits. */
+const PARTS_AT_ONCE = 16;
 
 /** Our end of the wire to one loaded document. A reload brings a new one; what was meant for the old goes nowhere. */
 export interface PageLink {
@@ -13,6 +18,8 @@ export interface PageLink {
 
 export function createPageLink(session: BrowserSession, contextId: number, receiverName: string): PageLink {
   let waiting: string[] = [];
+  /** What is ready to be sent: the parts of one text after the other, since the page joins them. */
+  const ready: { source: string; isLast: boolean }[] = [];
   let begun: string[] = [];
 
   // The page counts this as a gesture of the author; without one it could not ask before it closes.
@@ -31,20 +38,34 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
     return session.send("Runtime.callFunctionOn", { objectId, functionDeclaration, arguments: values, silent: true });
   };
 
+  const send = async (sources: readonly string[]) => {
+    const isIdle = ready.length === 0;
+    ready.push(...sources.map((source, index) => ({ source, isLast: index === sources.length - 1 })));
+    if (!isIdle) return;
+    for (let count = 1; ready.length > 0; count++) {
+      const [{ source, isLast } = { source: "", isLast: true }] = ready;
+      // Written into the source: the browser takes six times as long to hand over Chinese text as an argument.
+      call(`function () { this.receive(${source}, ${isLast}); }`).catch(pageLeft);
+      if (count % PARTS_AT_ONCE === 0) await delay();
+      ready.shift();
+    }
+  };
+
   // A thousand pushes of one turn travel together.
   const flush = () => {
-    const parts = cutIntoParts(`[${waiting.join()}]`, PART_LENGTH);
+    if (waiting.length > 0) void send(cutIntoParts(`[${waiting.join()}]`, PART_LENGTH).map(inSource));
     waiting = [];
-    parts.forEach((part, index) => {
-      // Written into the source: the browser takes six times as long to hand over Chinese text as an argument.
-      const isLast = index === parts.length - 1;
-      call(`function () { this.receive(${JSON.stringify(part)}, ${isLast}); }`).catch(pageLeft);
-    });
   };
 
   return {
     contextId,
     post(message) {
+      if (message.kind === "reply" && message.value instanceof EncodedReply) {
+        flush();
+        const begin = `[{"kind":"reply","id":${message.id},"value":`;
+        void send([inSource(begin), ...message.value.parts, inSource("}]")]);
+        return;
+      }
       if (waiting.push(JSON.stringify(message)) === 1) setImmediate(flush);
     },
     receive(part) {

@@ -1,4 +1,4 @@
-import { type ModelCapability, type ModelProtocol, resolveModelInfo } from "@tessary/shared-contracts";
+import { type ListedModel, type ModelProtocol, resolveModelInfo } from "@tessary/shared-contracts";
 import { ProtocolHttpError } from "../failures/protocol-errors";
 import { normalizeBaseUrl, withoutTrailingSlashes } from "../transport/base-address";
 import { getJson } from "../transport/http-requests";
@@ -14,12 +14,6 @@ export interface ModelListRequest {
   /** Accepts any certificate. */
   insecure?: boolean;
   signal?: AbortSignal;
-}
-
-export interface ListedModel {
-  id: string;
-  capability: ModelCapability;
-  alias: string;
 }
 
 /** The models that a key can use, in the provider's order. */

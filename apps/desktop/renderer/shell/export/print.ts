@@ -32,14 +32,19 @@ export function printText(title: string, text: string): void {
   shownFrame = frame;
   const { contentDocument: page, contentWindow: view } = frame;
   if (!page || !view) throw new Error("The browser refused a page to print");
-  page.title = title;
+  // The proposed name is the title of the window's own page.
+  const windowTitle = document.title;
+  page.title = document.title = title;
   const style = page.createElement("style");
   style.textContent = PAPER;
   const manuscript = page.createElement("pre");
   manuscript.textContent = text;
   page.head.append(style);
   page.body.append(manuscript);
-  view.addEventListener("afterprint", () => frame.remove());
+  view.addEventListener("afterprint", () => {
+    document.title = windowTitle;
+    frame.remove();
+  });
   view.print();
 }
 

@@ -8,12 +8,13 @@ import type {
   RerankPayload,
   RerankResponse,
 } from "../../model/image-embedding-rerank";
+import type { ListedModel, RemoteModelsRequest } from "../../model/model-lists";
 import type { UsageClearReply, UsageOverview } from "../../usage/usage-overview";
 import { push, request } from "../member-kinds";
 
 /** Models and what they cost. */
 export const modelsMembers = {
-  listRemoteModels: request("model:list-remote-models").as<(request: unknown) => unknown>(),
+  listRemoteModels: request("model:list-remote-models").as<(request: RemoteModelsRequest) => ListedModel[]>(),
   listCliModels: request("model:list-cli-models").as<(request: unknown) => unknown>(),
   cliProbeStatus: request("model:cli-probe-status").as<() => unknown>(),
   cliProbeRun: request("model:cli-probe-run").as<(input: unknown) => unknown>(),

@@ -1,4 +1,5 @@
 import {
+  chapterExtraction,
   createChapterChain,
   createWorkflowRuntime,
   registerBuiltinTools,
@@ -34,7 +35,7 @@ export function createAgentHost(needs: AgentHostNeeds) {
       installProductionFunctions(needs);
       registerBuiltinTools();
       const started = createWorkflowRuntime({
-        chapterChain: createChapterChain(),
+        chapterChain: createChapterChain({ extraction: chapterExtraction }),
         onRuntimeEvent: createRuntimeEventPump({
           ...needs,
           leases,

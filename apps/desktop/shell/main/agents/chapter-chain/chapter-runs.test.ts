@@ -23,6 +23,7 @@ import {
   type ChapterRoles,
   PLAN_PASSES,
   playChapterRoles,
+  READING_ROLES,
 } from "../../../../../../tests/support/chapter-roles";
 import { type ModelServer, startModelServer } from "../../../../../../tests/support/model-server";
 import { makeSampleProject } from "../../../../../../tests/support/sample-project";
@@ -98,7 +99,11 @@ it("writes into the manuscript alone, and refuses what cannot be written with th
   expect(existsSync(empty)).toBe(false);
 
   const former = textOf(chapterFile());
+  mkdirSync(join(folder, "settings"), { recursive: true });
+  writeFileSync(join(folder, "settings", "style.md"), "## 禁则\n写完就走，不解释。");
   expect(await run()).toMatchObject({ status: "completed", chapterPersisted: true, errors: [] });
+  const written = server.requests.filter(({ body }) => JSON.stringify(body).includes("写完就走，不解释。"));
+  expect(written).not.toHaveLength(0);
   expect(textOf(chapterFile())).toMatch(/^---\norder: 3\n---\n灯灭了。/);
   expect(textOf(chapterFile())).not.toBe(former);
 });
@@ -166,11 +171,11 @@ it("lets an adjudicator decide where the author lets the session go on alone", a
   });
   expect(textOf(chapterFile())).toBe(former);
 
-  // The author has decided, and nobody is asked again.
+  // The author has decided, and nobody judges or changes the text again.
   const asked = roles.asked.length;
   const taken = await resume({ sessionId: sessionId(), action: "accept" });
   expect(taken).toMatchObject({ status: "completed", chapterPersisted: true, errors: [] });
-  expect(roles.asked).toHaveLength(asked);
+  expect(new Set(roles.asked.slice(asked))).toEqual(new Set(READING_ROLES));
 });
 
 it("leaves a redone text to the author of a conversation, whose leader then reports the accepted one", async () => {

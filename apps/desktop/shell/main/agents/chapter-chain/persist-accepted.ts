@@ -16,7 +16,7 @@ import { CHAPTERS_DIR, type ChapterWriteNeeds, chapterWriteHandler } from "../..
 import type { AcceptedTexts } from "./accept-chapter";
 import type { ChapterRun } from "./chapter-run";
 
-export interface PersistenceNeeds extends ChapterWriteNeeds {
+export interface PersistenceNeeds extends Pick<ChapterWriteNeeds, "toolEvents"> {
   acceptedTexts: AcceptedTexts;
   log: Logger;
 }
@@ -119,7 +119,8 @@ async function createMissingChapter(
     const isMarked = mode === "review" && existsSync(join(projectPath, CHAPTERS_DIR, `${chapterId}.md`));
     const params = { chapterId, content: mode === "direct" ? content : autoCreatedChapterFileContent(plan) };
     const call = { params, projectDir: projectPath, sessionId: "tessary-chain-auto-create", abort: stop };
-    if (!isMarked) await chapterWriteHandler(needs, call);
+    // What the ledgers hold of the new chapter was read from this very text.
+    if (!isMarked) await chapterWriteHandler({ toolEvents: needs.toolEvents }, call);
   } catch (error) {
     const err = errorMessage(error);
     needs.log.warn({ tag, projectPath, chapterId, err }, "chapter could not be created");

@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { logger } from "@tessary/desktop-agent";
 import type { LintFixPatch, LintScanReply } from "@tessary/shared-contracts";
 import { dump } from "js-yaml";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
@@ -22,6 +23,7 @@ import { type ModelServer, startModelServer } from "../../../../../../tests/supp
 import { createEmptyProjectDocument } from "../../workspace/project-document/new-document";
 import { lintFullReportPath } from "./full-report";
 
+logger.level = "silent";
 const home = mkdtempSync(join(tmpdir(), "prose-lint-"));
 const projectPath = join(home, "Documents", "Tessary", "长夜");
 const inProject = (...names: string[]) => join(projectPath, ...names);

@@ -1,3 +1,4 @@
+import { ToolNotAvailableError } from "@tessary/desktop-agent";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 
 const AWAITED_TOOLS = [
@@ -15,6 +16,6 @@ const AWAITED_TOOLS = [
 export const notYetAvailable: [toolId: string, handler: ToolHandler][] = AWAITED_TOOLS.map((toolId) => [
   toolId,
   () => {
-    throw new Error(`${toolId} is not available yet`);
+    throw new ToolNotAvailableError(toolId);
   },
 ]);

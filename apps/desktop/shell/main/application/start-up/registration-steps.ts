@@ -13,6 +13,7 @@ import { registerMaterialIpc } from "../../library/materials/material-channels";
 import { registerResearchConfigIpc } from "../../library/research/research-channels";
 import { registerModelGatewayIpc } from "../../models/model-gateway/model-channels";
 import { registerConfigIpc } from "../../models/model-settings/config-channels";
+import { registerModelListIpc } from "../../models/model-settings/list-remote-models";
 import { registerUsageIpc } from "../../models/usage/usage-channels";
 import { registerAuthorProfileIpc } from "../../story/author-profile/author-profile-channels";
 import { registerFieldSyncIpc } from "../../story/field-sync/field-channels";
@@ -73,6 +74,7 @@ export const registrationSteps: readonly Step<Application>[] = [
       registerShellIpc(channels, { system: platform.system, allowedPaths }),
   },
   { name: "model settings", run: (application) => registerConfigIpc(application.channels, application) },
+  { name: "model lists", run: ({ channels, modelSettings }) => registerModelListIpc(channels, modelSettings) },
   { name: "preferences", run: (application) => registerPreferencesIpc(application.channels, application) },
   { name: "models", run: ({ channels, modelGateway }) => registerModelGatewayIpc(channels, modelGateway) },
   { name: "command-line agent", run: (application) => registerCommandLineAgentIpc(application.channels, application) },

@@ -1,4 +1,4 @@
-import type { AppWindow, Messages, Stop } from "@tessary/desktop-host";
+import type { AppWindow, EncodedReply, Messages, Stop } from "@tessary/desktop-host";
 import type {
   OneWayArguments,
   OneWayChannel,
@@ -11,15 +11,20 @@ import type {
 import { errorMessage } from "@tessary/shared-contracts";
 import { z } from "zod";
 
+type Reply<Channel extends RequestChannel> = RequestReply<Channel> | EncodedReply;
+
 /**
  * The main process's end of the desktop API. The types say what our own pages send; a handler still checks every
  * argument that reaches a file, the database or the network.
  */
 export interface DesktopChannels {
-  /** A channel has one handler. What it throws rejects the page's promise with the same message. */
+  /**
+   * A channel has one handler. What it throws rejects the page's promise with the same message. A long reply can come
+   * encoded from another thread.
+   */
   answer<Channel extends RequestChannel>(
     channel: Channel,
-    handler: (...args: RequestArguments<Channel>) => RequestReply<Channel> | Promise<RequestReply<Channel>>,
+    handler: (...args: RequestArguments<Channel>) => Reply<Channel> | Promise<Reply<Channel>>,
   ): Stop;
   listen<Channel extends OneWayChannel>(
     channel: Channel,

@@ -1,7 +1,6 @@
 import { extname } from "node:path";
 import type { ImageInput, ImagePointer } from "@tessary/shared-contracts";
-import { errorMessage } from "@tessary/shared-contracts";
-import { mimeTypeFromExt } from "../../workspace/project-files/image-types";
+import { errorMessage, mimeTypeFromExt } from "@tessary/shared-contracts";
 import {
   type ImageFile,
   type ImageFileNeeds,

@@ -73,8 +73,15 @@ it("tells who is on stage after a chapter, who left it, and what is owed", async
   const listed = await ledgers.call("query_chapter_summary", { fromIndex: 0, toIndex: 49 });
   expect(listed).toMatchObject({ title: "query_chapter_summary (1)", metadata: { ok: true, count: 1 } });
   expect(listed.output).toMatch(
-    /^## 章节摘要\n- e5 \[#5] — 终态 2 · 休眠 1 · 关系 1 · 伏笔 1 · 新实体 1 · 未决 2 · 下章回收 1（≈\d+ tokens）$/,
+    /^## 章节摘要\n- e5 \[#5] — 终态 2 · 休眠 1 · 关系 1 · 伏笔 1 · 新实体 1 · 未决 2 · 下章回收 1（≈\d+ tokens）\n/,
   );
+  const [lin, friend, events] = listed.output
+    .split("\n")
+    .slice(2)
+    .map((line) => JSON.parse(line));
+  expect([lin, friend]).toMatchObject([{ subjectId: "林晚" }, { episodeId: "e5", state: { at: "城" } }]);
+  expect(summary).toMatchObject(events);
+  expect(events).toMatchObject({ relationshipChanges: [{ summary: "雨夜和解" }], openPromises: [{}, {}] });
   await vi.waitFor(() => expect(ledgers.find("雨夜和解").map(({ name }) => name)).toEqual(["第6章摘要"]));
 });
 
@@ -164,4 +171,5 @@ it("keeps long summaries out of a conversation", async () => {
   const told = await ask("leader");
   expect(told.metadata?.summaries).toEqual([expect.not.objectContaining({ summary: expect.anything() })]);
   expect(told.output).toContain("摘要太长");
+  expect(told.output).toContain('"state":{"at":"（太长，可用 query_world_state');
 });

@@ -8,11 +8,11 @@ import {
 import { createWorkQueues } from "../../ground/work-queues";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { RegisteredProjectNeeds } from "../../workspace/tool-calls/registered-project";
-import { fitsConversation } from "../../workspace/tool-calls/tool-replies";
+import { fitsConversation, latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
 import type { StoryIndex } from "../story-index/story-index";
 import type { ChapterSummary } from "../world-state/chapter-summaries";
 import type { WorldStore } from "../world-state/world-store";
-import { worldTool } from "../world-state/world-tool";
+import { listedValue, worldTool } from "../world-state/world-tool";
 import { type MaterializeNeeds, materializeChapterSummaryCore } from "./materialize";
 
 export interface SummaryToolsNeeds extends RegisteredProjectNeeds, MaterializeNeeds {
@@ -22,7 +22,7 @@ export interface SummaryToolsNeeds extends RegisteredProjectNeeds, MaterializeNe
 /** Of a long story they are read within some 20 ms. */
 const SUMMARIES_TOGETHER = 10;
 
-const TOO_LONG = "（摘要太长，没有随结果附上。可用 episodeIds 缩小范围。）";
+const TOO_LONG = "（摘要太长，没有全部随结果保存。可用 episodeIds 缩小范围。）";
 
 /** Which chapters to answer: some that are named, or a range. */
 const summaryQuerySchema = queryChapterSummaryRequestSchema.superRefine(
@@ -86,13 +86,18 @@ export function createSummaryTools(needs: SummaryToolsNeeds): ToolHandlers {
       async work(query, { projectId, sessionId }) {
         const summaries = await listSummariesInTurns(worldStore, projectId, query);
         const fits = fitsConversation(sessionId, summaries);
-        const lines = ["## 章节摘要", ...summaries.map(summaryLine), ...(fits ? [] : [TOO_LONG])];
+        const heading = ["## 章节摘要", ...summaries.map(summaryLine), ...(fits ? [] : [TOO_LONG])];
+        const list = latestWithinBounds(
+          [...summaries.flatMap(endStateLines), ...summaries.map(eventLine)],
+          (lines) => [...heading, ...lines].join("\n"),
+          "可用 episodeIds 或更短的章序范围分次查。",
+        );
         return {
           title: `query_chapter_summary (${summaries.length})`,
           output:
             summaries.length === 0
               ? "未找到匹配的章节摘要（该范围尚未物化——materialize_chapter_summary 触发或 backfill 补建）。"
-              : lines.join("\n"),
+              : list,
           metadata: {
             ok: true,
             count: summaries.length,
@@ -142,6 +147,25 @@ function summaryLine({ episodeId, episodeIndex, summary, tokenEstimate, truncate
   ];
   const flags = flagsOf(truncated, summary);
   return `- ${episodeId}${place} — ${counts.join(" · ")}（≈${tokenEstimate} tokens${flags}）`;
+}
+
+// What a model reads of a summary. How everybody stands comes first: of many chapters it is the longer part, and tells
+// less of them than what has happened, so it may be cut.
+
+function endStateLines({ episodeId, summary }: ChapterSummary): string[] {
+  return summary.characterEndStates.map(({ state, ...subject }) => {
+    const listed = Object.entries(state).map(([member, value]) => [member, listedValue(value)]);
+    return JSON.stringify({ episodeId, ...subject, state: Object.fromEntries(listed) });
+  });
+}
+
+function eventLine({ episodeId, summary }: ChapterSummary): string {
+  const { synopsis, storyTimeStart, storyTimeEnd, relationshipChanges, foreshadowChanges } = summary;
+  const { newEntities, openPromises, nextChapterPayoffs } = summary;
+  return JSON.stringify({
+    ...{ episodeId, synopsis, storyTimeStart, storyTimeEnd, relationshipChanges, foreshadowChanges },
+    ...{ newEntities, openPromises, nextChapterPayoffs },
+  });
 }
 
 function flagsOf(truncated: boolean, { degradedNote }: ChapterStateSummary): string {

@@ -8,7 +8,7 @@ import type { StoryDatabase } from "../../ground/database/connection";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import { type RegisteredProjectNeeds, registeredProjectTool } from "../../workspace/tool-calls/registered-project";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
-import { refusal, refuseParameters } from "../../workspace/tool-calls/tool-replies";
+import { latestWithinBounds, refusal, refuseParameters } from "../../workspace/tool-calls/tool-replies";
 import { type ArcSummary, createArcSummaries } from "./arc-summaries";
 
 export interface ArcSummaryToolNeeds extends RegisteredProjectNeeds {
@@ -53,7 +53,11 @@ export function createArcSummaryTools(needs: ArcSummaryToolNeeds): [toolId: stri
         }
         return {
           title: `query_arc_summary (${summaries.length})`,
-          output: ["## 弧审摘要", ...summaries.map(summaryLine)].join("\n"),
+          output: latestWithinBounds(
+            summaries.toSorted((one, other) => one.toEpisodeIndex - other.toEpisodeIndex).flatMap(auditLine),
+            (lines) => ["## 弧审摘要", ...summaries.map(summaryLine), ...lines].join("\n"),
+            "可传 arcRef 只看一条弧。",
+          ),
           metadata,
         };
       },
@@ -82,6 +86,11 @@ function summaryLine(summary: ArcSummary): string {
   const findings = result ? listOf(result.findings).length : "?";
   const size = `≈${tokenEstimate} tokens${flagOf(result)}`;
   return `- ${arcRef}〔${arcKind}/${auditKind}〕span #${fromEpisodeIndex}-#${toEpisodeIndex} — findings ${findings}（${size}）`;
+}
+
+/** What the audit has found, whole. */
+function auditLine({ auditKind, result }: ArcSummary): string[] {
+  return result ? [JSON.stringify({ auditKind, ...result })] : [];
 }
 
 function flagOf(result: ArcSummary["result"]): string {

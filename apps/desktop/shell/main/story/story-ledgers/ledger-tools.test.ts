@@ -178,7 +178,7 @@ it("records the audits of arcs, and lists the latest of each", async () => {
     .run(projectId);
   const { output, metadata } = await call("query_arc_summary", {});
   expect(output).toMatch(
-    /^## 弧审摘要\n- line-1〔line\/stagnation〕span #3-#12 — findings 0（≈\d+ tokens；⚠ degraded（大审 parse 失败，findings 空非真无发现））\n- phase-1〔volume\/closure〕span #0-#9 — findings \?（≈0 tokens；⚠ result JSON 损坏）$/,
+    /^## 弧审摘要\n- line-1〔line\/stagnation〕span #3-#12 — findings 0（≈\d+ tokens；⚠ degraded（大审 parse 失败，findings 空非真无发现））\n- phase-1〔volume\/closure〕span #0-#9 — findings \?（≈0 tokens；⚠ result JSON 损坏）\n\{.*"degraded":true\}$/,
   );
   expect(metadata).toMatchObject({ count: 2, summaries: [{ result: { degraded: true } }, { corruptPayload: true }] });
 });

@@ -3,14 +3,15 @@ import {
   findWorldRefsRequestSchema,
   queryWorldSliceRequestSchema,
   queryWorldStateRequestSchema,
+  type WorldPatch,
 } from "@tessary/shared-contracts";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { fitsConversation, latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
 import { listLatestInTurns, listSlicesInTurns } from "./in-turns";
 import type { ListedSlice } from "./world-listings";
-import { jsonBlock, type WorldToolNeeds, worldTool } from "./world-tool";
+import { jsonBlock, listedValue, type WorldToolNeeds, worldTool } from "./world-tool";
 
-const TOO_MANY_PATCHES = "（补丁太多，没有随结果附上。可传 subjectIds、episodeId、axes 或 at 缩小范围。）";
+const TOO_MANY_PATCHES = "（补丁太多，没有全部随结果保存。可传 subjectIds、episodeId、axes 或 at 缩小范围。）";
 
 export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, handler: ToolHandler][] {
   const { worldStore } = needs;
@@ -43,8 +44,8 @@ export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, h
         const fits = fitsConversation(sessionId, slices);
         const heading = `## 切面 ${filter.at === undefined ? "" : `(≤ storyTime ${filter.at})`}`;
         const list = latestWithinBounds(
-          slices.map(sliceLine),
-          (lines) => [heading, ...lines].join("\n"),
+          slices.flatMap(listedChanges),
+          (kept) => [heading, ...changeLines(kept)].join("\n"),
           "可传 subjectIds、type、episodeId 或 at 缩小范围。",
         );
         return {
@@ -88,6 +89,28 @@ export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, h
 function formatStateOutput(subjectId: string, { state, issues }: FoldedState): string {
   const output = `## ${subjectId} 当前状态\n${jsonBlock(state)}`;
   return issues.length === 0 ? output : `${output}\n\n_⚠️ ${issues.length} 条 reduce issue（详见 metadata.issues）_`;
+}
+
+interface ListedChange {
+  slice: ListedSlice;
+  patch?: WorldPatch;
+}
+
+/** A slice can hold more than a model takes, so each of its changes is an entry. */
+function listedChanges(slice: ListedSlice): ListedChange[] {
+  return slice.patches?.length ? slice.patches.map((patch) => ({ slice, patch })) : [{ slice }];
+}
+
+function changeLines(changes: readonly ListedChange[]): string[] {
+  return changes.flatMap(({ slice, patch }, at) => [
+    ...(changes[at - 1]?.slice === slice ? [] : [sliceLine(slice)]),
+    ...(patch ? [patchLine(patch)] : []),
+  ]);
+}
+
+function patchLine({ subjectId, path, op, value, summary }: WorldPatch): string {
+  const change = op === "remove" ? "" : ` ${JSON.stringify(listedValue(value))}`;
+  return `  - ${subjectId} ${path} ${op}${change}${summary ? ` — ${summary}` : ""}`;
 }
 
 function sliceLine({ storyTime, title, kind, summary, patches }: ListedSlice): string {

@@ -23,3 +23,11 @@ export function worldTool<Schema extends z.ZodType>(
 export const stateLabel = (at: number | undefined) => (at === undefined ? "最新" : `storyTime ${at}`);
 
 export const jsonBlock = (value: unknown) => `\`\`\`json\n${JSON.stringify(value, null, 2)}\n\`\`\``;
+
+const LONGEST_VALUE_CHARACTERS = 2000;
+
+/** For a list of many values, of which one must not crowd out the others. */
+export function listedValue(value: unknown): unknown {
+  const isLong = value !== undefined && JSON.stringify(value).length > LONGEST_VALUE_CHARACTERS;
+  return isLong ? "（太长，可用 query_world_state 的 attrs 单独查）" : value;
+}

@@ -88,6 +88,11 @@ it("writes what changed, and tells every window and every reader", async () => {
       { at: 2, withPatches: true, axis: "factional" },
       "## 切面 (≤ storyTime 2)\n- [1] 渡口 · 0 patch(es)",
     ],
+    [
+      "query_world_slice",
+      { at: 2, withPatches: true },
+      `## 切面 (≤ storyTime 2)\n- [1] 渡口 · 2 patch(es)\n  - ${id} /presence_scene replace "s2"\n  - ${id} /knows/信 replace "在他怀里"`,
+    ],
     ["query_world_slice", { type: "place" }, "未找到匹配的切面。"],
     [
       "find_world_refs",
@@ -238,7 +243,7 @@ it("narrows the patches for the program, and keeps what is too much out of a con
     ["ep2:2", undefined],
   ]);
   const { output } = await call("query_world_slice", { withPatches: true }, { sessionId: "s" });
-  expect(output).toMatch(/3 patch\(es\)\n.*\n（补丁太多，没有随结果附上。.*）$/);
+  expect(output).toMatch(/3 patch\(es\)\n {2}- a \/x replace "（太长，.*\n {2}- b \/x replace 1\n.*（补丁太多，.*）$/s);
 });
 
 it("shows of many minds those that learnt something last", async () => {

@@ -113,6 +113,8 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
 
   channels.answer("project:load-document", async (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
+    const encoded = await projectDocuments.documentForPage(projectDir);
+    if (encoded) return encoded;
     await projectDocuments.readAhead(projectDir);
     try {
       return loadProject(projectDir);

@@ -1,13 +1,14 @@
 import { existsSync, rmSync, type Stats, statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { ProjectDocumentReading } from "@tessary/desktop-agent";
+import { EncodedReply } from "@tessary/desktop-host";
 import type { ProjectDocument, ProjectMeta, ProjectQuarantine } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { keepBeforeLoss, snapshotToLocalHistory } from "../local-history/local-history";
 import type { FileMoves } from "../local-history/move-into-place";
-import { checkDocument, writeDocument } from "./checked-document";
+import { checkDocument, seal, writeDocument } from "./checked-document";
 import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
@@ -103,7 +104,7 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
     if (reason === undefined) {
       return { document: recent.put(file, stats, reading.document, unknownParts), quarantined: null };
     }
-    const document = checkDocument(reading.document);
+    const document = seal(reading.document);
     // The damaged file is replaced at once. Were it only taken away, whoever loads next would begin an empty project.
     const backupPath = quarantine.copyCorruptFile(file);
     if (backupPath === null) onlyCopies.add(file);
@@ -175,6 +176,21 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
 
   return {
     readAhead,
+
+    /**
+     * A long and sound document as a page gets it, encoded where it was read. For any other there is nothing: whoever asks
+     * loads it.
+     */
+    async documentForPage(projectDir: string): Promise<EncodedReply | undefined> {
+      try {
+        fileMoves.finishInterruptedMoves(projectDir);
+        const parts = await ahead.readForPage(resolve(projectDir, PROJECT_FILE));
+        return parts && new EncodedReply(parts);
+      } catch (err) {
+        log.warn({ projectDir, err }, "project document could not be encoded beside other work");
+        return undefined;
+      }
+    },
 
     /** The document's meta when the head of its file tells it. Nothing when only a load can find or mend it. */
     storedMeta(projectDir: string): ProjectMeta | undefined {

@@ -122,11 +122,12 @@ it("saves what succeeded before it reports what did not", () => {
     ),
   ).toThrow(`Chapter c9 not found or has no sections in project at ${project}`);
   expect(stored().world_setting?.premise).toBe("江南");
+  const saved = stored();
   expect(() => apply({ field: "story_decisions", data: { actions: [decision] } })).toThrow("drop 目标 'd9' 不存在");
   expect(() => apply({ field: "story_decisions", data: { actions: [{ op: "forget" }] } })).toThrow(
     "story_decisions actions schema 校验失败: ",
   );
-  expect(stored().meta.version).toBe(4);
+  expect(stored()).toBe(saved);
 });
 
 it.each([

@@ -40,7 +40,7 @@ export function createFieldPatches({ loadProject, saveProject }: DocumentStore) 
     const progress: Progress = {
       projectDir,
       runId,
-      document: { ...document },
+      document,
       chapterFiles: new Map(),
       written: [],
       skipped: [],
@@ -48,13 +48,15 @@ export function createFieldPatches({ loadProject, saveProject }: DocumentStore) 
       decisionFaults: [],
     };
     for (const patch of patches) applyPatch(progress, patch);
-    markStale(progress);
-
-    const applied = saveProject(projectDir, nextVersion(progress.document), [...progress.chapterFiles.values()]);
     const { skipped, chapterFaults, decisionFaults } = progress;
-    // What succeeded stays saved.
     const faults = chapterFaults.length > 0 ? chapterFaults : decisionFaults;
-    if (faults.length > 0) throw new Error(faults.join("; "));
+    const refusal = faults.length > 0 ? new Error(faults.join("; ")) : undefined;
+    if (refusal && progress.document === document) throw refusal;
+
+    markStale(progress);
+    const applied = saveProject(projectDir, nextVersion(progress.document), [...progress.chapterFiles.values()]);
+    // What succeeded stays saved.
+    if (refusal) throw refusal;
     return { applied, skipped };
   };
 

@@ -36,3 +36,20 @@ it("tells agents what holds of a long damaged document, and leaves the file for 
   writeFileSync(file, damaged.replace("meta:", "other:"));
   expect(await documents.knownProject(folder)).toMatchObject({ problem: "unreadable" });
 });
+
+it("hands a page the long document that a load gives, also after a save", async () => {
+  const documents = openProjectDocuments(home, { textThreads: createTextThreads(program.file) });
+  const folder = join(home, "雨");
+  mkdirSync(folder);
+  const sample = sampleDocument({ chapters: 400 });
+  const synopsis = "“雨”\\n\u2028'停'了\n\\";
+  openProjectDocuments(home).saveProject(folder, { ...sample, meta: { ...sample.meta, synopsis } });
+
+  const forPage = await documents.documentForPage(folder);
+  await documents.readAhead(folder);
+  const loaded = documents.loadProject(folder);
+  expect(loaded?.meta.synopsis).toBe(synopsis);
+  expect(forPage?.decode()).toEqual(loaded);
+  const saved = documents.saveProject(folder, sample);
+  expect((await documents.documentForPage(folder))?.decode()).toEqual(saved);
+});

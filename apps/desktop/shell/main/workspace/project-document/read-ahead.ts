@@ -4,6 +4,7 @@ import { TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { readAside } from "./read-aside";
 import type { DocumentReading } from "./read-document";
+import { readDocumentJob } from "./read-document-job";
 import { fileState, type RecentDocuments } from "./recent-documents";
 
 /** A shorter document is read in place within a moment. */
@@ -11,17 +12,23 @@ const LONG_DOCUMENT_BYTES = 512 * 1024;
 
 /** Reads long documents before they are loaded, so that the load, which everything else waits for, takes no time. */
 export function createReadAhead(recent: RecentDocuments, textThreads: TextThreads, log: Logger) {
-  const underWay = new Map<string, Promise<void>>();
+  const underWay = new Map<string, { isEncoded: Promise<void>; isWhole: Promise<void> }>();
+  /** The last long document as a page gets it; those of further projects are not worth their memory. */
+  let forPage: { file: string; state: string; parts: string[] } | undefined;
   /** These are for the load to put right, which is due next. */
   const damaged = new Map<string, { state: string; reading: DocumentReading | undefined }>();
 
-  const read = async (file: string): Promise<void> => {
+  const read = async (file: string, onEncoded: () => void): Promise<void> => {
     try {
       const stats = statSync(file, { throwIfNoEntry: false });
       if (!stats || stats.size < LONG_DOCUMENT_BYTES || recent.get(file, stats)) return;
       const state = fileState(stats);
       if (damaged.get(file)?.state === state) return;
-      const readFile = () => readAside(textThreads, file);
+      const onForPage = (parts: string[]) => {
+        if (fileState(statSync(file)) === state) forPage = { file, state, parts };
+        onEncoded();
+      };
+      const readFile = () => readAside(textThreads, file, onForPage);
       // Once more before the text is blamed: a computer that slept in between seems to have taken hours for it.
       const reading = await readFile().catch(readFile).catch(refusalOfTooLong);
       if (fileState(statSync(file)) !== state) return;
@@ -38,12 +45,44 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
     return known?.state === fileState(stats) ? known.reading : undefined;
   };
 
+  const begin = (file: string) => {
+    let isWhole = Promise.resolve();
+    const isEncoded = new Promise<void>((resolve) => {
+      isWhole = read(file, resolve).finally(() => {
+        underWay.delete(file);
+        resolve();
+      });
+    });
+    const reading = { isEncoded, isWhole };
+    underWay.set(file, reading);
+    return reading;
+  };
+  const readingOf = (file: string) => underWay.get(file) ?? begin(file);
+
+  const findForPage = (file: string, stats: Stats) =>
+    forPage?.file === file && forPage.state === fileState(stats) ? forPage.parts : undefined;
+
   return {
     /** Never fails: what could not be read ahead is read by the load. */
-    readAhead(file: string): Promise<void> {
-      const work = underWay.get(file) ?? read(file).finally(() => underWay.delete(file));
-      underWay.set(file, work);
-      return work;
+    readAhead: (file: string): Promise<void> => readingOf(file).isWhole,
+
+    /** What a page gets of a long document, as soon as it is ready. Nothing where the load has to see the file first. */
+    async readForPage(file: string): Promise<string[] | undefined> {
+      const stats = statSync(file, { throwIfNoEntry: false });
+      if (!stats || stats.size < LONG_DOCUMENT_BYTES) return undefined;
+      const ready = findForPage(file, stats);
+      if (ready) return ready;
+      if (!recent.get(file, stats)) {
+        await readingOf(file).isEncoded;
+        return findForPage(file, stats);
+      }
+      // Saved since it was read.
+      for await (const answer of textThreads.answers(readDocumentJob, file)) {
+        if (!("forPage" in answer) || fileState(statSync(file)) !== fileState(stats)) break;
+        forPage = { file, state: fileState(stats), parts: answer.forPage };
+        return answer.forPage;
+      }
+      return undefined;
     },
 
     findDamaged,

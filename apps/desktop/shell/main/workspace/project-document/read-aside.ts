@@ -6,21 +6,31 @@ import { type ReadDocumentAnswer, readDocumentJob } from "./read-document-job";
 
 /**
  * Reads a document in a thread of its own, and takes it over in portions: the main process goes on with its other work.
- * Rejects when the thread cannot run, as in a program that was built without it.
+ * `onForPage` hears before what a page gets of it. Rejects when the thread cannot run, as in a program that was built
+ * without it.
  */
-export async function readAside(textThreads: TextThreads, file: string): Promise<DocumentReading | undefined> {
+export async function readAside(
+  textThreads: TextThreads,
+  file: string,
+  onForPage: (parts: string[]) => void,
+): Promise<DocumentReading | undefined> {
   const answers = textThreads.answers(readDocumentJob, file);
   const whole: { reading?: DocumentReading } = {};
-  for (let next = await answers.next(); !next.done && "place" in next.value; next = await answers.next()) {
+  for (let next = await answers.next(); !next.done && !("isWhole" in next.value); next = await answers.next()) {
     if ("items" in next.value) freeze(next.value.items);
-    addPortion(whole, next.value);
+    if ("forPage" in next.value) onForPage(next.value.forPage);
+    else if ("place" in next.value) addPortion(whole, next.value);
   }
   const { reading } = whole;
-  keepFieldTexts(reading && "document" in reading ? reading.document : {}, answers).catch(() => undefined);
+  const isDamaged = reading && "document" in reading && reading.damage !== undefined;
+  const texts = keepFieldTexts(reading && "document" in reading ? reading.document : {}, answers);
+  const kept = texts.catch(() => undefined);
+  // The next load writes a damaged document anew.
+  if (isDamaged) await kept;
   return reading;
 }
 
-/** Nobody waits for these either: a field whose text is missing is written out when the document is saved. */
+/** Nobody else waits for these: a field whose text is missing is written out when the document is saved. */
 async function keepFieldTexts(
   document: Record<string, object>,
   answers: AsyncIterable<ReadDocumentAnswer>,

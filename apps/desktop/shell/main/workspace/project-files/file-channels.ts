@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { extname } from "node:path";
 import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
+import { mimeTypeFromExt } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { buildProjectPath } from "../../ground/path-safety/project-paths";
@@ -9,7 +10,6 @@ import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
 import { searchProjectFiles } from "./file-search";
 import { saveBase64Image } from "./image-save";
-import { mimeTypeFromExt } from "./image-types";
 import { importFiles } from "./import-files";
 import { createImportSources } from "./import-sources";
 import { createProjectEntries, type ProjectEntriesNeeds } from "./project-entries";

@@ -3,6 +3,7 @@ import { basename, dirname } from "node:path";
 import { atomicWriteFileSync, readRegularFileSync } from "@tessary/desktop-agent";
 import {
   ALLOWED_IMAGE_DIRS,
+  extFromMimeType,
   type ImageSaveRequest,
   isRecord,
   type SavedImage,
@@ -10,7 +11,6 @@ import {
 } from "@tessary/shared-contracts";
 import { uniquePath } from "../../ground/path-safety/free-name";
 import { assertProjectFolder, buildProjectPath } from "../../ground/path-safety/project-paths";
-import { extFromMimeType } from "./image-types";
 
 /** Saves a picture that a page holds. Another picture of that name stays, since messages and drafts may show it. */
 export function saveBase64Image(projectDir: string, request: ImageSaveRequest): SavedImage {

@@ -1,4 +1,4 @@
-/** The files that pages may read as bytes. The first extension of a type is the one that new files get. */
+/** The pictures that pages may read as bytes. The first extension of a type is the one that new files get. */
 const EXT_MIME = new Map([
   [".png", "image/png"],
   [".jpg", "image/jpeg"],

@@ -1,0 +1,46 @@
+import type { ContextMenuItem } from "../shell/context-menu/context-menu";
+import type { FileReveal } from "../store/file-tabs/file-tab";
+
+/** A place to select and scroll to, as it reads in the editor. `line` counts text blocks, `column` characters of that block. */
+export interface RevealRequest extends FileReveal {
+  /** Which of the equal passages is meant, from 1, counted from the beginning of the document. */
+  occurrence?: number;
+}
+
+/** `from` and `to` are positions of the editor's document, which are no offsets of the file's text. */
+export interface EditorSelection {
+  /** Text blocks are parted by a blank line. */
+  text: string;
+  from: number;
+  to: number;
+}
+
+export type SelectionAction = "review" | "continue" | "polish" | "attach";
+
+export interface RichTextEditorProps {
+  /** The document, in the form that `format` names. */
+  content?: string;
+  /** Also of what `onChange` gets. */
+  format?: "html" | "markdown";
+  /** Stands in an empty document. */
+  placeholder?: string;
+  /** Gets the whole document. */
+  onChange?: (content: string) => void;
+  /** False gives a view to read. */
+  editable?: boolean;
+  /** As wide as its place, without a frame. */
+  flush?: boolean;
+  /** Stand at the end of the context menu. */
+  extraContextItems?: readonly ContextMenuItem[];
+  /** The floating toolbar over selected text, while the document can be edited. */
+  bubbleMenu?: boolean;
+  /** No find bar, neither by keys nor on request of the window's menu. */
+  disableFind?: boolean;
+  /** With it, the context menu offers what the agent can do with the selected text. */
+  onSelectionAction?: (action: SelectionAction, selection: EditorSelection) => void;
+  /** Undefined while nothing is selected. */
+  onSelectionChange?: (selection: EditorSelection | undefined) => void;
+  reveal?: RevealRequest;
+  /** After each request, found or not. */
+  onRevealHandled?: () => void;
+}
