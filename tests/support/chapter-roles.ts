@@ -61,6 +61,8 @@ export async function playChapterRoles(server: ModelServer) {
     asked: [] as string[],
     /** The provider refuses every request from this role's first on. */
     downFrom: undefined as string | undefined,
+    /** This role never gets an answer. */
+    silentAt: undefined as string | undefined,
   };
   server.answer(({ prompt, body }) => {
     const { role, example = "" } =
@@ -68,6 +70,7 @@ export async function playChapterRoles(server: ModelServer) {
     if (!role) return "好的";
     roles.asked.push(role);
     if (roles.downFrom && roles.asked.includes(roles.downFrom)) return { status: 401, message: "no such account" };
+    if (roles.silentAt === role) return { connection: "silent" };
     const task = String(body.messages?.at(-1)?.content);
     if (role === "retrieval-agent") return RESEARCH_PASSES;
     const research = RESEARCH.find(({ endsWith }) => task.includes(endsWith));

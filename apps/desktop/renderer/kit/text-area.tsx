@@ -11,7 +11,7 @@ export interface TextAreaProps extends Omit<ComponentProps<"textarea">, "default
 }
 
 /** Several lines of text. It grows with them; `rows` is its least height. */
-export function TextArea({ value, defaultValue, onValueChange, className, style, ...textarea }: TextAreaProps) {
+export function TextArea({ value, defaultValue, onValueChange, rows = 2, className, style, ...textarea }: TextAreaProps) {
   return (
     <Field.Control
       data-kit="input"
@@ -19,8 +19,8 @@ export function TextArea({ value, defaultValue, onValueChange, className, style,
       defaultValue={defaultValue}
       onValueChange={onValueChange}
       className={classNames(styles.input, className)}
-      style={style}
-      render={<textarea rows={2} {...textarea} />}
+      style={{ "--rows": rows, ...style } as CSSProperties}
+      render={<textarea rows={rows} {...textarea} />}
     />
   );
 }

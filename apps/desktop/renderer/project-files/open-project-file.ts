@@ -1,0 +1,38 @@
+import type { AppStore } from "../store/app-store";
+import type { FileReveal } from "../store/file-tabs/file-tab";
+import { readTabText } from "../store/file-tabs/read-tabs";
+import { baseName } from "../store/project/project-paths";
+import { stillOpen } from "../store/project/still-open";
+import { tellAuthor } from "../store/tell-author";
+import { getFileExtension, isDocxFileName, isImageFileName } from "./file-kinds";
+
+/**
+ * Opens a file of the project in a tab of its kind, at the place `reveal`. `path` is the full one, with "/". A tab that is
+ * open already keeps its text.
+ */
+export async function openProjectFile(
+  app: Pick<AppStore, "getState" | "desktop">,
+  path: string,
+  reveal?: FileReveal,
+): Promise<void> {
+  const { getState, desktop } = app;
+  const name = baseName(path);
+  const isStillOpen = stillOpen(getState);
+
+  if (getState().openFiles.some((tab) => tab.path === path)) {
+    getState().openFile(path, name, "", { reveal });
+  } else if (getFileExtension(name) === "pdf") {
+    tellAuthor(app, "info", "projectTree.pdfNoPreview");
+  } else if (isImageFileName(name)) {
+    const bytes = await desktop.readFileBinary(path).catch(() => null);
+    const dataUrl = bytes ? `data:${bytes.mimeType};base64,${bytes.base64}` : undefined;
+    if (isStillOpen()) getState().openFile(path, name, "", { kind: "image", dataUrl });
+  } else {
+    const kind = isDocxFileName(name) ? "docx" : "text";
+    const content = await (kind === "docx" ? desktop.docxToHtml(path).catch(() => null) : readTabText(desktop, path));
+    if (!isStillOpen()) return;
+    // An empty tab in its place would be saved over the file.
+    if (content === null) tellAuthor(app, "error", "settingPage.docs.openFailed", { name });
+    else getState().openFile(path, name, content, { kind, reveal });
+  }
+}
