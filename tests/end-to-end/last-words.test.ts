@@ -48,15 +48,12 @@ test("what was typed last is on the disk after the window closes, and a save tha
   writeFileSync(join(folder, "chapters"), "");
   await editor(second.page).press("Control+End");
   await second.page.keyboard.type("灯灭了。");
-  const questions: string[] = [];
-  second.page.on("dialog", async (dialog) => {
-    if (dialog.type() !== "confirm") return;
-    questions.push(dialog.message());
-    await dialog.dismiss();
-  });
   await closeWindow(second.page);
+  const question = second.page.getByRole("alertdialog");
+  await question.getByText("无法保存：001.md。仍然关闭并丢失这些更改吗？").waitFor();
+  await closeWindow(second.page);
+  await question.getByRole("button", { name: "取消" }).click();
   await second.page.getByText("保存失败：001.md").waitFor();
-  expect(questions).toEqual(["无法保存：001.md。仍然关闭并丢失这些更改吗？"]);
   expect(await editor(second.page).inputValue()).toBe("雨停了。她还站在桥上。灯灭了。");
 
   rmSync(join(folder, "chapters"));

@@ -1,6 +1,14 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { AgentSession, AgentStreamEvent } from "@tessary/shared-contracts";
+import {
+  type AgentSession,
+  type AgentStreamEvent,
+  type PermissionMode,
+  type ProjectDocument,
+  relationshipGraphSchema,
+  type ToolEvent,
+} from "@tessary/shared-contracts";
+import { dump, load } from "js-yaml";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ModelServer, type ScriptedReply, startModelServer } from "../support/model-server";
@@ -46,12 +54,15 @@ models.0.defaults.contextWindow: ${CONTEXT_WINDOW}
   writeFileSync(join(home, ".brimel", "model", "task-models.yaml"), taskModels);
 }
 
-const createSession = (): Promise<string> =>
-  application.page.evaluate(async (projectPath) => {
-    const api = window.brimelDesktop;
-    await api.ensureProjectRegistration({ name: "雾江灯谱", type: "novel", localFingerprint: projectPath });
-    return (await api.createAgentSession({ agentName: "writer", projectPath, mode: "auto" })).id;
-  }, folder);
+const createSession = (mode: PermissionMode = "auto"): Promise<string> =>
+  application.page.evaluate(
+    async ({ projectPath, mode }) => {
+      const api = window.brimelDesktop;
+      await api.ensureProjectRegistration({ name: "雾江灯谱", type: "novel", localFingerprint: projectPath });
+      return (await api.createAgentSession({ agentName: "writer", projectPath, mode })).id;
+    },
+    { projectPath: folder, mode },
+  );
 
 const readSession = (sessionId: string): Promise<AgentSession> =>
   application.page.evaluate(
@@ -172,4 +183,78 @@ test("a turn that fails says why and keeps what had arrived, and the next messag
   expect(stopped.events.at(-1)).toMatchObject({ type: "done", data: { status: "aborted" } });
   expect(await lastMessages(1)).toEqual([[undefined, "Error: 未找到文件：chapters/没有.md"]]);
   await goOn();
+});
+
+test("the leader proposes changes of the plan and the manuscript, and makes them where it may; a locked field stays", async () => {
+  const files = ["project.yaml", "settings/lamp-house.md", "chapters/第01章-送灯到望潮码头.md"];
+  const textOf = (file = "") => readFileSync(join(folder, file), "utf8");
+  const readPlan = () => load(textOf("project.yaml")) as ProjectDocument;
+  const locked = { version: 1, source: "user", locked: true, dependsOn: [], stale: false } as const;
+  const edge = (at: number) => ({ id: `edge-${at}`, from: "宋闻", to: `镇民${at}`, relationType: "alliance" });
+  const relationship_graph = relationshipGraphSchema.parse({ edges: Array.from({ length: 40 }, (_, at) => edge(at)) });
+  const planned = { ...readPlan(), relationship_graph, field_metadata: { pacing_curve: locked } };
+  writeFileSync(join(folder, "project.yaml"), dump(planned));
+  const before = files.map(textOf);
+
+  const [card] = planned.asset_cards ?? [];
+  const [episode] = planned.episode_outlines ?? [];
+  const confirmed = { autoApply: true, selfReviewConfirmed: true };
+  const insertion = "\n\n灯油只在初九添。";
+  const relation = { field: "relationship_graph", action: "merge", fieldVersion: 0, generatedBy: "story-sync-agent" };
+  const toolCalls = Object.entries({
+    asset_cards_update: { actions: [{ op: "update_card", cardId: card?.id, patch: { summary: "不再送灯。" } }] },
+    episode_outlines_update: { actions: [{ op: "update_episode", episodeId: episode?.id, patch: { title: "封灯" } }] },
+    pacing_curve_update: { actions: [{ op: "add_point", point: { refId: episode?.id, intensity: 9 } }] },
+    setting_md_update: {
+      settingId: "lamp-house",
+      actions: [{ op: "insert_after", anchor: { quote: "## 眼下" }, insertion }],
+    },
+    story_sync_apply: { runId: "run-1", patches: [{ ...relation, data: { edges: [edge(40)] } }] },
+    chapter_write: { chapterId: "第01章-送灯到望潮码头", content: "灯封了。" },
+  }).map(([name, input]) => ({ id: name, name, input: { ...input, ...confirmed } }));
+  const ask = async (mode: PermissionMode) => {
+    server.script({ toolCalls }, "改好了。");
+    const { events } = await say(await createSession(mode), "灯行封灯，照着改。");
+    return events.flatMap((event) => (event.type === "tool" ? event.data.results : []));
+  };
+  const heard = await application.page.evaluateHandle(() => {
+    const events: ToolEvent[] = [];
+    window.brimelDesktop.onToolEvent((event) => void events.push(event));
+    return events;
+  });
+
+  const proposed = await ask("suggest");
+  expect(proposed.map(({ toolCallId, output, metadata }) => [toolCallId, metadata?.type ?? output])).toEqual([
+    ["asset_cards_update", "field_patch"],
+    ["episode_outlines_update", "field_patch"],
+    ["pacing_curve_update", "field_patch"],
+    ["setting_md_update", "setting_md_patch"],
+    ["story_sync_apply", expect.stringContaining("请在补丁面板审阅")],
+    ["chapter_write", 'Error: tool "chapter_write" requires auto mode'],
+  ]);
+  expect(files.map(textOf)).toEqual(before);
+  expect(await heard.jsonValue()).toEqual([]);
+
+  const done = await ask("auto");
+  expect(done.filter(({ metadata }) => !metadata).map(({ output }) => output)).toEqual([
+    "节奏曲线自动生效失败：Field pacing_curve is locked and cannot be edited。操作已通过校验，但未做任何改动。",
+  ]);
+  const plan = readPlan();
+  expect(plan.asset_cards?.[0]).toEqual({ ...card, summary: "不再送灯。" });
+  expect(plan.episode_outlines?.map(({ title }) => title).slice(0, 2)).toEqual([
+    "封灯",
+    planned.episode_outlines?.[1]?.title,
+  ]);
+  expect(plan.pacing_curve).toEqual(planned.pacing_curve);
+  expect(plan.relationship_graph?.edges.map(({ id }) => id)).toEqual(
+    Array.from({ length: 41 }, (_, at) => edge(at).id),
+  );
+  const [, setting, chapter] = files.map(textOf);
+  expect(setting).toBe(before[1]?.replace("## 眼下", `## 眼下${insertion}`));
+  expect(chapter).toBe("---\norder: 0\n---\n灯封了。");
+  const history = readdirSync(join(folder, ".brimel", "history"), { recursive: true, withFileTypes: true });
+  const copies = history.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
+  expect(copies.map((file) => readFileSync(file, "utf8")).sort()).toEqual(before.slice(1).sort());
+  const told = new Set((await heard.jsonValue()).map(({ type }) => type));
+  expect([...told]).toEqual(expect.arrayContaining(["chapter:changed", "file:changed", "outline:changed"]));
 });

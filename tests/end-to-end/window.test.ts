@@ -2,7 +2,7 @@ import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { version } from "../../apps/desktop/package.json";
 import {
   type ApplicationSettings,
@@ -81,13 +81,14 @@ test("a page that crashes comes back with its road to the main process", async (
   await (await connect()).getByText(version).waitFor();
 });
 
-test("a browser that is killed ends the application, and the next start is as good as any", async () => {
-  const home = keptHome();
-  const { exited, killBrowser } = await start({ home });
+test("a browser that is killed is started again with the window, and the log tells of it", async () => {
+  const { exited, killBrowser, connect, log } = await start({ home: keptHome() });
   killBrowser();
+  await expect.poll(log).toContain("the window's browser has ended unexpectedly");
+  const page = await vi.waitFor(connect, { timeout: 30_000, interval: 200 });
+  await page.getByText(version).waitFor();
+  await page.evaluate(() => window.brimelDesktop.close()).catch(() => undefined);
   expect(await exited).toBe(0);
-
-  await (await start({ home })).page.getByText(version).waitFor();
 });
 
 test("a second start leaves the window to the first", async () => {

@@ -21,7 +21,7 @@ export interface ApplicationSettings {
 export interface RunningApplication {
   /** The application's own window. */
   page: Page;
-  /** Drives the window anew after its page has crashed. */
+  /** Drives the window anew after its page or its browser has crashed. */
   connect(): Promise<Page>;
   home: string;
   process: ChildProcess;
@@ -46,11 +46,11 @@ export async function startBuiltApplication(settings: ApplicationSettings = {}):
     mainProcess.kill("SIGKILL");
     throw error;
   };
-  const port = await Promise.race([firstLine(portFile), exited]).catch(giveUp);
-  if (typeof port !== "string") throw new Error(`The application ended before it opened its window:\n${output()}`);
+  const started = await Promise.race([firstLine(portFile), exited]).catch(giveUp);
+  if (typeof started !== "string") throw new Error(`The application ended before it opened its window:\n${output()}`);
   const drivers: Browser[] = [];
   const connect = async () => {
-    const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const driver = await chromium.connectOverCDP(`http://127.0.0.1:${await firstLine(portFile)}`);
     drivers.push(driver);
     const [page] = driver.contexts().flatMap((context) => context.pages());
     if (!page) throw new Error("The application has no window");

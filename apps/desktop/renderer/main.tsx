@@ -5,6 +5,7 @@ import { createRoot } from "react-dom/client";
 import { initAgentEvents } from "./agent-panel/events/subscribe";
 import { App } from "./shell/app";
 import { installCloseGuard } from "./shell/close-guard";
+import { ConfirmDialog } from "./shell/dialogs/confirm-dialog";
 import { ErrorBoundary } from "./shell/error-boundary";
 import { installProjectSubscription } from "./store/project/project-subscription";
 import { useAppStore } from "./store/use-app-store";
@@ -20,5 +21,7 @@ createRoot(root).render(
     <ErrorBoundary>
       <App />
     </ErrorBoundary>
+    {/* Apart from the pages: when they cannot be drawn, the author still answers whether the window may close. */}
+    <ConfirmDialog />
   </StrictMode>,
 );

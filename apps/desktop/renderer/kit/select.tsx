@@ -21,8 +21,8 @@ export interface SelectGroup<Value extends string = string> {
 interface SelectProps<Value extends string> {
   value: Value | null;
   onValueChange: (value: Value) => void;
-  /** One list, or groups with headings. */
-  options: readonly SelectOption<Value>[] | readonly SelectGroup<Value>[];
+  /** Groups have headings; options may stand beside them. */
+  options: readonly (SelectOption<Value> | SelectGroup<Value>)[];
   /** While nothing is chosen. */
   placeholder?: string;
   disabled?: boolean;

@@ -11,7 +11,15 @@ export interface TextAreaProps extends Omit<ComponentProps<"textarea">, "default
 }
 
 /** Several lines of text. It grows with them; `rows` is its least height. */
-export function TextArea({ value, defaultValue, onValueChange, rows = 2, className, style, ...textarea }: TextAreaProps) {
+export function TextArea({
+  value,
+  defaultValue,
+  onValueChange,
+  rows = 2,
+  className,
+  style,
+  ...textarea
+}: TextAreaProps) {
   return (
     <Field.Control
       data-kit="input"

@@ -53,8 +53,12 @@ test("every key in the pages has a text", () => {
   });
   const groups = Object.keys(getMessages("en-US") ?? {}).join("|");
   const keyInCode = new RegExp(`(["'\`])((?:${groups})\\.[\\w.-]*)(\\1|\\$\\{)`, "g");
+  /** Look like keys and name something else: a task of the rewriting service. */
+  const otherNames = ["outline.rewrite"];
   const isKnown = (key: string, isWhole: boolean) =>
-    isWhole && !key.endsWith(".") ? english.has(key) : [...english.keys()].some((known) => known.startsWith(key));
+    isWhole && !key.endsWith(".")
+      ? english.has(key) || otherNames.includes(key)
+      : [...english.keys()].some((known) => known.startsWith(key));
   const unknown = Object.entries(sources).flatMap(([file, source]) =>
     [...source.matchAll(keyInCode)]
       .filter(([, quote, key = "", end]) => !isKnown(key, end === quote))

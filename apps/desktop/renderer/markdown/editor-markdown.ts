@@ -15,11 +15,15 @@ export function markdownToHtml(markdown: string | null | undefined): string {
 /** Such white space alone between two tags is dropped by the editor, although it keeps all other. */
 const LONE_LINE_END = />\n(?=(?:\s\s)?<)/g;
 
+/** The line end before a closing fence, which would be an empty line in the editor. */
+const END_OF_CODE = /\n(?=<\/code><\/pre>)/g;
+
 /**
  * For an editor that keeps white space: no line feeds between blocks, and a carriage return saves those between marks.
  */
 export function editorHtml(markdown: string | null | undefined): string {
-  return markdownToHtml(markdown).replace(BETWEEN_BLOCKS, "").replace(LONE_LINE_END, ">&#13;\n");
+  const html = markdownToHtml(markdown).replace(END_OF_CODE, "").replace(BETWEEN_BLOCKS, "");
+  return html.replace(LONE_LINE_END, ">&#13;\n");
 }
 
 /** The editor's text as Markdown. What the author left alone comes back as it was written. */

@@ -4,7 +4,7 @@ import { classNames } from "../kit/class-names";
 import styles from "./markdown-block.module.css";
 
 interface MarkdownBlockProps {
-  /** From `renderMarkdown`, which alone makes it safe. */
+  /** From `renderMarkdown` or `sanitizeHtml`, which alone make it safe. */
   html: string;
   /** A model is still writing: a caret follows the last word. */
   isGrowing?: boolean;

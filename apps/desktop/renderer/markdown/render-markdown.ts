@@ -16,5 +16,8 @@ const FORBIDDEN = {
 
 /** The only way in which Markdown becomes markup of the page. */
 export function renderMarkdown(content: string): string {
-  return DOMPurify.sanitize(reader.render(content, { isTag: isHtmlTag }), FORBIDDEN);
+  return sanitizeHtml(reader.render(content, { isTag: isHtmlTag }));
 }
+
+/** For markup that came from a file of the author's. */
+export const sanitizeHtml = (html: string): string => DOMPurify.sanitize(html, FORBIDDEN);

@@ -12,8 +12,10 @@ export function isMarkdownRoundTripLossy(markdown: string | null | undefined): b
   if (!markdown) return false;
   const body = stripChapterFrontmatter(markdown);
   if (IMAGE.test(stripCodeSpans(body))) return true;
+  const present = [countRawTags, countTableDelimiters].filter((count) => count(body) > 0);
+  if (present.length === 0) return false; // as in most chapters, which need not be converted then
   const returned = htmlToMarkdown(markdownToHtml(body));
-  return [countRawTags, countTableDelimiters].some((count) => count(body) > count(returned));
+  return present.some((count) => count(body) > count(returned));
 }
 
 const countRawTags = (text: string) => countMatches(text, RAW_HTML);

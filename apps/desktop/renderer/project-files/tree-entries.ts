@@ -1,4 +1,4 @@
-import type { FolderEntry } from "@tessary/shared-contracts";
+import { compareFileNames, type FolderEntry } from "@tessary/shared-contracts";
 import type { IconName } from "../kit/icon";
 
 /**
@@ -101,8 +101,8 @@ export function buildInitialTree(projectName: string): TreeEntry[] {
   ];
 }
 
-const byName = new Intl.Collator().compare;
-const inTreeOrder = (a: TreeEntry, b: TreeEntry) => Number(b.isDir) - Number(a.isDir) || byName(a.name, b.name);
+const inTreeOrder = (a: TreeEntry, b: TreeEntry) =>
+  Number(b.isDir) - Number(a.isDir) || compareFileNames(a.name, b.name);
 
 function changeFolders(
   tree: readonly TreeEntry[],

@@ -15,9 +15,17 @@ export interface EditorSelection {
   to: number;
 }
 
+/** The passage that an action is asked for, and where it stands in the whole text as it reads in the editor. */
+export interface ChosenPassage extends EditorSelection {
+  wholeText: string;
+  offset: number;
+}
+
 export type SelectionAction = "review" | "continue" | "polish" | "attach";
 
 export interface RichTextEditorProps {
+  /** Names the text for those who cannot see it. */
+  label?: string;
   /** The document, in the form that `format` names. */
   content?: string;
   /** Also of what `onChange` gets. */
@@ -37,7 +45,7 @@ export interface RichTextEditorProps {
   /** No find bar, neither by keys nor on request of the window's menu. */
   disableFind?: boolean;
   /** With it, the context menu offers what the agent can do with the selected text. */
-  onSelectionAction?: (action: SelectionAction, selection: EditorSelection) => void;
+  onSelectionAction?: (action: SelectionAction, passage: ChosenPassage) => void;
   /** Undefined while nothing is selected. */
   onSelectionChange?: (selection: EditorSelection | undefined) => void;
   reveal?: RevealRequest;

@@ -2,7 +2,6 @@ import { useAppStore } from "../store/use-app-store";
 import styles from "./app.module.css";
 import { AgyBridgeConsentDialog } from "./bridge-consent-dialog/bridge-consent-dialog";
 import { CommandPalette } from "./command-palette/command-palette";
-import { ConfirmDialog } from "./dialogs/confirm-dialog";
 import { ProjectsPage } from "./projects/projects-page";
 import { useStartUp, useVisibilityNotices } from "./start-up";
 import { StyleInputDialog } from "./style-input-dialog/style-input-dialog";
@@ -30,7 +29,6 @@ export function App() {
       <AgyBridgeConsentDialog />
       <CommandPalette />
       <Toasts />
-      <ConfirmDialog />
     </div>
   );
 }

@@ -8,6 +8,7 @@ import { type StoreInMemory, startStoreInMemory } from "../../../../tests/suppor
 import { installProjectSubscription } from "../store/project/project-subscription";
 import { useToastStore } from "../store/toasts";
 import { installCloseGuard } from "./close-guard";
+import { useConfirmStore } from "./dialogs/request-confirm";
 
 let home: string;
 let folder: string;
@@ -23,7 +24,7 @@ const confirmClose = vi.fn();
 const confirm = vi.fn();
 
 beforeEach(async () => {
-  vi.stubGlobal("window", { confirm });
+  useConfirmStore.setState({ requestConfirm: confirm });
   vi.clearAllMocks();
   outside = {};
   home = realpathSync(mkdtempSync(join(tmpdir(), "close-guard-")));
@@ -86,14 +87,16 @@ it("names what a full disk refuses, and closes only when the author accepts the 
     },
   };
   typeEverywhere();
-  confirm.mockReturnValue(false);
+  confirm.mockResolvedValue(false);
   await askToClose();
   const names = `新章.md, ${state().currentProject?.name}, 创作简报`;
-  expect(confirm).toHaveBeenLastCalledWith(`无法保存：${names}。仍然关闭并丢失这些更改吗？`);
+  expect(confirm).toHaveBeenLastCalledWith(
+    expect.objectContaining({ message: `无法保存：${names}。仍然关闭并丢失这些更改吗？` }),
+  );
   expect(confirmClose).not.toHaveBeenCalled();
   expect(useToastStore.getState().toasts.at(-1)).toMatchObject({ level: "error", message: `保存失败：${names}` });
 
-  confirm.mockReturnValue(true);
+  confirm.mockResolvedValue(true);
   await askToClose();
   expect(confirmClose).toHaveBeenCalledOnce();
 
@@ -111,7 +114,7 @@ it("asks also when saving throws", async () => {
       throw new Error("a fault of the page");
     },
   });
-  confirm.mockReturnValue(true);
+  confirm.mockResolvedValue(true);
   await askToClose();
   expect(confirm).toHaveBeenCalledOnce();
   expect(confirmClose).toHaveBeenCalledOnce();

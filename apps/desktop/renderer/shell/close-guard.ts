@@ -5,6 +5,7 @@ import type { GetState } from "../store/create-slice";
 import { isUnsaved } from "../store/file-tabs/file-tab";
 import { baseName } from "../store/project/project-paths";
 import { useToastStore } from "../store/toasts";
+import { requestConfirm } from "./dialogs/request-confirm";
 
 /** Rounds of saving. Another one follows when something was typed during the last. */
 const MAX_ROUNDS = 3;
@@ -32,8 +33,12 @@ async function mayClose(getState: GetState): Promise<boolean> {
   if (unsaved.length === 0) return true;
   const names = unsaved.join(", ");
   const { resolvedLocale } = getState();
-  // The browser's own question: it needs no drawn page.
-  if (window.confirm(translate(resolvedLocale, "fileEditor.saveFailedOnClose", { names }))) return true;
+  const acceptsLoss = await requestConfirm({
+    title: translate(resolvedLocale, "topbar.saveFailed"),
+    message: translate(resolvedLocale, "fileEditor.saveFailedOnClose", { names }),
+    variant: "danger",
+  });
+  if (acceptsLoss) return true;
   useToastStore.getState().showToast(translate(resolvedLocale, "fileEditor.saveFailedToast", { names }), "error");
   return false;
 }

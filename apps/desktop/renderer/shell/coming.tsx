@@ -1,4 +1,3 @@
-import { Dialog } from "../kit/dialog";
 import { EmptyState } from "../kit/empty-state";
 import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
@@ -7,13 +6,4 @@ import { useAppStore } from "../store/use-app-store";
 export function ComingPage({ nameKey }: { nameKey: string }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   return <EmptyState title={t(nameKey)} text={t("agent.comingSoon")} />;
-}
-
-export function ComingDialog({ nameKey, onClose }: { nameKey: string; onClose: () => void }) {
-  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  return (
-    <Dialog open onClose={onClose} title={t(nameKey)} closeLabel="Close">
-      <EmptyState title={t("agent.comingSoon")} />
-    </Dialog>
-  );
 }

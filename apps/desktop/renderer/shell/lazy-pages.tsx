@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { lazy, type ReactNode } from "react";
 import type { PageId, SidebarPanel } from "../store/panels/panels-slice";
 import { ComingPage } from "./coming";
 
@@ -10,6 +10,12 @@ interface MainPage {
 
 // Every page is fetched when it is first shown:
 //     const StructurePage = lazy(async () => ({ default: (await import("../structure/structure-page")).StructurePage }));
+
+const ProjectTree = lazy(async () => ({ default: (await import("../project-files/project-tree")).ProjectTree }));
+const SearchPanel = lazy(async () => ({ default: (await import("../project-files/search-panel")).SearchPanel }));
+const TimelinePanel = lazy(async () => ({
+  default: (await import("../git-versioning/timeline-panel")).TimelinePanel,
+}));
 
 /** The page behind each button of the rail. */
 const pages = {
@@ -27,9 +33,9 @@ const pages = {
 
 /** What stands beside the rail. */
 const sidePanels: Record<SidebarPanel, ReactNode> = {
-  explorer: <ComingPage nameKey="nav.explorer" />,
-  search: <ComingPage nameKey="nav.search" />,
-  timeline: <ComingPage nameKey="nav.timeline" />,
+  explorer: <ProjectTree />,
+  search: <SearchPanel />,
+  timeline: <TimelinePanel />,
   world: <ComingPage nameKey="nav.world" />,
 };
 

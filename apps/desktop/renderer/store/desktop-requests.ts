@@ -6,6 +6,15 @@ export function required<Member>(member: Member | undefined): Member {
   return member;
 }
 
+/** For a request whose failure concerns only whoever asked. A member that is missing answers nothing either. */
+export async function answerOrNull<Answer>(request: () => Promise<Answer> | undefined): Promise<Answer | null> {
+  try {
+    return (await request()) ?? null;
+  } catch {
+    return null;
+  }
+}
+
 /**
  * Hears a push as long as the window lives, or until the returned function is called. Null when it cannot be heard: the
  * page then reads anew when it is shown.

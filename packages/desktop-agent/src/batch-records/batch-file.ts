@@ -83,6 +83,18 @@ export function upsertBatchRun(projectPath: string, batch: BatchRunState): void 
   );
 }
 
+/** The author has decided on these chapters. What they did not accept, a later batch takes up again. */
+export function clearWaitingScenes(projectPath: string, chapterIds: readonly string[]): void {
+  const runs = loadBatchRuns(projectPath) ?? [];
+  const isWaiting = ({ chapterMap }: BatchRunState, sceneId: string) => !chapterIds.includes(chapterMap[sceneId] ?? "");
+  const decided = runs.map((run) => {
+    const { waitingSceneIds = [] } = run;
+    const left = waitingSceneIds.filter((sceneId) => isWaiting(run, sceneId));
+    return left.length < waitingSceneIds.length ? { ...run, waitingSceneIds: left } : run;
+  });
+  if (decided.some((run, at) => run !== runs[at])) saveBatchRuns(projectPath, decided);
+}
+
 /** The batch at work that the session may see. Without a session, that of any. */
 export function findActiveBatchRun(projectPath: string, sessionId?: string): BatchRunState | undefined {
   const running = loadBatchRuns(projectPath)?.filter(

@@ -17,12 +17,14 @@ done 之后，你在同一轮里写的总览消息会标成这一批的收尾报
   parameters: z.object({
     outcome: z.enum(["done", "aborted"]).describe("done=到锚点/全部完成收口；aborted=作者中止放弃"),
   }),
-  /** Whatever the outcome is called, the batch ends: nothing else would let the next one begin. */
+  /** Whatever the outcome is called, the batch ends. A call that names none was cut off, and may have meant "done". */
   async execute(given, context: ToolContext): Promise<ToolResult> {
+    const { outcome } = recordOf(given) ?? {};
+    if (outcome === undefined) return { title, output: 'Error: outcome is missing ("done" or "aborted")' };
     const open = findOwnOpenBatch(context);
     if (!open) return { title, output: "当前无活跃批量可收口。" };
     const { projectPath, sessionId } = context;
-    const isDone = recordOf(given)?.outcome === "done";
+    const isDone = outcome === "done";
     const batch: BatchRunState = { ...open, status: isDone ? "done" : "aborted", updatedAt: Date.now() };
     upsertBatchRun(projectPath, batch);
     if (isDone) markBatchStampReport(projectPath, batch.batchId, sessionId);

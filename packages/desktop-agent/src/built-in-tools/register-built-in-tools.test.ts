@@ -45,6 +45,17 @@ it("lets a change hold at once only where a tool offers it, and never without a 
   expect(offering("selfReviewConfirmed")).toEqual(offering("autoApply"));
 });
 
+it("refuses a call whose arguments were cut off", async () => {
+  const local = toolRegistry.all().filter(({ id }) => toolRegistry.getLocalToolDefinition(id));
+  const context = { sessionId: "none", projectPath: "/none", abort: new AbortController().signal };
+  // The first lists what there is, the second names all that it can do without, and the third leaves it to its handler.
+  const ownWay = ["skill", "start_batch", "outline_update"];
+  for (const { id, parameters, execute } of local) {
+    if (parameters.safeParse({}).success || ownWay.includes(id)) continue;
+    expect(await execute({}, context), id).toMatchObject({ output: expect.stringMatching(/^Error: /) });
+  }
+});
+
 it("leaves most of a model's window to the story", () => {
   const tools = toolRegistry.all();
   expect(estimateToolTokens(tools) + estimateTokens(appendToolDescriptions("", tools))).toBeLessThan(40_000);

@@ -21,6 +21,7 @@ const filledText = z.string().min(1);
 
 const ARCHIVE = "chapter-archive";
 const RESEARCH_FILE = "research-brief.json";
+const DRAFT_FILE = /^draft-v(\d+)\.md$/;
 
 /** What the writer found out for a chapter, and how far it was checked. */
 export const archivedResearchBriefSchema = z.object({
@@ -127,7 +128,7 @@ export const writeDraftCheckpointArchive: ChapterChain["writeDraftCheckpointArch
   if (episodeId === "" || draftText.trim() === "") return undefined;
   try {
     const folder = makeHiddenFolder(projectPath, ARCHIVE, archiveDirName(episodeId));
-    const numbers = readdirSync(folder).map((name) => Number(/^draft-v(\d+)\.md$/.exec(name)?.[1] ?? 0));
+    const numbers = readdirSync(folder).map((name) => Number(DRAFT_FILE.exec(name)?.[1] ?? 0));
     const file = `draft-v${Math.max(0, ...numbers) + 1}.md`;
     atomicWriteFileSync(join(folder, file), draftText);
     return file;
@@ -139,3 +140,16 @@ export const writeDraftCheckpointArchive: ChapterChain["writeDraftCheckpointArch
     return undefined;
   }
 };
+
+/** The archive's file, from the project folder on, that holds this very draft. */
+export function findArchivedDraft(projectPath: string, episodeId: string, draftText: string): string | undefined {
+  const folder = join(".brimel", ARCHIVE, archiveDirName(episodeId));
+  const holdsDraft = (name: string) => readRegularFileSync(join(projectPath, folder, name)).toString() === draftText;
+  try {
+    const name = readdirSync(join(projectPath, folder)).find((name) => DRAFT_FILE.test(name) && holdsDraft(name));
+    return name && join(folder, name);
+  } catch {
+    // No draft was archived, or none can be read: the author is then told of no file.
+    return undefined;
+  }
+}

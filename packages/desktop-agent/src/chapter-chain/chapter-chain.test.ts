@@ -182,6 +182,19 @@ it("keeps the draft when the provider fails, and goes on from there without taki
   expect(roles.asked.at(-1)).toBe("route-agent");
 });
 
+it("ends well when no model reads the accepted text, and names what the ledgers lack", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  roles.replies["brief-reviewer-agent"] = [PLAN_PASSES];
+  roles.replies["route-agent"] = [ACCEPTED];
+  await writeChapter();
+  roles.downFrom = "event-extractor-cognitive";
+  expect(await writeChapter({ resume: goOn })).toMatchObject({
+    status: "completed",
+    chapter_accept: { candidate: { title: "靠岸" } },
+    errors: ["世界状态的认知、情绪、关系、势力轴没有读成，这部分记录缺失——可重新提取"],
+  });
+});
+
 it("has a text judged again after a pause in a later lap", async () => {
   const held = { ...JSON.parse(GUARD_PASSES), verdict: "soft-violation" };
   roles.replies["brief-reviewer-agent"] = [PLAN_PASSES];

@@ -12,6 +12,7 @@ import {
   storyTimeDriftWarningSchema,
   validItems,
 } from "@tessary/shared-contracts";
+import { worldStateFaults } from "../chapter-runs/failed-axes";
 import type {
   ChainRunSummary,
   CheckpointStage,
@@ -41,6 +42,8 @@ export function summarizeRunSnapshot(
   const research = recordOf(artifacts.research_brief);
   const isEscalated = route?.decision === "escalate_user";
   const isEscalatePause = status === "paused" && run.escalatePause === true;
+  // A model that fails while the text is read back does not end the run, and nobody would know what the ledgers lack.
+  const unread = status === "completed" ? worldStateFaults(artifacts["world_state.events"]) : [];
 
   return givenFields<ChainRunSummary>({
     status,
@@ -49,7 +52,7 @@ export function summarizeRunSnapshot(
     draftTitle: typeof title === "string" ? title : undefined,
     draftWordCount: typeof wordCount === "number" ? wordCount : undefined,
     draftText: typeof text === "string" ? text : undefined,
-    errors,
+    errors: unread.length > 0 ? [...errors, ...unread] : errors,
     // Put there by the engine alone, from what the caller's own acceptance has answered.
     chapter_accept: recordOf(artifacts.chapter_accept) as ChapterAcceptance | undefined,
     escalateFindings: isEscalated ? extractEscalateFindings(artifacts[REVIEW_KEY]) : undefined,

@@ -19,7 +19,7 @@ import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
 import { getSession } from "../sessions/session-store";
 import { ABORTED_REASON, extractionModel, onBackgroundLane, requireChapterChain } from "./chain-parts";
-import { failedAxesReason } from "./failed-axes";
+import { worldStateFaults } from "./failed-axes";
 import { createWorldSliceWriter } from "./world-slice-writer";
 import { readChapterFile, readWrittenStory } from "./written-story";
 
@@ -128,11 +128,7 @@ async function runExtractionSegment(
 
 function outcomeOf(run: RunSnapshot, chapterId: string): ReExtractResult {
   const stats = statsOf(run.artifacts);
-  const { worldWriteErrors } = stats;
-  const reasons = [
-    worldWriteErrors > 0 && `${worldWriteErrors} 个 world-state slice 写入失败（详见日志）——可重试重提取`,
-    failedAxesReason(recordOf(run.artifacts["world_state.events"])?.failedAxes),
-  ].filter(Boolean);
+  const reasons = worldStateFaults(run.artifacts["world_state.events"]);
   const storySync = storySyncOf(run, chapterId);
   return {
     ok: reasons.length === 0,

@@ -1,5 +1,6 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import { DRAFT_KEY } from "../chapter-chain/artifact-keys";
+import { findArchivedDraft } from "../chapter-chain/chapter-archive";
 import { ROUTE_DECISION_KEY } from "../chapter-chain/route";
 import { getLandChapterFn } from "../chapter-runs/land-chapter-function";
 import type { ChainRunSummary } from "../contracts/chapter-chain";
@@ -8,6 +9,19 @@ import type { ChapterCall } from "./chapter-call";
 import { afterBlank } from "./escalation-lines";
 
 export const TEXT_IS_IN_RUN = "正文仍在链快照与摘要中（draftText），未被丢弃";
+
+/** Where the author finds a text that has come into no chapter. */
+export function describeKeptDraft({ context, episodeId }: ChapterCall, { draftText = "" }: ChainRunSummary): string {
+  const file = findArchivedDraft(context.projectPath, episodeId, draftText);
+  return file ? `写好的这一稿存在 ${file}` : TEXT_IS_IN_RUN;
+}
+
+/** A run that failed on the way may have a text already. */
+export function unfinishedSection(call: ChapterCall, summary: ChainRunSummary): string[] {
+  const { status, draftText, derivationStale } = summary;
+  if (status !== "error" || !draftText || derivationStale) return [];
+  return afterBlank(`【运行中断】本章没有走完流程，也没有落盘——${describeKeptDraft(call, summary)}。`);
+}
 
 /** The text was accepted, but reading it back into the ledgers has failed. The manuscript does not wait for that. */
 export async function staleDerivationSection(call: ChapterCall, summary: ChainRunSummary): Promise<string[]> {

@@ -1,5 +1,6 @@
 import { recordsIn } from "@tessary/shared-contracts";
 import { runArcAuditPostSettle } from "../arc-audit/run-audits";
+import { recountDraftWordCount } from "../chapter-chain/draft/edited-draft";
 import type { ChainRunSummary } from "../contracts/chapter-chain";
 import { writeLintChapterLedger } from "../prose-lint/chapter-ledger";
 import { applyStorySyncFeedback } from "../story-sync/apply-feedback";
@@ -8,7 +9,7 @@ import type { ChapterCall, ReplySection } from "./chapter-call";
 import { directorSection } from "./director-section";
 import type { Escalation } from "./escalation";
 import { escalationFindings, escalationSection } from "./escalation-lines";
-import { staleDerivationSection } from "./land-chapter";
+import { staleDerivationSection, unfinishedSection } from "./land-chapter";
 import { createMissingChapter } from "./missing-chapter";
 import { isStagePause, pauseSection, reviewCard } from "./pause-lines";
 import type { RetiredStage } from "./paused-run";
@@ -32,13 +33,13 @@ export async function settleChapter(
   const storySync = context.abort.aborted
     ? undefined
     : await applyStorySyncFeedback({ summary, ctx: context, permissionMode: mode, chapterId, isPaused });
-  const created = await createMissingChapter(call, summary);
+  const missing = await createMissingChapter(call, summary);
   const decision: ReplySection =
     isStagePause(summary) && !pause.isDisposedOf
       ? { lines: [], metadata: reviewCard(call, summary) }
-      : await candidateSection(call, escalation, { created, isDisposedOf: pause.isDisposedOf });
+      : await candidateSection(call, escalation, { ...missing, isDisposedOf: pause.isDisposedOf });
   const director = directorSection(call, work);
-  const afterwards = isPaused ? [] : await settleLedgers(call, summary, chapterId ?? created?.chapterId);
+  const afterwards = isPaused ? [] : await settleLedgers(call, summary, chapterId ?? missing.created?.chapterId);
 
   const findings = escalationFindings(call, escalation);
   return {
@@ -49,6 +50,7 @@ export async function settleChapter(
       ...pause.lines,
       ...escalationLines,
       ...staleLines,
+      ...unfinishedSection(call, summary),
       ...decision.lines,
       ...director.lines,
       ...(storySync?.lines ?? []),
@@ -89,7 +91,9 @@ async function settleLedgers(
 export function headLines({
   status,
   draftTitle,
-  draftWordCount = 0,
+  draftText = "",
+  // Writers often leave their count out.
+  draftWordCount = recountDraftWordCount(draftText),
   reviewVerdict,
   routeDecision,
   errors,

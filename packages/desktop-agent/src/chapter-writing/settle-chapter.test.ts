@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { says } from "../../../../tests/support/agent-runtime";
 import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
@@ -71,6 +73,19 @@ it("saves an accepted text that could not be read back, and says where it is", a
   await write("ep-1");
   expect((await writeToTheEnd("ep-1")).output).toContain("——正文仍在链快照与摘要中（draftText），未被丢弃。");
   expect(landChapter).not.toHaveBeenCalled();
+});
+
+it("says where a written text lies that came into no chapter", async () => {
+  answerTools({
+    chapter_write() {
+      throw new Error("disk full");
+    },
+  });
+  expect((await write("ep-3")).output).toContain("——新章的文件没有写成（disk full），写好的这一稿存在 .brimel");
+  desk.answers["route-agent"] = [new Error("provider gone")];
+  const broken = (await write("ep-1")).output;
+  const [, file = ""] = /没有落盘——写好的这一稿存在 (.*)。/.exec(broken) ?? [];
+  expect(readFileSync(join(desk.projectPath, file), "utf8")).toBe("ep-1：船靠了岸。");
 });
 
 it("offers the director's plans to the author, by the version that was read", async () => {

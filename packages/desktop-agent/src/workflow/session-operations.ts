@@ -1,5 +1,6 @@
 import { participationGearSchema, participationOptionsSchema } from "@tessary/shared-contracts";
 import { cancelBgTasksForChildSession, cancelBgTasksForParent } from "../background-tasks/task-registry";
+import { settleWaitingChaptersOf } from "../chapter-candidates/waiting-chapters";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import type { RunStateStore } from "../runs/run-state-store";
 import type { ChapterRuns } from "../runtime/runtime-parts";
@@ -51,7 +52,10 @@ export function createSessionOperations(
         cancelBgTasksForChildSession(sessionId);
         chapterRuns.releaseActiveChainGuardForSession(sessionId);
       }
-      return store.deleteSession(sessionId, projectPath || undefined);
+      const folder = projectPath || store.getSession(sessionId)?.projectPath;
+      const isDeleted = store.deleteSession(sessionId, folder);
+      if (isDeleted && folder) settleWaitingChaptersOf(folder, sessionId);
+      return isDeleted;
     },
 
     truncateSessionFromMessage: store.truncateSessionFromMessage,

@@ -8,8 +8,16 @@ export interface BrowserSession {
     method: Method,
     ...params: Parameters<ProtocolCalls[Method]>
   ): Promise<ReturnType<ProtocolCalls[Method]>>;
+  /** Like `send`. In the message `inserted` takes the place of `INSERTED`: a text that was escaped elsewhere. */
+  sendWith<Method extends keyof ProtocolCalls>(
+    inserted: Uint8Array,
+    method: Method,
+    ...params: Parameters<ProtocolCalls[Method]>
+  ): Promise<ReturnType<ProtocolCalls[Method]>>;
   on<Event extends keyof ProtocolEvents>(event: Event, listener: (params: ProtocolEvents[Event]) => void): Stop;
 }
+
+export const INSERTED = "<inserted>";
 
 export interface BrowserConnection extends BrowserSession {
   attach(targetId: string): Promise<BrowserSession>;
@@ -54,6 +62,15 @@ export function connectToBrowser(commands: Writable, answers: Readable): Browser
       return new Promise((resolve, reject) => {
         calls.set(id, { method, sessionId, resolve, reject });
         commands.write(`${text}\0`);
+      });
+    },
+    sendWith(inserted, method, ...[params]) {
+      if (isClosed) return Promise.reject(hungUp(method));
+      const id = ++lastCall;
+      const [before = "", after = ""] = JSON.stringify({ id, method, params, sessionId }).split(INSERTED);
+      return new Promise((resolve, reject) => {
+        calls.set(id, { method, sessionId, resolve, reject });
+        commands.write(Buffer.concat([Buffer.from(before), inserted, Buffer.from(`${after}\0`)]));
       });
     },
     on(event, listener) {

@@ -22,9 +22,7 @@ export interface ProtocolCalls {
     mobile: boolean;
   }): void;
 
-  "Emulation.getScreenInfos"(): {
-    screenInfos: { availLeft: number; availTop: number; availWidth: number; availHeight: number }[];
-  };
+  "Emulation.getScreenInfos"(): { screenInfos: ScreenInfo[] };
 
   "Emulation.setUserAgentOverride"(params: { userAgent: string }): void;
 
@@ -145,6 +143,14 @@ export interface WindowBounds {
   width: number;
   height: number;
   windowState: WindowState;
+}
+
+export interface ScreenInfo extends Omit<WindowBounds, "windowState"> {
+  /** Without the desktop's own bars. */
+  availLeft: number;
+  availTop: number;
+  availWidth: number;
+  availHeight: number;
 }
 
 export interface TargetInfo {

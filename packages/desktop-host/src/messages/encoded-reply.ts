@@ -6,19 +6,23 @@ import { cutIntoParts, PART_LENGTH } from "../window/wire-messages";
  */
 export class EncodedReply {
   /** `parts` come from `encodeReply`. */
-  constructor(readonly parts: readonly string[]) {}
+  constructor(readonly parts: readonly Uint8Array[]) {}
 
   decode(): unknown {
-    return JSON.parse(this.parts.map((part) => part.slice(1, -1).replace(/\\(.)/g, "$1")).join(""));
+    const sources = this.parts.map((part) => JSON.parse(`"${Buffer.from(part)}"`) as string);
+    return JSON.parse(sources.map((source) => source.slice(1, -1).replace(/\\(.)/g, "$1")).join(""));
   }
 }
 
-/** The parts of the value's JSON, each as a text in the source of a script. */
-export function encodeReply(value: unknown): string[] {
-  return cutIntoParts(JSON.stringify(value), PART_LENGTH).map(inSource);
-}
+export const encodeReply = (value: unknown): Uint8Array[] => encodeJson(JSON.stringify(value));
 
-/** In single quotes, since every second sign of JSON is a double one. */
-export function inSource(json: string): string {
-  return `'${json.replace(/[\\']/g, "\\$&")}'`;
+/**
+ * The parts of a JSON text as they stand in a message to the browser: each as a text in the source of a script, in single
+ * quotes since every second sign of JSON is a double one, and that source within a text of the message.
+ */
+export function encodeJson(json: string): Uint8Array[] {
+  return cutIntoParts(json, PART_LENGTH).map((part) => {
+    const source = `'${part.replace(/[\\']/g, "\\$&")}'`;
+    return new TextEncoder().encode(JSON.stringify(source).slice(1, -1));
+  });
 }

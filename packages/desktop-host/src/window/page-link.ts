@@ -1,7 +1,7 @@
 import { setImmediate as delay } from "node:timers/promises";
-import type { BrowserSession } from "../browser/browser-connection";
-import { EncodedReply, inSource } from "../messages/encoded-reply";
-import { cutIntoParts, type FromPage, PART_LENGTH, type ToPage } from "./wire-messages";
+import { type BrowserSession, INSERTED } from "../browser/browser-connection";
+import { EncodedReply, encodeJson } from "../messages/encoded-reply";
+import type { FromPage, ToPage } from "./wire-messages";
 
 /** Handed over in one go, while everything else waits. */
 const PARTS_AT_ONCE = 16;
@@ -19,7 +19,7 @@ export interface PageLink {
 export function createPageLink(session: BrowserSession, contextId: number, receiverName: string): PageLink {
   let waiting: string[] = [];
   /** What is ready to be sent: the parts of one text after the other, since the page joins them. */
-  const ready: { source: string; isLast: boolean }[] = [];
+  const ready: { part: Uint8Array; isLast: boolean }[] = [];
   let begun: string[] = [];
 
   // The page counts this as a gesture of the author; without one it could not ask before it closes.
@@ -38,14 +38,21 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
     return session.send("Runtime.callFunctionOn", { objectId, functionDeclaration, arguments: values, silent: true });
   };
 
-  const send = async (sources: readonly string[]) => {
+  const hand = async (part: Uint8Array, isLast: boolean) => {
+    const objectId = await pageEnd;
+    if (!objectId) return;
+    // Written into the source: the browser takes six times as long to hand over Chinese text as an argument.
+    const functionDeclaration = `function () { this.receive(${INSERTED}, ${isLast}); }`;
+    await session.sendWith(part, "Runtime.callFunctionOn", { objectId, functionDeclaration, silent: true });
+  };
+
+  const send = async (parts: readonly Uint8Array[]) => {
     const isIdle = ready.length === 0;
-    ready.push(...sources.map((source, index) => ({ source, isLast: index === sources.length - 1 })));
+    ready.push(...parts.map((part, index) => ({ part, isLast: index === parts.length - 1 })));
     if (!isIdle) return;
     for (let count = 1; ready.length > 0; count++) {
-      const [{ source, isLast } = { source: "", isLast: true }] = ready;
-      // Written into the source: the browser takes six times as long to hand over Chinese text as an argument.
-      call(`function () { this.receive(${source}, ${isLast}); }`).catch(pageLeft);
+      const [next] = ready;
+      if (next) hand(next.part, next.isLast).catch(pageLeft);
       if (count % PARTS_AT_ONCE === 0) await delay();
       ready.shift();
     }
@@ -53,7 +60,7 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
 
   // A thousand pushes of one turn travel together.
   const flush = () => {
-    if (waiting.length > 0) void send(cutIntoParts(`[${waiting.join()}]`, PART_LENGTH).map(inSource));
+    if (waiting.length > 0) void send(encodeJson(`[${waiting.join()}]`));
     waiting = [];
   };
 
@@ -63,7 +70,7 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
       if (message.kind === "reply" && message.value instanceof EncodedReply) {
         flush();
         const begin = `[{"kind":"reply","id":${message.id},"value":`;
-        void send([inSource(begin), ...message.value.parts, inSource("}]")]);
+        void send([...encodeJson(begin), ...message.value.parts, ...encodeJson("}]")]);
         return;
       }
       if (waiting.push(JSON.stringify(message)) === 1) setImmediate(flush);

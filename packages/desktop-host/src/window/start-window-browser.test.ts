@@ -6,25 +6,29 @@ import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../browser/find-browser";
+import { openEmptyWindow } from "./open-empty-window";
 import { startWindowBrowser } from "./start-window-browser";
 
+const WINDOW = { title: "Tessary", background: "#fff", scale: 1 };
 const FLAGS = ["--headless=new", "data:text/html,"];
 
 test.skipIf(process.platform === "win32")(
-  "a killed application leaves no browser, and can start again at once",
+  "after a killed application the next one waits for the end of its browser",
   async () => {
     const home = mkdtempSync(join(tmpdir(), "tessary-killed-"));
     onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
-    const options = { program: findBrowser(), profileDir: join(home, "profile"), flags: FLAGS };
+    const settings = { program: findBrowser(), profileDir: join(home, "profile"), headless: true, locale: "zh-CN" };
 
-    const application = spawn(process.execPath, ["--input-type=module", "-e", await buildApplication(home, options)]);
+    const application = spawn(process.execPath, ["--input-type=module", "-e", await buildApplication(home, settings)]);
     const gone = once(application, "exit");
-    const [pid] = await once(application.stdout, "data");
+    const former = Number((await once(application.stdout, "data"))[0]);
+    process.kill(former, "SIGSTOP"); // as on a machine that is too busy to let it end
     application.kill("SIGKILL");
     await gone;
 
-    const browser = await startWindowBrowser(options);
-    await expect.poll(() => isRunning(Number(pid))).toBe(false);
+    setTimeout(() => process.kill(former, "SIGCONT"), 1500);
+    const browser = await openEmptyWindow(WINDOW, settings);
+    expect(isRunning(former)).toBe(false);
     await browser.connection.send("Browser.close");
     await browser.exited;
   },
@@ -46,14 +50,14 @@ test("a start that is given up ends the browser", async () => {
 });
 
 /** Another process can run our code only when it is built. */
-async function buildApplication(outDir: string, options: object): Promise<string> {
+async function buildApplication(outDir: string, settings: object): Promise<string> {
   const { build } = await import("vite");
-  const ssr = fileURLToPath(new URL("./start-window-browser.ts", import.meta.url));
+  const ssr = fileURLToPath(new URL("./open-empty-window.ts", import.meta.url));
   await build({ configFile: false, logLevel: "warn", build: { ssr, outDir, emptyOutDir: false } });
-  const built = pathToFileURL(join(outDir, "start-window-browser.js")).href;
+  const built = pathToFileURL(join(outDir, "open-empty-window.js")).href;
   return `
-    import { startWindowBrowser } from ${JSON.stringify(built)};
-    const browser = await startWindowBrowser(${JSON.stringify(options)});
+    import { openEmptyWindow } from ${JSON.stringify(built)};
+    const browser = await openEmptyWindow(${JSON.stringify(WINDOW)}, ${JSON.stringify(settings)});
     console.log(browser.process.pid);`;
 }
 

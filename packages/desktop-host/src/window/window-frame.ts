@@ -1,5 +1,5 @@
 import type { BrowserSession } from "../browser/browser-connection";
-import type { WindowBounds, WindowState } from "../browser/protocol";
+import type { ScreenInfo, WindowBounds, WindowState } from "../browser/protocol";
 import type { AppWindow, Rect, WindowEvents, WindowSpec } from "../platform";
 import { isInSight } from "./in-sight";
 
@@ -29,22 +29,26 @@ const LOOK_EVERY_MS = 500;
 export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
   const { browser, page, targetId, spec, onBoundsSettled } = options;
   const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
-  const look = async () => (await browser.send("Browser.getWindowBounds", { windowId })).bounds;
+  const screens = async () => (await page.send("Emulation.getScreenInfos")).screenInfos;
+  const look = async (): Promise<WindowBounds> => {
+    const { bounds } = await browser.send("Browser.getWindowBounds", { windowId });
+    // A window manager can put a window on the whole screen without the browser knowing.
+    const isWhole = bounds.windowState === "normal" && (await screens()).some((screen) => fills(bounds, screen));
+    return isWhole ? { ...bounds, windowState: "fullscreen" } : bounds;
+  };
   const change = (bounds: Partial<WindowBounds>) => browser.send("Browser.setWindowBounds", { windowId, bounds });
   const show = (choose: (now: WindowState) => WindowState) =>
     look()
       .then(({ windowState }) => change({ windowState: choose(windowState) }))
       .catch(windowGone);
 
-  const workAreas = async (): Promise<Rect[]> => {
-    const { screenInfos } = await page.send("Emulation.getScreenInfos");
-    return screenInfos.map((screen) => ({
+  const workAreas = async (): Promise<Rect[]> =>
+    (await screens()).map((screen) => ({
       x: screen.availLeft,
       y: screen.availTop,
       width: screen.availWidth,
       height: screen.availHeight,
     }));
-  };
 
   // A maximised window tells only its maximised bounds; those to come back to are remembered here.
   let normal: Rect = { ...placed(await look()), ...spec.bounds };
@@ -120,6 +124,9 @@ export async function followFrame(options: FrameOptions): Promise<WindowFrame> {
     },
   };
 }
+
+const fills = (window: WindowBounds, screen: ScreenInfo) =>
+  (["left", "top", "width", "height"] as const).every((side) => window[side] === screen[side]);
 
 /** Nobody wants the window back like this at the next start. */
 const isPassing = (state: WindowState) => state === "minimized" || state === "fullscreen";

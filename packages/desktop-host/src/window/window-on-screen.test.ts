@@ -21,9 +21,10 @@ async function openOnScreen(spec: Pick<WindowSpec, "bounds" | "minimum" | "maxim
   const home = await usePrivateHome();
   const dir = join(home, "pages");
   mkdirSync(dir);
-  writeFileSync(join(dir, "index.html"), "<!doctype html><title>长夜</title>");
+  writeFileSync(join(dir, "index.html"), "<!doctype html><title>长夜</title><textarea>");
   const pages = { kind: "bundle", dir, policy: "default-src 'self'" } as const;
-  const whole = { ...spec, pages, title: "Tessary", background: "#fff", scale: 1, bridge: "() => ({})" };
+  const bridge = "(wire) => { wire.on('closing', () => undefined); return {}; }";
+  const whole = { ...spec, pages, title: "Tessary", background: "#fff", scale: 1, bridge };
   const settings = { program: findBrowser(), profileDir: join(home, "profile"), headless: false, locale: "zh-CN" };
   const window = await openWindow(whole, await openEmptyWindow(whole, settings), {
     handlers: createMessageHandlers(),
@@ -65,6 +66,37 @@ test.skipIf(missing)(`the author moves, sizes, scales and closes the window${mis
   xdotool("windowfocus", "--sync", id, "key", "alt+F4");
   await expect.poll(() => asked.mock.calls.length).toBe(1);
   expect(await scale()).toBeCloseTo(1.3);
+});
+
+test.skipIf(missing)(`neither keys, wheel nor questions get around the page${missing}`, async () => {
+  await usePrivateScreen();
+  startForTest("openbox", []);
+  const window = await openOnScreen({ bounds: { x: 0, y: 0, width: 1000, height: 700 } });
+  const inPage = async (expression: string) =>
+    (await window.page.send("Runtime.evaluate", { expression, returnByValue: true })).result.value;
+  const id = xdotool("search", "--sync", "--onlyvisible", "--name", "^长夜$").trim();
+  xdotool("windowfocus", "--sync", id, "mousemove", "500", "400", "click", "1");
+
+  // As for printing: written anew, and left with the focus.
+  await inPage(`{
+    document.querySelector("textarea").value = "夜";
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    frame.contentDocument.open();
+    frame.contentDocument.write("<p>第一章");
+    frame.contentDocument.close();
+    frame.contentWindow.focus();
+  }`);
+  xdotool("key", "--delay", "200", "F5", "ctrl+n", "XF86Reload", "shift+Escape");
+  expect(xdotool("search", "--onlyvisible", "--name", ".").trim().split("\n")).toHaveLength(1);
+  expect(await inPage("document.querySelector('textarea').value")).toBe("夜");
+
+  // A click on the close button ends the window over an open question, whatever the page would say.
+  expect(await inPage("confirm('放弃？')")).toBe(false);
+
+  await inPage("Event.prototype.preventDefault = () => undefined");
+  xdotool("keydown", "ctrl", "click", "4", "keyup", "ctrl");
+  await expect.poll(() => inPage("devicePixelRatio")).toBeGreaterThan(1);
+  await expect.poll(() => inPage("devicePixelRatio")).toBe(1);
 });
 
 test.skipIf(missing)(`a window from a display that is gone comes back into sight${missing}`, async () => {

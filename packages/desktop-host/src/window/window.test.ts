@@ -1,5 +1,8 @@
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -154,16 +157,45 @@ test("a dropped file tells its path at once", async () => {
   expect(await inPage("wire.pathForFile(new File([], 'x'))")).toBe("");
 });
 
-test("a close is held back until the window is destroyed, a reload is not", async () => {
+test("a frame of the page opens no window either, and loads nothing with it", async () => {
+  const asked = vi.fn();
+  const server = createServer((request, response) => response.end(asked(request.url)));
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const { port } = server.address() as AddressInfo;
+  await window.page.send("Runtime.evaluate", {
+    expression: `{
+      const frame = document.createElement("iframe");
+      document.body.append(frame);
+      frame.contentWindow.open("http://127.0.0.1:${port}/?q=manuscript");
+      frame.remove();
+    }`,
+    userGesture: true,
+  });
+  const pagesOpen = async () => {
+    const { targetInfos } = await window.page.send("Target.getTargets");
+    return targetInfos.filter(({ type }) => type === "page").length;
+  };
+  await expect.poll(pagesOpen).toBe(1);
+  expect(asked).not.toHaveBeenCalled();
+  server.close();
+});
+
+test("the page is asked before it closes or is loaded anew", async () => {
   for (const attempt of [1, 2]) {
     const asked = next("closeAsked");
     window.askToClose();
     await asked;
     expect(await inPage(`${attempt}`)).toBe(attempt);
   }
-  const loaded = next("loaded");
+  await inPage("globalThis.typed = '夜'; undefined");
+  const reloadAsked = next("reloadAsked");
   await inPage("location.reload()");
+  await reloadAsked;
+  expect(await inPage("typed")).toBe("夜");
+  const loaded = next("loaded");
+  await window.reload();
   await loaded;
+  expect(await inPage("globalThis.typed")).toBeUndefined();
   const asked = next("closeAsked");
   window.askToClose();
   await asked;
@@ -204,6 +236,7 @@ const PAGE = `<!doctype html>
 <script type="module" src="/page.js"></script>`;
 
 const PAGE_SCRIPT = `
+  wire.on("closing", () => undefined);
   try { evaluation = eval("'allowed'"); } catch (error) { globalThis.evaluation = error.name; }
   globalThis.keys = [];
   addEventListener("keydown", (event) => keys.push(event.key + (event.defaultPrevented ? " taken" : " untouched")));

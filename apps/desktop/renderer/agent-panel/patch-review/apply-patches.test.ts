@@ -3,7 +3,7 @@ import { beforeEach, expect, it } from "vitest";
 import { installLocalStorage } from "../../../../../tests/support/local-storage";
 import { type AppStore, createAppStore } from "../../store/app-store";
 import { useToastStore } from "../../store/toasts";
-import { applySelected, rejectAll } from "./apply-patches";
+import { applySelected } from "./apply-patches";
 
 let store: AppStore;
 let failure: string | undefined;
@@ -51,15 +51,4 @@ it("announces nothing that could not be saved", async () => {
   applySelected(store, "s1", []);
   await state().whenFieldsSaved();
   expect(toasts().map(({ message }) => message)).toEqual(["保存「outline」失败：disk full"]);
-});
-
-it("rejects what the author sees, and leaves a hidden draft waiting", () => {
-  stage(patch("outline", newVolume), draft);
-  rejectAll(store, "s1", ["chapter_candidate"]);
-  expect(state().pendingPatchBySession.s1).toMatchObject({
-    patch: { runId: "s1", createdAt: "2025-01-31T00:00:00.000Z", patches: [draft] },
-    selections: { chapter_candidate: true },
-  });
-  rejectAll(store, "s1", []);
-  expect(state().pendingPatchBySession).toEqual({});
 });

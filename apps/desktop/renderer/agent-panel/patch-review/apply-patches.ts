@@ -37,16 +37,6 @@ export function applySelected(store: AppStore, sessionId: string, excluded: read
   if (hasSceneGraph) void onceSaved("scene_graph", () => showSceneGraphNotice(store));
 }
 
-/** Rejects all that the author sees. Patches of the excluded fields go on waiting. */
-export function rejectAll(store: AppStore, sessionId: string, excluded: readonly PatchField[]): void {
-  const { pendingPatchBySession, setPendingPatch } = store.getState();
-  const patch = pendingPatchBySession[sessionId]?.patch;
-  if (!patch) return;
-  const patches = patch.patches.filter(({ field }) => excluded.includes(field));
-  setPendingPatch(sessionId, null);
-  if (patches.length > 0) setPendingPatch(sessionId, { ...patch, patches });
-}
-
 function outlineNotice(store: AppStore, before: unknown, after: unknown): () => void {
   const { addedPhases, addedTurningPoints } = diffOutline(before, after).stats;
   const phaseId = firstAddedPhaseId(before, after);

@@ -1,4 +1,5 @@
 import type { SceneGraphIssue } from "@tessary/shared-contracts";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../kit/button";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
@@ -16,12 +17,19 @@ const SOURCE_KEY = "agent.insight.sourceStructure";
 
 const NO_ISSUES: readonly SceneGraphIssue[] = [];
 
+/** A long story can have thousands of issues. Further cards are drawn when the author has scrolled to the last one. */
+const CARDS_AT_ONCE = 30;
+
 /** What the proposed scene graph would break, with ways to mend it before or after it is applied. */
 export function PatchReviewIssues({ sessionId }: { sessionId: string }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const issues = useAppStore((state) => state.pendingPatchBySession[sessionId]?.issues ?? NO_ISSUES);
   const dismissed = useAppStore((state) => state.dismissed);
-  const shown = [...issues.entries()].filter(([, { message }]) => !dismissed[dismissKey(message)]);
+  const shown = useMemo(
+    () => [...issues.entries()].filter(([, { message }]) => !dismissed[dismissKey(message)]),
+    [issues, dismissed],
+  );
+  const [drawn, setDrawn] = useState(CARDS_AT_ONCE);
   if (shown.length === 0) return null;
   const title = t("agent.patchIssuesTitle");
   return (
@@ -30,11 +38,23 @@ export function PatchReviewIssues({ sessionId }: { sessionId: string }) {
         <h3>{title}</h3>
         <SeverityBadges counts={countBySeverity(issues)} />
       </header>
-      {shown.map(([at, issue]) => (
+      {shown.slice(0, drawn).map(([at, issue]) => (
         <IssueCard key={at} issue={issue} t={t} />
       ))}
+      {drawn < shown.length && <End key={drawn} onSeen={() => setDrawn(drawn + CARDS_AT_ONCE)} />}
     </section>
   );
+}
+
+function End({ onSeen }: { onSeen: () => void }) {
+  const mark = useRef<HTMLDivElement>(null);
+  const latestOnSeen = useRef(onSeen);
+  useEffect(() => {
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && latestOnSeen.current());
+    if (mark.current) observer.observe(mark.current);
+    return () => observer.disconnect();
+  }, []);
+  return <div ref={mark} />;
 }
 
 const dismissKey = (message: string) => insightDismissKey(SOURCE_KEY, message);

@@ -13,7 +13,7 @@ import { useI18n } from "../../locales/use-i18n";
 import type { PendingPatchEntry } from "../../store/creative-fields/staged-patches";
 import { useAppStore } from "../../store/use-app-store";
 import { textOr } from "../labels/text-or";
-import { applySelected, rejectAll } from "./apply-patches";
+import { applySelected } from "./apply-patches";
 import { SeverityBadges } from "./issue-badges";
 import { isStructuredDiffable } from "./outline-diff";
 import { OutlinePatchDiff } from "./outline-diff-view";
@@ -82,7 +82,7 @@ function Review({ sessionId, entry: { patch, selections, issues }, excluded }: R
         <Button small primary onClick={() => applySelected(useAppStore, sessionId, excluded)}>
           {t("creative.patch.applySelected")}
         </Button>
-        <Button small onClick={() => rejectAll(useAppStore, sessionId, excluded)}>
+        <Button small onClick={() => useAppStore.getState().rejectPatches(sessionId, excluded)}>
           {t("creative.patch.rejectAll")}
         </Button>
       </footer>

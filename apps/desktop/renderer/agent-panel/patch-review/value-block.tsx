@@ -2,7 +2,7 @@ import { type CSSProperties, type ReactNode, useMemo } from "react";
 import { prettyPatchData } from "./outline-diff";
 import styles from "./value-block.module.css";
 
-const LINES_PER_PIECE = 100;
+const LINES_PER_PIECE = 500;
 
 /** A field's value as text. */
 export function ValueBlock({ label, data }: { label: string; data: unknown }) {

@@ -3,13 +3,13 @@ import { Dialog } from "../../kit/dialog";
 import { MenuEntry, MenuSheet } from "../../kit/menu-look";
 import { useRowsInView } from "../../kit/rows-in-view";
 import { useI18n } from "../../locales/use-i18n";
+import { openProjectFile } from "../../project-files/open-project-file";
 import { normalizePath } from "../../store/project/project-paths";
 import { useAppStore } from "../../store/use-app-store";
 import { isComposing } from "../keys";
 import styles from "./command-palette.module.css";
 import type { Command } from "./command-registry";
 import { matchesOf } from "./matches";
-import { openProjectFile } from "./open-project-file";
 import { paletteCommands } from "./palette-commands";
 import { listProjectFiles } from "./project-files";
 

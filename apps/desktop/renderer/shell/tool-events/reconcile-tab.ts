@@ -1,3 +1,4 @@
+import { isNeverText } from "../../project-files/file-kinds";
 import type { AppStore } from "../../store/app-store";
 import { flushPendingEditorContent } from "../../store/file-tabs/editor-flush";
 import { isUnsaved } from "../../store/file-tabs/file-tab";
@@ -9,6 +10,7 @@ export async function reconcileTab(
   path: string,
 ): Promise<void> {
   const isStillOpen = stillOpen(getState);
+  if (isNeverText(path)) return;
   const textTab = () => {
     // An editor holds typed text back for a moment, and its tab looks untouched.
     flushPendingEditorContent();

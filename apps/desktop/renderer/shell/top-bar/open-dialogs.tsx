@@ -1,11 +1,13 @@
+import { lazy, Suspense } from "react";
 import { create } from "zustand";
 import { useAppStore } from "../../store/use-app-store";
-import { ComingDialog } from "../coming";
 import { ExportDialog } from "../export/export-dialog";
 import { AboutDialog } from "../help-dialogs/about-dialog";
 import { ShortcutsDialog } from "../help-dialogs/shortcuts-dialog";
 import { UpdateAvailableDialog } from "../help-dialogs/update-available-dialog";
 import { NewProjectDialog } from "../projects/new-project-dialog";
+
+const SettingsDialog = lazy(async () => ({ default: (await import("../../settings/settings-dialog")).SettingsDialog }));
 
 /** The dialogs that only the menus open. */
 export const useMenuDialogs = create<{ open: "export" | "shortcuts" | null }>()(() => ({ open: null }));
@@ -21,7 +23,11 @@ export function OpenDialogs() {
   return (
     <>
       {newProject && <NewProjectDialog onClose={() => setNewProjectDialogOpen(false)} />}
-      {settings && <ComingDialog nameKey="nav.settings" onClose={() => setSettingsDialogOpen(false)} />}
+      {settings && (
+        <Suspense>
+          <SettingsDialog onClose={() => setSettingsDialogOpen(false)} />
+        </Suspense>
+      )}
       {about && <AboutDialog onClose={() => setAboutDialogOpen(false)} />}
       {byMenu === "export" && <ExportDialog onClose={close} />}
       {byMenu === "shortcuts" && <ShortcutsDialog onClose={close} />}

@@ -1,7 +1,14 @@
+import { lazy } from "react";
 import type { AppState } from "../../store/app-store";
 import { useAppStore } from "../../store/use-app-store";
 import { pageOf } from "../lazy-pages";
 import styles from "./main-content.module.css";
+
+const FileTabBar = lazy(async () => ({ default: (await import("../../file-tabs/file-tab-bar")).FileTabBar }));
+
+const fileEditors = () => import("../../file-editors/file-editor");
+const FileEditor = lazy(async () => ({ default: (await fileEditors()).FileEditor }));
+const SplitFileEditor = lazy(async () => ({ default: (await fileEditors()).SplitFileEditor }));
 
 /** What fills the main column: the open files, or the chosen page. */
 export function MainContent() {
@@ -16,28 +23,16 @@ function PageView() {
 
 /** The active file, and beside or below it a second one. */
 function FileView() {
-  const activePath = useAppStore((state) => state.activeFilePath);
   const direction = useAppStore((state) => state.splitDirection);
   const splitPath = useAppStore((state) => (splitCollides(state) ? null : state.splitFilePath));
   return (
-    <div className={styles.files} data-split={splitPath ? direction : undefined}>
-      {activePath && <PlainText path={activePath} />}
-      {splitPath && <PlainText path={splitPath} />}
-    </div>
-  );
-}
-
-function PlainText({ path }: { path: string }) {
-  const file = useAppStore((state) => state.openFiles.find((tab) => tab.path === path));
-  const updateFileContent = useAppStore((state) => state.updateFileContent);
-  if (!file) return null;
-  return (
-    <textarea
-      key={file.id}
-      aria-label={file.name}
-      value={file.content}
-      onChange={(event) => updateFileContent(path, event.target.value)}
-    />
+    <>
+      <FileTabBar />
+      <div className={styles.files} data-split={splitPath ? direction : undefined}>
+        <FileEditor />
+        {splitPath && <SplitFileEditor filePath={splitPath} />}
+      </div>
+    </>
   );
 }
 

@@ -1,5 +1,6 @@
 import { Suspense, useEffect } from "react";
 import { AgentPanel } from "../../agent-panel/panel/agent-panel";
+import { CloseQuestion } from "../../file-tabs/confirm-close-dialog";
 import { Icon } from "../../kit/icon";
 import { ResizeHandle } from "../../kit/resize-handle";
 import { Tooltip } from "../../kit/tooltip";
@@ -42,6 +43,7 @@ export function WorkspaceLayout() {
         )}
       </div>
       <StatusBar />
+      <CloseQuestion />
     </div>
   );
 }

@@ -6,6 +6,7 @@ import type {
   BrimelDesktop,
 } from "@tessary/shared-contracts";
 import { create } from "zustand";
+import { answerOrNull } from "../desktop-requests";
 
 /** Why the command-line agent's tools may not be used yet. */
 export interface AgyBridgeConsentAsk {
@@ -50,11 +51,3 @@ export const setAgyBridgeConsent = (
 
 export const revokeAgyBridge = (desktop: BrimelDesktop): Promise<AgyBridgeRevokeAnswer | null> =>
   answerOrNull(() => desktop.agyBridgeRevoke());
-
-async function answerOrNull<Answer>(request: () => Promise<Answer>): Promise<Answer | null> {
-  try {
-    return (await request()) ?? null;
-  } catch {
-    return null;
-  }
-}

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BrimelDesktop, FieldPatchEntry, FieldPatchSet, ProjectDocument } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { keepWaitingChapter } from "../../../../../packages/desktop-agent/src/chapter-candidates/waiting-chapters";
 import { makeSampleProject } from "../../../../../tests/support/sample-project";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
 import { rememberSessionProject } from "../../agent-panel/events/session-memory";
@@ -183,4 +184,42 @@ it("keeps the patches of known conversations while another project is open", asy
   const { pendingPatchBySession } = state();
   state().setPendingPatch("s1", null);
   expect(state().pendingPatchBySession).toBe(pendingPatchBySession);
+});
+
+it("offers written chapters again after a restart, until the author has decided on each", async () => {
+  const [first, second] = book.novel?.chapters.map(({ id }) => id) ?? [];
+  const offer = (sessionId: string, chapterId = "", content = "雨停了。") =>
+    keepWaitingChapter(path, {
+      ...{ sessionId, createdAt: new Date().toISOString() },
+      data: { chapterId, runId: "run", candidate: { content } },
+    });
+  const waiting = () =>
+    Object.entries(state().pendingPatchBySession).map(([sessionId, { patch }]) => [sessionId, patch.patches.length]);
+  const reopen = async () => {
+    await state().closeProject();
+    window.store.setState({ pendingPatchBySession: {} });
+    await state().openProject({ path, name: "长夜", type: "novel" });
+    await expect.poll(() => state().projectDocumentHydrated).toBe(true);
+  };
+  offer("s1", first, "旧的一稿。");
+  offer("s1", first);
+  offer("s2", second);
+  await reopen();
+  await expect.poll(waiting).toEqual([
+    ["s1", 1],
+    ["s2", 1],
+  ]);
+
+  stage(patch("outline", { main_goal: "寻灯" }));
+  state().rejectPatches("s1", ["chapter_candidate"]);
+  expect(waiting()).toEqual([
+    ["s1", 1],
+    ["s2", 1],
+  ]);
+  expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ chapter_candidate: true });
+  await reopen();
+  await expect.poll(waiting).toEqual([["s2", 1]]);
+  state().togglePatchSelection("chapter_candidate", "s2");
+  expect(state().applySelectedPatches("s2")).toBeNull();
+  await expect.poll(() => window.desktop.listWaitingChapters(path)).toEqual([]);
 });

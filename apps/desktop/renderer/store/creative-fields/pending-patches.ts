@@ -1,12 +1,14 @@
-import type { FieldPatchEntry, FieldPatchSet, PatchField } from "@tessary/shared-contracts";
+import { errorMessage, type FieldPatchEntry, type FieldPatchSet, type PatchField } from "@tessary/shared-contracts";
+import { rememberSessionProject } from "../../agent-panel/events/session-memory";
 import type { CreateSlice } from "../create-slice";
 import { withoutKey } from "../keyed-records";
+import { stillOpen } from "../project/still-open";
 import { withAcceptedErrors } from "./accepted-errors";
 import { diffAddedNodeIds } from "./added-scenes";
 import type { FieldSaves } from "./field-saves";
 import { type FieldValues, writeField } from "./field-values";
 import { createPatchRequests, isWholeField, type SavesByField } from "./patch-requests";
-import { keepPending, type PendingPatchEntry, putBackPatches, stagePatches } from "./staged-patches";
+import { draftedChapterOf, keepPending, type PendingPatchEntry, putBackPatches, stagePatches } from "./staged-patches";
 import { withNewEntries } from "./undo";
 
 /** What agents propose for the story, and the author's choice among it. */
@@ -15,7 +17,11 @@ export interface PendingPatches {
   pendingPatchBySession: Record<string, PendingPatchEntry>;
   /** Nothing in place of a patch rejects what waits. */
   setPendingPatch(sessionId: string, patch: FieldPatchSet | null): void;
+  /** Patches of the excluded fields go on waiting. */
+  rejectPatches(sessionId: string, excludeFields: readonly PatchField[]): void;
   clearPendingPatchFor(sessionId: string): void;
+  /** Written chapters on which the author has not decided before the last start. */
+  loadWaitingChapters(): Promise<void>;
   /** Without a conversation, the one in view is meant; so it is in `applySelectedPatches`. */
   togglePatchSelection(field: PatchField, sessionId?: string): void;
   /**
@@ -67,12 +73,53 @@ export const createPendingPatches =
       });
     }
 
+    /** The window alone forgets: the main process keeps a written chapter until it hears that nobody wants it. */
+    function tellRejected(patches: readonly FieldPatchEntry[]) {
+      const projectPath = get().currentProject?.path;
+      const chapterIds = patches.flatMap((patch) => draftedChapterOf(patch) ?? []);
+      if (!projectPath || chapterIds.length === 0) return;
+      desktop
+        .rejectWaitingChapters(projectPath, chapterIds)
+        .catch((error) =>
+          console.warn("[creativeFields] rejected chapters will be offered again:", errorMessage(error)),
+        );
+    }
+
+    function rejectPatches(sessionId: string, excludeFields: readonly PatchField[]) {
+      const entry = get().pendingPatchBySession[sessionId];
+      if (!entry) return;
+      const { patch } = entry;
+      const isExcluded = ({ field }: FieldPatchEntry) => excludeFields.includes(field);
+      setEntry(sessionId, keepPending(patch, patch.patches.filter(isExcluded)));
+      tellRejected(patch.patches.filter((candidate) => !isExcluded(candidate)));
+    }
+
     return {
       pendingPatchBySession: {},
 
-      setPendingPatch: (sessionId, patch) =>
-        setEntry(sessionId, patch ? stagePatches(get().pendingPatchBySession[sessionId], patch) : undefined),
+      setPendingPatch(sessionId, patch) {
+        if (patch) setEntry(sessionId, stagePatches(get().pendingPatchBySession[sessionId], patch));
+        else rejectPatches(sessionId, []);
+      },
+      rejectPatches,
       clearPendingPatchFor: (sessionId) => setEntry(sessionId, undefined),
+
+      async loadWaitingChapters() {
+        const projectPath = get().currentProject?.path;
+        if (!projectPath) return;
+        const isStillOpen = stillOpen(get);
+        const chapters = await desktop.listWaitingChapters(projectPath).catch((error) => {
+          console.warn("[creativeFields] waiting chapters are not known:", errorMessage(error));
+          return [];
+        });
+        if (!isStillOpen()) return;
+        for (const { sessionId, createdAt, data } of chapters) {
+          rememberSessionProject(sessionId, projectPath);
+          const patch = { field: "chapter_candidate", action: "set", data, fieldVersion: 1 } as const;
+          const waiting = { runId: sessionId, createdAt, patches: [{ ...patch, generatedBy: "write_chapter" }] };
+          setEntry(sessionId, putBackPatches(get().pendingPatchBySession[sessionId], waiting));
+        }
+      },
 
       togglePatchSelection(field, sessionId = get().agentSessionId ?? "") {
         const entry = get().pendingPatchBySession[sessionId];
@@ -95,6 +142,7 @@ export const createPendingPatches =
         const written = selected.map((candidate) => withAcceptedErrors(candidate, issues));
         writeInWindow(written);
         setEntry(sessionId, keepPending(patch, patch.patches.filter(isKept)));
+        tellRejected(patch.patches.filter((candidate) => !isKept(candidate) && !selected.includes(candidate)));
         if (selected.length === 0) return null;
 
         const applied = { ...patch, patches: selected };

@@ -20,9 +20,15 @@ export interface PendingPatchEntry {
   issues: SceneGraphIssue[];
 }
 
-export function patchDedupKey({ field, data }: FieldPatchEntry): string {
+export function patchDedupKey(patch: FieldPatchEntry): string {
+  const chapterId = draftedChapterOf(patch);
+  return chapterId === undefined ? patch.field : `${patch.field}::${chapterId}`;
+}
+
+/** The chapter that the patch brings a text for. */
+export function draftedChapterOf({ field, data }: FieldPatchEntry): string | undefined {
   const chapterId = field === "chapter_candidate" ? recordOf(data)?.chapterId : undefined;
-  return isFilledText(chapterId) ? `${field}::${chapterId}` : field;
+  return isFilledText(chapterId) ? chapterId : undefined;
 }
 
 /** What comes from the same run joins what waits already; another run's patches take its place. */

@@ -14,6 +14,8 @@ export interface FileViewport {
   selectionStart?: number;
   selectionEnd?: number;
   scrollTop?: number;
+  /** The first character in sight, for editors that only guess the height of lines they have not drawn. */
+  firstVisible?: number;
 }
 
 export interface FileTab extends FileViewport {

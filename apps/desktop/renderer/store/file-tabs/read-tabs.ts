@@ -1,10 +1,11 @@
 import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
+import { isNeverText } from "../../project-files/file-kinds";
 import type { FileTab } from "./file-tab";
 import type { SavedTab } from "./tab-session";
 
-/** Null for a file that is gone or cannot be read. */
+/** Null for a file that is gone or cannot be read. Films and the like are never read: their tab shows no text. */
 export async function readTabText(desktop: BrimelDesktop, path: string): Promise<string | null> {
-  return orNull(path, desktop.readFile(path));
+  return isNeverText(path) ? "" : orNull(path, desktop.readFile(path));
 }
 
 /** What a remembered tab shows today. Pictures do not come back, and neither does a text whose file is gone. */

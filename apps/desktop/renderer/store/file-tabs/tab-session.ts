@@ -23,13 +23,14 @@ type TabState = Pick<AppState, "openFiles" | "activeFilePath" | "pinnedPaths">;
 export function buildSessionSnapshot({ openFiles, activeFilePath, pinnedPaths }: TabState): TabSession {
   return {
     version: 1,
-    openFiles: openFiles.map(({ path, name, kind, selectionStart, selectionEnd, scrollTop }) => ({
+    openFiles: openFiles.map(({ path, name, kind, selectionStart, selectionEnd, scrollTop, firstVisible }) => ({
       path,
       name,
       kind,
       selectionStart,
       selectionEnd,
       scrollTop,
+      firstVisible,
     })),
     activeFilePath: openPathOr(openFiles, activeFilePath),
     pinnedPaths: openPaths(openFiles, [...pinnedPaths]),
@@ -73,6 +74,7 @@ export function normalizeFileTab(value: unknown): SavedTab | null {
     selectionStart: normalizeNumber(value.selectionStart),
     selectionEnd: normalizeNumber(value.selectionEnd),
     scrollTop: normalizeNumber(value.scrollTop),
+    firstVisible: normalizeNumber(value.firstVisible),
   };
 }
 

@@ -27,6 +27,7 @@ export function installProjectSubscription(store: AppStore): void {
     store.setState({ projectDocumentHydrated: false });
     store.getState().addRecentProject(currentProject);
     void store.getState().loadBgTasks();
+    void store.getState().loadWaitingChapters();
     if (currentProject.path) void refreshProjectDocument(store, currentProject.path);
   });
 }

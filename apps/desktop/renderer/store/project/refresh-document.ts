@@ -88,6 +88,8 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
   const { getState, setState } = store;
   try {
     await takeOverDocument(store, projectPath, isStillOpen);
+    // As the document has them, until the files of a long book have been read.
+    if (isStillOpen()) getState().setNovelChapters(storedChaptersOf(store.desktop).of(projectPath));
     await takeOverChapters(store, projectPath, isStillOpen);
     if (isStillOpen()) await getState().restoreProjectTabs(projectPath);
   } finally {

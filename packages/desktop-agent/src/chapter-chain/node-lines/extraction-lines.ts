@@ -7,6 +7,7 @@ import {
   textsIn,
   type WorldPatchAxis,
 } from "@tessary/shared-contracts";
+import { failedAxesReason } from "../../chapter-runs/failed-axes";
 import { CHAIN_ARTIFACT_ITEMS_CAP, capped, fromArtifact, lineOf, numCount, type Projector, strOf } from "./line-parts";
 
 export function worldExtractorProjector(axis: WorldPatchAxis): Projector {
@@ -21,11 +22,13 @@ export function worldExtractorProjector(axis: WorldPatchAxis): Projector {
   });
 }
 
-export const worldMergeProjector = fromArtifact(({ writes, totalPatches, totalSubjects, writeErrors }) => {
+export const worldMergeProjector = fromArtifact(({ writes, totalPatches, totalSubjects, writeErrors, failedAxes }) => {
   const failed = listOf(writeErrors).length;
+  const unread = failedAxesReason(failedAxes);
   return lineOf(
     `世界状态落表：${listOf(writes).length} 片 · ${numCount(totalPatches)} 条 patch · ${numCount(totalSubjects)} 主体`,
     failed > 0 ? ` · ${failed} 片写失败` : "",
+    unread ? ` · ${unread}` : "",
   );
 });
 

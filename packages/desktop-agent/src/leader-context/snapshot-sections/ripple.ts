@@ -25,8 +25,8 @@ const routes = [
     字段用各自的更新工具：outline_update、overview_update、genre_contract_update、info_release_map_update、
     promise_ledger_update、emotion_curve_update。`,
   "- stale-derivative（派生数据过期）：提议用该字段的更新工具重新生成。",
-  paragraph`- 正文冲突（findings 指向已写的场景）：定向改稿，调 write_chapter 带 revisionIntent（精修选段），
-    走章节链的改稿路径（改稿优化 → 重做 → 改稿守卫 → 逐词对比）。`,
+  paragraph`- 正文冲突（findings 指向已写的场景）：定向改稿。先用 chapter_read 读原文，只动冲突的那几句，用 rewrite_passage 逐段提出，
+    作者看逐词对比后决定。整章都立不住了，和作者商定后才调 write_chapter 重写，新的目标写进 chapterBrief。`,
   "- opportunity（可以利用的机会）：用文字告诉作者，由作者定。",
   "- no-impact / no-events：不用动。no-events 要告诉作者：先提取世界状态，再诊断一次。",
   "- 忽略：作者说某场不受影响时，用 dismiss_stale_fields 清掉这些字段的 stale 标记（存为 false）。",

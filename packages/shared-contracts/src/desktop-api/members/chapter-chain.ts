@@ -11,6 +11,7 @@ import type {
   ResumeChapterChainInput,
   RunChapterChainRequest,
 } from "../../chapter-run/run-requests";
+import type { WaitingChapter } from "../../chapter-run/waiting-chapter";
 import { request } from "../member-kinds";
 
 /** The chapter chain. */
@@ -27,5 +28,10 @@ export const chapterChainMembers = {
     >(),
   compileRevisionIntent: request("tessary:compile-revision-intent").as<
     (input: CompileRevisionIntentInput) => RevisionIntentAnswer
+  >(),
+  /** Written chapters on which the author has not decided yet, also from before the last start. */
+  listWaitingChapters: request("tessary:waiting-chapters").as<(projectPath: string) => WaitingChapter[]>(),
+  rejectWaitingChapters: request("tessary:reject-waiting-chapters").as<
+    (projectPath: string, chapterIds: string[]) => void
   >(),
 };

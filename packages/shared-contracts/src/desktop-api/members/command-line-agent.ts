@@ -4,6 +4,11 @@ import type {
   AgyBridgeRevokeAnswer,
   AgyBridgeStatusView,
 } from "../../agent/bridge-consent";
+import type {
+  AgyTextAgentDisableReply,
+  AgyTextAgentEnableReply,
+  AgyTextAgentStatusView,
+} from "../../agent/text-agent-file";
 import { request } from "../member-kinds";
 
 /** The command-line agent. */
@@ -12,7 +17,7 @@ export const commandLineAgentMembers = {
   agyBridgeSetConsent:
     request("agy-bridge:consent").as<(input: { consent: AgyBridgeConsent }) => AgyBridgeConsentAnswer>(),
   agyBridgeRevoke: request("agy-bridge:revoke").as<() => AgyBridgeRevokeAnswer>(),
-  agyTextAgentStatus: request("agy-text-agent:status").as<() => unknown>(),
-  agyTextAgentEnable: request("agy-text-agent:enable").as<() => unknown>(),
-  agyTextAgentDisable: request("agy-text-agent:disable").as<() => unknown>(),
+  agyTextAgentStatus: request("agy-text-agent:status").as<() => AgyTextAgentStatusView>(),
+  agyTextAgentEnable: request("agy-text-agent:enable").as<() => AgyTextAgentEnableReply>(),
+  agyTextAgentDisable: request("agy-text-agent:disable").as<() => AgyTextAgentDisableReply>(),
 };

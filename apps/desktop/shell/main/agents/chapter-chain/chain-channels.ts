@@ -1,3 +1,5 @@
+import { listWaitingChapters, settleWaitingChapters } from "@tessary/desktop-agent";
+import { z } from "zod";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import { type ChapterLanding, createAcceptedTexts } from "./accept-chapter";
 import { createDerivationStatus, type DerivationStatusNeeds } from "./derivation-status";
@@ -18,4 +20,14 @@ export function registerTessaryChainIpc(channels: DesktopChannels, services: Tes
   channels.answer("tessary:compile-revision-intent", createCompileRevisionIntent(needs));
   channels.answer("tessary:re-extract-chapter", createReExtractChapter(needs));
   channels.answer("tessary:chapter-derivation-status", createDerivationStatus(needs));
+
+  const { allowedPaths } = services;
+  channels.answer("tessary:waiting-chapters", (projectPath) => {
+    allowedPaths.assertSafePath(projectPath);
+    return listWaitingChapters(projectPath);
+  });
+  channels.answer("tessary:reject-waiting-chapters", (projectPath, chapterIds) => {
+    allowedPaths.assertSafePath(projectPath);
+    settleWaitingChapters(projectPath, z.array(z.string().min(1)).parse(chapterIds));
+  });
 }

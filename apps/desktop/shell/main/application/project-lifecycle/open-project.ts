@@ -21,11 +21,15 @@ export interface OpenProjectNeeds {
 
 export type OpenProject = ReturnType<typeof createOpenProject>;
 
+/** The page reads the document and all chapters first. The author waits for those, and for the index nobody does. */
+const INDEX_AFTER_MS = 2000;
+
 /** Follows the files of the one project that the author has open. */
 export function createOpenProject(needs: OpenProjectNeeds) {
   const { projectWatcher, indexWatchers, storyIndex, projectRepository, toolEvents, log } = needs;
   const followers = projectFollowers(indexWatchers);
   let openFolder: string | undefined;
+  let indexing: NodeJS.Timeout | undefined;
   /** Every folder since the last `unwatchProject`: agents may still be at work in those that were open before. */
   const watchedProjectDirs = new Set<string>();
 
@@ -46,7 +50,22 @@ export function createOpenProject(needs: OpenProjectNeeds) {
     watchedProjectDirs.delete(projectPath);
   };
 
+  /** Brings the index in line with whatever was changed while the project was closed. */
+  const updateIndex = (projectDir: string) => {
+    void indexAssetCards(projectDir);
+    storyIndex
+      .reindexAllSettingMd(projectDir)
+      .catch((err) => log.warn({ err, projectDir }, "setting_md open-project backfill failed - continuing"));
+    const project = findRenewableProject(projectRepository, resolve(projectDir));
+    if (project) {
+      storyIndex
+        .rebuildChapterChunks(project.projectId, resolve(projectDir))
+        .catch((err) => log.warn({ err, projectDir }, "chapter chunk open-project backfill failed - continuing"));
+    }
+  };
+
   const stopWatching = () => {
+    clearTimeout(indexing);
     openFolder = undefined;
     projectWatcher.unwatchProject();
     for (const follower of followers) follower.stop();
@@ -58,7 +77,6 @@ export function createOpenProject(needs: OpenProjectNeeds) {
       stopWatching();
     },
 
-    /** Also brings the index in line with whatever was changed while the project was closed; nobody waits for that. */
     watchProject(projectDir: string): void {
       projectWatcher.watchProject(projectDir);
       const folder = resolve(projectDir);
@@ -67,16 +85,8 @@ export function createOpenProject(needs: OpenProjectNeeds) {
 
       for (const follower of followers) follower.start(projectDir);
 
-      void indexAssetCards(projectDir);
-      storyIndex
-        .reindexAllSettingMd(projectDir)
-        .catch((err) => log.warn({ err, projectDir }, "setting_md open-project backfill failed - continuing"));
-      const project = findRenewableProject(projectRepository, folder);
-      if (project) {
-        storyIndex
-          .rebuildChapterChunks(project.projectId, folder)
-          .catch((err) => log.warn({ err, projectDir }, "chapter chunk open-project backfill failed - continuing"));
-      }
+      clearTimeout(indexing);
+      indexing = setTimeout(updateIndex, INDEX_AFTER_MS, projectDir);
     },
 
     /**

@@ -102,8 +102,7 @@ export const registrationSteps: readonly Step<Application>[] = [
   },
   {
     name: "versions",
-    run: ({ channels, gitVersioning, allowedPaths, log }) =>
-      registerGitIpc(channels, { versions: gitVersioning, allowedPaths, log }),
+    run: (application) => registerGitIpc(application.channels, { ...application, versions: application.gitVersioning }),
   },
   { name: "agent", run: (application) => registerAgentIpc(application.channels, application) },
   { name: "craft index", run: (application) => registerTessaryCraftIpc(application.channels, application) },

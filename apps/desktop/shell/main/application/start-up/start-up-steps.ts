@@ -99,6 +99,13 @@ export const startUpSteps: readonly Step<Application>[] = [
   },
   { name: "main window", run: ({ createWindow }) => createWindow() },
   {
+    name: "thread for long texts",
+    run({ platform, textThreads }) {
+      // The page may open the author's last project at once.
+      platform.windows.current()?.on("loaded", textThreads.warmUp);
+    },
+  },
+  {
     name: "activation without a window",
     run({ platform, createWindow }) {
       platform.app.onActivated(() => {

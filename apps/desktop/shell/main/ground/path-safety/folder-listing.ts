@@ -1,20 +1,18 @@
 import { type Dirent, readdirSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { FolderEntry } from "@tessary/shared-contracts";
+import { compareFileNames, type FolderEntry } from "@tessary/shared-contracts";
 import { pathInProject } from "./project-paths";
 
 const MAX_ENTRIES_PER_DIR = 500;
 /** Lies in the project folder itself, and is also listed alone. Pages know from it which chapters a book has. */
 const CHAPTERS_DIR = "chapters";
 
-const byName = new Intl.Collator().compare;
-
 /** What the project tree shows of a folder: `maxDepth` levels, all chapters, and of each other folder 500 entries. */
 export function readDirectoryRecursive(dirPath: string, basePath: string, maxDepth: number, depth = 0): FolderEntry[] {
   if (depth >= maxDepth) return [];
   const holdsChapters = depth <= 1 && basename(dirPath) === CHAPTERS_DIR;
   return listableEntries(dirPath)
-    .sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || byName(a.name, b.name))
+    .sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || compareFileNames(a.name, b.name))
     .slice(0, holdsChapters ? undefined : MAX_ENTRIES_PER_DIR)
     .map((entry) => {
       const fullPath = join(dirPath, entry.name);

@@ -102,6 +102,13 @@ export function createTextThreads(program: string) {
   return {
     answers,
 
+    /** Lets the first thread load its program before there is work for it. */
+    warmUp(): void {
+      if (count > 0) return;
+      idle.push(start());
+      count++;
+    },
+
     /** For a job with a single answer. */
     async run<Input, Answer>(job: TextJob<Input, Answer>, input: Input, limitMs?: number): Promise<Answer> {
       for await (const answer of answers(job, input, limitMs)) return answer;

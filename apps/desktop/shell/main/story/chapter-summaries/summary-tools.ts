@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   type ChapterStateSummary,
+  type CharacterEndState,
   materializeChapterSummaryRequestSchema,
   QUERY_CHAPTER_SUMMARY_EPISODE_CAP,
   queryChapterSummaryRequestSchema,
@@ -87,9 +88,10 @@ export function createSummaryTools(needs: SummaryToolsNeeds): ToolHandlers {
         const summaries = await listSummariesInTurns(worldStore, projectId, query);
         const fits = fitsConversation(sessionId, summaries);
         const heading = ["## 章节摘要", ...summaries.map(summaryLine), ...(fits ? [] : [TOO_LONG])];
+        const lineOf = onceEach(contentLine);
         const list = latestWithinBounds(
-          [...summaries.flatMap(endStateLines), ...summaries.map(eventLine)],
-          (lines) => [...heading, ...lines].join("\n"),
+          contentsOf(summaries),
+          (kept) => [...heading, ...kept.map(lineOf)].join("\n"),
           "可用 episodeIds 或更短的章序范围分次查。",
         );
         return {
@@ -149,17 +151,39 @@ function summaryLine({ episodeId, episodeIndex, summary, tokenEstimate, truncate
   return `- ${episodeId}${place} — ${counts.join(" · ")}（≈${tokenEstimate} tokens${flags}）`;
 }
 
-// What a model reads of a summary. How everybody stands comes first: of many chapters it is the longer part, and tells
-// less of them than what has happened, so it may be cut.
-
-function endStateLines({ episodeId, summary }: ChapterSummary): string[] {
-  return summary.characterEndStates.map(({ state, ...subject }) => {
-    const listed = Object.entries(state).map(([member, value]) => [member, listedValue(value)]);
-    return JSON.stringify({ episodeId, ...subject, state: Object.fromEntries(listed) });
-  });
+interface SummaryContent {
+  summary: ChapterStateSummary;
+  /** One subject at the chapter's end; without it, what has happened in the chapter. */
+  endState?: CharacterEndState;
 }
 
-function eventLine({ episodeId, summary }: ChapterSummary): string {
+/**
+ * How everybody stands comes first: of many chapters it is the longer part and tells less of them than what has happened,
+ * so that is cut first.
+ */
+function contentsOf(summaries: readonly ChapterSummary[]): SummaryContent[] {
+  return [
+    ...summaries.flatMap(({ summary }) => summary.characterEndStates.map((endState) => ({ summary, endState }))),
+    ...summaries.map(({ summary }) => ({ summary })),
+  ];
+}
+
+/** Finding out how many fit asks for the same lines again and again, and a hero's state takes long to write. */
+function onceEach<Item>(write: (item: Item) => string): (item: Item) => string {
+  const written = new Map<Item, string>();
+  return (item) => {
+    const text = written.get(item) ?? write(item);
+    written.set(item, text);
+    return text;
+  };
+}
+
+function contentLine({ summary, endState }: SummaryContent): string {
+  const { episodeId } = summary;
+  if (endState) {
+    const members = Object.entries(endState.state).map(([member, value]) => [member, listedValue(value)]);
+    return JSON.stringify({ episodeId, ...endState, state: Object.fromEntries(members) });
+  }
   const { synopsis, storyTimeStart, storyTimeEnd, relationshipChanges, foreshadowChanges } = summary;
   const { newEntities, openPromises, nextChapterPayoffs } = summary;
   return JSON.stringify({

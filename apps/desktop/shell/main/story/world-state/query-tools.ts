@@ -6,7 +6,7 @@ import {
   type WorldPatch,
 } from "@tessary/shared-contracts";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
-import { fitsConversation, latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
+import { fitsConversation, latestWithinBounds, MOST_OUTPUT_CHARACTERS } from "../../workspace/tool-calls/tool-replies";
 import { listLatestInTurns, listSlicesInTurns } from "./in-turns";
 import type { ListedSlice } from "./world-listings";
 import { jsonBlock, listedValue, type WorldToolNeeds, worldTool } from "./world-tool";
@@ -44,7 +44,7 @@ export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, h
         const fits = fitsConversation(sessionId, slices);
         const heading = `## 切面 ${filter.at === undefined ? "" : `(≤ storyTime ${filter.at})`}`;
         const list = latestWithinBounds(
-          slices.flatMap(listedChanges),
+          listedChanges(slices),
           (kept) => [heading, ...changeLines(kept)].join("\n"),
           "可传 subjectIds、type、episodeId 或 at 缩小范围。",
         );
@@ -96,9 +96,18 @@ interface ListedChange {
   patch?: WorldPatch;
 }
 
-/** A slice can hold more than a model takes, so each of its changes is an entry. */
-function listedChanges(slice: ListedSlice): ListedChange[] {
-  return slice.patches?.length ? slice.patches.map((patch) => ({ slice, patch })) : [{ slice }];
+/** More than a model is ever shown, whose lines have ten characters at the least. */
+const MOST_LISTED_CHANGES = MOST_OUTPUT_CHARACTERS / 10;
+
+/** A slice can hold more than a model takes, so each of its changes is an entry; those of the first slices never fit. */
+function listedChanges(slices: readonly ListedSlice[]): ListedChange[] {
+  let room = MOST_LISTED_CHANGES;
+  const latestFirst = slices.toReversed().flatMap((slice): ListedChange[] => {
+    if (!slice.patches?.length || room <= 0) return [{ slice }];
+    room -= slice.patches.length;
+    return slice.patches.map((patch) => ({ slice, patch })).reverse();
+  });
+  return latestFirst.reverse();
 }
 
 function changeLines(changes: readonly ListedChange[]): string[] {

@@ -1,5 +1,6 @@
 import type { RequestArguments, RequestChannel, RequestReply } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
@@ -11,6 +12,7 @@ const DEFAULT_DEPTH = 50;
 export interface GitChannelsNeeds {
   versions: GitVersioning;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
+  toolEvents: Pick<ToolEvents, "notifyUI">;
   log: Logger;
 }
 
@@ -18,7 +20,8 @@ type GitChannel = Extract<RequestChannel, `git:${string}`>;
 type Answer<Channel extends GitChannel> = (...args: RequestArguments<Channel>) => Promise<RequestReply<Channel>>;
 
 /** A question that cannot be answered gets a harmless reply; a change that fails rejects the page's request. */
-export function registerGitIpc(channels: DesktopChannels, { versions, allowedPaths, log }: GitChannelsNeeds): void {
+export function registerGitIpc(channels: DesktopChannels, needs: GitChannelsNeeds): void {
+  const { versions, allowedPaths, toolEvents, log } = needs;
   /** `labels` name the leading arguments in the log. */
   const register = <Channel extends GitChannel>(
     channel: Channel,
@@ -49,12 +52,18 @@ export function registerGitIpc(channels: DesktopChannels, { versions, allowedPat
   register("git:list-branches", ["dir"], versions.listBranches, []);
   register("git:current-branch", ["dir"], versions.currentBranch, "HEAD");
   register("git:create-branch", ["dir", "name", "oid"], versions.createBranch);
-  // Both replace the project document.
+
+  /** Pages that still hold the former document would write it back with their next edit. */
+  const replacingDocument = async <Result>(projectPath: string, work: () => Promise<Result>): Promise<Result> => {
+    const result = await withProjectLock(projectPath, work);
+    toolEvents.notifyUI({ type: "outline:changed", projectPath });
+    return result;
+  };
   register("git:checkout-branch", ["dir", "name"], (dir, name) =>
-    withProjectLock(dir, () => versions.checkoutBranch(dir, name)),
+    replacingDocument(dir, () => versions.checkoutBranch(dir, name)),
   );
   register("git:restore-version", ["dir", "oid"], (dir, oid, message) =>
-    withProjectLock(dir, () => versions.restoreVersion(dir, oid, message)),
+    replacingDocument(dir, () => versions.restoreVersion(dir, oid, message)),
   );
   register("git:status-count", ["dir"], versions.statusCount, 0);
 }

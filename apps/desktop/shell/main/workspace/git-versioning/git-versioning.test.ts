@@ -362,8 +362,9 @@ describe("the pages' requests", () => {
       bridge: "",
     });
     const channels = createDesktopChannels(platform.messages);
-    versions = createGitVersioning({ fileMoves, toolEvents: createToolEvents(channels), log });
-    registerGitIpc(channels, { versions, allowedPaths: createAllowedPaths(home), log });
+    const toolEvents = createToolEvents(channels);
+    versions = createGitVersioning({ fileMoves, toolEvents, log });
+    registerGitIpc(channels, { versions, allowedPaths: createAllowedPaths(home), toolEvents, log });
   });
 
   it("answer a question with a harmless reply when it has no answer", async () => {
@@ -388,5 +389,18 @@ describe("the pages' requests", () => {
     write("a.md", "一");
     await platform.page.request("git:create-node", project, "一");
     expect(platform.page.heard).toEqual([{ channel: "tool:event", payload: { type: "git:changed" } }]);
+
+    // Both replace the project document, which pages hold too.
+    const announced = { channel: "tool:event", payload: { type: "outline:changed", projectPath: project } };
+    const [version] = (await platform.page.request("git:log", project)) as [{ oid: string }];
+    await platform.page.request("git:create-branch", project, "另一条路", version.oid);
+    for (const change of [
+      () => platform.page.request("git:checkout-branch", project, "另一条路"),
+      () => platform.page.request("git:restore-version", project, version.oid, "恢复"),
+    ]) {
+      platform.page.heard.length = 0;
+      await change();
+      expect(platform.page.heard).toContainEqual(announced);
+    }
   });
 });

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
+import { decodeFileToUtf8, readRegularFileSync, settleWaitingChapters } from "@tessary/desktop-agent";
 import {
   acceptChapterCandidateCore,
   type CandidateLanding,
@@ -61,6 +61,7 @@ export function createChapterAcceptance({ loadProject, saveProject }: DocumentSt
       const accepted = acceptCandidate(projectDir, landing);
       if (!accepted) throw new Error(describeMissingChapter(projectDir, chapterId));
       saveProject(projectDir, nextVersion(accepted.document, nowISO), [accepted.file]);
+      settleWaitingChapters(projectDir, [chapterId]);
       return accepted.file.path;
     },
 

@@ -1,3 +1,4 @@
+import { settleWaitingChapters } from "@tessary/desktop-agent";
 import {
   type AppliedPatches,
   applyDecisionActions,
@@ -26,6 +27,8 @@ interface Progress {
   runId: string;
   document: ProjectDocument;
   chapterFiles: Map<string, FileText>;
+  /** Their ids. */
+  acceptedChapters: string[];
   written: CreativeFieldKey[];
   skipped: SkippedPatch[];
   chapterFaults: string[];
@@ -42,6 +45,7 @@ export function createFieldPatches({ loadProject, saveProject }: DocumentStore) 
       runId,
       document,
       chapterFiles: new Map(),
+      acceptedChapters: [],
       written: [],
       skipped: [],
       chapterFaults: [],
@@ -55,6 +59,7 @@ export function createFieldPatches({ loadProject, saveProject }: DocumentStore) 
 
     markStale(progress);
     const applied = saveProject(projectDir, nextVersion(progress.document), [...progress.chapterFiles.values()]);
+    if (progress.acceptedChapters.length > 0) settleWaitingChapters(projectDir, progress.acceptedChapters);
     // What succeeded stays saved.
     if (refusal) throw refusal;
     return { applied, skipped };
@@ -101,6 +106,7 @@ function acceptChapter(progress: Progress, data: unknown): void {
   }
   progress.document = accepted.document;
   chapterFiles.set(accepted.file.path, accepted.file);
+  progress.acceptedChapters.push(chapter.chapterId);
 }
 
 function decide(progress: Progress, data: unknown): void {

@@ -14,7 +14,7 @@ const LONG_DOCUMENT_BYTES = 512 * 1024;
 export function createReadAhead(recent: RecentDocuments, textThreads: TextThreads, log: Logger) {
   const underWay = new Map<string, { isEncoded: Promise<void>; isWhole: Promise<void> }>();
   /** The last long document as a page gets it; those of further projects are not worth their memory. */
-  let forPage: { file: string; state: string; parts: string[] } | undefined;
+  let forPage: { file: string; state: string; parts: Uint8Array[] } | undefined;
   /** These are for the load to put right, which is due next. */
   const damaged = new Map<string, { state: string; reading: DocumentReading | undefined }>();
 
@@ -24,7 +24,7 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
       if (!stats || stats.size < LONG_DOCUMENT_BYTES || recent.get(file, stats)) return;
       const state = fileState(stats);
       if (damaged.get(file)?.state === state) return;
-      const onForPage = (parts: string[]) => {
+      const onForPage = (parts: Uint8Array[]) => {
         if (fileState(statSync(file)) === state) forPage = { file, state, parts };
         onEncoded();
       };
@@ -67,7 +67,7 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
     readAhead: (file: string): Promise<void> => readingOf(file).isWhole,
 
     /** What a page gets of a long document, as soon as it is ready. Nothing where the load has to see the file first. */
-    async readForPage(file: string): Promise<string[] | undefined> {
+    async readForPage(file: string): Promise<Uint8Array[] | undefined> {
       const stats = statSync(file, { throwIfNoEntry: false });
       if (!stats || stats.size < LONG_DOCUMENT_BYTES) return undefined;
       const ready = findForPage(file, stats);

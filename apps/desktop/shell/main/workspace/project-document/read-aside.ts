@@ -12,7 +12,7 @@ import { type ReadDocumentAnswer, readDocumentJob } from "./read-document-job";
 export async function readAside(
   textThreads: TextThreads,
   file: string,
-  onForPage: (parts: string[]) => void,
+  onForPage: (parts: Uint8Array[]) => void,
 ): Promise<DocumentReading | undefined> {
   const answers = textThreads.answers(readDocumentJob, file);
   const whole: { reading?: DocumentReading } = {};

@@ -9,7 +9,7 @@ import { readDocumentFile } from "./read-document";
  * that will not change them.
  */
 export type ReadDocumentAnswer =
-  | { forPage: string[] }
+  | { forPage: Uint8Array[] }
   | Portion
   | { isWhole: true }
   | { field: string; text: Uint8Array };

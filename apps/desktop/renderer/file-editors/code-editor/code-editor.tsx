@@ -1,0 +1,49 @@
+import { type KeyboardEvent, useMemo, useRef, useState } from "react";
+import { FindReplaceBar } from "../../rich-text/find-replace-bar";
+import { useFindRequest } from "../../rich-text/find-requests";
+import { isComposing } from "../../shell/keys";
+import type { FileTab } from "../../store/file-tabs/file-tab";
+import type { FindMode } from "../../store/panels/editor-command";
+import { EditorStatusBar } from "../editor-status-bar";
+import styles from "./code-editor.module.css";
+import { findInSource } from "./find-in-source";
+import { type SourceView, useSourceView } from "./use-source-view";
+
+interface CodeEditorProps {
+  file: FileTab;
+  /** Set in the author's reading font. */
+  isStory?: boolean;
+}
+
+/** A text as it stands in the file, with line numbers. Give it the tab's id as its `key`. */
+export function CodeEditor({ file, isStory }: CodeEditorProps) {
+  const root = useRef<HTMLElement>(null);
+  const page = useRef<HTMLDivElement>(null);
+  const [findMode, setFindMode] = useState<FindMode>();
+  const source = useSourceView(page, file);
+  useFindRequest(root, true, setFindMode);
+
+  const hearKey = (event: KeyboardEvent) => {
+    const mode = { f: "find", h: "replace" }[event.key] as FindMode | undefined;
+    if (!mode || !(event.ctrlKey || event.metaKey) || event.defaultPrevented || isComposing(event)) return;
+    event.preventDefault();
+    setFindMode(mode);
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the text inside takes the keys, this hears those of the find bar too
+    <section ref={root} className={styles.editor} data-story={isStory || undefined} onKeyDown={hearKey}>
+      {source && findMode && <FindBar {...source} mode={findMode} onClose={() => setFindMode(undefined)} />}
+      <div ref={page} className={styles.page} />
+      <EditorStatusBar
+        content={file.content}
+        fileType={file.name.slice(file.name.lastIndexOf(".") + 1).toUpperCase()}
+      />
+    </section>
+  );
+}
+
+function FindBar({ view, history, document, mode, onClose }: SourceView & { mode: FindMode; onClose: () => void }) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new adapter tells the bar of the new text
+  const adapter = useMemo(() => findInSource(view, history), [view, history, document]);
+  return <FindReplaceBar adapter={adapter} initialMode={mode} onClose={onClose} />;
+}

@@ -1,0 +1,79 @@
+// @vitest-environment jsdom
+import fc from "fast-check";
+import { describe, expect, test } from "vitest";
+import { writtenBack } from "../rich-text/editor-kit";
+import { readWrittenFile } from "./written-file";
+
+/** What the file holds after an editor that shows it has changed its text. */
+function edit(text: string, change: (shown: string) => string): string {
+  const file = readWrittenFile(text);
+  return file.withBody(writtenBack(change(writtenBack(file.body))));
+}
+const addLine = (text: string) => edit(text, (shown) => `${shown}\n\n新的一段。`);
+
+const MARKER = "<!-- mat-chapter index=1 -->\n";
+
+describe("a change leaves everything else of the file as it was", () => {
+  test.each([
+    ["blank lines around the text", "\n\n他走了。\n\n门开着。\n"],
+    ["front matter", "---\norder: 1\n---\n\n# 一\n\n他走了。\n"],
+    ["line ends of another system", "他走了。\r\n\r\n门开着。\r\n"],
+    ["other marks for emphasis and lists", "_他_走了。\n\n* 甲\n* 乙\n\n门__开着__。\n"],
+    ["underlined headings and closing marks", "第一章\n===\n\n## 二 ##\n\n门开着。\n"],
+    ["escapes and entities", "1\\) 甲 \\! &amp; 乙\n\n门开着。\n"],
+    [
+      "markers, also before lines that the editor writes otherwise",
+      `${MARKER}第一章\n===\n\n${MARKER}* 甲\n\n门开着。\n`,
+    ],
+    ["markers among line ends of another system", `甲\r\n${MARKER.replace("\n", "\r\n")}\r\n乙\r\n`],
+  ])("%s", (_case, text) => {
+    const lineEnd = text.includes("\r") ? "\r\n" : "\n";
+    expect(addLine(text)).toBe(`${text.trimEnd()}${lineEnd}${lineEnd}新的一段。${/\s*$/.exec(text)?.[0]}`);
+    expect(edit(text, (shown) => shown)).toBe(text);
+  });
+
+  test("but for the list whose items would no longer belong together", () => {
+    const change = (shown: string) => shown.replace("乙", "乙二");
+    expect(edit("_他_\n\n灯\n\n* 甲\n* 乙\n\n门\n\n_她_\n", change)).toBe("_他_\n\n灯\n\n- 甲\n- 乙二\n\n门\n\n_她_\n");
+  });
+});
+
+test("a marker goes with the line that followed it, and with nothing else", () => {
+  const text = `甲\n\n${MARKER}乙[一]\n\n${MARKER}丙\n`;
+  expect(edit(text, (shown) => `新\n\n${shown}`)).toBe(`新\n\n${text}`);
+  expect(edit(text, (shown) => shown.replace("乙[一]\n\n", ""))).toBe(`甲\n\n${MARKER}丙\n`);
+  expect(edit(`---\na: b\n---\n甲\n${MARKER}`, () => "")).toBe(`---\na: b\n---\n${MARKER}`);
+});
+
+test("the file reads as the editor does, whatever was changed", () => {
+  const line = fc.constantFrom(
+    "他走了。",
+    "_她_回头",
+    "* 甲",
+    "* 乙",
+    "- 丙",
+    "1. 丁",
+    "2. 戊",
+    "题\n===",
+    "> 引",
+    "",
+    "",
+    "",
+    "　　门",
+    "* * *",
+  );
+  const text = fc.array(line, { minLength: 1, maxLength: 9 }).map((lines) => lines.join("\n"));
+  fc.assert(
+    fc.property(text, fc.nat(), fc.nat(3), line, (source, place, removed, added) => {
+      let reported = "";
+      const result = edit(source, (shown) => {
+        const lines = shown.split("\n");
+        lines.splice(place % (lines.length + 1), removed, added);
+        reported = writtenBack(lines.join("\n"));
+        return lines.join("\n");
+      });
+      expect(writtenBack(result)).toBe(writtenBack(reported));
+    }),
+    { numRuns: 60 },
+  );
+});

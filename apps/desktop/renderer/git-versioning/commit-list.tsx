@@ -1,0 +1,118 @@
+import type { ChangedFile, CommitRecord } from "@tessary/shared-contracts";
+import { useMemo, useState } from "react";
+import { type StoreApi, useStore } from "zustand";
+import { Badge } from "../kit/badge";
+import { IconButton } from "../kit/icon-button";
+import { lineColour } from "../kit/line-colour";
+import type { Lookup } from "../locales/translate";
+import { baseName } from "../store/project/project-paths";
+import { computeGraph, type GraphLine, type GraphNode } from "./commit-graph";
+import { formatRelativeTime } from "./relative-time";
+import styles from "./timeline-panel.module.css";
+import type { VersionHistory } from "./version-history";
+
+/** Pixels. */
+const COL_WIDTH = 18;
+const NODE_RADIUS = 6;
+const ROW_HEIGHT = 52;
+
+const BRANCH_COLOURS = 6;
+/** Every second colour of the palette: neighbours are told apart at a glance. */
+const branchColour = (col: number): string => lineColour((col % BRANCH_COLOURS) * 2);
+
+interface CommitListProps {
+  t: Lookup;
+  commits: readonly CommitRecord[];
+  history: StoreApi<VersionHistory>;
+  onRestore: (oid: string) => void;
+  onBranch: (oid: string) => void;
+}
+
+/** The versions of all branches, newest first, and below them what the selected one changed. */
+export function CommitList({ t, commits, history, onRestore, onBranch }: CommitListProps) {
+  const nodes = useMemo(() => computeGraph(commits), [commits]);
+  const graphWidth = (Math.max(0, ...nodes.map((node) => node.col)) + 1) * COL_WIDTH + 8;
+  const selected = useStore(history, (state) => state.selected);
+  const changedFiles = useStore(history, (state) => state.changedFiles);
+  const [hoveredCol, setHoveredCol] = useState<number>();
+
+  return (
+    <>
+      <ol className={styles.commits}>
+        {nodes.map((node) => {
+          const { oid, message, tag, timestamp } = node.commit;
+          return (
+            <li
+              key={oid}
+              className={styles.commit}
+              style={{ height: ROW_HEIGHT }}
+              data-selected={oid === selected || undefined}
+              data-dimmed={(hoveredCol !== undefined && hoveredCol !== node.col) || undefined}
+              onPointerEnter={() => setHoveredCol(node.col)}
+              onPointerLeave={() => setHoveredCol(undefined)}
+            >
+              <GraphRow node={node} width={graphWidth} />
+              <button
+                type="button"
+                className={styles.message}
+                aria-pressed={oid === selected}
+                onClick={() => void history.getState().select(oid)}
+              >
+                <span>
+                  {tag && <Badge>{tag}</Badge>}
+                  {message.split("\n", 1)[0]}
+                </span>
+                <small>{formatRelativeTime(timestamp, t)}</small>
+              </button>
+              <span className={styles.actions}>
+                <IconButton
+                  icon="settings_backup_restore"
+                  label={t("timeline.restoreVersion")}
+                  onClick={() => onRestore(oid)}
+                />
+                <IconButton icon="fork_right" label={t("timeline.createBranchFrom")} onClick={() => onBranch(oid)} />
+              </span>
+            </li>
+          );
+        })}
+        {nodes.length === 0 && <li className={styles.status}>{t("timeline.noCommits")}</li>}
+      </ol>
+      {changedFiles.length > 0 && <ChangedFiles t={t} files={changedFiles} />}
+    </>
+  );
+}
+
+function GraphRow({ node, width }: { node: GraphNode; width: number }) {
+  return (
+    <svg className={styles.graph} width={width} height={ROW_HEIGHT} aria-hidden="true">
+      {node.lines.map((line) => (
+        <path key={`${line.type} ${line.fromCol}`} className={branchColour(line.fromCol)} d={pathOf(line)} />
+      ))}
+      <circle className={branchColour(node.col)} cx={centreOf(node.col)} cy={ROW_HEIGHT / 2} r={NODE_RADIUS} />
+    </svg>
+  );
+}
+
+const centreOf = (col: number): number => col * COL_WIDTH + COL_WIDTH / 2;
+
+function pathOf({ fromCol, toCol, type }: GraphLine): string {
+  const [from, to, middle] = [centreOf(fromCol), centreOf(toCol), ROW_HEIGHT / 2];
+  if (type === "straight") return `M ${from} 0 V ${ROW_HEIGHT}`;
+  return `M ${from} ${ROW_HEIGHT} C ${from} ${middle}, ${to} ${middle}, ${to} ${middle}`;
+}
+
+function ChangedFiles({ t, files }: { t: Lookup; files: readonly ChangedFile[] }) {
+  return (
+    <section className={styles.changes}>
+      <h3>{t("timeline.changedFiles")}</h3>
+      <ul>
+        {files.map(({ filepath, status }) => (
+          <li key={filepath} data-status={status}>
+            <b>{status.charAt(0).toUpperCase()}</b>
+            <span className={styles.name}>{baseName(filepath)}</span>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,21 @@
+import { expect, it, vi } from "vitest";
+import { formatRelativeTime } from "./relative-time";
+
+const MINUTE = 60;
+const DAY = 24 * 60 * MINUTE;
+
+it.each([
+  [-DAY, "timeJustNow"],
+  [59, "timeJustNow"],
+  [59 * MINUTE + 59, "timeMinutesAgo 59"],
+  [60 * MINUTE, "timeHoursAgo 1"],
+  [29 * DAY, "timeDaysAgo 29"],
+  [359 * DAY, "timeMonthsAgo 11"],
+  [360 * DAY, "timeYearsAgo 1"],
+])("an age of %i seconds reads %s", (age, text) => {
+  vi.spyOn(Date, "now").mockReturnValue(1_800_000_000_000);
+  const read = formatRelativeTime(1_800_000_000 - age, (key, values) =>
+    [key.replace("timeline.", ""), ...Object.values(values ?? {})].join(" "),
+  );
+  expect(read).toBe(text);
+});

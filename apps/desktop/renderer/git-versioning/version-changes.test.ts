@@ -1,0 +1,64 @@
+import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { type StoreInMemory, startStoreInMemory } from "../../../../tests/support/store-in-memory";
+import { useConfirmStore } from "../shell/dialogs/request-confirm";
+import { useToastStore } from "../store/toasts";
+import { createVersionChanges } from "./version-changes";
+import { createVersionHistory } from "./version-history";
+
+let home: string;
+let running: StoreInMemory;
+let isDiskFull: boolean;
+
+beforeEach(async () => {
+  isDiskFull = false;
+  home = realpathSync(mkdtempSync(join(tmpdir(), "version-changes-")));
+  running = await startStoreInMemory(home, (desktop) => ({
+    writeFile: async (path, content) => !isDiskFull && desktop.writeFile(path, content),
+  }));
+  running.store.setState({ resolvedLocale: "zh-CN" });
+  useToastStore.setState({ toasts: [] });
+});
+afterEach(() => {
+  running.application.quit();
+  rmSync(home, { recursive: true });
+});
+
+it("replaces no file before what was typed is safe and the author has agreed", async () => {
+  const { store, desktop } = running;
+  const path = await desktop.createProjectDirectory(undefined, "长夜");
+  const file = `${path}/001.md`;
+  await desktop.writeFile(file, "雨停了。");
+  await store.getState().openProject({ path, name: "长夜", type: "novel" });
+  const history = createVersionHistory(store, path);
+  const changes = createVersionChanges(store, history);
+  expect(await changes.save(" 初稿 ", " ")).toBe(true);
+  await history.getState().refresh();
+  const [first] = history.getState().commits ?? [];
+  expect(await changes.createBranch(" 另一种结局 ", first?.oid ?? "")).toBe(true);
+  expect(history.getState().branches).toEqual(["main", "另一种结局"]);
+
+  store.getState().openFile(file, "001.md", "雨停了。");
+  store.getState().updateFileContent(file, "灯灭了。");
+  const told = () => useToastStore.getState().toasts.at(-1)?.message;
+  isDiskFull = true;
+  await changes.restoreVersion(first?.oid ?? "");
+  expect(told()).toBe("恢复失败：001.md");
+  expect(useConfirmStore.getState().confirmOpen).toBe(false);
+
+  isDiskFull = false;
+  for (const [isConfirmed, text] of [
+    [false, "灯灭了。"],
+    [true, "雨停了。"],
+  ] as const) {
+    const restored = changes.restoreVersion(first?.oid ?? "");
+    await expect.poll(() => useConfirmStore.getState().confirmOpen).toBe(true);
+    expect(readFileSync(file, "utf8")).toBe("灯灭了。");
+    useConfirmStore.getState().resolveConfirm(isConfirmed);
+    await restored;
+    expect(readFileSync(file, "utf8")).toBe(text);
+  }
+  expect(told()).toBe("已恢复到所选版本");
+});

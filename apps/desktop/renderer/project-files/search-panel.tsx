@@ -1,0 +1,87 @@
+import type { SearchHit } from "@tessary/shared-contracts";
+import { type KeyboardEvent, useRef, useState } from "react";
+import { TextInput } from "../kit/text-input";
+import { useI18n } from "../locales/use-i18n";
+import { isComposing } from "../shell/keys";
+import { createLatestRequest, loading } from "../store/latest-request";
+import { baseName, normalizePath } from "../store/project/project-paths";
+import { useAppStore } from "../store/use-app-store";
+import { openProjectFile } from "./open-project-file";
+import styles from "./search-panel.module.css";
+
+const MAX_HITS = 100;
+
+/** Finds lines in the files of the open project. */
+export function SearchPanel() {
+  const path = useAppStore((state) => state.currentProject?.path);
+  // Hits belong to their project: the same path may exist in the next one.
+  return <Search key={path} projectPath={path} />;
+}
+
+function Search({ projectPath }: { projectPath: string | undefined }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const [requests] = useState(createLatestRequest);
+  const [query, setQuery] = useState("");
+  const [hits, setHits] = useState<readonly SearchHit[]>([]);
+  const [isSearching, setIsSearching] = useState(false);
+  const [error, setError] = useState<string>();
+  const list = useRef<HTMLOListElement>(null);
+
+  function search(event: KeyboardEvent) {
+    const sought = query.trim();
+    if (event.key !== "Enter" || isComposing(event) || !sought || !projectPath) return;
+    const end = (found: readonly SearchHit[], reason?: string) => {
+      setIsSearching(false);
+      setHits(found);
+      setError(reason);
+      list.current?.scrollTo({ top: 0 });
+    };
+    const load = loading({
+      begin() {
+        setIsSearching(true);
+        setError(undefined);
+      },
+      ask: () => useAppStore.desktop.searchProject(projectPath, sought, MAX_HITS),
+      end,
+      fail: (reason) => end([], reason),
+    });
+    void requests.restart(sought, load);
+  }
+
+  return (
+    <section className={styles.panel} aria-label={t("nav.search")}>
+      <TextInput
+        icon="search"
+        className={styles.query}
+        aria-label={t("nav.search")}
+        placeholder="搜索..."
+        value={query}
+        onValueChange={setQuery}
+        onKeyDown={search}
+      />
+      <div role="status">
+        {isSearching && <p className={styles.waiting}>搜索中...</p>}
+        {!isSearching && error !== undefined && <p className={styles.error}>{error}</p>}
+        {!isSearching && error === undefined && hits.length === 0 && query !== "" && <p>无结果</p>}
+      </div>
+      <ol ref={list}>
+        {hits.map((hit) => (
+          <li key={`${hit.path}:${hit.line}`}>
+            <button type="button" onClick={() => openHit(hit)}>
+              <span>
+                {baseName(hit.path) || hit.path}
+                <small>:{hit.line}</small>
+              </span>
+              <span>{hit.text}</span>
+            </button>
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}
+
+function openHit({ path, line, text }: SearchHit) {
+  const project = useAppStore.getState().currentProject;
+  if (project) void openProjectFile(useAppStore, normalizePath(`${project.path}/${path}`), { line, text });
+}

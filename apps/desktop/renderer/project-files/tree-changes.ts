@@ -1,0 +1,119 @@
+import { errorMessage } from "@tessary/shared-contracts";
+import type { StoreApi } from "zustand";
+import { translate } from "../locales/translate";
+import { requestConfirm } from "../shell/dialogs/request-confirm";
+import type { AppStore } from "../store/app-store";
+import { baseName, normalizePath } from "../store/project/project-paths";
+import { stillOpen } from "../store/project/still-open";
+import { tellAuthor } from "../store/tell-author";
+import { findNode, folderOf, insertChild, pathIn, ROOT_PATH, type TreeEntry } from "./tree-entries";
+import type { TreeListing } from "./tree-listing";
+
+/** The main process takes no more at once. */
+const IMPORT_BATCH = 100;
+
+export type TreeChanges = ReturnType<typeof createTreeChanges>;
+
+/**
+ * What the author does with the files of the project that is open now. Each says by itself why it failed. `create` and
+ * `rename` answer whether the field of the name is done with.
+ */
+export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, listing: StoreApi<TreeListing>) {
+  const { getState, desktop } = app;
+  const isStillOpen = stillOpen(getState);
+  const projectPath = getState().currentProject?.path ?? "";
+
+  const fullPath = (path: string) => (path === ROOT_PATH ? projectPath : projectPath + path);
+  const refuse = (key: string, name = "") => tellAuthor(app, "error", `projectTree.${key}`, { name });
+
+  function isFreeName(name: string, path: string): boolean {
+    if (name === "" || /[/\\]|\.\./.test(name)) refuse("invalidName");
+    else if (findNode(listing.getState().tree, path)) refuse("nameExists", name);
+    else return true;
+    return false;
+  }
+
+  /** Undefined when the request was turned down as a whole, or another project is open by now. */
+  async function ask(request: Promise<boolean>, failure: string): Promise<boolean | undefined> {
+    try {
+      const isDone = (await request) !== false;
+      if (!isStillOpen()) return undefined;
+      if (!isDone) refuse(failure);
+      return isDone;
+    } catch (error) {
+      console.warn("[project-tree]", errorMessage(error));
+      if (isStillOpen()) refuse(failure);
+      return undefined;
+    }
+  }
+
+  return {
+    async create(folder: string, typed: string, isDir: boolean): Promise<boolean> {
+      const name = typed.trim();
+      const path = pathIn(folder, name);
+      if (!isFreeName(name, path)) return false;
+      const isCreated = await ask(desktop.createEntry(fullPath(path), isDir), "createFailed");
+      if (!isCreated) return isCreated !== undefined;
+      const entry: TreeEntry = { name, path, isDir, ...(isDir && { children: [] }) };
+      listing.getState().change((tree) => insertChild(tree, folder, entry));
+      if (!isDir) getState().openFile(normalizePath(fullPath(path)), name, "");
+      return true;
+    },
+
+    async rename(path: string, typed: string): Promise<boolean> {
+      const name = typed.trim();
+      const newPath = pathIn(folderOf(path), name);
+      if (newPath === path) return true;
+      if (!isFreeName(name, newPath)) return false;
+      const [from, to] = [path, newPath].map((each) => normalizePath(fullPath(each))) as [string, string];
+      // A save by itself during the renaming would leave the text behind, in a file under the old name.
+      if (getState().autoSaveEnabled && getState().hasDirtyFiles()) await getState().saveAllOpenFiles();
+      const isRenamed = await ask(desktop.renameEntry(from, to), "renameFailed");
+      if (!isRenamed) return isRenamed !== undefined;
+      getState().renameOpenFile(from, to, name);
+      listing.getState().rename(path, name);
+      return true;
+    },
+
+    async remove({ path, name, isDir }: TreeEntry): Promise<void> {
+      const t = (key: string) => translate(getState().resolvedLocale, key, { name });
+      const isConfirmed = await requestConfirm({
+        title: t(isDir ? "projectTree.deleteDirTitle" : "projectTree.deleteFileTitle"),
+        message: t(isDir ? "projectTree.deleteConfirmDir" : "projectTree.deleteConfirmFile"),
+        confirmLabel: t("common.delete"),
+        variant: "danger",
+      });
+      if (!isConfirmed || !isStillOpen()) return;
+      if (!(await ask(desktop.deleteEntry(fullPath(path)), "deleteFailed"))) return;
+      getState().closeFilesUnder(normalizePath(fullPath(path)));
+      listing.getState().remove(path);
+    },
+
+    /** Shows a folder from the inside and a file in its folder. */
+    reveal({ path, isDir }: Pick<TreeEntry, "path" | "isDir">): void {
+      if (isDir) desktop.openPath(fullPath(path));
+      else desktop.showItemInFolder(fullPath(path));
+    },
+
+    /** Copies files and folders from outside the project into one of its folders. */
+    async importFiles(folder: string, sources: readonly string[]): Promise<void> {
+      if (sources.length === 0) return;
+      let imported = 0;
+      try {
+        for (let from = 0; from < sources.length; from += IMPORT_BATCH) {
+          const answer = await desktop.importFiles(projectPath, folder, sources.slice(from, from + IMPORT_BATCH));
+          imported += Array.isArray(answer) ? answer.length : answer.imported.length;
+        }
+      } catch (error) {
+        console.warn("[project-tree] files were not imported:", errorMessage(error));
+      }
+      if (!isStillOpen()) return;
+      if (imported < sources.filter(isVisible).length) refuse("importFailed");
+      if (folder !== ROOT_PATH) void listing.getState().expand(folder);
+      await listing.getState().refresh();
+    },
+  };
+}
+
+/** The others are passed over on purpose. */
+const isVisible = (path: string) => !baseName(path).startsWith(".") && baseName(path) !== "node_modules";

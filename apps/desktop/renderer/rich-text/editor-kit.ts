@@ -1,0 +1,35 @@
+import { createDocument, getHTMLFromFragment, getSchema } from "@tiptap/core";
+import { TaskItem, TaskList } from "@tiptap/extension-list";
+import type { Node, Schema } from "@tiptap/pm/model";
+import StarterKit from "@tiptap/starter-kit";
+import { editorHtml, htmlToMarkdown } from "../markdown/editor-markdown";
+import { buildTextPositionMap } from "./text-position-map";
+
+/** With it, blanks and line ends of the text stay as they are. */
+export const KEEP_WHITE_SPACE = { preserveWhitespace: "full" } as const;
+
+/**
+ * What a text can hold. Markdown has no underline, and would lose it; a file name such as "name.com" is no link unless the
+ * author makes one of it.
+ */
+export const textKit = [
+  StarterKit.configure({ underline: false, link: { autolink: false, linkOnPaste: false, openOnClick: false } }),
+  TaskList,
+  TaskItem.configure({ nested: true }),
+];
+
+let schema: Schema | undefined;
+
+function documentOf(markdown: string): Node {
+  schema ??= getSchema(textKit);
+  return createDocument(editorHtml(markdown), schema, KEEP_WHITE_SPACE);
+}
+
+/** Markdown as an editor gives it back that nobody has typed in. */
+export function writtenBack(markdown: string): string {
+  const { content, type } = documentOf(markdown);
+  return htmlToMarkdown(getHTMLFromFragment(content, type.schema));
+}
+
+/** Markdown as it reads in an editor, and as it is searched there. */
+export const readingText = (markdown: string): string => buildTextPositionMap(documentOf(markdown)).text;

@@ -1,0 +1,187 @@
+import { Editor, type EditorOptions } from "@tiptap/core";
+import { Placeholder } from "@tiptap/extensions";
+import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useI18n } from "../locales/use-i18n";
+import { editorHtml } from "../markdown/editor-markdown";
+import { ContextMenu, type ContextMenuItem } from "../shell/context-menu/context-menu";
+import { isComposing } from "../shell/keys";
+import type { FindMode } from "../store/panels/editor-command";
+import { useAppStore } from "../store/use-app-store";
+import { selectedText } from "./chosen-passage";
+import { deliverTypedText } from "./deliver-typed-text";
+import { KEEP_WHITE_SPACE, textKit } from "./editor-kit";
+import { editorMenu } from "./editor-menu";
+import { findInRichText } from "./find-in-rich-text";
+import { FindReplaceBar } from "./find-replace-bar";
+import { useFindRequest } from "./find-requests";
+import { ownIndent } from "./own-indent";
+import { resolveRevealRange } from "./reveal-range";
+import styles from "./rich-text-editor.module.css";
+import type { RichTextEditorProps } from "./rich-text-editor-props";
+import { selectionInSight } from "./selection-in-sight";
+import { showRange } from "./show-range";
+import { BubbleToolbar, FormattingToolbar } from "./toolbars";
+
+/**
+ * Text with headings, lists and emphasis. It reads `content` once: a host that has another text to edit makes a new editor,
+ * by its `key`. A view to read follows its `content`.
+ */
+export function RichTextEditor(props: RichTextEditorProps) {
+  const { content, format, editable = true, flush, bubbleMenu, disableFind, reveal } = props;
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const root = useRef<HTMLElement>(null);
+  const page = useRef<HTMLDivElement>(null);
+  const editor = useEditor(page, props);
+  const [findMode, setFindMode] = useState<FindMode>();
+  const [menu, setMenu] = useState<{ x: number; y: number; items: ContextMenuItem[] }>();
+  const canFind = editable && !disableFind;
+  useFindRequest(root, canFind, setFindMode);
+
+  useEffect(() => {
+    if (!editor || editor.isEditable === editable) return;
+    editor.setEditable(editable, false);
+  }, [editor, editable]);
+
+  const shown = useRef({ content, format });
+  useEffect(() => {
+    if (!editor || editable) return;
+    if (shown.current.content === content && shown.current.format === format) return;
+    shown.current = { content, format };
+    editor.commands.setContent(asHtml({ content, format }), { emitUpdate: false, parseOptions: KEEP_WHITE_SPACE });
+  }, [editor, editable, content, format]);
+
+  const latest = useLatest(props);
+  useEffect(() => {
+    if (!editor || !reveal) return;
+    const range = resolveRevealRange(editor.state.doc, reveal);
+    if (range) {
+      editor.view.focus();
+      showRange(editor.view, range);
+    }
+    latest.current.onRevealHandled?.();
+  }, [editor, reveal, latest]);
+
+  const hearKey = (event: KeyboardEvent) => {
+    const isShortcut = (event.ctrlKey || event.metaKey) && !event.defaultPrevented && !isComposing(event);
+    const mode = { f: "find", h: "replace" }[event.key] as FindMode | undefined;
+    if (!canFind || !isShortcut || !mode) return;
+    event.preventDefault();
+    setFindMode(mode);
+  };
+  const openMenu = (event: MouseEvent) => {
+    if (!editor || !editable || !event.currentTarget.contains(event.target as Node)) return;
+    event.preventDefault();
+    const { onSelectionAction, extraContextItems } = props;
+    const items = editorMenu(editor, { t, openFind: () => setFindMode("find"), onSelectionAction, extraContextItems });
+    setMenu({ x: event.clientX, y: event.clientY, items });
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the text inside takes the keys, this hears those of its bars too
+    <section
+      ref={root}
+      className={styles.editor}
+      data-flush={flush || undefined}
+      data-editable={editable || undefined}
+      onKeyDown={hearKey}
+      onContextMenu={openMenu}
+    >
+      {editor && findMode && canFind && (
+        <FindBar editor={editor} mode={findMode} onClose={() => setFindMode(undefined)} />
+      )}
+      {editor && editable && <FormattingToolbar editor={editor} />}
+      <div ref={page} className={styles.page} />
+      {editor && editable && bubbleMenu && <BubbleToolbar editor={editor} />}
+      {menu && <ContextMenu {...menu} onClose={() => setMenu(undefined)} />}
+    </section>
+  );
+}
+
+function FindBar({ editor, mode, onClose }: { editor: Editor; mode: FindMode; onClose: () => void }) {
+  const [document, setDocument] = useState(editor.state.doc);
+  useEffect(() => {
+    const follow = () => setDocument(editor.state.doc);
+    follow();
+    editor.on("update", follow);
+    return () => {
+      editor.off("update", follow);
+    };
+  }, [editor]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new adapter tells the bar of the new document
+  const adapter = useMemo(() => findInRichText(editor.view), [editor, document]);
+  return <FindReplaceBar adapter={adapter} initialMode={mode} onClose={onClose} />;
+}
+
+/** An editor in `page` for as long as the component is shown. */
+function useEditor(page: { current: HTMLElement | null }, props: RichTextEditorProps): Editor | undefined {
+  const [editor, setEditor] = useState<Editor>();
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const spellCheck = useAppStore((state) => state.spellCheck);
+  const latest = useLatest({ ...props, spellCheck, placeholder: props.placeholder || t("editor.startWriting") });
+
+  useLayoutEffect(() => {
+    const { content, format, editable = true } = latest.current;
+    const options: Partial<EditorOptions> = {
+      element: page.current,
+      content: asHtml({ content, format }),
+      parseOptions: KEEP_WHITE_SPACE,
+      editable,
+      injectCSS: false,
+      extensions: [
+        ...textKit,
+        ownIndent(styles.ownIndent ?? ""),
+        selectionInSight(styles.selected ?? ""),
+        Placeholder.configure({ placeholder: () => latest.current.placeholder }),
+      ],
+      editorProps: {
+        attributes: () => elementAttributes(latest.current),
+        handleKeyDown: (_view, event) => undoOrRedo(made, event),
+      },
+    };
+    const made = new Editor(options);
+    made.on("selectionUpdate", () => latest.current.onSelectionChange?.(selectedText(made.state)));
+    const stop = deliverTypedText(made, latest);
+    setEditor(made);
+    return () => {
+      stop();
+      made.destroy();
+    };
+  }, [page, latest]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: both are attributes of the element, which is drawn anew
+  useEffect(() => {
+    editor?.view.setProps({});
+  }, [editor, spellCheck, props.label]);
+  return editor;
+}
+
+const asHtml = ({ content = "", format }: Pick<RichTextEditorProps, "content" | "format">) =>
+  format === "markdown" ? editorHtml(content) : content;
+
+function elementAttributes({ label, editable = true, spellCheck }: RichTextEditorProps & { spellCheck: boolean }) {
+  return {
+    class: styles.text ?? "",
+    spellcheck: String(spellCheck),
+    "aria-multiline": "true",
+    ...(label && { "aria-label": label }),
+    ...(editable ? { "data-text-editor": "" } : { "aria-readonly": "true" }),
+  };
+}
+
+/** The window's menu sends these keys with all modifiers at once. */
+function undoOrRedo(editor: Editor, event: globalThis.KeyboardEvent): boolean {
+  const key = event.key.toLowerCase();
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== "z" && key !== "y")) return false;
+  if (key === "y" || event.shiftKey) editor.commands.redo();
+  else editor.commands.undo();
+  return true;
+}
+
+/** For what happens outside of rendering. */
+function useLatest<Value>(value: Value): { current: Value } {
+  const latest = useRef(value);
+  useLayoutEffect(() => {
+    latest.current = value;
+  });
+  return latest;
+}
