@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentSession, PermissionMode, ProjectDocument, StoredToolResult } from "@tessary/shared-contracts";
 import { dump } from "js-yaml";
@@ -13,6 +13,8 @@ import { storeModelKey } from "../support/stored-model-key";
 
 useShippedPrompts();
 
+type Step = () => ScriptedReply;
+
 const DRAFTS = ["灯灭了。船靠了岸。", "岸上没有人。信在船底。"];
 
 let home: string;
@@ -22,8 +24,8 @@ let server: ModelServer;
 let roles: ChapterRoles;
 let application: RunningApplication;
 let sessionId: string;
-/** What the leader does in the turn at hand, step by step. */
-let steps: (() => ScriptedReply)[];
+/** What the leader says in the turn at hand, step by step. */
+let steps: Step[];
 
 /** A book of twelve chapters, of which the last three have a heading only. An anchor closes the eleventh. */
 beforeEach(async () => {
@@ -85,7 +87,7 @@ const write = (chapter: number, chapterBrief?: object) =>
 const BRIEF = { goal: "船靠岸之前把信对上" };
 
 /** The author's message, and what the leader's tools answered in that turn. */
-async function say(content: string, ...leaderSteps: (() => ScriptedReply)[]): Promise<StoredToolResult[]> {
+async function say(content: string, ...leaderSteps: Step[]): Promise<StoredToolResult[]> {
   steps = leaderSteps;
   const before = (await readMessages()).length;
   const message = { sessionId, content };

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentStreamEvent, ProjectDocument, ResumeChapterChainInput } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, test } from "vitest";

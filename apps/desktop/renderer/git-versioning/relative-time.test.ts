@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
-import { formatRelativeTime } from "./relative-time";
+import type { Lookup } from "../locales/translate";
+import { formatRelativeTime, relativeTime } from "./relative-time";
 
 const MINUTE = 60;
 const DAY = 24 * 60 * MINUTE;
@@ -14,8 +15,9 @@ it.each([
   [360 * DAY, "timeYearsAgo 1"],
 ])("an age of %i seconds reads %s", (age, text) => {
   vi.spyOn(Date, "now").mockReturnValue(1_800_000_000_000);
-  const read = formatRelativeTime(1_800_000_000 - age, (key, values) =>
-    [key.replace("timeline.", ""), ...Object.values(values ?? {})].join(" "),
-  );
-  expect(read).toBe(text);
+  expect(formatRelativeTime(1_800_000_000 - age, named)).toBe(text);
+  if (age < 30 * DAY) expect(relativeTime(1_800_000_000 - age, named)).toBe(text);
+  else expect(relativeTime(1_800_000_000 - age, named)).toBe(`timeDaysAgo ${age / DAY}`);
 });
+
+const named: Lookup = (key, values) => [key.replace("timeline.", ""), ...Object.values(values ?? {})].join(" ");

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import styles from "./chip.module.css";
 import { classNames } from "./class-names";
 import { Icon, type IconName } from "./icon";
+import { Tooltip } from "./tooltip";
 
 interface ChipProps {
   icon?: IconName;
@@ -11,19 +12,29 @@ interface ChipProps {
   onRemove?: () => void;
   /** Names the thing: "删除 沈哥儿". */
   removeLabel?: string;
+  /** It cannot be taken away now. */
+  disabled?: boolean;
   children: ReactNode;
 }
 
 /** A value that can be taken away. */
-export function Chip({ icon, className, title, onRemove, removeLabel, children }: ChipProps) {
+export function Chip({ icon, className, title, onRemove, removeLabel, disabled, children }: ChipProps) {
   return (
     <span data-kit="chip" className={classNames(styles.chip, className)} title={title}>
       {icon && <Icon name={icon} small />}
       {children}
       {onRemove && (
-        <button type="button" className={styles.remove} aria-label={removeLabel} onClick={onRemove}>
-          <Icon name="close" />
-        </button>
+        <Tooltip label={removeLabel} placement="top">
+          <button
+            type="button"
+            className={styles.remove}
+            aria-label={removeLabel}
+            disabled={disabled}
+            onClick={onRemove}
+          >
+            <Icon name="close" />
+          </button>
+        </Tooltip>
       )}
     </span>
   );

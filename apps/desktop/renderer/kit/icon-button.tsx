@@ -10,6 +10,8 @@ export interface IconButtonProps extends Omit<ButtonProps, "quiet" | "small" | "
   icon: IconName;
   /** Its name and its tooltip. */
   label: string;
+  /** Says something else than the name, such as why it cannot be pressed. */
+  tooltip?: string;
   /** 30 instead of 24 px. */
   large?: boolean;
   placement?: Placement;
@@ -19,6 +21,7 @@ export interface IconButtonProps extends Omit<ButtonProps, "quiet" | "small" | "
 export function IconButton({
   icon,
   label,
+  tooltip = label,
   large,
   placement = "bottom",
   primary,
@@ -29,7 +32,7 @@ export function IconButton({
   ...rest
 }: IconButtonProps) {
   return (
-    <Tooltip label={label} placement={placement}>
+    <Tooltip label={tooltip} placement={placement}>
       <BaseButton
         {...rest}
         data-kit="button"

@@ -9,17 +9,21 @@ interface MenuProps {
   trigger: ReactElement;
   align?: ComponentProps<typeof BaseMenu.Positioner>["align"];
   side?: ComponentProps<typeof BaseMenu.Positioner>["side"];
+  /** Its name, when the trigger's does not fit. */
+  "aria-label"?: string;
   /** `MenuItem`, `MenuChoice`, `MenuHeading` and `MenuLine`. */
   children: ReactNode;
 }
 
-export function Menu({ trigger, align = "start", side = "bottom", children }: MenuProps) {
+export function Menu({ trigger, align = "start", side = "bottom", "aria-label": label, children }: MenuProps) {
   return (
     <BaseMenu.Root modal={false}>
       <BaseMenu.Trigger render={trigger} />
       <BaseMenu.Portal>
         <BaseMenu.Positioner className={styles.layer} align={align} side={side} sideOffset={4}>
-          <BaseMenu.Popup render={<MenuSheet />}>{children}</BaseMenu.Popup>
+          <BaseMenu.Popup render={<MenuSheet />} {...(label && { "aria-label": label, "aria-labelledby": undefined })}>
+            {children}
+          </BaseMenu.Popup>
         </BaseMenu.Positioner>
       </BaseMenu.Portal>
     </BaseMenu.Root>

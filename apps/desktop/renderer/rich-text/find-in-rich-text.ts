@@ -1,5 +1,6 @@
 import type { EditorView } from "@tiptap/pm/view";
 import type { FindAdapter } from "./find-replace-bar";
+import { replaceInDocument } from "./replace-in-document";
 import { showRange } from "./show-range";
 import { buildTextPositionMap, documentRange } from "./text-position-map";
 
@@ -18,17 +19,11 @@ export function findInRichText(view: EditorView): FindAdapter {
       this.replaceAll([match], replacement);
     },
 
-    // From the last to the first, so that the positions of those before stay true. One step, so that one undo takes it back.
     replaceAll(matches, replacement) {
       const found = map();
-      const { tr } = view.state;
-      for (const match of matches.toReversed()) {
-        const { from, to } = documentRange(found, match);
-        // An empty text would also take the paragraph away that held nothing else.
-        if (replacement) tr.insertText(replacement, from, to);
-        else tr.delete(from, to);
-      }
-      if (tr.docChanged) view.dispatch(tr);
+      const ranges = matches.map((match) => documentRange(found, match));
+      const change = replaceInDocument(view.state, ranges, replacement);
+      if (change.docChanged) view.dispatch(change);
     },
   };
 }

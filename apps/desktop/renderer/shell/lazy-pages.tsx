@@ -11,20 +11,24 @@ interface MainPage {
 // Every page is fetched when it is first shown:
 //     const StructurePage = lazy(async () => ({ default: (await import("../structure/structure-page")).StructurePage }));
 
+const SettingPage = lazy(async () => ({ default: (await import("../setting-cards/setting-page")).SettingPage }));
 const ProjectTree = lazy(async () => ({ default: (await import("../project-files/project-tree")).ProjectTree }));
 const SearchPanel = lazy(async () => ({ default: (await import("../project-files/search-panel")).SearchPanel }));
 const TimelinePanel = lazy(async () => ({
   default: (await import("../git-versioning/timeline-panel")).TimelinePanel,
 }));
 
+const OverviewPage = lazy(async () => ({ default: (await import("../overview/overview-page")).OverviewPage }));
+const OutlineEditor = lazy(async () => ({ default: (await import("../outline/outline-page")).OutlineEditor }));
+
 /** The page behind each button of the rail. */
 const pages = {
-  overview: { view: <ComingPage nameKey="nav.overview" />, edgeToEdge: true },
-  outline: { view: <ComingPage nameKey="nav.outline" />, edgeToEdge: true },
+  overview: { view: <OverviewPage />, edgeToEdge: true },
+  outline: { view: <OutlineEditor />, edgeToEdge: true },
   structure: { view: <ComingPage nameKey="nav.structure" /> },
   writing: { view: <ComingPage nameKey="nav.writing" />, edgeToEdge: true },
   assets: { view: <ComingPage nameKey="nav.assets" /> },
-  setting: { view: <ComingPage nameKey="nav.setting" /> },
+  setting: { view: <SettingPage />, edgeToEdge: true },
   materials: { view: <ComingPage nameKey="nav.materials" /> },
   craft: { view: <ComingPage nameKey="nav.craft" /> },
   decon: { view: <ComingPage nameKey="nav.decon" /> },

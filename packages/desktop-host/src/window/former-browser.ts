@@ -37,7 +37,9 @@ function hasLock(profileDir: string): boolean {
 /** The browser and its helpers, which all name their profile. */
 async function browsersOn(profileDir: string, env: NodeJS.ProcessEnv): Promise<number[]> {
   const columns = ["-A", "-ww", "-o", "pid=,stat=,command="];
-  const { stdout } = await promisify(execFile)("ps", columns, { env, maxBuffer: 64 * 1024 * 1024 });
+  const options = { env, maxBuffer: 64 * 1024 * 1024 };
+  // A system without the program cannot tell us, and the start is tried as it is.
+  const { stdout } = await promisify(execFile)("ps", columns, options).catch(() => ({ stdout: "" }));
   return stdout.split("\n").flatMap((line) => {
     const [, pid, state = ""] = /^\s*(\d+)\s+(\S+)/.exec(line) ?? [];
     const isDead = state.startsWith("Z");

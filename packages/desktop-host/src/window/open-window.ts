@@ -125,9 +125,12 @@ export async function openWindow(
       .catch(windowGone);
   });
 
+  connection.on("Target.targetDestroyed", (gone) => {
+    // On macOS the browser stays behind when the author closes a window whose page cannot be asked yet.
+    if (gone.targetId === targetId) connection.send("Browser.close").catch(windowGone);
+  });
   browser.exited.then(() => {
     frame.stopFollowing();
-    // It ends well by itself when the author closes a window whose page cannot be asked yet.
     const isClosed = destroyed || browser.process.exitCode === 0;
     events.emit("closed", isClosed ? "closed" : "browser-gone");
   });

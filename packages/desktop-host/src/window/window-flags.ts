@@ -21,5 +21,7 @@ export function windowFlags({ title, background, bounds }: EmptyWindow, headless
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
+    // The page's local storage reaches the disk within a second. Otherwise a crash loses up to a minute of it.
+    "--enable-aggressive-domstorage-flushing",
   ];
 }

@@ -2,6 +2,7 @@ import { errorMessage } from "@tessary/shared-contracts";
 import type { AppStore } from "../app-store";
 import { tellAuthor } from "../tell-author";
 import { baseName } from "./project-paths";
+import { stillOpen } from "./still-open";
 
 /** Puts everything typed on the disk, where versions are made from. Rejects with what could not be saved. */
 export async function saveUnsavedWork({ getState }: Pick<AppStore, "getState">): Promise<void> {
@@ -24,12 +25,13 @@ export async function saveVersion(
 ): Promise<boolean> {
   const projectPath = getState().currentProject?.path;
   if (!projectPath) return false;
+  const isStillOpen = stillOpen(getState);
   try {
     await saveUnsavedWork({ getState });
     await desktop.gitCreateNode(projectPath, message, tag);
     return true;
   } catch (error) {
-    tellAuthor({ getState }, "error", failureKey, { reason: errorMessage(error) });
+    if (isStillOpen()) tellAuthor({ getState }, "error", failureKey, { reason: errorMessage(error) });
     return false;
   }
 }

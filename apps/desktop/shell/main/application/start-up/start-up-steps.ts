@@ -41,7 +41,7 @@ export const startUpSteps: readonly Step<Application>[] = [
   {
     name: "long project documents",
     run({ projectDocuments }) {
-      setTurnPreparation(projectDocuments.readAhead);
+      setTurnPreparation(projectDocuments.prepareSave);
       setKnownProjects(projectDocuments.knownProject);
     },
   },

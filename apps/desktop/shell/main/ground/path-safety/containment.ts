@@ -1,6 +1,9 @@
 import { readlinkSync, realpathSync } from "node:fs";
 import { basename, dirname, join, resolve, sep } from "node:path";
 
+/** Asks the system once. Node's own way looks at each folder on the path, for each of the thousands of files of a novel. */
+const realPath = realpathSync.native;
+
 /** More links in a row than this are a circle. */
 const MAX_LINKS = 40;
 /** No system takes a longer path, and every folder of it would have to be looked for. */
@@ -15,7 +18,7 @@ export function realResolve(target: string): string {
   let links = 0;
   for (;;) {
     try {
-      return join(realpathSync(current), ...missing);
+      return join(realPath(current), ...missing);
     } catch {
       // A link to a file that does not exist yet: writing to it would create that file.
       const linked = links < MAX_LINKS ? linkTarget(current) : undefined;
@@ -60,7 +63,7 @@ function comparable(path: string): string {
 
 function linkTarget(path: string): string | undefined {
   try {
-    return resolve(realpathSync(dirname(path)), readlinkSync(path));
+    return resolve(realPath(dirname(path)), readlinkSync(path));
   } catch {
     return undefined;
   }

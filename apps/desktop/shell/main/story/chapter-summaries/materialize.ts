@@ -49,7 +49,8 @@ export async function materializeChapterSummaryCore(
   const nextEpisodeId = outlines.find(({ index }) => episodeIndex !== null && index === episodeIndex + 1)?.id ?? null;
   const ownSlices = worldStore
     .listWorldSlices(projectId, { episodeId, withPatches: true })
-    .filter((slice) => slice.episodeId === episodeId);
+    // Those that an earlier reading has left at another story time are empty.
+    .filter((slice) => slice.episodeId === episodeId && slice.patches?.length);
   const storyTimeStart = ownSlices[0]?.storyTime ?? null;
   const storyTimeEnd = ownSlices.at(-1)?.storyTime ?? null;
   const chapterPatches = ownSlices.flatMap(({ patches = [] }) => patches);

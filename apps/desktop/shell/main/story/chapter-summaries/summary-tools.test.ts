@@ -49,6 +49,7 @@ it("tells who is on stage after a chapter, who left it, and what is owed", async
   const known = (id: string) => ({ id, type: "character", name: id });
   ledgers.tell("e2", 20, [{ subjectId: "离人" }], [known("离人")]);
   ledgers.tell("e3", 30, [{ subjectId: "旧友", value: "城" }], [known("旧友")]);
+  ledgers.tell("e5", 40, []);
   ledgers.tell("e5", 50, [{ subjectId: "林晚", axis: "relational", summary: "雨夜和解" }], [known("林晚")]);
   ledgers.tell("e6", 10, [{ subjectId: "后来者" }, { subjectId: "离人" }], [known("后来者")]);
 

@@ -177,6 +177,9 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
   return {
     readAhead,
 
+    /** The same before an operation that may also save, so that the save takes no time either. */
+    prepareSave: (projectDir: string): Promise<void> => ahead.prepareSave(resolve(projectDir, PROJECT_FILE)),
+
     /**
      * A long and sound document as a page gets it, encoded where it was read. For any other there is nothing: whoever asks
      * loads it.

@@ -15,6 +15,8 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
   const underWay = new Map<string, { isEncoded: Promise<void>; isWhole: Promise<void> }>();
   /** The last long document as a page gets it; those of further projects are not worth their memory. */
   let forPage: { file: string; state: string; parts: Uint8Array[] } | undefined;
+  /** By file: the texts of fields that a save will not change are still to come. */
+  const preparingSaves = new Map<string, Promise<void>>();
   /** These are for the load to put right, which is due next. */
   const damaged = new Map<string, { state: string; reading: DocumentReading | undefined }>();
 
@@ -30,7 +32,9 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
       };
       const readFile = () => readAside(textThreads, file, onForPage);
       // Once more before the text is blamed: a computer that slept in between seems to have taken hours for it.
-      const reading = await readFile().catch(readFile).catch(refusalOfTooLong);
+      const { reading, isReadyToSave } = await readFile().catch(readFile).catch(refusalOfTooLong);
+      preparingSaves.set(file, isReadyToSave);
+      void isReadyToSave.then(() => preparingSaves.get(file) === isReadyToSave && preparingSaves.delete(file));
       if (fileState(statSync(file)) !== state) return;
       if (reading && "document" in reading && reading.damage === undefined)
         recent.put(file, stats, reading.document, reading.unknownParts);
@@ -66,6 +70,12 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
     /** Never fails: what could not be read ahead is read by the load. */
     readAhead: (file: string): Promise<void> => readingOf(file).isWhole,
 
+    /** For whoever will load and save. */
+    async prepareSave(file: string): Promise<void> {
+      await readingOf(file).isWhole;
+      await preparingSaves.get(file);
+    },
+
     /** What a page gets of a long document, as soon as it is ready. Nothing where the load has to see the file first. */
     async readForPage(file: string): Promise<Uint8Array[] | undefined> {
       const stats = statSync(file, { throwIfNoEntry: false });
@@ -96,7 +106,7 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
 }
 
 /** Such a text was made to do harm. To read it in place would take the whole application down. */
-function refusalOfTooLong(error: unknown): DocumentReading {
-  if (error instanceof TextLimitError) return { refusal: error.message, isReadable: false };
-  throw error;
+function refusalOfTooLong(error: unknown): Awaited<ReturnType<typeof readAside>> {
+  if (!(error instanceof TextLimitError)) throw error;
+  return { reading: { refusal: error.message, isReadable: false }, isReadyToSave: Promise.resolve() };
 }

@@ -13,7 +13,7 @@ export async function readAside(
   textThreads: TextThreads,
   file: string,
   onForPage: (parts: Uint8Array[]) => void,
-): Promise<DocumentReading | undefined> {
+): Promise<{ reading: DocumentReading | undefined; isReadyToSave: Promise<void> }> {
   const answers = textThreads.answers(readDocumentJob, file);
   const whole: { reading?: DocumentReading } = {};
   for (let next = await answers.next(); !next.done && !("isWhole" in next.value); next = await answers.next()) {
@@ -22,15 +22,11 @@ export async function readAside(
     else if ("place" in next.value) addPortion(whole, next.value);
   }
   const { reading } = whole;
-  const isDamaged = reading && "document" in reading && reading.damage !== undefined;
-  const texts = keepFieldTexts(reading && "document" in reading ? reading.document : {}, answers);
-  const kept = texts.catch(() => undefined);
-  // The next load writes a damaged document anew.
-  if (isDamaged) await kept;
-  return reading;
+  const { document = {} } = reading && "document" in reading ? reading : {};
+  return { reading, isReadyToSave: keepFieldTexts(document, answers).catch(() => undefined) };
 }
 
-/** Nobody else waits for these: a field whose text is missing is written out when the document is saved. */
+/** A field whose text is missing is written out when the document is saved, and everything else waits for that. */
 async function keepFieldTexts(
   document: Record<string, object>,
   answers: AsyncIterable<ReadDocumentAnswer>,

@@ -1,0 +1,202 @@
+import type { EpisodeOutline, EpisodeUpdatePatch, OutlinePhase } from "@tessary/shared-contracts";
+import { useState } from "react";
+import { Button } from "../kit/button";
+import { Field } from "../kit/field";
+import { FormGrid, wholeLine } from "../kit/form";
+import { IconButton } from "../kit/icon-button";
+import { Row } from "../kit/row";
+import { TextArea } from "../kit/text-area";
+import { TextInput } from "../kit/text-input";
+import { Tooltip } from "../kit/tooltip";
+import type { Lookup } from "../locales/translate";
+import { useI18n } from "../locales/use-i18n";
+import { requestConfirm } from "../shell/dialogs/request-confirm";
+import { isProjectRunActive } from "../store/agent/run-records";
+import { useAppStore } from "../store/use-app-store";
+import { useLatestFlush } from "../store/use-latest-flush";
+import { episodesForPhase, projectEpisodeAdd, projectEpisodeRemove, projectEpisodeUpdate } from "./episode-edits";
+import styles from "./outline.module.css";
+import { numOrZero } from "./phase-scenes";
+
+interface PhaseEpisodesProps {
+  phase: OutlinePhase;
+  /** A form that is open stays so while the phase is closed. */
+  isShown: boolean;
+}
+
+/** The planned episodes of one phase. */
+export function PhaseEpisodes({ phase, isShown }: PhaseEpisodesProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const episodes = useAppStore((state) => episodesForPhase(state.creativeFields.episode_outlines, phase.id));
+  const isLocked = useAppStore((state) => state.fieldMetadata.episode_outlines?.locked ?? false);
+  const isRunning = useAppStore(isProjectRunActive);
+  const form = useEpisodeForm();
+  if (!isShown) return null;
+
+  const { sendAgentMessage } = useAppStore.getState();
+  const lockedHint = isLocked && t("outline.episodesLockedHint");
+  const addButton = (
+    <Tooltip label={lockedHint || t("outline.addEpisode")} placement="bottom">
+      <Button
+        quiet
+        small
+        icon="add"
+        disabled={isLocked}
+        onClick={() => writeEpisodes((stored) => projectEpisodeAdd(stored, phase.id, t("outline.newEpisodeTitle")))}
+      >
+        {t("outline.addEpisode")}
+      </Button>
+    </Tooltip>
+  );
+
+  return (
+    <div className={styles.episodes}>
+      {episodes.length > 0 ? (
+        <>
+          <div className={styles.episodesHead}>
+            <h3>{t("outline.phaseEpisodes")}</h3>
+            <span>{t("outline.episodeCount", { count: episodes.length })}</span>
+            {addButton}
+          </div>
+          <ul>
+            {episodes.map((episode) => {
+              const isOpen = form.episodeId === episode.id;
+              return (
+                <li key={episode.id} className={styles.episode}>
+                  <Row
+                    lead={<span className={styles.number}>E{numOrZero(episode.index) + 1}</span>}
+                    name={
+                      <>
+                        {episode.title}
+                        <span className={styles.purpose}>{episode.purpose || episode.summary}</span>
+                      </>
+                    }
+                  >
+                    <Tooltip label={lockedHint || t("outline.editEpisode")} placement="bottom">
+                      <Button
+                        quiet
+                        small
+                        disabled={isLocked}
+                        aria-expanded={isOpen}
+                        onClick={() => (isOpen ? form.close() : form.open(episode))}
+                      >
+                        {t(isOpen ? "outline.episodeFormClose" : "outline.editEpisode")}
+                      </Button>
+                    </Tooltip>
+                    <IconButton
+                      icon="close"
+                      label={t("outline.removeEpisode")}
+                      tooltip={lockedHint || undefined}
+                      disabled={isLocked}
+                      onClick={() => void removeEpisode(episode, t)}
+                    />
+                  </Row>
+                  {isOpen && <EpisodeForm t={t} form={form} />}
+                </li>
+              );
+            })}
+          </ul>
+        </>
+      ) : (
+        <p className={styles.hint}>
+          {t("outline.episodesEmpty")}
+          {addButton}
+        </p>
+      )}
+      <Tooltip label={lockedHint} placement="bottom">
+        <Button
+          small
+          icon="auto_awesome"
+          disabled={isLocked || isRunning}
+          onClick={() => void sendAgentMessage(t("outline.refineEpisodesMessage", { phase: phase.title }))}
+        >
+          {t("outline.refineEpisodes")}
+        </Button>
+      </Tooltip>
+    </div>
+  );
+}
+
+const FIELDS = [
+  { name: "title", labelKey: "outline.episodeTitle", isLong: false },
+  { name: "purpose", labelKey: "outline.episodePurpose", isLong: true },
+  { name: "summary", labelKey: "outline.episodeSummary", isLong: true },
+  { name: "core_event", labelKey: "outline.episodeCoreEvent", isLong: true },
+  { name: "hook", labelKey: "outline.episodeHook", isLong: false },
+] as const;
+type EpisodeDraft = Record<(typeof FIELDS)[number]["name"], string>;
+
+interface EpisodeEdit {
+  episodeId: string;
+  draft: EpisodeDraft;
+}
+
+interface EpisodeFormState extends Partial<EpisodeEdit> {
+  open(episode: EpisodeOutline): void;
+  close(): void;
+  change(name: keyof EpisodeDraft, text: string): void;
+}
+
+function useEpisodeForm(): EpisodeFormState {
+  const [edited, setEdited] = useState<EpisodeEdit>();
+  const typed = useLatestFlush<EpisodeEdit>(({ episodeId, draft }) =>
+    writeEpisodes((stored) => projectEpisodeUpdate(stored, episodeId, patchOf(draft))),
+  );
+  return {
+    ...edited,
+    open({ id, title, purpose = "", summary = "", core_event = "", hook = "" }) {
+      typed.flush();
+      setEdited({ episodeId: id, draft: { title, purpose, summary, core_event, hook } });
+    },
+    close() {
+      typed.flush();
+      setEdited(undefined);
+    },
+    change(name, text) {
+      if (!edited) return;
+      const next = { ...edited, draft: { ...edited.draft, [name]: text } };
+      setEdited(next);
+      typed.hold(next);
+    },
+  };
+}
+
+/** An episode cannot be without a title: an emptied one stays as it was. */
+const patchOf = ({ title, ...texts }: EpisodeDraft): EpisodeUpdatePatch => (title.trim() ? { title, ...texts } : texts);
+
+function EpisodeForm({ t, form }: { t: Lookup; form: EpisodeFormState }) {
+  return (
+    <FormGrid className={styles.episodeForm}>
+      {FIELDS.map(({ name, labelKey, isLong }) => {
+        const Control = isLong ? TextArea : TextInput;
+        return (
+          <Field key={name} label={t(labelKey)} className={isLong ? undefined : wholeLine}>
+            <Control value={form.draft?.[name] ?? ""} onValueChange={(text: string) => form.change(name, text)} />
+          </Field>
+        );
+      })}
+      <div className={wholeLine}>
+        <Button small onClick={form.close}>
+          {t("outline.episodeFormClose")}
+        </Button>
+      </div>
+    </FormGrid>
+  );
+}
+
+async function removeEpisode({ id, title }: EpisodeOutline, t: Lookup) {
+  const isSure = await requestConfirm({
+    title: t("outline.removeEpisodeConfirmTitle"),
+    message: t("outline.removeEpisodeConfirm", { title }),
+    variant: "danger",
+    confirmLabel: t("outline.removeEpisode"),
+  });
+  if (isSure) writeEpisodes((stored) => projectEpisodeRemove(stored, id));
+}
+
+/** Starts from what is stored at this moment: other forms and the agent write to the same list. */
+function writeEpisodes(change: (stored: unknown) => EpisodeOutline[] | null) {
+  const { creativeFields, updateField } = useAppStore.getState();
+  const changed = change(creativeFields.episode_outlines);
+  if (changed) updateField("episode_outlines", changed);
+}

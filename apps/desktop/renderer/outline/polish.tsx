@@ -1,0 +1,36 @@
+import type { ReactNode } from "react";
+import { Field } from "../kit/field";
+import { IconButton } from "../kit/icon-button";
+import { useI18n } from "../locales/use-i18n";
+import { isProjectRunActive } from "../store/agent/run-records";
+import { useAppStore } from "../store/use-app-store";
+import styles from "./outline.module.css";
+
+export const useIsOutlineLocked = (): boolean => useAppStore((state) => state.fieldMetadata.outline?.locked ?? false);
+
+interface PolishedFieldProps {
+  label: string;
+  value: string;
+  /** The control. */
+  children: ReactNode;
+}
+
+/** A text that the leader can be asked to sharpen. */
+export function PolishedField({ label, value, children }: PolishedFieldProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const isLocked = useIsOutlineLocked();
+  const isRunning = useAppStore(isProjectRunActive);
+  const { sendAgentMessage } = useAppStore.getState();
+  return (
+    <div className={styles.polished}>
+      <Field label={label}>{children}</Field>
+      <IconButton
+        icon="auto_fix_high"
+        label={`${t("outline.aiPolish")}: ${label}`}
+        tooltip={t(isLocked ? "outline.lockedAiHint" : "outline.aiPolish")}
+        disabled={isLocked || isRunning}
+        onClick={() => void sendAgentMessage(t("outline.polishFieldMessage", { field: label, value }))}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,45 @@
+import { type DragEvent, useRef } from "react";
+
+export interface DragHandlers {
+  draggable: boolean;
+  onDragStart(event: DragEvent): void;
+  onDragOver(event: DragEvent): void;
+  onDragEnd(): void;
+}
+
+/** Rows of one list that change places while one of them is dragged over the others. Answers what each row needs. */
+export function useDragReorder<Item>(
+  items: readonly Item[],
+  setItems: (items: readonly Item[]) => void,
+  isLocked: boolean,
+): (position: number) => DragHandlers {
+  const dragged = useRef<number | undefined>(undefined);
+  /** A tall row is still under the pointer after it has made way, and must not come back. */
+  const passed = useRef<Item | undefined>(undefined);
+
+  return (position) => ({
+    draggable: !isLocked,
+    onDragStart(event) {
+      // Also heard when selected text is dragged out of a field.
+      if (event.target !== event.currentTarget) return;
+      dragged.current = position;
+      passed.current = undefined;
+      event.dataTransfer.effectAllowed = "move";
+    },
+    onDragOver(event) {
+      const from = dragged.current;
+      if (from === undefined) return;
+      event.preventDefault();
+      const under = items[position];
+      const moved = items[from];
+      if (position === from) passed.current = undefined;
+      if (position === from || under === passed.current || moved === undefined) return;
+      passed.current = under;
+      dragged.current = position;
+      setItems(items.toSpliced(from, 1).toSpliced(position, 0, moved));
+    },
+    onDragEnd() {
+      dragged.current = undefined;
+    },
+  });
+}

@@ -1,0 +1,50 @@
+import type { CommitRecord } from "@tessary/shared-contracts";
+import { useMemo } from "react";
+import { relativeTime } from "../git-versioning/relative-time";
+import { Badge } from "../kit/badge";
+import { Row } from "../kit/row";
+import type { Lookup } from "../locales/translate";
+import { useAppStore } from "../store/use-app-store";
+import { openWriting } from "../writing/open-chapter";
+import styles from "./overview.module.css";
+
+const RECENT_CHAPTERS = 3;
+
+/** The newest versions and chapters. */
+export function Activity({ t, versions }: { t: Lookup; versions: readonly CommitRecord[] }) {
+  const chapters = useAppStore((state) => state.novelChapters);
+  const recent = useMemo(
+    () => chapters.toSorted((a, b) => b.sortOrder - a.sortOrder).slice(0, RECENT_CHAPTERS),
+    [chapters],
+  );
+  const { setActiveSidebarPanel } = useAppStore.getState();
+  return (
+    <section>
+      <h2>{t("overview.activity")}</h2>
+      <div className={styles.activity}>
+        {versions.map(({ oid, message, tag, timestamp }) => (
+          <Row
+            as="button"
+            key={oid}
+            icon="commit"
+            name={message.split("\n", 1)[0]}
+            note={relativeTime(timestamp, t)}
+            onClick={() => setActiveSidebarPanel("timeline")}
+          >
+            {tag && <Badge>{tag}</Badge>}
+          </Row>
+        ))}
+        {recent.map((chapter) => (
+          <Row
+            as="button"
+            key={chapter.id}
+            icon="description"
+            name={chapter.title}
+            onClick={() => void openWriting(chapter)}
+          />
+        ))}
+      </div>
+      {versions.length + recent.length === 0 && <p className={styles.faint}>{t("overview.noActivity")}</p>}
+    </section>
+  );
+}

@@ -1,0 +1,16 @@
+import type { OutlinePhase } from "@tessary/shared-contracts";
+import { numOrZero } from "../outline/phase-scenes";
+
+/** The phase in which the last chapter falls, by the chapters that each phase was planned for. -1 without phases. */
+export function currentPhaseIndex(
+  phases: readonly Pick<OutlinePhase, "estimated_chapters">[],
+  chapters: readonly { sortOrder: number }[],
+): number {
+  const lastOrder = chapters.reduce((last, { sortOrder }) => Math.max(last, sortOrder), 0);
+  let planned = 0;
+  const index = phases.findIndex(({ estimated_chapters }) => {
+    planned += numOrZero(estimated_chapters);
+    return lastOrder <= planned;
+  });
+  return index === -1 ? phases.length - 1 : index;
+}

@@ -1,0 +1,47 @@
+import { errorMessage, isFilledText } from "@tessary/shared-contracts";
+import { translate } from "../locales/translate";
+import type { AppStore } from "../store/app-store";
+import type { ChapterRecord } from "../store/chapter-files/chapter-record";
+import { baseName, normalizePath } from "../store/project/project-paths";
+import { stillOpen } from "../store/project/still-open";
+import { useToastStore } from "../store/toasts";
+import { useAppStore } from "../store/use-app-store";
+
+const NOTICE_MS = 4000;
+
+/** Opens the manuscript of a chapter, or of the last one. An open tab keeps its text. */
+export const openWriting = (chapter?: ChapterRecord): Promise<void> => openChapter(useAppStore, chapter);
+
+export async function openChapter(app: Pick<AppStore, "getState" | "desktop">, chapter?: ChapterRecord): Promise<void> {
+  const { currentProject, novelChapters, openFile, openFiles, setActivePage, resolvedLocale } = app.getState();
+  const target = chapter ?? novelChapters.reduce<ChapterRecord | undefined>(later, undefined);
+  const file = target?.sections[0]?.contentFile;
+  if (!currentProject?.path || !isFilledText(file)) {
+    const text = translate(resolvedLocale, "nav.writingNoChapters");
+    useToastStore.getState().showToast(text, "info", NOTICE_MS);
+    setActivePage("outline");
+    return;
+  }
+  const path = `${normalizePath(currentProject.path)}/${file}`;
+  const isStillOpen = stillOpen(app.getState);
+  const isInTab = openFiles.some((tab) => tab.path === path);
+  const text = isInTab ? "" : await readManuscript(app, path);
+  if (!isStillOpen()) return;
+  if (text === undefined) setActivePage("outline");
+  else openFile(path, baseName(file), text);
+}
+
+const later = (last: ChapterRecord | undefined, chapter: ChapterRecord) =>
+  last && last.sortOrder >= chapter.sortOrder ? last : chapter;
+
+/** A chapter that has no file yet is empty. One that cannot be read is not: an empty tab would be saved over it. */
+async function readManuscript({ desktop }: Pick<AppStore, "desktop">, path: string): Promise<string | undefined> {
+  try {
+    const text = await desktop.readFile(path);
+    if (text !== null) return text;
+    return (await desktop.pathExists(path)) ? undefined : "";
+  } catch (error) {
+    console.warn(`[writing] "${path}" could not be read:`, errorMessage(error));
+    return undefined;
+  }
+}
