@@ -21,6 +21,8 @@ const WESTERN = 3;
 const JOINER = 4;
 const OTHER = 5;
 
+const LINE_FEED = 10;
+
 /** By code unit. A text of five million characters is counted while its author types. */
 const kinds = new Uint8Array(0x10000).fill(OTHER);
 const mark = (kind: number, ranges: readonly (readonly [number, number])[]) => {
@@ -51,33 +53,28 @@ mark(JOINER, [
 
 export function countText(text: string | null | undefined): TextStats {
   if (!text) return EMPTY_STATS;
-  const stats = { ...EMPTY_STATS, totalChars: text.length, lines: 1 };
-  let westernWords = 0;
+  let [chars, cjkChars, westernWords, lines, paragraphs] = [0, 0, 0, 1, 0];
   let before = SPACE;
   let beforeThat = SPACE;
   /** Line breaks since the last character that is seen. */
   let breaks = 2;
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at);
-    const kind = kinds[code] ?? OTHER;
-    if (kind === SPACE) {
-      if (code === 10) {
-        stats.lines++;
-        breaks++;
-      }
-    } else {
-      stats.chars++;
-      if (breaks > 1) stats.paragraphs++;
+    const kind = kinds[code];
+    if (kind === CJK) cjkChars++;
+    else if (kind === WESTERN && before !== WESTERN && !(before === JOINER && beforeThat === WESTERN)) westernWords++;
+    if (kind !== SPACE) {
+      chars++;
+      if (breaks > 1) paragraphs++;
       breaks = 0;
-      if (kind === CJK) stats.cjkChars++;
-      const goesOn = before === WESTERN || (before === JOINER && beforeThat === WESTERN);
-      if (kind === WESTERN && !goesOn) westernWords++;
+    } else if (code === LINE_FEED) {
+      lines++;
+      breaks++;
     }
     beforeThat = before;
-    before = kind;
+    before = kind as number;
   }
-  stats.words = stats.cjkChars + westernWords;
-  return stats;
+  return { chars, totalChars: text.length, cjkChars, words: cjkChars + westernWords, lines, paragraphs };
 }
 
 const TAG =

@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useMemo, useRef } from "react";
+import { useCallback, useEffect, useMemo, useRef } from "react";
 import { prefersReducedMotion } from "../kit/motion";
 import { RichTextEditor } from "../rich-text/rich-text-editor";
 import type { ChosenPassage, SelectionAction } from "../rich-text/rich-text-editor-props";
@@ -20,7 +20,7 @@ export function MarkdownEditor({ file, tabText }: { file: FileTab; tabText: TabT
 
   // A text from elsewhere makes a new editor: the author stays where they were.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new editor has to be scrolled
-  useLayoutEffect(() => {
+  useEffect(() => {
     const page = pageIn(root.current);
     if (page && file.scrollTop && !file.reveal) page.scrollTop = file.scrollTop;
   }, [written]);

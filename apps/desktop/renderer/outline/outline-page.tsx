@@ -79,7 +79,7 @@ function StoryCore({ copy, edit, isHighlighted }: OutlineEdits & { isHighlighted
   return (
     <section data-place="core" data-pulse={isHighlighted}>
       <h2>{t("outline.storyCore")}</h2>
-      <FormGrid>
+      <FormGrid className={styles.pairs}>
         {SHORT_TEXTS.map(({ name, key }) => (
           <Field key={name} label={t(key)}>
             <TextInput {...controlOf(name, key)} />

@@ -63,14 +63,14 @@ export function PhaseBlock(props: PhaseBlockProps) {
         />
         {chapters > 0 && <Badge icon="menu_book">{chapters}</Badge>}
         {scenes > 0 && (
-          <span title={sceneCount}>
+          <span title={sceneCount} className={styles.scenes}>
             <Badge icon="movie">{sceneCount}</Badge>
           </span>
         )}
       </header>
       {isOpen && (
         <>
-          <FormGrid>
+          <FormGrid className={styles.pairs}>
             {PROPERTIES.map(({ name, labelKey }) => (
               <PolishedField key={name} label={t(labelKey)} value={phase[name] ?? ""}>
                 <TextInput

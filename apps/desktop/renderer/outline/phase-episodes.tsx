@@ -1,6 +1,7 @@
 import type { EpisodeOutline, EpisodeUpdatePatch, OutlinePhase } from "@tessary/shared-contracts";
 import { useState } from "react";
 import { Button } from "../kit/button";
+import { classNames } from "../kit/class-names";
 import { Field } from "../kit/field";
 import { FormGrid, wholeLine } from "../kit/form";
 import { IconButton } from "../kit/icon-button";
@@ -61,6 +62,7 @@ export function PhaseEpisodes({ phase, isShown }: PhaseEpisodesProps) {
           <ul>
             {episodes.map((episode) => {
               const isOpen = form.episodeId === episode.id;
+              const editLabel = t(isOpen ? "outline.episodeFormClose" : "outline.editEpisode");
               return (
                 <li key={episode.id} className={styles.episode}>
                   <Row
@@ -72,7 +74,7 @@ export function PhaseEpisodes({ phase, isShown }: PhaseEpisodesProps) {
                       </>
                     }
                   >
-                    <Tooltip label={lockedHint || t("outline.editEpisode")} placement="bottom">
+                    <Tooltip label={lockedHint || editLabel} placement="bottom">
                       <Button
                         quiet
                         small
@@ -80,7 +82,7 @@ export function PhaseEpisodes({ phase, isShown }: PhaseEpisodesProps) {
                         aria-expanded={isOpen}
                         onClick={() => (isOpen ? form.close() : form.open(episode))}
                       >
-                        {t(isOpen ? "outline.episodeFormClose" : "outline.editEpisode")}
+                        {editLabel}
                       </Button>
                     </Tooltip>
                     <IconButton
@@ -166,7 +168,7 @@ const patchOf = ({ title, ...texts }: EpisodeDraft): EpisodeUpdatePatch => (titl
 
 function EpisodeForm({ t, form }: { t: Lookup; form: EpisodeFormState }) {
   return (
-    <FormGrid className={styles.episodeForm}>
+    <FormGrid className={classNames(styles.pairs, styles.episodeForm)}>
       {FIELDS.map(({ name, labelKey, isLong }) => {
         const Control = isLong ? TextArea : TextInput;
         return (

@@ -1,7 +1,8 @@
-import { type DragEvent, useRef } from "react";
+import { type DragEvent, type PointerEvent, useRef } from "react";
 
 export interface DragHandlers {
   draggable: boolean;
+  onPointerDown(event: PointerEvent<HTMLElement>): void;
   onDragStart(event: DragEvent): void;
   onDragOver(event: DragEvent): void;
   onDragEnd(): void;
@@ -19,6 +20,10 @@ export function useDragReorder<Item>(
 
   return (position) => ({
     draggable: !isLocked,
+    onPointerDown({ currentTarget, target }) {
+      // In a field, the pointer selects text.
+      currentTarget.draggable = !isLocked && !(target as Element).closest("input, textarea");
+    },
     onDragStart(event) {
       // Also heard when selected text is dragged out of a field.
       if (event.target !== event.currentTarget) return;

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import { useLatestFlush } from "../store/use-latest-flush";
@@ -16,33 +16,37 @@ export interface OutlineEdits {
 /** The author edits a copy of the stored outline. It is stored whole, and gives way to what somebody else stored. */
 export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): OutlineEdits {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const stored = useAppStore((state) => state.creativeFields.outline);
-  const [copy, setCopy] = useState(() => toWorkingCopy(stored));
+  const [copy, setCopy] = useState(() => toWorkingCopy(storedOutline()));
   /** Several changes can come before the page is drawn again. */
   const latest = useRef(copy);
   /** What this page last stored or took over. */
-  const known = useRef(stored);
+  const known = useRef<unknown>(undefined);
 
-  const show = (next: WorkingCopy) => {
+  const show = useCallback((next: WorkingCopy) => {
     latest.current = next;
     setCopy(next);
-  };
+  }, []);
   const typed = useLatestFlush<WorkingCopy>((changed) => {
     const outline = buildOutline(changed, known.current, t("outline.newPhase"));
     known.current = outline;
     useAppStore.getState().updateField("outline", outline);
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another stored outline takes the place of the copy
   useLayoutEffect(() => {
-    const before = known.current;
-    if (stored === before || stableJson(stored) === stableJson(before)) return;
-    known.current = stored;
-    typed.drop();
-    const changedPhase = latestChangedPhaseId(phasesOf(before), phasesOf(stored));
-    if (before && changedPhase !== null) trackActivePhase(changedPhase);
-    show(toWorkingCopy(stored));
-  }, [stored]);
+    known.current = storedOutline();
+    // Not by the state of a drawing: a change that is stored and taken back at once would never be seen there.
+    return useAppStore.subscribe(() => {
+      const before = known.current;
+      const stored = storedOutline();
+      if (stored === before) return;
+      known.current = stored;
+      if (stableJson(stored) === stableJson(before)) return;
+      typed.drop();
+      const changedPhase = latestChangedPhaseId(phasesOf(before), phasesOf(stored));
+      if (before && changedPhase !== null) trackActivePhase(changedPhase);
+      show(toWorkingCopy(stored));
+    });
+  }, [typed, trackActivePhase, show]);
 
   return {
     copy,
@@ -53,3 +57,5 @@ export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): Out
     flush: typed.flush,
   };
 }
+
+const storedOutline = (): unknown => useAppStore.getState().creativeFields.outline;

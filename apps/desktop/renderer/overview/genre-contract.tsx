@@ -19,7 +19,7 @@ export function GenreContract() {
   const brief = useAppStore((state) => recordOf(state.creativeFields.creative_brief));
   const commitments = recordsIn(brief?.commitments);
   return (
-    <section>
+    <section className={styles.contract}>
       <h2>{t("overview.contractSection")}</h2>
       <GenreTags />
       <WorldRules />

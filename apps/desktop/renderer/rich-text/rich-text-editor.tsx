@@ -119,7 +119,8 @@ function useEditor(page: { current: HTMLElement | null }, props: RichTextEditorP
   const spellCheck = useAppStore((state) => state.spellCheck);
   const latest = useLatest({ ...props, spellCheck, placeholder: props.placeholder || t("editor.startWriting") });
 
-  useLayoutEffect(() => {
+  // Not in a layout effect: those end and begin anew when something beside the editor is still loading.
+  useEffect(() => {
     const { content, format, editable = true } = latest.current;
     const options: Partial<EditorOptions> = {
       element: page.current,

@@ -33,8 +33,12 @@ export function useSourceView(page: RefObject<HTMLElement | null>, file: FileTab
   /** The text that the view shows, with what was typed since. */
   const shown = useRef<{ tabText: TabText; dropTyped: () => void }>(undefined);
 
+  const keepPlaceNow = useRef<() => void>(undefined);
+  useLayoutEffect(() => () => keepPlaceNow.current?.(), []);
+
+  // Not in a layout effect: those end and begin anew when something beside the editor is still loading.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a later text is put into the same view, see below
-  useLayoutEffect(() => {
+  useEffect(() => {
     const { selectionStart = 0, selectionEnd = selectionStart, firstVisible = 0 } = latest.current.file;
     if (!page.current) return;
     const document = readLines(tabText.text);
@@ -109,11 +113,12 @@ export function useSourceView(page: RefObject<HTMLElement | null>, file: FileTab
       ],
     });
     shown.current = { tabText, dropTyped };
+    keepPlaceNow.current = keepPlace;
     setSource({ view, history, document });
     const unregister = registerEditorContentFlush(deliver);
     return () => {
       deliver();
-      keepPlace();
+      clearTimeout(placeTimer);
       unregister();
       view.destroy();
     };

@@ -1,8 +1,9 @@
 import type { VocabularyEntry } from "@tessary/shared-contracts";
-import { useId, useRef } from "react";
+import { useId } from "react";
 import { Button } from "../../kit/button";
 import { useCommittedField } from "../../kit/committed-field";
 import { Fold, useFold } from "../../kit/fold";
+import { NumberInput } from "../../kit/number-input";
 import { TextArea } from "../../kit/text-area";
 import { TextInput } from "../../kit/text-input";
 import { Tooltip } from "../../kit/tooltip";
@@ -44,35 +45,14 @@ interface NumberControlProps extends ControlProps {
 }
 
 export function FormNumberControl({ value, min, max, onCommit, ...rest }: NumberControlProps) {
-  /** The browser hands over a text that is no number as an empty one. */
-  const isUnreadable = useRef(false);
   const field = useCommittedField({
     stored: typeof value === "number" ? String(value) : "",
     commit(text) {
-      if (isUnreadable.current) return;
       if (text === "") onCommit(undefined);
       else if (Number.isFinite(Number(text))) onCommit(clampNumber(Number(text), min, max));
     },
   });
-  return (
-    <TextInput
-      {...rest}
-      {...field}
-      type="number"
-      min={min}
-      max={max}
-      step="any"
-      onInput={({ currentTarget }) => {
-        isUnreadable.current = (currentTarget as HTMLInputElement).validity.badInput;
-      }}
-      onBlur={({ currentTarget }) => {
-        field.onBlur();
-        // Nothing else would clear what the field cannot read.
-        if (isUnreadable.current) (currentTarget as HTMLInputElement).value = "";
-        isUnreadable.current = false;
-      }}
-    />
-  );
+  return <NumberInput {...rest} {...field} min={min} max={max} step="any" />;
 }
 
 interface SelectControlProps extends TextControlProps {

@@ -1,4 +1,4 @@
-import { lazy } from "react";
+import { lazy, Suspense } from "react";
 import type { AppState } from "../../store/app-store";
 import { useAppStore } from "../../store/use-app-store";
 import { pageOf } from "../lazy-pages";
@@ -30,7 +30,11 @@ function FileView() {
       <FileTabBar />
       <div className={styles.files} data-split={splitPath ? direction : undefined}>
         <FileEditor />
-        {splitPath && <SplitFileEditor filePath={splitPath} />}
+        {splitPath && (
+          <Suspense>
+            <SplitFileEditor filePath={splitPath} />
+          </Suspense>
+        )}
       </div>
     </>
   );

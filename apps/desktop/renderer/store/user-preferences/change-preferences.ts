@@ -3,13 +3,28 @@ import { createQueue } from "../queue";
 
 const inOrder = createQueue();
 
+/** A request without an answer must not hold up every later change. It may still be carried out. */
+const REQUEST_LIMIT_MS = 5000;
+
+type Change = Partial<UserPreferences>;
+
 /**
  * The only way in which this window writes preferences. The main process keeps what it is given and forgets the rest, so
- * a change is laid over what is stored, one after another. A preference without a value is removed.
+ * a change is laid over what is stored, one after another. A preference without a value is removed. A function is asked
+ * for its change when its turn has come.
  */
-export function changePreferences(desktop: BrimelDesktop, change: Partial<UserPreferences>): Promise<void> {
+export function changePreferences(desktop: BrimelDesktop, change: Change | (() => Change)): Promise<void> {
   return inOrder(async () => {
-    const stored = await desktop.loadUserPreferences();
-    await desktop.saveUserPreferences({ ...stored, ...change });
+    const changed = typeof change === "function" ? change() : change;
+    const stored = await withTimeout(desktop.loadUserPreferences());
+    await withTimeout(desktop.saveUserPreferences({ ...stored, ...changed }));
   });
+}
+
+async function withTimeout<Reply>(request: Promise<Reply>): Promise<Reply> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(`no answer within ${REQUEST_LIMIT_MS} ms`)), REQUEST_LIMIT_MS);
+  });
+  return Promise.race([request, limit]).finally(() => clearTimeout(timer));
 }

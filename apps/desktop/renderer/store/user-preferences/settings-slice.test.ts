@@ -1,8 +1,10 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import type { BrimelDesktop } from "@tessary/shared-contracts";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startStoreInMemory } from "../../../../../tests/support/store-in-memory";
+import { createAppStore } from "../app-store";
 import { changePreferences } from "./change-preferences";
 
 async function startStore(home: string) {
@@ -76,4 +78,30 @@ test("a refused model configuration leaves the window with the stored one", asyn
   const refused = { keys: [{ ...key, apiKey: "", baseUrl: "no address", models: [] }] };
   await expect(store.getState().setModelConfig(refused)).rejects.toThrow();
   expect(store.getState().modelConfig.keys[0]).toMatchObject({ baseUrl: key.baseUrl, apiKey: "" });
+});
+
+test("while a slider moves, its steps share their writes; a request without an answer holds up no later change", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const saved: unknown[] = [];
+  let isStuck = false;
+  const desktop = {
+    loadUserPreferences: () => (isStuck ? new Promise(() => undefined) : Promise.resolve({ budgetHardCny: 40 })),
+    saveUserPreferences: async (preferences: object) => saved.push(preferences),
+  } as unknown as BrimelDesktop;
+  const store = createAppStore(desktop);
+  for (let percent = 60; percent <= 90; percent++) store.getState().setContextRedlinePercent(percent);
+  await changePreferences(desktop, {});
+  expect(saved.length).toBeLessThan(4);
+  expect(saved.at(-1)).toMatchObject({ budgetHardCny: 40 });
+  expect(saved.at(-2)).toMatchObject({ contextCompaction: { redlinePercent: 90 } });
+
+  isStuck = true;
+  const stuck = expect(changePreferences(desktop, { spellCheck: true })).rejects.toThrow("no answer");
+  const next = changePreferences(desktop, { spellCheck: false });
+  await vi.advanceTimersByTimeAsync(0);
+  isStuck = false;
+  await vi.advanceTimersByTimeAsync(5000);
+  await Promise.all([stuck, next]);
+  expect(saved.at(-1)).toMatchObject({ spellCheck: false });
 });

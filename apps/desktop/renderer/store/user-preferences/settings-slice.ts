@@ -3,6 +3,7 @@ import {
   clampInterfaceScale,
   clampWallpaperFrostBlur,
   clampWallpaperOpacity,
+  type ImportedFont,
   type ModelConfigSave,
   type RedactedModelConfig,
   type UserPreferences,
@@ -29,6 +30,8 @@ export interface SettingsSlice extends HeldPreferences {
   modelConfig: RedactedModelConfig;
   /** Empty until the main process has told it. */
   appVersion: string;
+  /** In the order of their list. Their bytes are read once a window. */
+  importedFontFamilies: readonly string[];
   setTheme(theme: string): void;
   setLocale(locale: string): void;
   setReadingFontFamily(family: string): void;
@@ -41,6 +44,8 @@ export interface SettingsSlice extends HeldPreferences {
   setSpellCheck(on: boolean): void;
   setWordCountGoal(words: number): void;
   setEditorLineHeight(value: number): void;
+  /** Lets the author pick font files. The reading font stays as it is. */
+  importFonts(): Promise<void>;
   setWallpaperUrl(url: string): void;
   setWallpaperOpacity(opacity: number): void;
   setWallpaperFrostBlur(pixels: number): void;
@@ -62,10 +67,25 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
   let isLoaded = false;
   const changedByAuthor: Partial<UserPreferences> = {};
   const modelConfigLoads = createLatestRequest();
+  let unsent: Partial<UserPreferences> | undefined;
 
   function save(change: Partial<UserPreferences>) {
     Object.assign(changedByAuthor, change);
-    saveUserPreferencesSnapshot(desktop, isLoaded ? buildPrefs(get, change) : { ...changedByAuthor });
+    const snapshot = isLoaded ? buildPrefs(get, change) : { ...changedByAuthor };
+    const isWaiting = unsent !== undefined;
+    unsent = { ...unsent, ...snapshot };
+    // A slider changes its value faster than a file is written: what comes meanwhile goes along with the next write.
+    if (!isWaiting) saveUserPreferencesSnapshot(desktop, takeUnsent);
+  }
+  function takeUnsent() {
+    const snapshot = unsent ?? {};
+    unsent = undefined;
+    return snapshot;
+  }
+
+  function showImportedFonts(fonts: readonly ImportedFont[]) {
+    injectImportedFonts(fonts);
+    set({ importedFontFamilies: fonts.map(({ family }) => family) });
   }
 
   function keep(change: Partial<HeldAsStored>) {
@@ -83,6 +103,7 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
     resolvedLocale: initialLocale,
     modelConfig: { keys: [] },
     appVersion: "",
+    importedFontFamilies: [],
 
     setTheme(theme) {
       applyTheme(theme);
@@ -121,6 +142,13 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
       applyEditorLineHeight(editorLineHeight);
       keep({ editorLineHeight });
     },
+    async importFonts() {
+      try {
+        showImportedFonts(await desktop.importFonts());
+      } catch (error) {
+        console.warn("[preferences] no fonts were imported:", error);
+      }
+    },
     setWallpaperUrl(wallpaperUrl) {
       applyWallpaper(wallpaperUrl);
       set({ wallpaperUrl });
@@ -150,7 +178,7 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
         applyParagraphIndent(held.paragraphIndent);
         applyWallpaper(held.wallpaperUrl);
         set({ ...held, resolvedLocale });
-        void showImportedFonts(desktop);
+        void loadImportedFonts(desktop).then(showImportedFonts);
       } catch (error) {
         console.warn("[preferences] the window keeps its defaults:", error);
       }
@@ -190,19 +218,20 @@ function showReadingFont({ readingFontFamily, readingFontWeight, readingFontScal
   applyReadingFont(readingFontFamily, readingFontWeight, readingFontScale);
 }
 
-function saveUserPreferencesSnapshot(desktop: BrimelDesktop, snapshot: Partial<UserPreferences>): void {
-  changePreferences(desktop, snapshot).catch((error: unknown) => {
+function saveUserPreferencesSnapshot(desktop: BrimelDesktop, takeSnapshot: () => Partial<UserPreferences>): void {
+  changePreferences(desktop, takeSnapshot).catch((error: unknown) => {
     console.warn("[preferences] not saved; the next change carries them again:", error);
   });
 }
 
 /** A few fonts have a hundred megabytes: the page is drawn first. */
-async function showImportedFonts(desktop: BrimelDesktop): Promise<void> {
-  if (typeof document === "undefined") return;
+async function loadImportedFonts(desktop: BrimelDesktop): Promise<ImportedFont[]> {
+  if (typeof document === "undefined") return [];
   await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
   try {
-    injectImportedFonts(await desktop.listImportedFonts());
+    return await desktop.listImportedFonts();
   } catch (error) {
     console.warn("[preferences] imported fonts could not be listed:", error);
+    return [];
   }
 }

@@ -115,7 +115,7 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
     allowedPaths.assertSafePath(projectDir);
     const encoded = await projectDocuments.documentForPage(projectDir);
     if (encoded) return encoded;
-    await projectDocuments.readAhead(projectDir);
+    await projectDocuments.prepareSave(projectDir);
     try {
       return loadProject(projectDir);
     } catch {

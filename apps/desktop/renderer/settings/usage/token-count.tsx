@@ -1,0 +1,20 @@
+import { Tooltip } from "../../kit/tooltip";
+import type { Lookup } from "../../locales/translate";
+import { formatTokenCount } from "./format-token-count";
+import styles from "./usage-page.module.css";
+
+interface TokenCountProps {
+  /** Null: no provider reported it. */
+  count: number | null;
+  unreportedMark?: string;
+  t: Lookup;
+}
+
+export function TokenCount({ count, unreportedMark = "?", t }: TokenCountProps) {
+  if (count !== null) return formatTokenCount(count);
+  return (
+    <Tooltip label={t("usagePanel.tokensUnreported")} placement="top">
+      <span className={styles.unreported}>{unreportedMark}</span>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,25 @@
+import type { Lookup } from "../../locales/translate";
+
+/** Amounts to four decimals, without the zeros at their end. */
+export const formatCost = (amount: number): string => String(Number(amount.toFixed(4)));
+
+export const formatLatency = (ms: number): string => (ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`);
+
+/** Local time to the minute. */
+export function formatCallTime(ts: number): string {
+  const time = new Date(ts);
+  const two = (part: number) => String(part).padStart(2, "0");
+  const day = `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`;
+  return `${day} ${two(time.getHours())}:${two(time.getMinutes())}`;
+}
+
+const PROTOCOL_KEYS: Readonly<Record<string, string>> = {
+  "openai-compatible": "settings.protocolOpenAICompatible",
+  "anthropic-compatible": "settings.protocolAnthropicCompatible",
+  "antigravity-cli": "settings.protocolAntigravityCli",
+};
+
+export function protocolLabel(protocol: string, t: Lookup): string {
+  const key = Object.hasOwn(PROTOCOL_KEYS, protocol) ? PROTOCOL_KEYS[protocol] : undefined;
+  return key ? t(key) : protocol;
+}
