@@ -26,6 +26,9 @@ const asMedian = async (work: () => Promise<unknown>) => {
   for (let round = 0; round < 3; round++) {
     quit();
     ({ ask, platform, quit } = await start());
+    // The author looks at the projects for a moment.
+    platform.windowReports("loaded");
+    await pause(500);
     const begin = performance.now();
     await work();
     times.push(performance.now() - begin);

@@ -11,6 +11,7 @@ import { defaultLintConfig } from "../packages/desktop-agent/src/prose-lint/rule
 import { loadRules } from "../packages/desktop-agent/src/prose-lint/rules/load-rulesets";
 import { setRulesetsRoot } from "../packages/desktop-agent/src/prose-lint/rules/ruleset-files";
 import { logger } from "../packages/desktop-agent/src/runs/logger";
+import { EncodedReply } from "../packages/desktop-host/src/messages/encoded-reply";
 import { createRecordedLog } from "../tests/support/recorded-log";
 import { writeChapters } from "../tests/support/sample-project/chapter-prose";
 import { planStory } from "../tests/support/sample-project/story-plan";
@@ -93,6 +94,6 @@ await scanManuscript(needs, { projectPath: "/nowhere" });
 const scanned = await whilePausesAreCounted("a manuscript of 3,000 chapters with its report", () =>
   scanManuscript(needs, { projectPath }),
 );
-const patches = scanned.ok ? scanned.fixPatches : [];
+const { fixPatches: patches } = (scanned instanceof EncodedReply ? scanned.decode() : {}) as { fixPatches?: unknown };
 await whilePausesAreCounted("fixes in all of them", () => applyFixes(needs, { projectPath, patches }));
 rmSync(projectPath, { recursive: true });

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import type { BrowserSession } from "../packages/desktop-host/src/browser/browser-connection";
 import { findBrowser } from "../packages/desktop-host/src/browser/find-browser";
@@ -100,6 +101,52 @@ record({
   took,
   ratio: took / percentile(plain.slice(1), 0.5),
 });
+
+/** Processor time of the process with everything that it has started, in milliseconds since their start. */
+function processorTimeOf(root: number): number {
+  const processes = readdirSync("/proc")
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((id) => {
+      try {
+        const [, parent, ...numbers] = readFileSync(`/proc/${id}/stat`, "utf8")
+          .replace(/^.*\) /s, "")
+          .split(" ");
+        return [{ id: Number(id), parent: Number(parent), ticks: Number(numbers[9]) + Number(numbers[10]) }];
+      } catch {
+        return []; // It has ended meanwhile.
+      }
+    });
+  const sumFrom = (id: number, ticks: number): number =>
+    processes.filter(({ parent }) => parent === id).reduce((sum, child) => sum + sumFrom(child.id, child.ticks), ticks);
+  return 10 * sumFrom(root, processes.find(({ id }) => id === root)?.ticks ?? 0);
+}
+
+async function idleTimeOf(root: number): Promise<number> {
+  await pause(10_000);
+  const before = processorTimeOf(root);
+  await pause(20_000);
+  return processorTimeOf(root) - before;
+}
+
+if (process.platform === "linux") {
+  const startScript = join(home, "start.mjs");
+  writeFileSync(startScript, LAST_STEP_OF_START.replace(application, built));
+  const ours = spawn(process.execPath, [startScript], {
+    env: { ...process.env, HOME: home, XDG_CONFIG_HOME: home, BRIMEL_LOG_DIR: join(home, "logs") },
+    stdio: ["ignore", "ignore", "inherit"],
+  });
+  const flags = ["--headless=new", `--app=${pathToFileURL(page).href}`];
+  const plainBrowser = await startWindowBrowser({ program, profileDir: join(home, "plain"), flags });
+  const [idle, plainIdle] = await Promise.all([ours, plainBrowser.process].map(({ pid = 0 }) => idleTimeOf(pid)));
+  record({
+    name: "processor time of an idle window in 20 s",
+    took: idle ?? 0,
+    ratio: (idle ?? 0) / Math.max(plainIdle ?? 0, 10),
+  });
+  ours.kill("SIGTERM");
+  await plainBrowser.connection.send("Browser.close");
+  await Promise.all([once(ours, "exit"), plainBrowser.exited]);
+}
 
 const handlers = createMessageHandlers();
 handlers.answer("echo", (value) => value);

@@ -40,7 +40,7 @@ test("what was typed last is on the disk after the window closes, and a save tha
   await second.page.keyboard.press("Control+P");
   await second.page.keyboard.type("001");
   await second.page.getByRole("option", { name: "001.md" }).click();
-  expect(await editor(second.page).innerText()).toBe("雨停了。她还站在桥上。");
+  expect(await editor(second.page).textContent()).toBe("雨停了。她还站在桥上。");
 
   // No file can be written where its folder is none.
   const elsewhere = join(home, "elsewhere");
@@ -54,7 +54,7 @@ test("what was typed last is on the disk after the window closes, and a save tha
   await closeWindow(second.page);
   await question.getByRole("button", { name: "取消" }).click();
   await second.page.getByText("保存失败：001.md").waitFor();
-  expect(await editor(second.page).innerText()).toBe("雨停了。她还站在桥上。灯灭了。");
+  expect(await editor(second.page).textContent()).toBe("雨停了。她还站在桥上。灯灭了。");
 
   rmSync(join(folder, "chapters"));
   renameSync(elsewhere, join(folder, "chapters"));

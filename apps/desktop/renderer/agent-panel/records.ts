@@ -146,6 +146,9 @@ export interface ChainTimelineEntry {
   at: number;
 }
 
+/** In place of a timeline that is not there, so that whatever is computed from its entries is computed once. */
+export const EMPTY_TIMELINE_ENTRIES: readonly ChainTimelineEntry[] = Object.freeze([]);
+
 export interface ReasoningSegment {
   /** The model's attempt or round. */
   messageId: string;

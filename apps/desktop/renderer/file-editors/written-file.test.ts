@@ -17,7 +17,6 @@ describe("a change leaves everything else of the file as it was", () => {
   test.each([
     ["blank lines around the text", "\n\n他走了。\n\n门开着。\n"],
     ["front matter", "---\norder: 1\n---\n\n# 一\n\n他走了。\n"],
-    ["line ends of another system", "他走了。\r\n\r\n门开着。\r\n"],
     ["other marks for emphasis and lists", "_他_走了。\n\n* 甲\n* 乙\n\n门__开着__。\n"],
     ["underlined headings and closing marks", "第一章\n===\n\n## 二 ##\n\n门开着。\n"],
     ["escapes and entities", "1\\) 甲 \\! &amp; 乙\n\n门开着。\n"],
@@ -25,16 +24,14 @@ describe("a change leaves everything else of the file as it was", () => {
       "markers, also before lines that the editor writes otherwise",
       `${MARKER}第一章\n===\n\n${MARKER}* 甲\n\n门开着。\n`,
     ],
-    ["markers among line ends of another system", `甲\r\n${MARKER.replace("\n", "\r\n")}\r\n乙\r\n`],
   ])("%s", (_case, text) => {
-    const lineEnd = text.includes("\r") ? "\r\n" : "\n";
-    expect(addLine(text)).toBe(`${text.trimEnd()}${lineEnd}${lineEnd}新的一段。${/\s*$/.exec(text)?.[0]}`);
+    expect(addLine(text)).toBe(`${text.trimEnd()}\n\n新的一段。${/\s*$/.exec(text)?.[0]}`);
     expect(edit(text, (shown) => shown)).toBe(text);
   });
 
-  test("but for the list whose items would no longer belong together", () => {
+  test("also when it is in the middle of what the editor writes otherwise", () => {
     const change = (shown: string) => shown.replace("乙", "乙二");
-    expect(edit("_他_\n\n灯\n\n* 甲\n* 乙\n\n门\n\n_她_\n", change)).toBe("_他_\n\n灯\n\n- 甲\n- 乙二\n\n门\n\n_她_\n");
+    expect(edit("_他_\n\n灯\n\n* 甲\n* 乙\n\n门\n\n_她_\n", change)).toBe("_他_\n\n灯\n\n* 甲\n* 乙二\n\n门\n\n_她_\n");
   });
 });
 

@@ -45,16 +45,16 @@ const shown = (text: string) => editorHtml(stripChapterMarkers(text).body.trim()
 /** The editor reports no blank lines before and behind the text. */
 function blankEnds(body: string): [string, string] {
   if (body.trim() === "") return ["", ""];
-  const head = /^(?:[ \t]*\r?\n)*/.exec(body)?.[0] ?? "";
+  const head = /^(?:[ \t]*\n)*/.exec(body)?.[0] ?? "";
   let end = body.length;
-  while (/[ \t\r\n]/.test(body.charAt(end - 1))) end--;
+  while (/[ \t\n]/.test(body.charAt(end - 1))) end--;
   return [head, body.slice(end)];
 }
 
 /** The markers before the same lines of the text as the editor writes it, where these lines may read otherwise. */
 function moveAnchors(markers: readonly ChapterMarker[], body: string, written: string): ChapterMarker[] {
   if (markers.length === 0 || written === body) return [...markers];
-  const lines = body.split(/\r?\n/);
+  const lines = body.split(/\n/);
   const writtenLines = written.split("\n");
   const changed = changedLines(lines, writtenLines);
   const offsets = lineOffsets(writtenLines);

@@ -17,6 +17,8 @@ interface SegmentedProps<Value extends string> {
   /** What is chosen here. */
   "aria-label": string;
   small?: boolean;
+  /** Read out as a question with answers, not as buttons that are pressed. */
+  isQuestion?: boolean;
   disabled?: boolean;
   className?: string;
 }
@@ -27,19 +29,26 @@ export function Segmented<Value extends string>({
   onValueChange,
   options,
   small,
+  isQuestion,
   className,
   ...rest
 }: SegmentedProps<Value>) {
   return (
     <ToggleGroup
       {...rest}
+      {...(isQuestion && { role: "radiogroup" })}
       value={[value]}
       // A second press on the chosen one would clear the group.
       onValueChange={([next]) => next !== undefined && onValueChange(next)}
       className={classNames(styles.segmented, small && styles.small, className)}
     >
       {options.map((option) => (
-        <Toggle key={option.value} value={option.value} disabled={option.disabled}>
+        <Toggle
+          key={option.value}
+          value={option.value}
+          disabled={option.disabled}
+          {...(isQuestion && { role: "radio", "aria-checked": option.value === value, "aria-pressed": undefined })}
+        >
           {option.label}
         </Toggle>
       ))}

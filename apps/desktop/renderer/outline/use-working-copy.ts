@@ -20,7 +20,7 @@ export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): Out
   /** Several changes can come before the page is drawn again. */
   const latest = useRef(copy);
   /** What this page last stored or took over. */
-  const known = useRef<unknown>(undefined);
+  const known = useRef(storedOutline());
 
   const show = useCallback((next: WorkingCopy) => {
     latest.current = next;
@@ -33,9 +33,7 @@ export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): Out
   });
 
   useLayoutEffect(() => {
-    known.current = storedOutline();
-    // Not by the state of a drawing: a change that is stored and taken back at once would never be seen there.
-    return useAppStore.subscribe(() => {
+    const takeOver = () => {
       const before = known.current;
       const stored = storedOutline();
       if (stored === before) return;
@@ -45,7 +43,10 @@ export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): Out
       const changedPhase = latestChangedPhaseId(phasesOf(before), phasesOf(stored));
       if (before && changedPhase !== null) trackActivePhase(changedPhase);
       show(toWorkingCopy(stored));
-    });
+    };
+    takeOver();
+    // Not by the state of a drawing: a change that is stored and taken back at once would never be seen there.
+    return useAppStore.subscribe(takeOver);
   }, [typed, trackActivePhase, show]);
 
   return {

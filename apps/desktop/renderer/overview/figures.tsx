@@ -1,4 +1,4 @@
-import { recordsIn } from "@tessary/shared-contracts";
+import { errorMessage, recordsIn } from "@tessary/shared-contracts";
 import { type KeyboardEvent, useEffect } from "react";
 import { Icon, type IconName } from "../kit/icon";
 import type { Lookup } from "../locales/translate";
@@ -18,7 +18,8 @@ export function Figures({ t, health, world }: FiguresProps) {
   const wordCount = useAppStore((state) => state.projectWordCount);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chapter has words of its own
   useEffect(() => {
-    void useAppStore.getState().refreshWordCount();
+    const { refreshWordCount } = useAppStore.getState();
+    refreshWordCount().catch((error) => console.warn("[overview] the words were not counted:", errorMessage(error)));
   }, [chapterCount]);
 
   return (

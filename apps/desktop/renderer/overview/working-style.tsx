@@ -30,6 +30,7 @@ export function WorkingStyleSection() {
           <span>{t(labelKey)}</span>
           <Segmented
             small
+            isQuestion
             aria-label={t(labelKey)}
             value={stored[key] ?? ""}
             options={values.map((value) => ({

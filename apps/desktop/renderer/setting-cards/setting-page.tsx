@@ -119,7 +119,7 @@ function ChosenCard({ row, isLocked, t }: { row: CardRow; isLocked: boolean; t: 
   const [isStillOpen] = useState(() => stillOpen(useAppStore.getState));
   const card = useMemo(() => ({ ...row.raw, status: cardStatus(row) }), [row]);
   const top = useRef<HTMLDivElement>(null);
-  useEffect(() => top.current?.parentElement?.scrollTo(0, 0), []);
+  useEffect(() => void top.current?.parentElement?.scrollTo(0, 0), []);
 
   function save(changed: CardRecord) {
     if (!isStillOpen()) return;

@@ -19,13 +19,14 @@ const TimelinePanel = lazy(async () => ({
 }));
 
 const OverviewPage = lazy(async () => ({ default: (await import("../overview/overview-page")).OverviewPage }));
+const StructurePage = lazy(async () => ({ default: (await import("../structure/structure-page")).StructurePage }));
 const OutlineEditor = lazy(async () => ({ default: (await import("../outline/outline-page")).OutlineEditor }));
 
 /** The page behind each button of the rail. */
 const pages = {
   overview: { view: <OverviewPage />, edgeToEdge: true },
   outline: { view: <OutlineEditor />, edgeToEdge: true },
-  structure: { view: <ComingPage nameKey="nav.structure" /> },
+  structure: { view: <StructurePage />, edgeToEdge: true },
   writing: { view: <ComingPage nameKey="nav.writing" />, edgeToEdge: true },
   assets: { view: <ComingPage nameKey="nav.assets" /> },
   setting: { view: <SettingPage />, edgeToEdge: true },

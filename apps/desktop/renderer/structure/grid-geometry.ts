@@ -122,36 +122,6 @@ export function resolveEndpointPixel(
   };
 }
 
-export interface Box {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-}
-
-export function overlayCardBox(place: GridPlace, { rowOffsets, colOffsets }: GridOffsets, bands: StackBands): Box {
-  const { laneLabelWidth, headerHeight, cellStackPadding: inset } = TIMELINE_GEOMETRY;
-  const rowTop = rowOffsets[place.rowIndex] ?? 0;
-  const columnLeft = colOffsets[place.colIndex] ?? 0;
-  const columnWidth = extent(colOffsets, place.colIndex);
-  const { size, position } = placeInStack(place);
-  const across = { left: laneLabelWidth + columnLeft + inset, width: Math.max(0, columnWidth - 2 * inset) };
-
-  const band = measuredBand(place, position, bands);
-  if (band) return { ...across, top: band.top, height: band.height };
-  const share = extent(rowOffsets, place.rowIndex) / size;
-  return {
-    ...across,
-    top: headerHeight + rowTop + position * share + inset,
-    height: Math.max(0, share - 2 * inset),
-  };
-}
-
-function extent(offsets: readonly number[], index: number): number {
-  const [start, end] = [offsets[index], offsets[index + 1]];
-  return start === undefined || end === undefined ? 0 : Math.max(0, end - start);
-}
-
 function placeInStack({ stackSize, subIndex }: GridPlace): { size: number; position: number } {
   const size = Number.isFinite(stackSize) ? Math.max(1, Math.floor(stackSize)) : 1;
   const position = Number.isFinite(subIndex) ? Math.min(size - 1, Math.max(0, Math.floor(subIndex))) : 0;

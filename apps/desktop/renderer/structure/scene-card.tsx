@@ -6,6 +6,7 @@ import type { CausalCard } from "../store/scene-graph/workbench-layout";
 import { deriveEmotionTint } from "./emotion-tint";
 import { lineHueClass } from "./line-colour";
 import { clearNodeHover, setNodeHover, useNodeHoverLit } from "./node-hover";
+import { pacingHeatOpacity } from "./pacing-heat";
 import styles from "./scene-card.module.css";
 import { ROLE_GLYPH } from "./vocabularies";
 
@@ -18,6 +19,8 @@ interface SceneCardProps {
   showVisibility: boolean;
   issues?: readonly SceneGraphIssue[];
   emotion?: EmotionPoint;
+  /** Tension from 0 to 10. */
+  intensity?: number;
   selected?: boolean;
   /** The agent has just added it. */
   highlighted?: boolean;
@@ -29,7 +32,7 @@ interface SceneCardProps {
 
 /** A scene on one of its lines. Others find it by its data attributes and its plain class names. */
 export const SceneCard = memo(function SceneCard(props: SceneCardProps) {
-  const { cell, displacement, visibility, showDisplacement, showVisibility, issues, emotion } = props;
+  const { cell, displacement, visibility, showDisplacement, showVisibility, issues, emotion, intensity } = props;
   const { selected = false, highlighted = false, pending = false, onDragStart, onClick, onContextMenu } = props;
   const { nodeId, lineId, role = "normal", title, multiline } = cell;
   const isLit = useNodeHoverLit(nodeId);
@@ -66,6 +69,9 @@ export const SceneCard = memo(function SceneCard(props: SceneCardProps) {
       {highlighted && <span className={styles.added}>✦</span>}
       <span className={styles.role}>{ROLE_GLYPH[role]}</span>
       <span className={styles.title}>{title || nodeId}</span>
+      {intensity !== undefined && (
+        <i className={styles.heat} data-heat-node={nodeId} style={{ opacity: pacingHeatOpacity(intensity) }} />
+      )}
       {emotion && <EmotionBar point={emotion} />}
       {issues && issues.length > 0 && (
         <span className={styles.issues}>

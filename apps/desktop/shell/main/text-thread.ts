@@ -1,4 +1,4 @@
-import { lintChapterJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
+import { lintChaptersJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
 import { readDocumentJob } from "./workspace/project-document/read-document-job";
 import { docxToHtmlJob, docxToMarkdownJob } from "./workspace/project-files/docx-jobs";
@@ -10,7 +10,7 @@ serveTextJobs([
   docxToHtmlJob,
   docxToMarkdownJob,
   searchFilesJob,
-  lintChapterJob,
+  lintChaptersJob,
   mendChapterJob,
   readReportJob,
   projectReportJob,

@@ -28,7 +28,7 @@ export function atomicWriteFileSync(
 }
 
 /** The same for a text that is too long to be made and written at once: other work goes on after each of its parts. */
-export async function atomicWriteParts(filePath: string, parts: Iterable<string>): Promise<void> {
+export async function atomicWriteParts(filePath: string, parts: Iterable<string | Uint8Array>): Promise<void> {
   const temporary = temporaryNameFor(filePath);
   try {
     await writeFile(temporary, parts, { flush: true });

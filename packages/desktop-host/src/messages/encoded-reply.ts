@@ -1,17 +1,35 @@
-import { cutIntoParts, PART_LENGTH } from "../window/wire-messages";
+import { addItems, cutIntoParts, type ItemsAhead, PART_LENGTH } from "../window/wire-messages";
+
+/** Some items of a long list. The page reads them by themselves, and does other things in between. */
+export interface EncodedItems extends Pick<ItemsAhead, "place"> {
+  /** The items come from `encodeReply`. */
+  items: readonly Uint8Array[];
+}
 
 /**
  * A long reply that another thread has made ready for the page, so that the main process goes on with its other work. Its
  * handler answers it in place of the value.
  */
 export class EncodedReply {
-  /** `parts` come from `encodeReply`. */
-  constructor(readonly parts: readonly Uint8Array[]) {}
+  /** `parts` come from `encodeReply`. What travels `ahead` belongs to lists that are empty in them. */
+  constructor(
+    readonly parts: readonly Uint8Array[],
+    readonly ahead: readonly EncodedItems[] = [],
+  ) {}
 
   decode(): unknown {
-    const sources = this.parts.map((part) => JSON.parse(`"${Buffer.from(part)}"`) as string);
-    return JSON.parse(sources.map((source) => source.slice(1, -1).replace(/\\(.)/g, "$1")).join(""));
+    const reply = decodeParts(this.parts);
+    addItems(
+      reply,
+      this.ahead.map(({ place, items }) => ({ place, items: decodeParts(items) as unknown[] })),
+    );
+    return reply;
   }
+}
+
+function decodeParts(parts: readonly Uint8Array[]): unknown {
+  const sources = parts.map((part) => JSON.parse(`"${Buffer.from(part)}"`) as string);
+  return JSON.parse(sources.map((source) => source.slice(1, -1).replace(/\\(.)/g, "$1")).join(""));
 }
 
 export const encodeReply = (value: unknown): Uint8Array[] => encodeJson(JSON.stringify(value));

@@ -68,9 +68,14 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
     contextId,
     post(message) {
       if (message.kind === "reply" && message.value instanceof EncodedReply) {
+        const { id, value } = message;
+        const sendEncoded = (begin: string, parts: readonly Uint8Array[]) =>
+          void send([...encodeJson(`[{${begin}:`), ...parts, ...encodeJson("}]")]);
         flush();
-        const begin = `[{"kind":"reply","id":${message.id},"value":`;
-        void send([...encodeJson(begin), ...message.value.parts, ...encodeJson("}]")]);
+        for (const { place, items } of value.ahead) {
+          sendEncoded(`"kind":"items","id":${id},"place":${JSON.stringify(place)},"items"`, items);
+        }
+        sendEncoded(`"kind":"reply","id":${id},"value"`, value.parts);
         return;
       }
       if (waiting.push(JSON.stringify(message)) === 1) setImmediate(flush);

@@ -6,11 +6,28 @@ export type FromPage =
   | { kind: "frameChanged" }
   | { kind: "navigationRefused"; url: string };
 
+/** The next items of a list within a reply that is still to come. */
+export interface ItemsAhead {
+  /** The names that lead to the list. */
+  place: readonly string[];
+  items: unknown[];
+}
+
 export type ToPage =
+  | ({ kind: "items"; id: number } & ItemsAhead)
   | { kind: "reply"; id: number; value: unknown }
   | { kind: "failure"; id: number; message: string }
   | { kind: "push"; channel: string; payload: unknown }
   | { kind: "paths"; id: number; paths: string[] };
+
+/** Puts what came ahead of a reply into its lists. Pages get this function's source, so it uses nothing from outside. */
+export function addItems(reply: unknown, ahead: readonly ItemsAhead[]): void {
+  for (const { place, items } of ahead) {
+    let list = reply as Record<string, unknown>;
+    for (const name of place) list = list[name] as Record<string, unknown>;
+    for (const item of items) (list as unknown as unknown[]).push(item);
+  }
+}
 
 /** An argument that was left out stays absent this way; in a JSON list it would arrive as null. */
 export type SentArguments = ArrayLike<unknown>;

@@ -5,6 +5,7 @@ import { Icon, type IconName } from "../../kit/icon";
 import { IconButton } from "../../kit/icon-button";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
+import { toolLabel } from "../labels/tool-label";
 import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
 import { type ChapterDiff, EMPTY_PENDING_DIFFS, type PassageDiff, type PendingDiff } from "../records";
 import styles from "./card.module.css";
@@ -64,8 +65,12 @@ function FileDiffCard({ result, metadata }: { result: ToolResultView; metadata: 
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const mode = useAppStore((state) => state.agentMode);
   const diff = usePendingDiffs().find((diff): diff is ChapterDiff => isSameWrite(diff, result, metadata));
+  const isProposed = useIsProposed(metadata);
   const [isExpanded, setExpanded] = useState(false);
-  const name = isFilledText(metadata.fileName) ? metadata.fileName : toolIdOf(result) || "file";
+  const name = isFilledText(metadata.fileName) ? metadata.fileName : toolLabel(toolIdOf(result), t) || "file";
+  if (isProposed) {
+    return <SettledCard icon="edit_document" name={name} status={t("agent.badgeAwaitingReview")} outcome="waiting" />;
+  }
   if (mode === "readonly") return <SettledCard icon="edit_document" name={name} status="—" />;
   if (mode === "auto") return <SettledCard icon="edit_document" name={name} status={`✓ ${t("agent.applied")}`} />;
 
@@ -104,6 +109,13 @@ function FileDiffCard({ result, metadata }: { result: ToolResultView; metadata: 
   );
 }
 
+/** A change of the plan waits beside the composer, whatever the mode. */
+const useIsProposed = ({ type, field }: Record<string, unknown>): boolean =>
+  useAppStore(({ agentSessionId, pendingPatchBySession }) => {
+    if (type !== "field_patch" || !agentSessionId) return false;
+    return pendingPatchBySession[agentSessionId]?.patch.patches.some((patch) => patch.field === field) ?? false;
+  });
+
 const isSameWrite = (diff: PendingDiff, { toolCallId }: ToolResultView, { fileName }: Record<string, unknown>) =>
   diff.kind === "chapter" &&
   (toolCallId && diff.toolCallId ? toolCallId === diff.toolCallId : diff.fileName === fileName);
@@ -124,7 +136,14 @@ function Answers({ diff }: { diff: ChapterDiff }) {
   );
 }
 
-function SettledCard({ icon, name, status }: { icon: IconName; name: string; status: string }) {
+interface SettledCardProps {
+  icon: IconName;
+  name: string;
+  status: string;
+  outcome?: "waiting";
+}
+
+function SettledCard({ icon, name, status, outcome }: SettledCardProps) {
   return (
     <section className={styles.card}>
       <header className={styles.head}>
@@ -132,7 +151,9 @@ function SettledCard({ icon, name, status }: { icon: IconName; name: string; sta
         <span className={styles.name} title={name}>
           {name}
         </span>
-        <span className={styles.status}>{status}</span>
+        <span className={styles.status} data-outcome={outcome}>
+          {status}
+        </span>
       </header>
     </section>
   );

@@ -1,4 +1,4 @@
-import { type Text, Transaction } from "@codemirror/state";
+import { Text, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { registerEditorContentFlush } from "../../store/file-tabs/editor-flush";
@@ -7,7 +7,6 @@ import { useAppStore } from "../../store/use-app-store";
 import { type TabText, useTabText } from "../tab-text";
 import { createEditHistory, type EditHistory } from "./edit-history";
 import { showStretch, textOf } from "./find-in-source";
-import { readLines, withLineEndsOf } from "./line-ends";
 import { revealedStretch } from "./revealed-stretch";
 import { createSourceView, firstVisibleIn } from "./source-view";
 
@@ -54,8 +53,7 @@ export function useSourceView(page: RefObject<HTMLElement | null>, file: FileTab
     const deliver = () => {
       if (textTimer === undefined || !shown.current) return;
       dropTyped();
-      const { text, handOver } = shown.current.tabText;
-      handOver(withLineEndsOf(text, textOf(view.state.doc)));
+      shown.current.tabText.handOver(textOf(view.state.doc));
     };
     const keepPlace = () => {
       clearTimeout(placeTimer);
@@ -147,6 +145,8 @@ export function useSourceView(page: RefObject<HTMLElement | null>, file: FileTab
   }, [view, reveal, path]);
   return source;
 }
+
+const readLines = (text: string): Text => Text.of(text.split("\n"));
 
 /** Only what differs is replaced: the cursor stays in its sentence. */
 function putText(view: EditorView, text: string): void {

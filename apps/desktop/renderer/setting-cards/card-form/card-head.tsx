@@ -52,9 +52,9 @@ export function CardHead({ card, type, onChange, disabled, t }: CardHeadProps) {
         <Segmented
           small
           aria-label={t("settingPage.head.tier")}
-          value={isUnset ? "" : effectiveTier}
+          value={isUnset ? "unset" : effectiveTier}
           options={[
-            { value: "", label: t("settingPage.tier.unset") },
+            { value: "unset", label: t("settingPage.tier.unset") },
             ...TIERS.map((tier) => ({
               value: tier,
               label:
@@ -68,7 +68,7 @@ export function CardHead({ card, type, onChange, disabled, t }: CardHeadProps) {
                 ),
             })),
           ]}
-          onValueChange={(tier) => onChange("tier", tier || undefined)}
+          onValueChange={(tier) => onChange("tier", tier === "unset" ? undefined : tier)}
           disabled={disabled}
         />
       </div>

@@ -178,7 +178,7 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
         applyParagraphIndent(held.paragraphIndent);
         applyWallpaper(held.wallpaperUrl);
         set({ ...held, resolvedLocale });
-        void loadImportedFonts(desktop).then(showImportedFonts);
+        void loadImportedFonts(desktop).then((fonts) => fonts && showImportedFonts(fonts));
       } catch (error) {
         console.warn("[preferences] the window keeps its defaults:", error);
       }
@@ -225,13 +225,13 @@ function saveUserPreferencesSnapshot(desktop: BrimelDesktop, takeSnapshot: () =>
 }
 
 /** A few fonts have a hundred megabytes: the page is drawn first. */
-async function loadImportedFonts(desktop: BrimelDesktop): Promise<ImportedFont[]> {
-  if (typeof document === "undefined") return [];
+async function loadImportedFonts(desktop: BrimelDesktop): Promise<ImportedFont[] | undefined> {
+  if (typeof document === "undefined") return undefined;
   await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
   try {
     return await desktop.listImportedFonts();
   } catch (error) {
     console.warn("[preferences] imported fonts could not be listed:", error);
-    return [];
+    return undefined;
   }
 }

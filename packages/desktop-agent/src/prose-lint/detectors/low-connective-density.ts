@@ -23,27 +23,21 @@ export function findLowConnectiveDensity(context: HandlerScanContext): HandlerFi
   const paragraphs = proseParagraphs(context);
   const [first] = paragraphs;
   if (!first) return [];
-  let chars = 0;
-  let functionWords = 0;
-  let plainWords = 0;
-  const sentences: number[] = [];
-  for (const { text, visibleChars } of paragraphs) {
-    chars += visibleChars;
-    functionWords += countTerms(text, LOW_CONNECTIVE_FUNCTION_TERMS);
-    plainWords += countTerms(text, LOW_CONNECTIVE_PLAIN_TERMS);
-    sentences.push(...splitSentenceSpans(text).map((sentence) => visibleLength(sentence.text)));
-  }
-  const spoken = sentences.filter((length) => length > 0);
-  const long = spoken.filter((length) => length >= LOW_CONNECTIVE_LONG_SENTENCE_CHARS);
-  const longShare = long.length / spoken.length;
-  const functionRate = perThousand(functionWords, chars);
-  const plainRate = perThousand(plainWords, chars);
-  const isLow =
-    chars >= LOW_CONNECTIVE_MIN_CHARS &&
-    functionRate < LOW_CONNECTIVE_FUNCTION_PER_KILO &&
-    plainRate < LOW_CONNECTIVE_PLAIN_PER_KILO &&
-    longShare < LOW_CONNECTIVE_LONG_SENTENCE_RATIO;
-  if (!isLow) return [];
+  const chars = paragraphs.reduce((sum, { visibleChars }) => sum + visibleChars, 0);
+  if (chars < LOW_CONNECTIVE_MIN_CHARS) return [];
+  // No term holds a line break.
+  const narration = paragraphs.map(({ text }) => text).join("\n");
+  const functionRate = perThousand(countTerms(narration, LOW_CONNECTIVE_FUNCTION_TERMS), chars);
+  if (functionRate >= LOW_CONNECTIVE_FUNCTION_PER_KILO) return [];
+  const plainRate = perThousand(countTerms(narration, LOW_CONNECTIVE_PLAIN_TERMS), chars);
+  if (plainRate >= LOW_CONNECTIVE_PLAIN_PER_KILO) return [];
+  const sentences = paragraphs
+    .flatMap(({ text }) => splitSentenceSpans(text))
+    .map(({ text }) => visibleLength(text))
+    .filter((length) => length > 0);
+  const longShare =
+    sentences.filter((length) => length >= LOW_CONNECTIVE_LONG_SENTENCE_CHARS).length / sentences.length;
+  if (longShare >= LOW_CONNECTIVE_LONG_SENTENCE_RATIO) return [];
   const rates = `引号外叙述功能词 ${oneDecimal(functionRate)}/千字、白话连接 ${oneDecimal(plainRate)}/千字`;
   return anchoredFinding(context, first.offsetAt(0), `${rates}，≥30字承接句仅 ${percent(longShare)}`);
 }

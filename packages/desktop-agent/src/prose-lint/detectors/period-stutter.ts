@@ -1,6 +1,6 @@
 import { visibleLength } from "../scan/visible-characters";
 import type { HandlerFinding, HandlerScanContext } from "./handler-context";
-import { anchoredFinding, isProse } from "./prose-paragraphs";
+import { anchoredFinding, proseParagraphs } from "./prose-paragraphs";
 import { splitSentenceSpans } from "./sentence-spans";
 
 const STUTTER_MIN_RUN = 6;
@@ -19,17 +19,18 @@ export function findPeriodStutter(context: HandlerScanContext): HandlerFinding[]
     }
     run = [];
   };
+  const paragraphs = new Map(proseParagraphs(context).map((paragraph) => [paragraph.line, paragraph]));
   for (const line of context.lines) {
     if (line.text.trim() === "") continue;
-    const projected = context.projectLine(line);
-    if (!isProse(context, line) || visibleLength(projected.text) === 0) {
+    const paragraph = paragraphs.get(line);
+    if (!paragraph) {
       endRun();
       continue;
     }
-    for (const sentence of splitSentenceSpans(projected.text)) {
+    for (const sentence of splitSentenceSpans(paragraph.text)) {
       const length = visibleLength(sentence.text);
       if (length > STUTTER_MAX_SENTENCE) endRun();
-      else if (length > 0) run.push(projected.offsetAt(sentence.start));
+      else if (length > 0) run.push(paragraph.offsetAt(sentence.start));
     }
   }
   endRun();

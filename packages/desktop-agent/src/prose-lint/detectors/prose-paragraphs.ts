@@ -10,8 +10,16 @@ export interface ProseParagraph extends ProjectedLine {
   visibleChars: number;
 }
 
+const known = new WeakMap<HandlerScanContext, readonly ProseParagraph[]>();
+
 /** The paragraphs that have anything in the rule's layer: with narration, those of speech alone are missing. */
-export function proseParagraphs(context: HandlerScanContext): ProseParagraph[] {
+export function proseParagraphs(context: HandlerScanContext): readonly ProseParagraph[] {
+  const paragraphs = known.get(context) ?? cutOutParagraphs(context);
+  known.set(context, paragraphs);
+  return paragraphs;
+}
+
+function cutOutParagraphs(context: HandlerScanContext): ProseParagraph[] {
   return context.lines
     .filter((line) => isProse(context, line))
     .map((line) => {

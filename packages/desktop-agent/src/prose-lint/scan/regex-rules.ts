@@ -32,15 +32,12 @@ export function scanWithContext(context: ScanContext, regexRules: readonly Regex
   const hits: ScanHit[] = [];
   for (const rule of regexRules) {
     const view = context.layers[rule.scope.layer];
+    const matches = rule.detector.targets.flatMap((target) => [...matchesOf(patternOf(rule, target), view)]);
+    if (matches.length === 0) continue;
     const window = computePositionWindow(context, rule.scope);
-    for (const target of rule.detector.targets) {
-      for (const {
-        index,
-        0: { length },
-      } of matchesOf(patternOf(rule, target), view)) {
-        if (admitsFinding(context, rule.scope, window, index, index + length)) {
-          hits.push(toScanHit(context.content, lines, rule, index, length));
-        }
+    for (const { index, 0: match } of matches) {
+      if (admitsFinding(context, rule.scope, window, index, index + match.length)) {
+        hits.push(toScanHit(context.content, lines, rule, index, match.length));
       }
     }
   }

@@ -1,5 +1,5 @@
 import type { PageWire } from "../../page-wire";
-import type { cutIntoParts, FromPage, ToPage } from "../wire-messages";
+import type { addItems, cutIntoParts, FromPage, ItemsAhead, ToPage } from "../wire-messages";
 
 export interface PageEnd {
   wire: Omit<PageWire, "pathForFile">;
@@ -22,11 +22,14 @@ export function openWire(
   hand: (text: string) => void,
   cut: typeof cutIntoParts,
   partLength: number,
+  add: typeof addItems,
   platform: string,
 ): PageEnd {
   // Page code may replace these later; the wire keeps the real ones.
   const { parse, stringify } = JSON;
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  /** By the request that they answer. */
+  const itemsAhead = new Map<number, ItemsAhead[]>();
   const filesAsked = new Map<number, { files: File[]; resolve(paths: string[]): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   let lastId = 0;
@@ -51,9 +54,15 @@ export function openWire(
     } else if (message.kind === "paths") {
       filesAsked.get(message.id)?.resolve(message.paths);
       filesAsked.delete(message.id);
+    } else if (message.kind === "items") {
+      const ahead = itemsAhead.get(message.id) ?? [];
+      ahead.push(message);
+      itemsAhead.set(message.id, ahead);
     } else {
       const call = calls.get(message.id);
       calls.delete(message.id);
+      if (message.kind === "reply") add(message.value, itemsAhead.get(message.id) ?? []);
+      itemsAhead.delete(message.id);
       if (message.kind === "reply") call?.resolve(message.value);
       else call?.reject(new Error(message.message));
     }

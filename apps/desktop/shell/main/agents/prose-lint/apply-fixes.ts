@@ -21,7 +21,7 @@ import { z } from "zod";
 import { snapshotToLocalHistory } from "../../workspace/local-history/local-history";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { enumerateChapterFiles } from "./chapter-files";
-import { aggregateFullReport, lintFullReportPath, persistFullReport } from "./full-report";
+import { countFindings, lintFullReportPath, persistFullReport, textOfChapters } from "./full-report";
 import { type MendedChapter, mendChapterJob, readReportJob } from "./lint-jobs";
 import {
   ENGINE_UNAVAILABLE,
@@ -155,11 +155,17 @@ async function refreshFullReport(
       if (typeof part === "string") generatedAt = part;
       else chapters.push(...part.map((chapter) => rescanned.get(chapter.chapterId) ?? chapter));
     }
-    if (generatedAt !== undefined) await persistFullReport(projectPath, aggregateFullReport(chapters, generatedAt));
+    if (generatedAt === undefined) return;
+    await persistFullReport(projectPath, { generatedAt, stats: countFindings(chapters) }, textsOf(chapters));
   } catch (error) {
     log.warn(
       { projectPath, err: errorMessage(error) },
       "lintIpc apply-fix: full-report refresh failed (chapter ledgers already written)",
     );
   }
+}
+
+/** One by one, since other work goes on after each. */
+function* textsOf(chapters: readonly LintChapterReport[]): Generator<string> {
+  for (const chapter of chapters) yield textOfChapters([chapter]);
 }

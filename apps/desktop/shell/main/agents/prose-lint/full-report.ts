@@ -1,34 +1,52 @@
 import { join } from "node:path";
 import { atomicWriteParts, makeHiddenFolder } from "@tessary/desktop-agent";
-import type { LintChapterReport, LintFullReport } from "@tessary/shared-contracts";
+import type { LintChapterReport, LintFullReport, LintFullStats } from "@tessary/shared-contracts";
 
 export const lintFullReportPath = (projectPath: string): string =>
   join(projectPath, ".brimel", "lint", "full-report.json");
 
-export function aggregateFullReport(
-  chapters: LintChapterReport[],
-  generatedAt = new Date().toISOString(),
-): LintFullReport {
-  const stats = { chapters: chapters.length, total: 0, high: 0, medium: 0, low: 0, densityIssues: 0 };
-  for (const { summary, densityIssues } of chapters) {
-    for (const count of ["total", "high", "medium", "low"] as const) stats[count] += summary[count];
-    stats.densityIssues += densityIssues.length;
-  }
-  return { chapters, generatedAt, stats };
+export function countFindings(chapters: readonly LintChapterReport[]): LintFullStats {
+  return addStats(
+    chapters.map(({ summary: { visibleChars: _, ...counts }, densityIssues }) => ({
+      ...counts,
+      chapters: 1,
+      densityIssues: densityIssues.length,
+    })),
+  );
 }
 
-/** The caller holds the project's lock. */
-export async function persistFullReport(projectPath: string, report: LintFullReport): Promise<void> {
+export function addStats(parts: readonly LintFullStats[]): LintFullStats {
+  const sum = { chapters: 0, total: 0, high: 0, medium: 0, low: 0, densityIssues: 0 };
+  for (const part of parts) for (const name of Object.keys(sum) as (keyof LintFullStats)[]) sum[name] += part[name];
+  return sum;
+}
+
+/**
+ * The report of a long novel has tens of megabytes, so its chapters come as texts, each from `textOfChapters`. The caller
+ * holds the project's lock.
+ */
+export async function persistFullReport(
+  projectPath: string,
+  { generatedAt, stats }: Omit<LintFullReport, "chapters">,
+  chapterTexts: Iterable<string | Uint8Array>,
+): Promise<void> {
   makeHiddenFolder(projectPath, "lint");
-  await atomicWriteParts(lintFullReportPath(projectPath), textOf(report));
+  await atomicWriteParts(lintFullReportPath(projectPath), reportText());
+
+  function* reportText(): Generator<string | Uint8Array> {
+    let separator = '{\n  "chapters": [';
+    for (const text of chapterTexts) {
+      if (text.length === 0) continue;
+      yield separator;
+      yield text;
+      separator = ",";
+    }
+    const end = `],${JSON.stringify({ generatedAt, stats }, null, 2).slice(1)}`;
+    yield separator === "," ? `\n  ${end}` : separator + end;
+  }
 }
 
-/** Chapter by chapter: the report of a long novel has tens of megabytes. */
-function* textOf({ chapters, generatedAt, stats }: LintFullReport): Generator<string> {
-  yield '{\n  "chapters": [';
-  for (const [at, chapter] of chapters.entries()) {
-    const text = JSON.stringify(chapter, null, 2).replaceAll("\n", "\n    ");
-    yield `${at > 0 ? "," : ""}\n    ${text}`;
-  }
-  yield `${chapters.length > 0 ? "\n  " : ""}],${JSON.stringify({ generatedAt, stats }, null, 2).slice(1)}`;
+/** As they stand within the report. */
+export function textOfChapters(chapters: readonly LintChapterReport[]): string {
+  return chapters.map((chapter) => `\n    ${JSON.stringify(chapter, null, 2).replaceAll("\n", "\n    ")}`).join();
 }

@@ -1,20 +1,71 @@
 import {
+  decodeFileToUtf8,
   getLintEngine,
   type LintProjection,
   projectLintReportForL2,
   readRegularFileSync,
   setRulesetsRoot,
 } from "@tessary/desktop-agent";
+import { encodeReply } from "@tessary/desktop-host";
 import {
   errorMessage,
+  type LintChapterFile,
   type LintChapterReport,
   type LintFixPatch,
   type LintFullReport,
+  type LintFullStats,
+  type LintSkippedChapter,
   lintFullReportSchema,
 } from "@tessary/shared-contracts";
 import type { TextJob } from "../../ground/text-thread/text-job";
+import { countFindings, textOfChapters } from "./full-report";
 
 // Hundreds of rules over millions of characters, and reports of tens of megabytes: none of it is for the main process.
+
+export interface ChaptersToLint {
+  rulesetsRoot: string;
+  files: readonly LintChapterFile[];
+}
+
+/** Ready for where it goes. The main process only hands it on. */
+export interface LintedChapters {
+  /** As the chapters stand in the report's file; empty when none could be scanned. */
+  forFile: Uint8Array;
+  /** Two lists. */
+  forPage: { reports: Uint8Array[]; fixPatches: Uint8Array[] };
+  stats: LintFullStats;
+  fixPatches: number;
+  leftOut: { chapterId: string; reason: LintSkippedChapter["reason"]; err: string }[];
+}
+
+export const lintChaptersJob: TextJob<ChaptersToLint, LintedChapters> = {
+  name: "lint chapters",
+  async *answers({ rulesetsRoot, files }) {
+    const engine = await loadEngine(rulesetsRoot);
+    const reports: LintChapterReport[] = [];
+    const fixPatches: LintFixPatch[] = [];
+    const leftOut: LintedChapters["leftOut"] = [];
+    for (const { chapterId, filePath } of files) {
+      let reason: LintSkippedChapter["reason"] = "unreadable";
+      try {
+        const chapter = { chapterId, filePath, text: decodeFileToUtf8(readRegularFileSync(filePath)) };
+        reason = "scan-failed";
+        const report = engine.scanText(chapter.text, chapter);
+        fixPatches.push(...engine.projectAutoFixes(chapter).patches);
+        reports.push(report);
+      } catch (error) {
+        leftOut.push({ chapterId, reason, err: errorMessage(error) });
+      }
+    }
+    yield {
+      forFile: new TextEncoder().encode(textOfChapters(reports)),
+      forPage: { reports: encodeReply(reports), fixPatches: encodeReply(fixPatches) },
+      stats: countFindings(reports),
+      fixPatches: fixPatches.length,
+      leftOut,
+    };
+  },
+};
 
 export interface ChapterText {
   rulesetsRoot: string;
@@ -22,20 +73,6 @@ export interface ChapterText {
   filePath: string;
   text: string;
 }
-
-export interface LintedChapter {
-  report: LintChapterReport;
-  fixPatches: LintFixPatch[];
-}
-
-export const lintChapterJob: TextJob<ChapterText, LintedChapter> = {
-  name: "lint chapter",
-  async *answers({ rulesetsRoot, ...chapter }) {
-    const engine = await loadEngine(rulesetsRoot);
-    const report = engine.scanText(chapter.text, chapter);
-    yield { report, fixPatches: engine.projectAutoFixes(chapter).patches };
-  },
-};
 
 export interface MendedChapter {
   text: string;

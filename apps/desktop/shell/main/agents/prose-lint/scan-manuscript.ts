@@ -1,15 +1,10 @@
-import { decodeFileToUtf8, getLintEngine, getRulesetsRoot, readRegularFile } from "@tessary/desktop-agent";
-import {
-  errorMessage,
-  type LintChapterFile,
-  type LintFullReport,
-  type LintScanReply,
-  type LintSkippedChapter,
-} from "@tessary/shared-contracts";
+import { getLintEngine, getRulesetsRoot } from "@tessary/desktop-agent";
+import { EncodedReply, encodeReply } from "@tessary/desktop-host";
+import { errorMessage, type LintChapterFile, type LintFullReport, type LintScanReply } from "@tessary/shared-contracts";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { enumerateChapterFiles } from "./chapter-files";
-import { aggregateFullReport, persistFullReport } from "./full-report";
-import { type LintedChapter, lintChapterJob } from "./lint-jobs";
+import { addStats, persistFullReport } from "./full-report";
+import { type LintedChapters, lintChaptersJob } from "./lint-jobs";
 import {
   ENGINE_UNAVAILABLE,
   loadDocument,
@@ -19,8 +14,14 @@ import {
   refusePath,
 } from "./open-manuscript";
 
+/** Whoever else needs a thread gets it after so many, and the page reads so many at once. */
+const CHAPTERS_AT_ONCE = 20;
+
 /** Lints every chapter, and keeps the report beside the project. */
-export async function scanManuscript(needs: ManuscriptNeeds, input: unknown): Promise<LintScanReply> {
+export async function scanManuscript(
+  needs: ManuscriptNeeds,
+  input: unknown,
+): Promise<Extract<LintScanReply, { ok: false }> | EncodedReply> {
   const projectPath = namedProject(input);
   if (typeof projectPath !== "string") return projectPath;
   const rejection = refusePath(needs, projectPath);
@@ -34,58 +35,92 @@ export async function scanManuscript(needs: ManuscriptNeeds, input: unknown): Pr
 
   const { log } = needs;
   const { chapters: chapterFiles, skipped } = await enumerateChapterFiles(projectPath, loaded.document, log);
-  const outcomes: (LintedChapter | LintSkippedChapter["reason"])[] = [];
-  const waiting = chapterFiles.entries();
-  const lintWaiting = async () => {
-    for (const [place, file] of waiting) outcomes[place] = await lintChapter(needs, projectPath, file);
-  };
-  // One for each thread. Whoever else needs a thread gets it between two chapters.
-  await Promise.all([lintWaiting(), lintWaiting()]);
-  const linted: LintedChapter[] = [];
-  for (const [place, { chapterId }] of chapterFiles.entries()) {
-    const outcome = outcomes[place];
-    if (typeof outcome === "object") linted.push(outcome);
-    else if (outcome) skipped.push({ chapterId, reason: outcome });
-  }
-  const report = aggregateFullReport(linted.map((chapter) => chapter.report));
-  const fixPatches = linted.flatMap((chapter) => chapter.fixPatches);
-  await keepReport(needs, projectPath, report);
-  const { chapters, high } = report.stats;
+  const linted = await lintAll(needs, projectPath, chapterFiles);
+  for (const { leftOut } of linted) skipped.push(...leftOut.map(({ chapterId, reason }) => ({ chapterId, reason })));
+  const generatedAt = new Date().toISOString();
+  const stats = addStats(linted.map((lot) => lot.stats));
+  const forFile = linted.map((lot) => lot.forFile);
+  await keepReport(needs, projectPath, { generatedAt, stats }, forFile);
+  const fixPatches = linted.reduce((sum, lot) => sum + lot.fixPatches, 0);
   log.info(
-    { projectPath, chapters, high, fixPatches: fixPatches.length, skipped: skipped.length },
+    { projectPath, chapters: stats.chapters, high: stats.high, fixPatches, skipped: skipped.length },
     "lintIpc scan-full: scan completed",
   );
-  return { ok: true, report, chapterFiles, fixPatches, skipped };
+  const reply: LintScanReply = {
+    ok: true,
+    report: { chapters: [], generatedAt, stats },
+    chapterFiles,
+    fixPatches: [],
+    skipped,
+  };
+  return new EncodedReply(
+    encodeReply(reply),
+    linted.flatMap(({ forPage }) => [
+      { place: ["report", "chapters"], items: forPage.reports },
+      { place: ["fixPatches"], items: forPage.fixPatches },
+    ]),
+  );
 }
 
-async function lintChapter(
-  { textThreads, log }: ManuscriptNeeds,
+/** In the order of the files. */
+async function lintAll(
+  needs: ManuscriptNeeds,
   projectPath: string,
-  { chapterId, filePath }: LintChapterFile,
-): Promise<LintedChapter | LintSkippedChapter["reason"]> {
-  let text: string;
+  files: readonly LintChapterFile[],
+): Promise<LintedChapters[]> {
+  const lots: LintChapterFile[][] = [];
+  for (let at = 0; at < files.length; at += CHAPTERS_AT_ONCE) lots.push(files.slice(at, at + CHAPTERS_AT_ONCE));
+  const linted: LintedChapters[][] = [];
+  const waiting = lots.entries();
+  const lintWaiting = async () => {
+    for (const [place, lot] of waiting) linted[place] = await lintLot(needs, projectPath, lot);
+  };
+  // One for each thread.
+  await Promise.all([lintWaiting(), lintWaiting()]);
+  return linted.flat();
+}
+
+async function lintLot(
+  needs: ManuscriptNeeds,
+  projectPath: string,
+  files: readonly LintChapterFile[],
+): Promise<LintedChapters[]> {
+  const { textThreads, log } = needs;
+  const warn = (chapterId: string | undefined, reason: string, err: string) => {
+    const problem =
+      reason === "unreadable"
+        ? "chapter prose unreadable → skip"
+        : "chapter scan threw → skip chapter (prior chapters kept)";
+    log.warn({ projectPath, chapterId, err }, `lintIpc scan-full: ${problem}`);
+  };
   try {
-    text = decodeFileToUtf8(await readRegularFile(filePath));
+    const linted = await textThreads.run(lintChaptersJob, { rulesetsRoot: getRulesetsRoot(), files });
+    for (const { chapterId, reason, err } of linted.leftOut) warn(chapterId, reason, err);
+    return [linted];
   } catch (error) {
+    const [file, ...others] = files;
+    // A text that takes all of a thread's time or memory must not cost the others their report.
+    if (others.length > 0) {
+      const each: LintedChapters[][] = [];
+      for (const one of files) each.push(await lintLot(needs, projectPath, [one]));
+      return each.flat();
+    }
     const err = errorMessage(error);
-    log.warn({ projectPath, chapterId, filePath, err }, "lintIpc scan-full: chapter prose unreadable → skip");
-    return "unreadable";
-  }
-  try {
-    return await textThreads.run(lintChapterJob, { rulesetsRoot: getRulesetsRoot(), chapterId, filePath, text });
-  } catch (error) {
-    const err = errorMessage(error);
-    log.warn(
-      { projectPath, chapterId, err },
-      "lintIpc scan-full: chapter scan threw → skip chapter (prior chapters kept)",
-    );
-    return "scan-failed";
+    const leftOut = file ? [{ chapterId: file.chapterId, reason: "scan-failed" as const, err }] : [];
+    warn(file?.chapterId, "scan-failed", err);
+    const nothing = { reports: encodeReply([]), fixPatches: encodeReply([]) };
+    return [{ forFile: new Uint8Array(), forPage: nothing, stats: addStats([]), fixPatches: 0, leftOut }];
   }
 }
 
-async function keepReport({ log }: ManuscriptNeeds, projectPath: string, report: LintFullReport): Promise<void> {
+async function keepReport(
+  { log }: ManuscriptNeeds,
+  projectPath: string,
+  report: Omit<LintFullReport, "chapters">,
+  chapterTexts: readonly Uint8Array[],
+): Promise<void> {
   try {
-    await withProjectLock(projectPath, () => persistFullReport(projectPath, report));
+    await withProjectLock(projectPath, () => persistFullReport(projectPath, report, chapterTexts));
   } catch (error) {
     log.warn(
       { projectPath, err: errorMessage(error) },

@@ -1,0 +1,103 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { useAppStore } from "../store/use-app-store";
+import { latestChangedEpisodePhase, latestChangedPhaseId } from "./active-phase";
+import { OutlineEditor } from "./outline-page";
+
+// The window's store takes it over when it is loaded.
+vi.hoisted(() => Object.assign(window, { brimelDesktop: { syncField: async () => undefined } }));
+
+let root: Root;
+
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.stubGlobal("matchMedia", () => Object.assign(new EventTarget(), { matches: false }));
+  vi.useFakeTimers();
+  openProject("/长夜", { phases: [{ id: "p1", title: "卷一" }] });
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+  act(() => root.render(<OutlineEditor />));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+function openProject(path: string, outline: object | undefined) {
+  useAppStore.setState({ currentProject: { path, name: "", type: "novel" }, projectDocumentHydrated: false });
+  useAppStore.setState({ projectDocumentHydrated: true, creativeFields: { outline } });
+}
+const stored = () => useAppStore.getState().creativeFields.outline;
+const field = (label: string) => {
+  const labelled = [...document.querySelectorAll("label")].find(({ textContent }) => textContent === label);
+  const control = labelled
+    ? document.getElementById(labelled.htmlFor)
+    : document.querySelector(`[aria-label="${label}"]`);
+  return control as HTMLInputElement;
+};
+const type = (label: string, text: string) =>
+  act(() => {
+    const input = field(label);
+    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(input), "value")?.set?.call(input, text);
+    input.dispatchEvent(new Event("input", { bubbles: true }));
+  });
+const press = (name: string) => act(() => (document.querySelector(`[aria-label="${name}"]`) as HTMLElement).click());
+const pause = () => act(() => vi.advanceTimersByTime(500));
+
+it("stores what was typed, keeps typing through a reload of the same outline, and gives way to another one", () => {
+  type("Main Goal", "活下去");
+  pause();
+  expect(stored()).toEqual({
+    ...{ main_goal: "活下去", phases: [{ id: "p1", title: "卷一" }] },
+    ...{ major_turning_points: [], constraints: [] },
+  });
+  type("Main Goal", "活下去，点灯");
+  act(() => useAppStore.setState({ creativeFields: { outline: structuredClone(stored()) } }));
+  expect(field("Main Goal").value).toBe("活下去，点灯");
+
+  act(() => useAppStore.setState({ creativeFields: { outline: { main_goal: "统筹写的", phases: [] } } }));
+  pause();
+  expect(field("Main Goal").value).toBe("统筹写的");
+  expect(stored()).toEqual({ main_goal: "统筹写的", phases: [] });
+});
+
+it("takes back the words that were typed a moment ago", () => {
+  type("Main Goal", "活下去");
+  press("Undo");
+  expect(field("Main Goal").value).toBe("");
+  press("Redo");
+  expect(field("Main Goal").value).toBe("活下去");
+});
+
+it("stores a phase whose title is being replaced under its last one", () => {
+  type("Phase Title", "");
+  type("Phase Goal", "点灯");
+  pause();
+  expect(stored()).toMatchObject({ phases: [{ title: "卷一", goal: "点灯" }] });
+  expect(field("Phase Title").value).toBe("");
+});
+
+it("leaves the typed text of one project out of the next", () => {
+  act(() => openProject("/空", undefined));
+  type("Main Goal", "活下去");
+  act(() => openProject("/晴日", { phases: [] }));
+  pause();
+  expect(stored()).toEqual({ phases: [] });
+});
+
+it("finds the phase that was changed last", () => {
+  const [one, two, three] = [{ id: "1" }, { id: "2", title: "卷二" }, { id: "3" }];
+  expect(latestChangedPhaseId([one, two], [{ id: "1", title: "新" }, two, three])).toBe("3");
+  expect(latestChangedPhaseId([one, two], [{ id: "1", title: "新" }, { ...two }])).toBe("1");
+  expect(latestChangedPhaseId([one, two], [one])).toBeNull();
+  expect(latestChangedPhaseId(undefined, [one])).toBeNull();
+
+  const [a, b] = [
+    { id: "a", phase_ref: "1" },
+    { id: "b", phase_ref: "2" },
+  ];
+  expect(latestChangedEpisodePhase([a, b], [a])).toBe("2");
+  expect(latestChangedEpisodePhase([a, b], [{ ...a, title: "新" }])).toBe("1");
+  expect(latestChangedEpisodePhase([a, b], [a, b])).toBeNull();
+});

@@ -1,0 +1,84 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { useAppStore } from "../store/use-app-store";
+import { GenreContract } from "./genre-contract";
+import { ProjectCard } from "./project-card";
+
+const saved = vi.hoisted(() => {
+  const saved: unknown[] = [];
+  // The window's store takes it over when it is loaded.
+  const brimelDesktop = {
+    syncField: async () => undefined,
+    saveProjectMeta: async (_path: string, details: unknown) => ({ ok: saved.push(details) > 0 }),
+  };
+  Object.assign(window, { brimelDesktop });
+  return saved;
+});
+
+let root: Root;
+
+function Page() {
+  const project = useAppStore((state) => state.currentProject);
+  return (
+    <>
+      {project && <ProjectCard project={project} />}
+      <GenreContract />
+    </>
+  );
+}
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.useFakeTimers();
+  useAppStore.setState({
+    currentProject: { path: "/长夜", name: "长夜", type: "novel", logline: "旧" },
+    projectDocumentHydrated: true,
+    creativeFields: { creative_brief: { rawRequirement: "点灯", genre_tags: ["悬疑"] } },
+  });
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+  act(() => root.render(<Page />));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+const field = (label: string) => document.querySelector(`input[aria-label="${label}"]`) as HTMLInputElement;
+const type = (label: string, text: string) =>
+  act(() => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field(label), text);
+    field(label).dispatchEvent(new Event("input", { bubbles: true }));
+  });
+const enter = (label: string, more?: KeyboardEventInit) =>
+  act(() => field(label).dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, ...more })));
+const brief = () => useAppStore.getState().creativeFields.creative_brief;
+
+it("adds a tag once, never in the middle of a composition and never over a brief that has not been read", () => {
+  const tags = "Genre Tags";
+  useAppStore.setState({ projectDocumentHydrated: false });
+  type(tags, " 言情 ");
+  enter(tags);
+  useAppStore.setState({ projectDocumentHydrated: true });
+  enter(tags, { isComposing: true });
+  expect([brief(), field(tags).value]).toEqual([{ rawRequirement: "点灯", genre_tags: ["悬疑"] }, " 言情 "]);
+  enter(tags);
+  expect([brief(), field(tags).value]).toEqual([{ rawRequirement: "点灯", genre_tags: ["悬疑", "言情"] }, ""]);
+  type(tags, "言情 ");
+  enter(tags);
+  expect(field(tags).value).toBe("言情 ");
+});
+
+it("saves the details after a pause; a work keeps its name, and typing is not overwritten", () => {
+  const logline = "One sentence that captures the story";
+  type("Project Name", "");
+  type(logline, "");
+  act(() => useAppStore.getState().updateProjectMeta({ synopsis: "统筹写的" }));
+  expect(document.querySelector("textarea")?.value).toBe("");
+  act(() => vi.advanceTimersByTime(500));
+  expect(saved).toEqual([expect.objectContaining({ name: "长夜", logline: null, synopsis: "统筹写的" })]);
+  expect(field("Project Name").value).toBe("");
+
+  act(() => useAppStore.getState().updateProjectMeta({ logline: "新的一句" }));
+  expect(field(logline).value).toBe("新的一句");
+});

@@ -1,0 +1,208 @@
+import type { LineDisplacement, LineVisibility, SceneGraphIssue, SceneLine } from "@tessary/shared-contracts";
+import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useRef } from "react";
+import { ValidationBadges } from "../../agent-panel/patch-review/issue-badges";
+import { classNames } from "../../kit/class-names";
+import { useI18n } from "../../locales/use-i18n";
+import { isComposing } from "../../shell/keys";
+import type { StructureOverlayToggles } from "../../store/scene-graph/structure-slice";
+import { type CausalCard, WORKBENCH_GEOMETRY } from "../../store/scene-graph/workbench-layout";
+import { useAppStore } from "../../store/use-app-store";
+import type { ColumnRange } from "../columns-in-view";
+import { lineHueClass } from "../line-colour";
+import { SceneCard } from "../scene-card";
+import { startSceneDrag } from "../scene-drag";
+import { type Lane, marksOf, type SceneMarks, showSameMarks } from "./lanes";
+import { cancelLineRename, commitLineRename } from "./line-edits";
+import styles from "./timeline-panel.module.css";
+
+interface LaneRowProps {
+  lane: Lane;
+  /** From 0. */
+  position: number;
+  line: SceneLine | undefined;
+  chapterTrackCount: number;
+  columnsInView: ColumnRange;
+  overlays: StructureOverlayToggles;
+  marks: SceneMarks;
+  lineIssues: readonly SceneGraphIssue[] | undefined;
+  focus: "this" | "other" | undefined;
+  isRenamed: boolean;
+  openSceneMenu: (nodeId: string, event: MouseEvent) => void;
+  openLineMenu: (lineId: string, event: MouseEvent) => void;
+}
+
+/** Of a line that is not there, or says nothing. */
+const NEUTRAL_DISPLACEMENT: LineDisplacement = "none";
+const NEUTRAL_VISIBILITY: LineVisibility = { status: "open" };
+
+/** One story line: its label, a cell for each chapter, and the scenes that wait for one. */
+export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
+  const { lane, position, line, chapterTrackCount, columnsInView, overlays, marks, focus, openSceneMenu } = props;
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const gridRow = position + 2;
+  const isOther = focus === "other";
+  const drawCard = (cell: CausalCard) => (
+    <SceneCard
+      key={cell.nodeId}
+      cell={cell}
+      displacement={line?.displacement ?? NEUTRAL_DISPLACEMENT}
+      visibility={line?.visibility ?? NEUTRAL_VISIBILITY}
+      showDisplacement={overlays.displacement}
+      showVisibility={overlays.visibility}
+      {...marksOf(marks, cell.nodeId)}
+      pending={cell.colValue < 0}
+      onDragStart={startSceneDrag}
+      onClick={selectScene}
+      onContextMenu={openSceneMenu}
+    />
+  );
+
+  return (
+    <>
+      <LaneLabel {...props} gridRow={gridRow} />
+      <i className={styles.rule} style={{ gridRow }} />
+      {chaptersToDraw(lane, chapterTrackCount, columnsInView).map((chapter) => {
+        const cards = lane.cells.get(chapter);
+        return (
+          <div
+            key={chapter}
+            className={styles.cell}
+            style={{ gridRow, gridColumn: chapter + 2 }}
+            data-chapter={chapter}
+            data-grid-col={chapter}
+            data-out-of-focus={isOther}
+            data-tall={cards && cards.length > MOST_CARDS_UNCUT}
+          >
+            {cards?.map(drawCard)}
+          </div>
+        );
+      })}
+      <div
+        className={classNames(styles.cell, styles.pending)}
+        style={{ gridRow, gridColumn: chapterTrackCount + 2 }}
+        data-chapter="pending"
+        data-out-of-focus={isOther}
+      >
+        {lane.pending.length > 0 && (
+          <span
+            className={styles.count}
+            role="img"
+            aria-label={t("structure.lane.pendingCount", { n: lane.pending.length })}
+          >
+            {lane.pending.length}
+          </span>
+        )}
+        <div className={styles.stack} data-tall={lane.pending.length > WORKBENCH_GEOMETRY.pendingStackVisibleCount}>
+          {lane.pending.map(drawCard)}
+        </div>
+      </div>
+    </>
+  );
+}, isDrawnAlike);
+
+/** So many cards fit into the greatest height of a cell, however long their titles are. */
+const MOST_CARDS_UNCUT = 3;
+
+function isDrawnAlike(before: LaneRowProps, after: LaneRowProps): boolean {
+  return (Object.keys(after) as (keyof LaneRowProps)[]).every((name) =>
+    name === "marks" ? showSameMarks(after.lane, before.marks, after.marks) : before[name] === after[name],
+  );
+}
+
+/** Those with cards, and the empty ones near the view. */
+const chaptersToDraw = ({ cells }: Lane, chapterTrackCount: number, { from, to }: ColumnRange): number[] =>
+  Array.from({ length: chapterTrackCount }, (_, chapter) => chapter).filter(
+    (chapter) => (from <= chapter && chapter < to) || cells.has(chapter),
+  );
+
+const selectScene = (nodeId: string) => useAppStore.getState().setSelectedNodeId(nodeId);
+
+function toggleFocus(lineId: string) {
+  const { focusedLineId, setFocusedLineId } = useAppStore.getState();
+  setFocusedLineId(focusedLineId === lineId ? null : lineId);
+}
+
+function LaneLabel({
+  lane,
+  position,
+  gridRow,
+  lineIssues,
+  focus,
+  isRenamed,
+  openLineMenu,
+}: LaneRowProps & { gridRow: number }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const { lineId, name, sceneCount } = lane;
+  const place = {
+    className: classNames(styles.label, lineHueClass(lineId)),
+    style: { gridRow },
+    "data-lane-id": lineId,
+    "data-grid-row": position,
+    "data-out-of-focus": focus === "other",
+  };
+  const count = <small>{t("structure.lane.scenes", { n: sceneCount })}</small>;
+  if (isRenamed) {
+    return (
+      <div {...place}>
+        <LineName name={name} lineId={lineId} />
+        {count}
+      </div>
+    );
+  }
+  return (
+    <button
+      type="button"
+      {...place}
+      title={name}
+      aria-pressed={focus === "this"}
+      onClick={() => toggleFocus(lineId)}
+      onContextMenu={(event) => openLineMenu(lineId, event)}
+    >
+      <b>{name}</b>
+      {count}
+      <span className={styles.lineIssues}>
+        <ValidationBadges issues={lineIssues} />
+      </span>
+    </button>
+  );
+}
+
+/** Enter and leaving the field take the name, Escape leaves the old one. */
+function LineName({ lineId, name }: { lineId: string; name: string }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  /** Closing the field also takes the focus from it. */
+  const isSettled = useRef(false);
+  const settle = (end: () => void) => {
+    if (isSettled.current) return;
+    isSettled.current = true;
+    end();
+  };
+  const hearKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const { value } = event.currentTarget;
+    settle(() => (event.key === "Enter" ? commitLineRename(lineId, value) : cancelLineRename()));
+  };
+  const leave = ({ currentTarget }: FocusEvent<HTMLInputElement>) => {
+    // Another window has come to the front: the author is still in the field.
+    if (document.activeElement !== currentTarget) settle(() => commitLineRename(lineId, currentTarget.value));
+  };
+  return (
+    <input
+      ref={takeFocus}
+      className={styles.name}
+      aria-label={t("structure.ctx.renameLine")}
+      defaultValue={name}
+      onKeyDown={hearKey}
+      onBlur={leave}
+      onClick={(event) => event.stopPropagation()}
+      onContextMenu={(event) => event.stopPropagation()}
+    />
+  );
+}
+
+function takeFocus(field: HTMLInputElement | null) {
+  field?.focus();
+  field?.select();
+}

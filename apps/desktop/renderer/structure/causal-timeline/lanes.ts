@@ -1,0 +1,116 @@
+import type { EmotionPoint, SceneGraphIssue } from "@tessary/shared-contracts";
+import { useMemo, useRef } from "react";
+import type { CausalCard, WorkbenchLayout } from "../../store/scene-graph/workbench-layout";
+import { useAppStore } from "../../store/use-app-store";
+import { resolveEmotionCurve } from "../emotion-tint";
+import { resolvePacingCurve } from "../pacing-heat";
+import { useSceneIssues } from "../scene-issues";
+
+/** One story line with its cards. */
+export interface Lane {
+  lineId: string;
+  name: string;
+  /** By chapter. */
+  cells: ReadonlyMap<number, readonly CausalCard[]>;
+  pending: readonly CausalCard[];
+  sceneCount: number;
+}
+
+/** The lanes from top to bottom. After an edit, those that it did not touch are the same objects, and are not drawn anew. */
+export function useLanes(layout: WorkbenchLayout): readonly Lane[] {
+  const known = useRef<ReadonlyMap<string, Lane>>(new Map());
+  return useMemo(() => {
+    const lanes = lanesOf(layout).map((lane) => {
+      const before = known.current.get(lane.lineId);
+      return before && isSameLane(before, lane) ? before : lane;
+    });
+    known.current = new Map(lanes.map((lane) => [lane.lineId, lane]));
+    return lanes;
+  }, [layout]);
+}
+
+export function lanesOf({ rows, causalSlots, causalPending }: WorkbenchLayout): Lane[] {
+  const cells = new Map(rows.map(({ lineId }) => [lineId, new Map<number, readonly CausalCard[]>()]));
+  const pending = new Map<string, readonly CausalCard[]>();
+  for (const cards of causalSlots.values()) {
+    const card = cards[0];
+    if (card) cells.get(card.lineId)?.set(card.colValue, cards);
+  }
+  for (const cards of causalPending.values()) if (cards[0]) pending.set(cards[0].lineId, cards);
+  return rows.map(({ lineId, name }) => {
+    const lane = { lineId, name, cells: cells.get(lineId) ?? new Map(), pending: pending.get(lineId) ?? NO_CARDS };
+    return { ...lane, sceneCount: cardsOf(lane).length };
+  });
+}
+
+const NO_CARDS: readonly CausalCard[] = [];
+
+export const cardsOf = ({ cells, pending }: Pick<Lane, "cells" | "pending">): CausalCard[] => [
+  ...[...cells.values()].flat(),
+  ...pending,
+];
+
+function isSameLane(a: Lane, b: Lane): boolean {
+  if (a.name !== b.name || a.pending !== b.pending || a.cells.size !== b.cells.size) return false;
+  for (const [chapter, cards] of b.cells) if (a.cells.get(chapter) !== cards) return false;
+  return true;
+}
+
+/** What the cards show besides their scene. */
+export interface SceneMarks {
+  issues: ReadonlyMap<string, readonly SceneGraphIssue[]>;
+  emotions: ReadonlyMap<string, EmotionPoint>;
+  intensities: ReadonlyMap<string, number>;
+  selectedNodeId: string | null;
+  highlighted: ReadonlySet<string>;
+}
+
+export const marksOf = (marks: SceneMarks, nodeId: string) => ({
+  issues: marks.issues.get(nodeId),
+  emotion: marks.emotions.get(nodeId),
+  intensity: marks.intensities.get(nodeId),
+  selected: marks.selectedNodeId === nodeId,
+  highlighted: marks.highlighted.has(nodeId),
+});
+
+/** Whether the cards of a lane look the same under both. */
+export function showSameMarks(lane: Lane, a: SceneMarks, b: SceneMarks): boolean {
+  if (a === b) return true;
+  return cardsOf(lane).every(({ nodeId }) => {
+    const [before, after] = [marksOf(a, nodeId), marksOf(b, nodeId)];
+    return (Object.keys(before) as (keyof typeof before)[]).every((mark) => before[mark] === after[mark]);
+  });
+}
+
+export function useSceneMarks(): SceneMarks {
+  const { node: issues } = useSceneIssues();
+  const emotions = useEmotions();
+  const intensities = useIntensities();
+  const selectedNodeId = useAppStore((state) => state.selectedNodeId);
+  const highlightNodeIds = useAppStore((state) => state.highlightNodeIds);
+  return useMemo(
+    () => ({ issues, emotions, intensities, selectedNodeId, highlighted: new Set(highlightNodeIds) }),
+    [issues, emotions, intensities, selectedNodeId, highlightNodeIds],
+  );
+}
+
+const NO_EMOTIONS: ReadonlyMap<string, EmotionPoint> = new Map();
+const NO_INTENSITIES: ReadonlyMap<string, number> = new Map();
+
+function useEmotions(): ReadonlyMap<string, EmotionPoint> {
+  const curve = useAppStore((state) => state.creativeFields.emotion_curve);
+  const isOn = useAppStore((state) => state.overlayToggles.emotion);
+  return useMemo(() => {
+    const points = isOn ? resolveEmotionCurve(curve)?.points : undefined;
+    return points ? new Map(points.map((point) => [point.refId, point])) : NO_EMOTIONS;
+  }, [curve, isOn]);
+}
+
+function useIntensities(): ReadonlyMap<string, number> {
+  const curve = useAppStore((state) => state.creativeFields.pacing_curve);
+  const isOn = useAppStore((state) => state.overlayToggles.pacing);
+  return useMemo(() => {
+    const points = isOn ? resolvePacingCurve(curve)?.points : undefined;
+    return points ? new Map(points.map(({ refId, intensity }) => [refId, intensity])) : NO_INTENSITIES;
+  }, [curve, isOn]);
+}

@@ -1,0 +1,182 @@
+import { type DragEvent, type MouseEvent, useCallback, useMemo, useRef } from "react";
+import { Button } from "../../kit/button";
+import { useI18n } from "../../locales/use-i18n";
+import { useAppStore } from "../../store/use-app-store";
+import { addSceneInChapter } from "../chapter-edits";
+import { useColumnsInView, useColumnWatch } from "../columns-in-view";
+import { EdgeLayer } from "../edge-layer";
+import { colIndexAtX, TIMELINE_GEOMETRY } from "../grid-geometry";
+import { useSceneIssues } from "../scene-issues";
+import { useOutlinePhases, usePageLayout, useSceneGraph, useVolumeBands } from "../stored-structure";
+import { VolumeBandStrip, VolumeBandTint } from "../volume-strip";
+import { resolveEdges, useGridMeasures } from "./grid-measures";
+import { useIssueFocus } from "./issue-focus";
+import { LaneRow } from "./lane-row";
+import { useLanes, useSceneMarks } from "./lanes";
+import { addLine } from "./line-edits";
+import { OverlayToolbar } from "./overlay-toolbar";
+import { type DropPlace, sceneDropHandlers } from "./scene-drops";
+import { useTimelineMenus } from "./timeline-menus";
+import styles from "./timeline-panel.module.css";
+
+/** What leads to what: a lane for each story line, a column for each chapter, and the scenes as cards. */
+export function NarrativeTimelinePanel() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const bands = useVolumeBands();
+  const phases = useOutlinePhases();
+  return (
+    <section className={styles.panel} aria-label={t("structure.skeleton.causal")}>
+      <OverlayToolbar />
+      <VolumeBandStrip
+        bands={bands}
+        phases={phases}
+        unassignedText={t("structure.volumeBand.unassigned")}
+        cornerLabel={t("structure.volumeBand.label")}
+      />
+      <CausalGrid />
+    </section>
+  );
+}
+
+function CausalGrid() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const grid = useRef<HTMLDivElement>(null);
+  const getGrid = useCallback(() => grid.current, []);
+  const layout = usePageLayout();
+  const { chapterTrackCount, cols } = layout;
+  const lanes = useLanes(layout);
+  const marks = useSceneMarks();
+  const issues = useSceneIssues();
+  const columnsInView = useColumnsInView();
+  const lines = useSceneGraph()?.lines;
+  const lineById = useMemo(() => new Map(lines?.map((line) => [line.id, line])), [lines]);
+  const overlays = useAppStore((state) => state.overlayToggles);
+  const focusedLineId = useAppStore((state) => state.focusedLineId);
+  const editingLineId = useAppStore((state) => state.editingLineId);
+  const zoom = useAppStore((state) => state.canvasZoom);
+  const { openSceneMenu, openLineMenu, openColumnMenu, opened } = useTimelineMenus();
+  useIssueFocus(getGrid);
+
+  const measures = useGridMeasures(getGrid, lanes, chapterTrackCount);
+  useColumnWatch(getGrid, measures.colOffsets, chapterTrackCount, zoom);
+  const edges = useMemo(
+    () => resolveEdges(layout, lanes, measures, columnsInView),
+    [layout, lanes, measures, columnsInView],
+  );
+
+  /** The column under the pointer; undefined over the labels. */
+  const columnAt = ({ clientX }: MouseEvent): number | undefined => {
+    const left = grid.current?.getBoundingClientRect().left ?? 0;
+    const x = (clientX - left) / zoom - TIMELINE_GEOMETRY.laneLabelWidth;
+    return x < 0 ? undefined : colIndexAtX(measures.colOffsets, x);
+  };
+  const openBlankMenu = (event: MouseEvent) => {
+    const column = columnAt(event);
+    if (chapterTrackCount > 0 && column !== undefined) openColumnMenu(column, event);
+  };
+  const placeOf = (event: DragEvent): DropPlace => {
+    const target = event.target as Element;
+    const marked = target.closest<HTMLElement>("[data-chapter], [data-col-index]")?.dataset;
+    if (marked?.chapter === "pending") return "pending";
+    // Empty cells far from the middle of the view are not drawn.
+    const column = marked ? Number(marked.chapter ?? marked.colIndex) : target === grid.current && columnAt(event);
+    return cols.some(({ index }) => index === column) ? Number(column) : undefined;
+  };
+
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: for its cells, which are thousands */}
+      <div
+        ref={grid}
+        className={styles.grid}
+        style={{ gridTemplateRows: `${TIMELINE_GEOMETRY.headerHeight}px repeat(${lanes.length}, auto) auto` }}
+        data-focused={focusedLineId !== null}
+        onContextMenu={openBlankMenu}
+        {...sceneDropHandlers(placeOf)}
+      >
+        <EdgeLayer edges={edges} width={measures.width} height={measures.height} issues={issues.edge} />
+        <Tint colOffsets={measures.colOffsets} />
+        <ColumnHeaders openColumnMenu={openColumnMenu} />
+        {lanes.map((lane, position) => (
+          <LaneRow
+            key={lane.lineId}
+            lane={lane}
+            position={position}
+            line={lineById.get(lane.lineId)}
+            chapterTrackCount={chapterTrackCount}
+            columnsInView={columnsInView}
+            overlays={overlays}
+            marks={marks}
+            lineIssues={issues.line.get(lane.lineId)}
+            focus={focusedLineId === null ? undefined : focusedLineId === lane.lineId ? "this" : "other"}
+            isRenamed={editingLineId === lane.lineId}
+            openSceneMenu={openSceneMenu}
+            openLineMenu={openLineMenu}
+          />
+        ))}
+        {lanes.length === 0 && cols.length > 0 && <p className={styles.noLines}>{t("structure.noLines")}</p>}
+        <div className={styles.addLine}>
+          <Button quiet small onClick={addLine}>
+            ＋ {t("structure.line.add")}
+          </Button>
+          <small>{t("structure.line.menuHint")}</small>
+        </div>
+      </div>
+      {opened}
+    </>
+  );
+}
+
+function Tint({ colOffsets }: { colOffsets: readonly number[] }) {
+  return <VolumeBandTint bands={useVolumeBands()} phases={useOutlinePhases()} colOffsets={colOffsets} />;
+}
+
+function ColumnHeaders({ openColumnMenu }: { openColumnMenu: (column: number, event: MouseEvent) => void }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const { cols, chapterTrackCount } = usePageLayout();
+  const built = useMemo(() => new Map(cols.map((column) => [column.index, column])), [cols]);
+  const chapters = Array.from({ length: chapterTrackCount }, (_, index) => index);
+  return (
+    <>
+      <div className={styles.corner} />
+      {chapters.map((index) => {
+        const column = built.get(index);
+        const place = { style: { gridColumn: index + 2 }, "data-grid-col": index };
+        // A chapter without an episode has a width, but no header.
+        if (!column) return <i key={index} className={styles.gap} {...place} />;
+        const addLabel = t("structure.ctx.addSceneAt", { col: index + 1 });
+        return (
+          // biome-ignore lint/a11y/noStaticElementInteractions: the menu's actions also stand in the header
+          <div
+            key={index}
+            {...place}
+            className={styles.header}
+            title={column.title || undefined}
+            data-col-index={index}
+            onContextMenu={(event) => openColumnMenu(index, event)}
+          >
+            {t("structure.workbench.chapterColumn", { n: index + 1 })}
+            <button
+              type="button"
+              className={styles.addScene}
+              aria-label={addLabel}
+              title={addLabel}
+              data-action="add-scene"
+              onClick={() => addSceneInChapter(index)}
+            >
+              ＋
+            </button>
+          </div>
+        );
+      })}
+      <div
+        className={styles.pendingHeader}
+        style={{ gridColumn: chapterTrackCount + 2 }}
+        title={t("structure.workbench.pendingHint")}
+        data-grid-col={chapterTrackCount}
+      >
+        {t("structure.workbench.pendingColumn")}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,109 @@
+import { useCallback, useLayoutEffect, useMemo, useState } from "react";
+import { PENDING_COLUMN_SENTINEL } from "../store/scene-graph/workbench-layout";
+import { type CardBand, cumulativeOffsets, isUsableBand, type StackBands, stackBucketKey } from "./grid-geometry";
+
+// The grid takes its sizes from what stands in it, so what is drawn over it has to ask the page. A rectangle of the page is
+// in pixels of the screen and is divided by the zoom; the layout width and height of an element are not scaled.
+
+type Getter = () => Element | null | undefined;
+
+/**
+ * Runs `measure` after the drawing in which one of the three changed, and then after every resize of the target and
+ * scroll of the root, once a frame.
+ */
+export function useDomMeasure(measure: () => void, getTarget: Getter, getScrollRoot?: Getter): void {
+  useLayoutEffect(() => {
+    measure();
+    let frame = 0;
+    const measureSoon = () => {
+      frame ||= requestAnimationFrame(() => {
+        frame = 0;
+        measure();
+      });
+    };
+    const target = getTarget();
+    const scrollRoot = getScrollRoot?.();
+    const observer = new ResizeObserver(measureSoon);
+    if (target) observer.observe(target);
+    scrollRoot?.addEventListener("scroll", measureSoon, { passive: true });
+    return () => {
+      observer.disconnect();
+      scrollRoot?.removeEventListener("scroll", measureSoon);
+      cancelAnimationFrame(frame);
+    };
+  }, [measure, getTarget, getScrollRoot]);
+}
+
+/** Sizes and where each begins. A size that is not known yet is 0. */
+export interface MeasuredTracks {
+  sizes: readonly number[];
+  offsets: readonly number[];
+}
+
+/** The heights of the lanes, read from their labels: `data-grid-row`. */
+export const useGridGeometry = (container: Getter, rowCount: number): MeasuredTracks =>
+  useMeasuredTracks(container, rowCount, rowHeights);
+
+/** The widths of the columns, read from the first thing in each: `data-grid-col`. */
+export const useGridColumnWidths = (container: Getter, colCount: number): MeasuredTracks =>
+  useMeasuredTracks(container, colCount, columnWidths);
+
+function useMeasuredTracks(
+  container: Getter,
+  count: number,
+  read: (container: Element, count: number) => number[],
+): MeasuredTracks {
+  const [measured, setMeasured] = useState<readonly number[]>([]);
+  const measure = useCallback(() => {
+    const element = container();
+    const next = element ? read(element, count) : [];
+    setMeasured((known) => (isSame(known, next) ? known : next));
+  }, [container, count, read]);
+  useDomMeasure(measure, container);
+  return useMemo(() => {
+    const sizes = measured.length === count ? measured : Array<number>(count).fill(0);
+    return { sizes, offsets: cumulativeOffsets(sizes) };
+  }, [measured, count]);
+}
+
+const isSame = (a: readonly number[], b: readonly number[]) =>
+  a.length === b.length && a.every((size, place) => size === b[place]);
+
+function rowHeights(container: Element, count: number): number[] {
+  const labels = container.querySelectorAll<HTMLElement>("[data-grid-row]");
+  return Array.from({ length: count }, (_, row) => labels[row]?.offsetHeight ?? 0);
+}
+
+function columnWidths(container: Element, count: number): number[] {
+  const widths = Array<number>(count).fill(0);
+  let missing = count;
+  for (const element of container.querySelectorAll<HTMLElement>("[data-grid-col]")) {
+    const column = Number(element.dataset.gridCol);
+    if (widths[column] !== 0) continue;
+    widths[column] = element.offsetWidth;
+    if (element.offsetWidth > 0 && --missing === 0) break;
+  }
+  return widths;
+}
+
+/** Where the cards of the causal half stand, cell by cell. */
+export function collectStackBands(grid: Element | null | undefined, zoom: number): StackBands {
+  const bands = new Map<string, CardBand[]>();
+  const outline = grid?.getBoundingClientRect();
+  if (!grid || !outline?.width || !outline.height) return bands;
+  const scale = Number.isFinite(zoom) && zoom > 0 ? zoom : 1;
+  for (const card of grid.querySelectorAll<HTMLElement>(".scene-card")) {
+    const { lineId } = card.dataset;
+    const chapter = card.closest<HTMLElement>("[data-chapter]")?.dataset.chapter;
+    const column = chapter === "pending" ? PENDING_COLUMN_SENTINEL : Number(chapter || Number.NaN);
+    if (!lineId || !Number.isInteger(column)) continue;
+    const rect = card.getBoundingClientRect();
+    const band = { top: (rect.top - outline.top) / scale, height: rect.height / scale };
+    if (!isUsableBand(band)) continue;
+    const key = stackBucketKey(lineId, column);
+    const stack = bands.get(key);
+    if (stack) stack.push(band);
+    else bands.set(key, [band]);
+  }
+  return bands;
+}

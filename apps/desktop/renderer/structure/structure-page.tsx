@@ -1,0 +1,100 @@
+import { type CSSProperties, useEffect, useMemo, useState } from "react";
+import { Button } from "../kit/button";
+import { classNames } from "../kit/class-names";
+import { EmptyState } from "../kit/empty-state";
+import { useI18n } from "../locales/use-i18n";
+import { useAppStore } from "../store/use-app-store";
+import { AssocLayer } from "./association-layer";
+import { NarrativeTimelinePanel } from "./causal-timeline/timeline-panel";
+import { sharedColumnTracks } from "./grid-geometry";
+import { StructureLegend } from "./legend";
+import { useLineHover } from "./line-hover";
+import { PageMinimap } from "./minimap";
+import { usePageLayout, useSceneGraph } from "./stored-structure";
+import styles from "./structure-page.module.css";
+import { answerWheel, ZoomBar } from "./zoom-bar";
+
+/** How long scenes that the agent has added stand out. */
+const HIGHLIGHT_TTL_MS = 3000;
+
+/** The plan of the story, twice in one grid: above what leads to what, below what is read when. */
+export function StructurePage() {
+  useAddedScenes();
+  const graph = useSceneGraph();
+  return graph && graph.nodes.length + graph.lines.length > 0 ? <Structure /> : <TimelineEmptyState />;
+}
+
+function Structure() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const zoom = useAppStore((state) => state.canvasZoom);
+  const { chapterTrackCount } = usePageLayout();
+  const [page, setPage] = useState<HTMLDivElement | null>(null);
+  useLineHover(page);
+  useWheel(page);
+  const columns = useMemo(() => sharedColumnTracks(chapterTrackCount), [chapterTrackCount]);
+
+  return (
+    <div
+      ref={setPage}
+      className={classNames("structure-page", styles.page)}
+      style={{ "--zoom": zoom } as CSSProperties}
+    >
+      <ZoomBar page={page} />
+      <PageMinimap page={page} />
+      <StructureLegend />
+      <div className={classNames("structure-canvas", styles.canvas)} style={{ gridTemplateColumns: columns, zoom }}>
+        <section className={classNames("structure-skeleton", styles.skeleton)} data-skeleton="causal">
+          <h2 className={styles.title}>{t("structure.skeleton.causal")}</h2>
+          <NarrativeTimelinePanel />
+        </section>
+        <section className={classNames("structure-skeleton", styles.skeleton)} data-skeleton="workbench" />
+        <AssocLayer />
+      </div>
+    </div>
+  );
+}
+
+function useWheel(page: HTMLElement | null) {
+  useEffect(() => {
+    // React listens passively, and could not keep the window from scrolling.
+    page?.addEventListener("wheel", answerWheel, { passive: false });
+    return () => page?.removeEventListener("wheel", answerWheel);
+  }, [page]);
+}
+
+/** Scenes that the agent added since the page was last shown stand out for a moment. */
+function useAddedScenes() {
+  const added = useAppStore((state) => state.pendingStructureHighlight);
+  const highlighted = useAppStore((state) => state.highlightNodeIds);
+  useEffect(() => {
+    const { consumePendingStructureHighlight, setHighlightNodeIds } = useAppStore.getState();
+    if (added.length > 0) setHighlightNodeIds([...consumePendingStructureHighlight()]);
+  }, [added]);
+  useEffect(() => {
+    if (highlighted.length === 0) return;
+    const timer = setTimeout(clearHighlight, HIGHLIGHT_TTL_MS);
+    return () => clearTimeout(timer);
+  }, [highlighted]);
+  useEffect(() => clearHighlight, []);
+}
+
+function clearHighlight() {
+  const { highlightNodeIds, setHighlightNodeIds } = useAppStore.getState();
+  if (highlightNodeIds.length > 0) setHighlightNodeIds([]);
+}
+
+function TimelineEmptyState() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const setAgentPanelOpen = useAppStore((state) => state.setAgentPanelOpen);
+  return (
+    <EmptyState
+      title={t("structure.emptyTitle")}
+      text={t("structure.emptyDesc")}
+      actions={
+        <Button primary icon="smart_toy" onClick={() => setAgentPanelOpen(true)}>
+          {t("structure.emptyCta")}
+        </Button>
+      }
+    />
+  );
+}

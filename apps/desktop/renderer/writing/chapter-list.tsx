@@ -1,0 +1,92 @@
+import { memo } from "react";
+import { Badge } from "../kit/badge";
+import { Button } from "../kit/button";
+import { Row } from "../kit/row";
+import type { Lookup } from "../locales/translate";
+import type { ChapterRecord } from "../store/chapter-files/chapter-record";
+import { useAppStore } from "../store/use-app-store";
+import styles from "./chapter-list.module.css";
+import { chapterLabel, chapterNumber } from "./observed-run";
+import { openWriting } from "./open-chapter";
+
+interface ChapterListProps {
+  /** The chapter whose run waits for the author. */
+  waitingChapterId: string | undefined;
+  t: Lookup;
+}
+
+/** The written chapters. A long work has thousands: a row draws only when its own chapter changes. */
+export const ChapterList = memo(function ChapterList({ waitingChapterId, t }: ChapterListProps) {
+  const chapters = useAppStore((state) => state.novelChapters);
+  const derivations = useAppStore((state) => state.chapterDerivationByChapter);
+  const reExtracting = useAppStore((state) => state.chapterReExtracting);
+  const title = t("writing.chapters.title");
+  return (
+    <section className={styles.chapters} aria-label={title}>
+      <h2>{title}</h2>
+      {chapters.length === 0 ? (
+        <p className={styles.empty}>{t("writing.chapters.empty")}</p>
+      ) : (
+        <ol>
+          {chapters.map((chapter) => (
+            <ChapterRow
+              key={chapter.id}
+              chapter={chapter}
+              isWaiting={chapter.id === waitingChapterId}
+              isStale={derivations[chapter.id]?.stale}
+              isBusy={reExtracting[chapter.id] === true}
+              t={t}
+            />
+          ))}
+        </ol>
+      )}
+      <p>{t("writing.chapters.hint")}</p>
+    </section>
+  );
+});
+
+interface ChapterRowProps {
+  chapter: ChapterRecord;
+  isWaiting: boolean;
+  /** Summary and synopsis no longer follow the text; unknown while nobody has looked. */
+  isStale: boolean | undefined;
+  /** It is being read anew. */
+  isBusy: boolean;
+  t: Lookup;
+}
+
+const ChapterRow = memo(function ChapterRow({ chapter, isWaiting, isStale, isBusy, t }: ChapterRowProps) {
+  const name = chapterLabel(chapter, t);
+  return (
+    <Row
+      as="li"
+      className={styles.row}
+      data-chapter={chapter.id}
+      data-dot={isWaiting ? "paused" : "none"}
+      data-stale={isStale === true}
+      lead={<span className={styles.number}>{chapterNumber(chapter) ?? "?"}</span>}
+      name={name}
+      title={name}
+      onOpen={() => void openWriting(chapter)}
+    >
+      {isWaiting && <Badge tone="author">{t("writing.chip.badge")}</Badge>}
+      {isStale && !isBusy && (
+        <Badge tone="warning" className={styles.stale}>
+          {t("writing.chapters.staleBadge")}
+        </Badge>
+      )}
+      {isStale !== undefined && (
+        <Button
+          small
+          quiet
+          className={styles.reExtract}
+          busy={isBusy}
+          disabled={!isStale}
+          onClick={() => void useAppStore.getState().reExtractChapterDerivation(chapter.id)}
+        >
+          {t(isBusy ? "writing.chapters.reExtractBusy" : "writing.chapters.reExtract")}
+        </Button>
+      )}
+    </Row>
+  );
+});

@@ -1,0 +1,55 @@
+import { isFilledText } from "@tessary/shared-contracts";
+import type { PausedReview } from "../agent-panel/records";
+import type { Lookup } from "../locales/translate";
+import type { AppState } from "../store/app-store";
+import type { ChapterRecord } from "../store/chapter-files/chapter-record";
+import { normalizeProjectPathForCompare } from "../store/project/project-paths";
+
+interface ObservedInput
+  extends Pick<AppState, "selectedChainSessionId" | "chainRunBySession" | "chainRunAnchorByProject"> {
+  projectPath: string | undefined;
+}
+
+/** The conversation whose chapter run the page follows: the chosen one, else the one that spoke last in the project. */
+export function resolveObservedChainSession({
+  selectedChainSessionId,
+  chainRunBySession,
+  chainRunAnchorByProject,
+  projectPath,
+}: ObservedInput): string | null {
+  const withRun = (sessionId: string | null | undefined) =>
+    sessionId && chainRunBySession[sessionId] ? sessionId : null;
+  const anchor = projectPath && chainRunAnchorByProject[normalizeProjectPathForCompare(projectPath)];
+  return withRun(selectedChainSessionId) ?? withRun(anchor);
+}
+
+type ReviewState = Pick<AppState, "chainRunBySession" | "pausedReviewBySession" | "reviewResumingBySession">;
+
+/**
+ * Whether a run can go on only by a decision of the author. That holds for a paused run, and for one that broke off when
+ * it was to go on: its review, with the author's corrections, is still there and can be decided again.
+ */
+export function waitsForReview(
+  { chainRunBySession, pausedReviewBySession, reviewResumingBySession }: ReviewState,
+  sessionId: string,
+): boolean {
+  const status = chainRunBySession[sessionId]?.status;
+  if (status === "paused") return true;
+  const hasBrokenOff = status === "error" || status === "aborted";
+  return hasBrokenOff && !!pausedReviewBySession[sessionId] && !reviewResumingBySession[sessionId];
+}
+
+export const chapterOfReview = (
+  review: PausedReview | undefined,
+  chapters: readonly ChapterRecord[],
+): ChapterRecord | undefined => chapters.find(({ id }) => id === review?.chapterId);
+
+/** From 1; nothing for a chapter without a place. */
+export const chapterNumber = ({ sortOrder }: ChapterRecord): number | null =>
+  Number.isFinite(sortOrder) ? sortOrder + 1 : null;
+
+export const chapterLabel = ({ id, title }: Pick<ChapterRecord, "id" | "title">, t: Lookup): string =>
+  isFilledText(title) ? title : t("novelChapter.unnamed", { id });
+
+export const chapterTitle = (chapter: ChapterRecord, t: Lookup): string =>
+  t("writing.run.chapter", { n: chapterNumber(chapter) ?? chapter.id, title: chapterLabel(chapter, t) });

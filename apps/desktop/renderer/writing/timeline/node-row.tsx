@@ -1,0 +1,98 @@
+import { memo, useMemo } from "react";
+import type { ChainTimelineEntry } from "../../agent-panel/records";
+import { Badge } from "../../kit/badge";
+import { Fold, useFold } from "../../kit/fold";
+import { Icon } from "../../kit/icon";
+import type { Lookup } from "../../locales/translate";
+import { ArtifactCard } from "./artifact-card";
+import { artifactChipView, badgeToneOfChip } from "./artifact-chip";
+import { type NodeTier, nodeCatalogEntry, nodeDisplayName } from "./node-catalog";
+import styles from "./node-row.module.css";
+import { type LiveProse, summarizeNode } from "./node-summary";
+import { ProseStream } from "./prose-stream";
+import { groupReasoningByPhase, ReasoningGroup } from "./reasoning-group";
+import { ToolRows } from "./tool-rows";
+
+interface NodeRowProps {
+  entry: ChainTimelineEntry;
+  /** How long it has worked; empty when that cannot be told. As a text, so that a row draws again only when it changes. */
+  duration: string;
+  /** Of the entry that writes the chapter now, or was stopped while it did. */
+  liveProse: LiveProse | undefined;
+  t: Lookup;
+}
+
+/** One time that a node worked. */
+export const NodeRow = memo(function NodeRow({ entry, duration, liveProse, t }: NodeRowProps) {
+  const { nodeId, status, summary } = entry;
+  const known = nodeCatalogEntry(nodeId);
+  const tier = known?.tier ?? "analysis";
+  const isRunning = status === "running";
+  const fold = useFold(isRunning);
+  const chip = artifactChipView(summary, t);
+  const name = nodeDisplayName(nodeId, t);
+  const { inline, details, hasDetails } = summarizeNode(entry, tier, liveProse, t);
+  return (
+    <li
+      className={styles.node}
+      data-node={nodeId}
+      data-status={status}
+      data-tier={tier}
+      data-tone={status === "blocked" ? "error" : status}
+    >
+      <div className={styles.head}>
+        {known && <Icon name={known.icon} />}
+        <span className={styles.name}>{name}</span>
+        {inline && (
+          <span className={styles.inline} title={inline}>
+            {inline}
+          </span>
+        )}
+        <span className={styles.end}>
+          {chip && <Badge tone={badgeToneOfChip[chip.tone]}>{chip.text}</Badge>}
+          {duration && <time>{duration}</time>}
+        </span>
+      </div>
+      {hasDetails && (
+        <Fold {...fold} className={styles.details} aria-label={details ? undefined : name} data-open={fold.open}>
+          <span className={styles.line}>{details}</span>
+        </Fold>
+      )}
+      {hasDetails && fold.open && <NodeDetails entry={entry} tier={tier} liveProse={liveProse} t={t} />}
+    </li>
+  );
+});
+
+interface NodeDetailsProps extends Pick<NodeRowProps, "entry" | "liveProse" | "t"> {
+  tier: NodeTier;
+}
+
+function NodeDetails({ entry, tier, liveProse, t }: NodeDetailsProps) {
+  const { reasoning, status, summary, tools } = entry;
+  const groups = useMemo(() => groupReasoningByPhase(reasoning), [reasoning]);
+  const hasCard = tier === "analysis" || (tier === "quick" && summary?.kind === "brief-card");
+  return (
+    <div className={styles.body}>
+      {tier !== "quick" &&
+        groups.map((group, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: groups are only added at the end
+          <ReasoningGroup key={at} group={group} live={status === "running" && at === groups.length - 1} t={t} />
+        ))}
+      {tier === "writer" && <ToolRows tools={tools} />}
+      {tier === "writer" && liveProse && (
+        <ProseStream streamText={liveProse.text} streaming={liveProse.streaming} t={t} />
+      )}
+      {hasCard && summary && <ArtifactCard summary={summary} t={t} />}
+    </div>
+  );
+}
+
+/** A node that has not worked yet. */
+export function PendingNodeRow({ nodeId, t }: { nodeId: string; t: Lookup }) {
+  return (
+    <li data-node={nodeId} data-status="pending">
+      <Icon name={nodeCatalogEntry(nodeId)?.icon} small />
+      {nodeDisplayName(nodeId, t)}
+    </li>
+  );
+}

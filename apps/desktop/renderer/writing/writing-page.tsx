@@ -1,0 +1,115 @@
+import { useEffect, useMemo } from "react";
+import { getSessionProject } from "../agent-panel/events/session-memory";
+import { PatchReviewPanel } from "../agent-panel/patch-review/patch-review-panel";
+import { EmptyState } from "../kit/empty-state";
+import type { Lookup } from "../locales/translate";
+import { useI18n } from "../locales/use-i18n";
+import { useAppStore } from "../store/use-app-store";
+import { ChainSessionBar } from "./chain-session-bar";
+import { projectChapterCandidateEnvelopes } from "./chapter-candidates";
+import { ChapterList } from "./chapter-list";
+import { chapterOfReview, chapterTitle, resolveObservedChainSession, waitsForReview } from "./observed-run";
+import { ChainOutcome } from "./outcome/chain-outcome";
+import { ReviewPhaseView } from "./review/review-phase";
+import { modelChipView } from "./timeline/model-chip";
+import { ChainRunMetaBar } from "./timeline/run-meta-bar";
+import { ChainTimelineFeed } from "./timeline/timeline-feed";
+import { useReviewPhase } from "./use-review-phase";
+import styles from "./writing-page.module.css";
+
+/** Where chapters are seen being written, and where the author decides on them. */
+export function WritingPage() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const projectPath = useAppStore((state) => state.currentProject?.path);
+  if (!projectPath) return <EmptyState title={t("writing.noProject.title")} text={t("writing.noProject.body")} />;
+  return <ProjectWriting key={projectPath} projectPath={projectPath} t={t} />;
+}
+
+/** A run that writes changes the store four times a second: this part hears only of what it decides by. */
+function ProjectWriting({ projectPath, t }: { projectPath: string; t: Lookup }) {
+  const observedId = useAppStore((state) => resolveObservedChainSession({ ...state, projectPath }));
+  const isWaiting = useAppStore((state) => observedId !== null && waitsForReview(state, observedId));
+  const reviewedChapterId = useAppStore((state) => observedId && state.pausedReviewBySession[observedId]?.chapterId);
+  const isInReview = useReviewPhase(observedId, isWaiting);
+  const chapters = useAppStore((state) => state.novelChapters);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they say when the answer may be another
+  useEffect(() => void useAppStore.getState().loadChapterDerivationStatus(), [projectPath, chapters]);
+
+  return (
+    <div className={styles.writing}>
+      <ChapterList waitingChapterId={(isWaiting && reviewedChapterId) || undefined} t={t} />
+      <div className={styles.main} data-phase={isInReview ? "review" : "run"}>
+        <ChainSessionBar observedChainId={observedId} />
+        {observedId === null ? (
+          <NoRun projectPath={projectPath} t={t} />
+        ) : (
+          <ObservedRun sessionId={observedId} isWaiting={isWaiting} isInReview={isInReview} t={t} />
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface ObservedRunProps {
+  sessionId: string;
+  isWaiting: boolean;
+  isInReview: boolean;
+  t: Lookup;
+}
+
+function ObservedRun({ sessionId, isWaiting, isInReview, t }: ObservedRunProps) {
+  const run = useAppStore((state) => state.chainRunBySession[sessionId]);
+  const timeline = useAppStore((state) => state.chainTimelineBySession[sessionId]);
+  const modelConfig = useAppStore((state) => state.modelConfig);
+  const projectPath = useAppStore((state) => state.currentProject?.path);
+  const chapter = useAppStore((state) => chapterOfReview(state.pausedReviewBySession[sessionId], state.novelChapters));
+  const title = chapter && chapterTitle(chapter, t);
+  if (!run) return null;
+  const openReview = () => useAppStore.getState().setWritingPhase("review");
+  return (
+    <>
+      <ChainRunMetaBar
+        run={run}
+        timeline={timeline}
+        chapterTitle={title}
+        modelChip={modelChipView(run, modelConfig)}
+        enterReview={
+          isWaiting && !isInReview ? { label: t("writing.run.enterReview"), onClick: openReview } : undefined
+        }
+      />
+      {isInReview ? (
+        <ReviewPhaseView key={sessionId} sessionId={sessionId} run={run} timeline={timeline} chapterTitle={title} />
+      ) : (
+        <div key={sessionId} className={styles.run}>
+          <ChainTimelineFeed timeline={timeline} run={run} />
+          <ChainOutcome sessionId={sessionId} run={run} timeline={timeline}>
+            <WaitingChapters projectPath={projectPath} />
+          </ChainOutcome>
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Chapters outlive their run: those written before the last start wait here too. */
+function NoRun({ projectPath, t }: { projectPath: string; t: Lookup }) {
+  const hasChapters = useWaitingSessions(projectPath).length > 0;
+  if (!hasChapters) return <EmptyState title={t("writing.empty.title")} text={t("writing.empty.body")} />;
+  return (
+    <div className={styles.run}>
+      <WaitingChapters projectPath={projectPath} />
+    </div>
+  );
+}
+
+const WaitingChapters = ({ projectPath }: { projectPath: string | undefined }) =>
+  useWaitingSessions(projectPath).map((sessionId) => <PatchReviewPanel key={sessionId} sessionId={sessionId} />);
+
+/** The conversations that offer a written chapter. */
+function useWaitingSessions(projectPath: string | undefined): string[] {
+  const pendingPatchBySession = useAppStore((state) => state.pendingPatchBySession);
+  return useMemo(() => {
+    const input = { pendingPatchBySession, projectPath, sessionProjects: getSessionProject, observedSessionId: null };
+    return projectChapterCandidateEnvelopes(input).map(({ sessionId }) => sessionId);
+  }, [pendingPatchBySession, projectPath]);
+}
