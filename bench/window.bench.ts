@@ -122,9 +122,9 @@ function processorTimeOf(root: number): number {
 }
 
 async function idleTimeOf(root: number): Promise<number> {
-  await pause(10_000);
+  await pause(15_000);
   const before = processorTimeOf(root);
-  await pause(20_000);
+  await pause(15_000);
   return processorTimeOf(root) - before;
 }
 
@@ -139,7 +139,7 @@ if (process.platform === "linux") {
   const plainBrowser = await startWindowBrowser({ program, profileDir: join(home, "plain"), flags });
   const [idle, plainIdle] = await Promise.all([ours, plainBrowser.process].map(({ pid = 0 }) => idleTimeOf(pid)));
   record({
-    name: "processor time of an idle window in 20 s",
+    name: "processor time of an idle window in 15 s",
     took: idle ?? 0,
     ratio: (idle ?? 0) / Math.max(plainIdle ?? 0, 10),
   });

@@ -35,7 +35,7 @@ async function openProject(files: Record<string, string>) {
 
 async function show(page: Page, name: string) {
   await page.keyboard.press("Control+P");
-  await page.keyboard.type(name);
+  await page.getByPlaceholder("搜索文件...").fill(name);
   await page.getByRole("option", { name }).click();
   await editor(page, name).waitFor();
 }
@@ -113,4 +113,43 @@ test("whatever the order of keys, pauses, saves, tabs and changes from outside, 
     }),
     { numRuns: 8, endOnFailure: true },
   );
+});
+
+test("searching never changes a text, and replacing is taken back in one step", async () => {
+  const chapter = "# 一\n\n林晚来了。\n林晚走了。\n\n**林晚**说。\n";
+  const { page, onDisk } = await openProject({ "001.md": chapter, "notes.yaml": "name: lamp\nlist: lamp\n" });
+  const saved = async (name: string) => {
+    await page.keyboard.press("Control+S");
+    await page.waitForTimeout(300);
+    return onDisk(name);
+  };
+  const count = page.getByRole("search").locator("[aria-live]");
+  const find = async (name: string, query: string) => {
+    await show(page, name);
+    await editor(page, name).focus();
+    await page.keyboard.press("Control+h");
+    await page.keyboard.type(query);
+  };
+
+  await find("notes.yaml", "lamp");
+  expect(await count.textContent()).toBe("1/2");
+  await editor(page, "notes.yaml").focus();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("more: lamp and lamp");
+  expect([await saved("notes.yaml"), await count.textContent()]).toEqual([
+    "name: lamp\nlist: lamp\nmore: lamp and lamp",
+    "1/4",
+  ]);
+
+  await find("001.md", "林晚");
+  await page.getByPlaceholder("替换...").fill("林晚秋");
+  await page.getByRole("button", { name: "替换", exact: true }).click();
+  await page.getByRole("button", { name: "替换", exact: true }).click();
+  expect(await saved("001.md")).toBe("# 一\n\n林晚秋来了。\n林晚秋走了。\n\n**林晚**说。\n");
+  await page.getByPlaceholder("替换...").fill("沈");
+  await page.getByRole("button", { name: "全部替换" }).click();
+  expect(await saved("001.md")).toBe("# 一\n\n沈秋来了。\n沈秋走了。\n\n**沈**说。\n");
+  await editor(page, "001.md").focus();
+  for (const _step of [1, 2, 3]) await page.keyboard.press("Control+Z");
+  expect(await saved("001.md")).toBe(chapter);
 });

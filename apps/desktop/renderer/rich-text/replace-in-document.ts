@@ -1,3 +1,4 @@
+import { closeHistory } from "@tiptap/pm/history";
 import { Fragment, type Node, Slice } from "@tiptap/pm/model";
 import { type EditorState, Selection, type Transaction } from "@tiptap/pm/state";
 
@@ -33,7 +34,10 @@ export function replaceInDocument(
     (sum, range) => (range.to <= selection.head ? sum + text.length - (range.to - range.from) : sum),
     0,
   );
-  return tr.setSelection(Selection.near(tr.doc.resolve(Math.min(selection.head + grown, tr.doc.content.size))));
+  // Typing right before it is a step of its own.
+  return closeHistory(tr).setSelection(
+    Selection.near(tr.doc.resolve(Math.min(selection.head + grown, tr.doc.content.size))),
+  );
 }
 
 /** Last to first, so that the places before stay true. `start` is where the block opens in the document. */

@@ -38,16 +38,22 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
     });
   }
 
+  /** The status may also tell of details or fields, which no tab holds. */
+  function retry() {
+    if (getState().hasDirtyFiles()) saveNow();
+    else void getState().flushDirty();
+  }
+
   const unsubscribe = store.subscribe((state, former) => {
     if (state.openFiles !== former.openFiles) putOff();
   });
   window.addEventListener("blur", saveNow);
-  window.addEventListener(AUTOSAVE_RETRY_EVENT, saveNow);
+  window.addEventListener(AUTOSAVE_RETRY_EVENT, retry);
   return () => {
     clearTimeout(timer);
     unsubscribe();
     window.removeEventListener("blur", saveNow);
-    window.removeEventListener(AUTOSAVE_RETRY_EVENT, saveNow);
+    window.removeEventListener(AUTOSAVE_RETRY_EVENT, retry);
   };
 }
 

@@ -3,6 +3,7 @@ import { translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
 import type { GetState } from "../store/create-slice";
 import { isUnsaved } from "../store/file-tabs/file-tab";
+import { unsavedWork } from "../store/file-tabs/unsaved-work";
 import { baseName } from "../store/project/project-paths";
 import { useToastStore } from "../store/toasts";
 import { requestConfirm } from "./dialogs/request-confirm";
@@ -29,7 +30,8 @@ export function installCloseGuard({ getState, desktop }: Pick<AppStore, "getStat
 }
 
 async function mayClose(getState: GetState): Promise<boolean> {
-  const unsaved = await saveAll(getState).catch((error) => [unsavedProject(getState, error)]);
+  const refused = await saveAll(getState).catch((error) => [unsavedProject(getState, error)]);
+  const unsaved = [...refused, ...unsavedWork()];
   if (unsaved.length === 0) return true;
   const names = unsaved.join(", ");
   const { resolvedLocale } = getState();
@@ -70,8 +72,9 @@ async function saveOnce(getState: GetState): Promise<string[]> {
   const { flushDirty, saveProject, whenFieldsSaved, resolvedLocale } = getState();
   const unsaved: string[] = [];
   try {
-    const { failed, error } = await flushDirty();
-    if (error !== undefined) throw new Error(error);
+    const { failed, error, fields } = await flushDirty();
+    // Fields are named below, with those that were refused for another reason.
+    if (error !== undefined && !fields) throw new Error(error);
     // The flush ends at files that fail, before it comes to the project's details.
     if (failed.length > 0) await saveProject();
   } catch (error) {

@@ -17,17 +17,19 @@ const SearchPanel = lazy(async () => ({ default: (await import("../project-files
 const TimelinePanel = lazy(async () => ({
   default: (await import("../git-versioning/timeline-panel")).TimelinePanel,
 }));
+const WorldStatePanel = lazy(async () => ({ default: (await import("../world-state/world-panel")).WorldStatePanel }));
 
 const OverviewPage = lazy(async () => ({ default: (await import("../overview/overview-page")).OverviewPage }));
 const StructurePage = lazy(async () => ({ default: (await import("../structure/structure-page")).StructurePage }));
 const OutlineEditor = lazy(async () => ({ default: (await import("../outline/outline-page")).OutlineEditor }));
+const WritingPage = lazy(async () => ({ default: (await import("../writing/writing-page")).WritingPage }));
 
 /** The page behind each button of the rail. */
 const pages = {
   overview: { view: <OverviewPage />, edgeToEdge: true },
   outline: { view: <OutlineEditor />, edgeToEdge: true },
   structure: { view: <StructurePage />, edgeToEdge: true },
-  writing: { view: <ComingPage nameKey="nav.writing" />, edgeToEdge: true },
+  writing: { view: <WritingPage />, edgeToEdge: true },
   assets: { view: <ComingPage nameKey="nav.assets" /> },
   setting: { view: <SettingPage />, edgeToEdge: true },
   materials: { view: <ComingPage nameKey="nav.materials" /> },
@@ -41,7 +43,7 @@ const sidePanels: Record<SidebarPanel, ReactNode> = {
   explorer: <ProjectTree />,
   search: <SearchPanel />,
   timeline: <TimelinePanel />,
-  world: <ComingPage nameKey="nav.world" />,
+  world: <WorldStatePanel />,
 };
 
 /** The last page is remembered over versions: an id without a page shows the overview. */

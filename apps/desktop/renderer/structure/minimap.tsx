@@ -43,7 +43,7 @@ export function PageMinimap({ page }: { page: HTMLElement | null }) {
   };
 
   return (
-    <div className={styles.strip} title={t("structure.minimap.title")}>
+    <div className={classNames("timeline-minimap", styles.strip)} title={t("structure.minimap.title")}>
       <nav
         ref={track}
         className={styles.track}
@@ -135,8 +135,17 @@ function Viewport({ page, zoom, contentWidth, trackWidth }: ViewportProps) {
   }, [page, zoom, contentWidth, trackWidth]);
   useEffect(() => {
     update();
-    page?.addEventListener("scroll", update, { passive: true });
-    return () => page?.removeEventListener("scroll", update);
+    // Once all who hear the scrolling have measured: a change in between would make the page lay itself out again.
+    let frame = 0;
+    const updateSoon = () => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(update);
+    };
+    page?.addEventListener("scroll", updateSoon, { passive: true });
+    return () => {
+      cancelAnimationFrame(frame);
+      page?.removeEventListener("scroll", updateSoon);
+    };
   }, [page, update]);
   return <i className={styles.view} style={box} data-minimap-viewport />;
 }

@@ -10,8 +10,10 @@ import { sharedColumnTracks } from "./grid-geometry";
 import { StructureLegend } from "./legend";
 import { useLineHover } from "./line-hover";
 import { PageMinimap } from "./minimap";
+import { SceneEditPopover } from "./scene-popover/popover";
 import { usePageLayout, useSceneGraph } from "./stored-structure";
 import styles from "./structure-page.module.css";
+import { ChapterWorkbench } from "./workbench/workbench";
 import { answerWheel, ZoomBar } from "./zoom-bar";
 
 /** How long scenes that the agent has added stand out. */
@@ -47,9 +49,13 @@ function Structure() {
           <h2 className={styles.title}>{t("structure.skeleton.causal")}</h2>
           <NarrativeTimelinePanel />
         </section>
-        <section className={classNames("structure-skeleton", styles.skeleton)} data-skeleton="workbench" />
+        <section className={classNames("structure-skeleton", styles.skeleton)} data-skeleton="workbench">
+          <h2 className={styles.title}>{t("structure.workbench.title")}</h2>
+          <ChapterWorkbench />
+        </section>
         <AssocLayer />
       </div>
+      <SceneEditPopover />
     </div>
   );
 }

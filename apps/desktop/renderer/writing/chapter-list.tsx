@@ -2,6 +2,7 @@ import { memo } from "react";
 import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
 import { Row } from "../kit/row";
+import { useRowsInView } from "../kit/rows-in-view";
 import type { Lookup } from "../locales/translate";
 import type { ChapterRecord } from "../store/chapter-files/chapter-record";
 import { useAppStore } from "../store/use-app-store";
@@ -15,11 +16,15 @@ interface ChapterListProps {
   t: Lookup;
 }
 
-/** The written chapters. A long work has thousands: a row draws only when its own chapter changes. */
+const ROW_HEIGHT_PX = 30;
+
+/** The written chapters. A long work has thousands: only those in view are drawn. */
 export const ChapterList = memo(function ChapterList({ waitingChapterId, t }: ChapterListProps) {
   const chapters = useAppStore((state) => state.novelChapters);
   const derivations = useAppStore((state) => state.chapterDerivationByChapter);
   const reExtracting = useAppStore((state) => state.chapterReExtracting);
+  const { first, end, onScroll } = useRowsInView(chapters.length, ROW_HEIGHT_PX);
+  const space = { paddingTop: first * ROW_HEIGHT_PX, paddingBottom: (chapters.length - end) * ROW_HEIGHT_PX };
   const title = t("writing.chapters.title");
   return (
     <section className={styles.chapters} aria-label={title}>
@@ -27,8 +32,8 @@ export const ChapterList = memo(function ChapterList({ waitingChapterId, t }: Ch
       {chapters.length === 0 ? (
         <p className={styles.empty}>{t("writing.chapters.empty")}</p>
       ) : (
-        <ol>
-          {chapters.map((chapter) => (
+        <ol onScroll={onScroll} style={space}>
+          {chapters.slice(first, end).map((chapter) => (
             <ChapterRow
               key={chapter.id}
               chapter={chapter}

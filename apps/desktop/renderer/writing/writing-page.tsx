@@ -1,12 +1,9 @@
-import { useEffect, useMemo } from "react";
-import { getSessionProject } from "../agent-panel/events/session-memory";
-import { PatchReviewPanel } from "../agent-panel/patch-review/patch-review-panel";
+import { useEffect } from "react";
 import { EmptyState } from "../kit/empty-state";
 import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import { ChainSessionBar } from "./chain-session-bar";
-import { projectChapterCandidateEnvelopes } from "./chapter-candidates";
 import { ChapterList } from "./chapter-list";
 import { chapterOfReview, chapterTitle, resolveObservedChainSession, waitsForReview } from "./observed-run";
 import { ChainOutcome } from "./outcome/chain-outcome";
@@ -15,6 +12,7 @@ import { modelChipView } from "./timeline/model-chip";
 import { ChainRunMetaBar } from "./timeline/run-meta-bar";
 import { ChainTimelineFeed } from "./timeline/timeline-feed";
 import { useReviewPhase } from "./use-review-phase";
+import { useWaitingSessions, WaitingChapters } from "./waiting-chapters";
 import styles from "./writing-page.module.css";
 
 /** Where chapters are seen being written, and where the author decides on them. */
@@ -61,7 +59,7 @@ function ObservedRun({ sessionId, isWaiting, isInReview, t }: ObservedRunProps) 
   const run = useAppStore((state) => state.chainRunBySession[sessionId]);
   const timeline = useAppStore((state) => state.chainTimelineBySession[sessionId]);
   const modelConfig = useAppStore((state) => state.modelConfig);
-  const projectPath = useAppStore((state) => state.currentProject?.path);
+  const waiting = useWaitingSessions(useAppStore((state) => state.currentProject?.path));
   const chapter = useAppStore((state) => chapterOfReview(state.pausedReviewBySession[sessionId], state.novelChapters));
   const title = chapter && chapterTitle(chapter, t);
   if (!run) return null;
@@ -83,7 +81,7 @@ function ObservedRun({ sessionId, isWaiting, isInReview, t }: ObservedRunProps) 
         <div key={sessionId} className={styles.run}>
           <ChainTimelineFeed timeline={timeline} run={run} />
           <ChainOutcome sessionId={sessionId} run={run} timeline={timeline}>
-            <WaitingChapters projectPath={projectPath} />
+            <WaitingChapters sessionIds={waiting} t={t} />
           </ChainOutcome>
         </div>
       )}
@@ -93,23 +91,11 @@ function ObservedRun({ sessionId, isWaiting, isInReview, t }: ObservedRunProps) 
 
 /** Chapters outlive their run: those written before the last start wait here too. */
 function NoRun({ projectPath, t }: { projectPath: string; t: Lookup }) {
-  const hasChapters = useWaitingSessions(projectPath).length > 0;
-  if (!hasChapters) return <EmptyState title={t("writing.empty.title")} text={t("writing.empty.body")} />;
+  const waiting = useWaitingSessions(projectPath);
+  if (waiting.length === 0) return <EmptyState title={t("writing.empty.title")} text={t("writing.empty.body")} />;
   return (
     <div className={styles.run}>
-      <WaitingChapters projectPath={projectPath} />
+      <WaitingChapters sessionIds={waiting} areOpen t={t} />
     </div>
   );
-}
-
-const WaitingChapters = ({ projectPath }: { projectPath: string | undefined }) =>
-  useWaitingSessions(projectPath).map((sessionId) => <PatchReviewPanel key={sessionId} sessionId={sessionId} />);
-
-/** The conversations that offer a written chapter. */
-function useWaitingSessions(projectPath: string | undefined): string[] {
-  const pendingPatchBySession = useAppStore((state) => state.pendingPatchBySession);
-  return useMemo(() => {
-    const input = { pendingPatchBySession, projectPath, sessionProjects: getSessionProject, observedSessionId: null };
-    return projectChapterCandidateEnvelopes(input).map(({ sessionId }) => sessionId);
-  }, [pendingPatchBySession, projectPath]);
 }

@@ -11,7 +11,10 @@ export interface EncodedItems extends Pick<ItemsAhead, "place"> {
  * handler answers it in place of the value.
  */
 export class EncodedReply {
-  /** `parts` come from `encodeReply`. What travels `ahead` belongs to lists that are empty in them. */
+  /**
+   * `parts` come from `encodeReply`. What travels `ahead` belongs to lists that are empty in them; then other messages may
+   * reach the page before the reply, though they were sent later.
+   */
   constructor(
     readonly parts: readonly Uint8Array[],
     readonly ahead: readonly EncodedItems[] = [],

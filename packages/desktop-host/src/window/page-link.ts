@@ -1,9 +1,8 @@
-import { setImmediate as delay } from "node:timers/promises";
 import { type BrowserSession, INSERTED } from "../browser/browser-connection";
 import { EncodedReply, encodeJson } from "../messages/encoded-reply";
 import type { FromPage, ToPage } from "./wire-messages";
 
-/** Handed over in one go, while everything else waits. */
+/** Handed over in one go. The page takes them all in before it does anything else, so the next ones wait for it. */
 const PARTS_AT_ONCE = 16;
 
 /** Our end of the wire to one loaded document. A reload brings a new one; what was meant for the old goes nowhere. */
@@ -20,6 +19,9 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
   let waiting: string[] = [];
   /** What is ready to be sent: the parts of one text after the other, since the page joins them. */
   const ready: { part: Uint8Array; isLast: boolean }[] = [];
+  /** Whole texts that everything else may overtake. */
+  const unhurried: (readonly Uint8Array[])[] = [];
+  let isSending = false;
   let begun: string[] = [];
 
   // The page counts this as a gesture of the author; without one it could not ask before it closes.
@@ -46,21 +48,29 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
     await session.sendWith(part, "Runtime.callFunctionOn", { objectId, functionDeclaration, silent: true });
   };
 
-  const send = async (parts: readonly Uint8Array[]) => {
-    const isIdle = ready.length === 0;
-    ready.push(...parts.map((part, index) => ({ part, isLast: index === parts.length - 1 })));
-    if (!isIdle) return;
-    for (let count = 1; ready.length > 0; count++) {
-      const [next] = ready;
-      if (next) hand(next.part, next.isLast).catch(pageLeft);
-      if (count % PARTS_AT_ONCE === 0) await delay();
-      ready.shift();
+  const makeReady = (parts: readonly Uint8Array[]) =>
+    void ready.push(...parts.map((part, index) => ({ part, isLast: index === parts.length - 1 })));
+
+  const sendReady = async () => {
+    if (isSending) return;
+    isSending = true;
+    for (let count = 1; ready.length > 0 || unhurried.length > 0; count++) {
+      if (ready.length === 0) makeReady(unhurried.shift() ?? []);
+      const next = ready.shift();
+      const handed = next && hand(next.part, next.isLast).catch(pageLeft);
+      if (count % PARTS_AT_ONCE === 0) await handed;
     }
+    isSending = false;
+  };
+
+  const send = (parts: readonly Uint8Array[]) => {
+    makeReady(parts);
+    void sendReady();
   };
 
   // A thousand pushes of one turn travel together.
   const flush = () => {
-    if (waiting.length > 0) void send(encodeJson(`[${waiting.join()}]`));
+    if (waiting.length > 0) send(encodeJson(`[${waiting.join()}]`));
     waiting = [];
   };
 
@@ -69,13 +79,19 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
     post(message) {
       if (message.kind === "reply" && message.value instanceof EncodedReply) {
         const { id, value } = message;
-        const sendEncoded = (begin: string, parts: readonly Uint8Array[]) =>
-          void send([...encodeJson(`[{${begin}:`), ...parts, ...encodeJson("}]")]);
+        const textOf = (begin: string, parts: readonly Uint8Array[]) => [
+          ...encodeJson(`[{${begin}:`),
+          ...parts,
+          ...encodeJson("}]"),
+        ];
+        const reply = textOf(`"kind":"reply","id":${id},"value"`, value.parts);
         flush();
+        if (value.ahead.length === 0) return send(reply);
         for (const { place, items } of value.ahead) {
-          sendEncoded(`"kind":"items","id":${id},"place":${JSON.stringify(place)},"items"`, items);
+          unhurried.push(textOf(`"kind":"items","id":${id},"place":${JSON.stringify(place)},"items"`, items));
         }
-        sendEncoded(`"kind":"reply","id":${id},"value"`, value.parts);
+        unhurried.push(reply);
+        void sendReady();
         return;
       }
       if (waiting.push(JSON.stringify(message)) === 1) setImmediate(flush);

@@ -7,6 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { findBrowser } from "../browser/find-browser";
+import { EncodedReply, encodeReply } from "../messages/encoded-reply";
 import { createMessageHandlers } from "../messages/message-handlers";
 import type { WindowEvents, WindowSpec } from "../platform";
 import { openEmptyWindow } from "./open-empty-window";
@@ -96,6 +97,24 @@ test("requests, their failures and one-way messages reach their handlers", async
   stop();
   handlers.answer("story:save", () => ({ pages: 1n }));
   await expect(inPage("wire.request('story:save', [])")).rejects.toThrow("BigInt");
+});
+
+test("a long list arrives whole while the page answers to other things", async () => {
+  const items = Array.from({ length: 40 }, (_, at) =>
+    Array.from({ length: 500 }, () => `${at}: 她说：“'夜'\\深了😀”`.repeat(8)),
+  );
+  const ahead = items.map((some) => ({ place: ["report", "chapters"], items: encodeReply(some) }));
+  handlers.answer("story:scan", () => new EncodedReply(encodeReply({ ok: true, report: { chapters: [] } }), ahead));
+  handlers.answer("story:ask", () => "here");
+  const { reply, answers } = await inPage<{ reply: unknown; answers: number }>(`(async () => {
+    let reply;
+    wire.request("story:scan", []).then((value) => { reply = value; });
+    let answers = 0;
+    for (; !reply; answers++) await wire.request("story:ask", []);
+    return { reply, answers };
+  })()`);
+  expect(reply).toEqual({ ok: true, report: { chapters: items.flat() } });
+  expect(answers).toBeGreaterThan(3);
 });
 
 test("pushes arrive in order, until the listener is taken back", async () => {

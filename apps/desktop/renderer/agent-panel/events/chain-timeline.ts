@@ -78,9 +78,14 @@ export function applyTimelineChainDelta(
   data: StreamEventData["chain-delta"],
 ): void {
   beginNextRun(store, sessionId);
+  const { nodeId, seq, messageId, phase, delta } = data;
+  if (data.channel === "text") {
+    // The text stays out of the timeline. But a model that keeps its thoughts to itself shows here that the node works.
+    changeRunningEntry(store, sessionId, nodeId, (entry) => entry, seq);
+    return;
+  }
   if (data.channel !== "reasoning" || isPaused(store, sessionId)) return;
 
-  const { nodeId, seq, messageId, phase, delta } = data;
   const nodeRun = nodeRunOf(data);
   const previous = pendingReasonings.get(sessionId);
   const isSameRound = previous?.nodeRun === nodeRun && previous.messageId === messageId;

@@ -133,7 +133,10 @@ it("tells the course of a run: each node with its tools, its result and its thou
   store.setState({ escalateFindingsBySession: { [session]: { route: "", items: [], at: 1 } } });
   endRun("completed");
   say("下一章");
-  expect(timeline()).toMatchObject({ entries: [] });
+  expect(timeline()?.entries).toMatchObject([{ nodeId: "draft-writer-agent", status: "running", reasoning: [] }]);
+  const begun = timeline();
+  say("下雨了");
+  expect(timeline()).toBe(begun);
   expect(store.getState().escalateFindingsBySession).toEqual({});
 });
 

@@ -82,20 +82,20 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
       if (!sessionId) return;
       const isStillOpen = stillOpen(get);
       const isUndisturbed = viewIntent.observe();
-      desktop.abortAgentRun(sessionId).catch((error) => console.warn("[cancelAgent]", errorMessage(error)));
       setAgentRunState(sessionId, { phase: "idle", activity: undefined });
       clearSessionPending(sessionId);
       set(({ runOutcomeBySession }) => ({
         runOutcomeBySession: { ...runOutcomeBySession, [sessionId]: "aborted" },
         activeSessionRunning: false,
       }));
-      requests.fetchAgentSession(sessionId, currentProject?.path ?? "").then(
-        (session) => {
-          if (!session || !isStillOpen() || !isUndisturbed() || get().agentSessionId !== sessionId) return;
-          set({ agentMessages: session.messages });
-        },
-        (error) => console.warn("[cancelAgent]", errorMessage(error)),
-      );
+      const showStored = async () => {
+        // The end of a run that was stopped brings the messages itself, with what had come of the answer.
+        if (await desktop.abortAgentRun(sessionId)) return;
+        const session = await requests.fetchAgentSession(sessionId, currentProject?.path ?? "");
+        if (!session || !isStillOpen() || !isUndisturbed() || get().agentSessionId !== sessionId) return;
+        set({ agentMessages: session.messages });
+      };
+      showStored().catch((error) => console.warn("[cancelAgent]", errorMessage(error)));
     },
 
     async truncateAgentMessages(messageId) {

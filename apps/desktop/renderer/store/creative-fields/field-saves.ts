@@ -26,6 +26,10 @@ export interface FieldSaves {
   toggleLock(field: CreativeFieldKey, projectPath: string): Promise<boolean>;
   /** For saves that go another way. Answers whether it succeeded; a failure is told to the author. */
   follow(field: PatchField, save: Promise<unknown>): Promise<boolean>;
+  /** The fields whose last edit did not reach the disk, although the document would take it: it is full, or read-only. */
+  unwritten(): CreativeFieldKey[];
+  /** Sends such a field again. The author has been told already. */
+  sendAgain(field: CreativeFieldKey, data: unknown): Promise<boolean> | undefined;
   /** Whether what was asked for at that time may hold the field older than the window does. */
   isNewerThan(askedAt: number, field: CreativeFieldKey): boolean;
   /** The window holds these fields as the document does. From now on, saves are allowed. */
@@ -40,6 +44,8 @@ interface Visit {
   /** When a field was last sent or its request answered. Milliseconds since the epoch. */
   changedAt: Map<CreativeFieldKey, number>;
   refused: Set<CreativeFieldKey>;
+  /** Those of them that the disk refused. */
+  unwritten: Set<CreativeFieldKey>;
   /** Fields whose version has run ahead of the document's, because it refused an edit. */
   aheadOfDocument: Set<CreativeFieldKey>;
 }
@@ -49,8 +55,12 @@ const newVisit = (): Visit => ({
   unanswered: [],
   changedAt: new Map(),
   refused: new Set(),
+  unwritten: new Set(),
   aheadOfDocument: new Set(),
 });
+
+/** Errors of the system begin with their code, as "ENOSPC: no space left on device". */
+const isFromDisk = (error: unknown): boolean => /\bE[A-Z]{3,}: /.test(errorMessage(error));
 
 export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSaves {
   const { ownWrite } = knownVersionOf(desktop);
@@ -66,11 +76,15 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSa
     useToastStore.getState().showToast(text, "error");
   };
 
-  function follow(field: PatchField, save: Promise<unknown>): Promise<boolean> {
+  function follow(
+    field: PatchField,
+    save: Promise<unknown>,
+    report: (error: unknown) => void = (error) => reportSyncFailure(field, errorMessage(error)),
+  ): Promise<boolean> {
     const ended = save.then(
       () => true,
       (error: unknown) => {
-        reportSyncFailure(field, errorMessage(error));
+        report(error);
         return false;
       },
     );
@@ -94,8 +108,11 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSa
     try {
       await send(sentIn, field, () => ownWrite(projectPath, () => desktop.syncField(projectPath, field, data)));
       sentIn.refused.delete(field);
+      sentIn.unwritten.delete(field);
     } catch (error) {
       sentIn.refused.add(field);
+      if (isFromDisk(error)) sentIn.unwritten.add(field);
+      else sentIn.unwritten.delete(field);
       sentIn.aheadOfDocument.add(field);
       throw error;
     }
@@ -122,6 +139,14 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSa
       if (!projectPath || !desktop.syncField) return undefined;
       return follow(field, saveField(visit, projectPath, field, data));
     },
+    unwritten: () => [...visit.unwritten],
+    sendAgain(field, data) {
+      const projectPath = get().currentProject?.path;
+      if (!projectPath) return undefined;
+      return follow(field, saveField(visit, projectPath, field, data), (error) =>
+        console.warn(`[creativeFields] "${field}" is still not saved:`, errorMessage(error)),
+      );
+    },
     toggleLock(field, projectPath) {
       const toggle = () => desktop.toggleFieldLock(projectPath, field);
       // A lock leaves the document's version as it is.
@@ -130,7 +155,8 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSa
         send(visit, field, () => ownWrite(projectPath, toggle, () => false)),
       );
     },
-    isNewerThan: (askedAt, field) => visit.unanswered.includes(field) || (visit.changedAt.get(field) ?? 0) >= askedAt,
+    isNewerThan: (askedAt, field) =>
+      visit.unanswered.includes(field) || visit.unwritten.has(field) || (visit.changedAt.get(field) ?? 0) >= askedAt,
     documentTakenOver(fields) {
       visit.isDocumentRead = true;
       for (const field of fields) {

@@ -137,6 +137,26 @@ it("tells of refused edits and keeps them; a lock that failed is taken back", as
   expect(await state().whenFieldsSaved()).toEqual([]);
 });
 
+it("keeps what a full disk refuses until there is room, and does not leave the project before", async () => {
+  const [project, next] = [await makeProject("长夜", { premise: "边城" }), await makeProject("晴日")];
+  await open(project);
+  changed.syncField = async () => {
+    throw new Error("ENOSPC: no space left on device, write");
+  };
+  state().updateField("world_setting", { premise: "海岛" });
+  await state().whenFieldsSaved();
+  await window.desktop.saveProjectMeta(project.path, { logline: "领航人写的" });
+  await refreshProjectDocument(window.store, project.path, { hydrate: false });
+  expect(state()).toMatchObject({ currentProject: { logline: "领航人写的" } });
+  expect(state().creativeFields.world_setting).toEqual({ premise: "海岛" });
+  expect(await state().openProject(next)).toMatchObject({ opened: false, error: "World" });
+  expect(messages()).toHaveLength(1);
+
+  changed = {};
+  expect(await state().openProject(next)).toMatchObject({ opened: true });
+  expect((await window.desktop.loadProjectDocument(project.path))?.world_setting).toMatchObject({ premise: "海岛" });
+});
+
 it("writes nothing into a project whose document it has not read", async () => {
   const project = await makeProject("长夜", { premise: "边城" });
   let isHeld = true;

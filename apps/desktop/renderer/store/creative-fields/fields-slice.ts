@@ -32,7 +32,7 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
   setActiveCreativeTab(field: CreativeFieldKey): void;
   /**
    * `askedAt`: when the document was asked for, in milliseconds since the epoch. Fields that the author changed since, or
-   * whose save is unanswered, keep their values.
+   * whose save is unanswered or did not reach the disk, keep their values.
    */
   loadCreativeFields(document: ProjectDocument, askedAt: number): void;
   updateField(field: CreativeFieldKey, data: unknown): void;
@@ -45,6 +45,10 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
   toggleFieldLock(field: CreativeFieldKey): void;
   /** Resolves once no save of fields or patches is under way, to the fields whose last edit could not be saved. */
   whenFieldsSaved(): Promise<CreativeFieldKey[]>;
+  /** The fields whose last edit did not reach the disk, because it is full or read-only. */
+  unwrittenFields(): CreativeFieldKey[];
+  /** Sends them again. Resolves to those that still could not be written. */
+  saveUnwrittenFields(): Promise<CreativeFieldKey[]>;
   setOutlineFocusTarget(target: OutlineFocusTarget): void;
   clearOutlineFocusTarget(): void;
   consumePendingStructureHighlight(): readonly string[];
@@ -130,6 +134,11 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
       });
     },
     whenFieldsSaved: saves.whenFieldsSaved,
+    unwrittenFields: saves.unwritten,
+    async saveUnwrittenFields() {
+      await Promise.all(saves.unwritten().map((field) => saves.sendAgain(field, get().creativeFields[field])));
+      return saves.unwritten();
+    },
 
     setOutlineFocusTarget: (outlineFocusTarget) => set({ outlineFocusTarget }),
     clearOutlineFocusTarget() {

@@ -1,14 +1,19 @@
-import { errorMessage, type ProjectMeta } from "@tessary/shared-contracts";
+import { type CreativeFieldKey, errorMessage, type ProjectMeta } from "@tessary/shared-contracts";
+import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
 import { knownVersionOf } from "./known-version";
 import { clearLastProject, loadLastProject, persistLastProject } from "./last-project";
 import type { ProjectRecord } from "./project-record";
 import { createUnsavedDetails } from "./unsaved-details";
 
-/** `failed`: paths of the file tabs that could not be saved. `error`: why the project's details could not. */
+/**
+ * `failed`: paths of the file tabs that could not be saved. `error`: why the project's details could not, or the names of
+ * the fields that could not; then `fields` holds them.
+ */
 export interface FlushResult {
   failed: string[];
   error?: string;
+  fields?: CreativeFieldKey[];
 }
 export type OpenResult = FlushResult & { opened: boolean };
 export type CloseResult = FlushResult & { closed: boolean };
@@ -28,7 +33,7 @@ export interface ProjectSlice {
   closeProject(): Promise<CloseResult>;
   /** Rejects when the project's details cannot be saved. */
   saveProject(): Promise<void>;
-  /** Saves all unsaved tabs and details. Never rejects. */
+  /** Saves all unsaved tabs and details, and the fields that the disk has refused. Never rejects. */
   flushDirty(): Promise<FlushResult>;
   /** Saves everything first, because the main process counts what lies in the files. */
   refreshWordCount(): Promise<void>;
@@ -41,7 +46,7 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
   const unsavedDetails = createUnsavedDetails();
 
   const openPath = () => get().currentProject?.path ?? null;
-  const hasUnsavedWork = () => get().hasDirtyFiles() || unsavedDetails.exist();
+  const hasUnsavedWork = () => get().hasDirtyFiles() || unsavedDetails.exist() || get().unwrittenFields().length > 0;
 
   async function saveEverything(path: string | null, hasDirtyFiles: boolean): Promise<FlushResult> {
     if (hasDirtyFiles) {
@@ -52,7 +57,11 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
     while (path !== null && openPath() === path && unsavedDetails.isFor(path) && unsavedDetails.exist()) {
       await get().saveProject();
     }
-    return { failed: [] };
+    const fields = await get().saveUnwrittenFields();
+    if (fields.length === 0 || openPath() !== path) return { failed: [] };
+    const { resolvedLocale } = get();
+    const names = fields.map((field) => translate(resolvedLocale, `creative.tabs.${field}`));
+    return { failed: [], error: names.join(", "), fields };
   }
 
   return {
@@ -134,7 +143,7 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
       const path = openPath();
       unsavedDetails.syncScope(path);
       const hasDirtyFiles = get().hasDirtyFiles();
-      if (!hasDirtyFiles && !unsavedDetails.exist()) return { failed: [] };
+      if (!hasUnsavedWork()) return { failed: [] };
 
       get().setSaveStatus("saving");
       const result = await saveEverything(path, hasDirtyFiles).catch((error) => ({

@@ -5,7 +5,6 @@ import {
   type WorkbenchLayout,
 } from "../../store/scene-graph/workbench-layout";
 import { useAppStore } from "../../store/use-app-store";
-import type { ColumnRange } from "../columns-in-view";
 import type { ResolvedEdge } from "../edge-paths";
 import {
   cumulativeOffsets,
@@ -19,9 +18,12 @@ import {
 } from "../grid-geometry";
 import { lineHueIndex } from "../line-colour";
 import { collectStackBands, useGridColumnWidths, useGridGeometry } from "../measure-grid";
+import { type GridWindow, type TrackRange, useGridWindow } from "../tracks-in-view";
 import type { Lane } from "./lanes";
 
 export interface GridMeasures extends GridOffsets {
+  /** What of it is to be drawn. */
+  inView: GridWindow;
   bands: StackBands;
   width: number;
   height: number;
@@ -30,7 +32,12 @@ export interface GridMeasures extends GridOffsets {
 const NOT_MEASURED: StackBands = new Map();
 
 /** Where everything stands in the drawn grid, for what is drawn over it. */
-export function useGridMeasures(getGrid: () => Element | null, lanes: readonly Lane[], chapters: number): GridMeasures {
+export function useGridMeasures(
+  getGrid: () => Element | null,
+  lanes: readonly Lane[],
+  chapters: number,
+  isWindowed: boolean,
+): GridMeasures {
   const zoom = useAppStore((state) => state.canvasZoom);
   const rows = useGridGeometry(getGrid, lanes.length);
   const columns = useGridColumnWidths(getGrid, chapters + 1);
@@ -45,35 +52,32 @@ export function useGridMeasures(getGrid: () => Element | null, lanes: readonly L
     [rows, columns, chapters],
   );
 
+  const { laneLabelWidth, headerHeight } = TIMELINE_GEOMETRY;
+  const inView = useGridWindow(getGrid, offsets, headerHeight, zoom, isWindowed);
+
   const [bands, setBands] = useState(NOT_MEASURED);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the cards move when lanes or sizes change
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other cards are drawn, or stand elsewhere, when one of these changes; zooming moves none of them on the canvas
   useLayoutEffect(() => {
     const collected = collectStackBands(getGrid(), zoom);
     setBands((known) => (stackBandsEqual(known, collected) ? known : collected));
-  }, [getGrid, lanes, offsets, zoom]);
+  }, [getGrid, lanes, offsets, inView]);
 
   return useMemo(
     () => ({
       ...offsets,
+      inView,
       bands,
-      width: TIMELINE_GEOMETRY.laneLabelWidth + (offsets.colOffsets.at(-1) ?? 0),
-      height: TIMELINE_GEOMETRY.headerHeight + (offsets.rowOffsets.at(-1) ?? 0),
+      width: laneLabelWidth + (offsets.colOffsets.at(-1) ?? 0),
+      height: headerHeight + (offsets.rowOffsets.at(-1) ?? 0),
     }),
-    [offsets, bands],
+    [offsets, inView, bands],
   );
 }
 
 /** The edges that are to be drawn: between scenes in chapters, and not wholly beside the view. */
-export function resolveEdges(
-  layout: WorkbenchLayout,
-  lanes: readonly Lane[],
-  measures: GridMeasures,
-  { from: firstColumn, to: endColumn }: ColumnRange,
-): ResolvedEdge[] {
+export function resolveEdges(layout: WorkbenchLayout, lanes: readonly Lane[], measures: GridMeasures): ResolvedEdge[] {
   const rowIndex = new Map(lanes.map(({ lineId }, row) => [lineId, row]));
-  const pointOf = ({ lineId, colValue, subIndex }: PrimaryCell) => {
-    const row = rowIndex.get(lineId);
-    if (row === undefined) return undefined;
+  const pointOf = ({ lineId, colValue, subIndex }: PrimaryCell, row: number) => {
     const stackSize = layout.causalSlots.get(stackBucketKey(lineId, colValue))?.length ?? 1;
     const place = { rowIndex: row, colIndex: colValue, stackSize, subIndex, lineId, colValue };
     return resolveEndpointPixel(place, measures, measures.bands);
@@ -81,13 +85,18 @@ export function resolveEdges(
 
   const resolved: ResolvedEdge[] = [];
   for (const { edgeId, type, from, to } of layout.edges) {
+    const [fromRow, toRow] = [rowIndex.get(from.lineId), rowIndex.get(to.lineId)];
+    if (fromRow === undefined || toRow === undefined) continue;
     if (from.colValue === PENDING_COLUMN_SENTINEL || to.colValue === PENDING_COLUMN_SENTINEL) continue;
-    if (Math.max(from.colValue, to.colValue) < firstColumn || Math.min(from.colValue, to.colValue) >= endColumn)
-      continue;
-    const [start, end] = [pointOf(from), pointOf(to)];
+    if (!meets(measures.inView.columns, from.colValue, to.colValue)) continue;
+    if (!meets(measures.inView.lanes, fromRow, toRow)) continue;
+    const [start, end] = [pointOf(from, fromRow), pointOf(to, toRow)];
     if (!start || !end) continue;
     const hues = { hueIndex: lineHueIndex(from.lineId), toHueIndex: lineHueIndex(to.lineId) };
     resolved.push({ edgeId, type, from: start, to: end, lineId: from.lineId, ...hues });
   }
   return resolved;
 }
+
+const meets = ({ from, to }: TrackRange, one: number, other: number): boolean =>
+  Math.max(one, other) >= from && Math.min(one, other) < to;

@@ -13,7 +13,8 @@ export function useIssueFocus(getGrid: () => Element | null): void {
     const line = targets.find(({ kind }) => kind === "line");
     if (scene) {
       state.setSelectedNodeId(scene.id);
-      reveal(grid.querySelector(`.scene-card[data-node-id="${CSS.escape(scene.id)}"]`));
+      // The card of a far chapter is drawn once it is selected.
+      requestAnimationFrame(() => reveal(grid.querySelector(`.scene-card[data-node-id="${CSS.escape(scene.id)}"]`)));
     } else if (line) {
       state.setFocusedLineId(line.id);
       reveal(grid.querySelector(`[data-lane-id="${CSS.escape(line.id)}"]`));

@@ -5,15 +5,16 @@ import { classNames } from "../../kit/class-names";
 import { useI18n } from "../../locales/use-i18n";
 import { isComposing } from "../../shell/keys";
 import type { StructureOverlayToggles } from "../../store/scene-graph/structure-slice";
-import { type CausalCard, WORKBENCH_GEOMETRY } from "../../store/scene-graph/workbench-layout";
+import type { CausalCard } from "../../store/scene-graph/workbench-layout";
 import { useAppStore } from "../../store/use-app-store";
-import type { ColumnRange } from "../columns-in-view";
 import { lineHueClass } from "../line-colour";
 import { SceneCard } from "../scene-card";
 import { startSceneDrag } from "../scene-drag";
+import { drawsEmptyCells, isInRange, type TrackRange } from "../tracks-in-view";
 import { type Lane, marksOf, type SceneMarks, showSameMarks } from "./lanes";
 import { cancelLineRename, commitLineRename } from "./line-edits";
 import styles from "./timeline-panel.module.css";
+import { WaitingCards } from "./waiting-cards";
 
 interface LaneRowProps {
   lane: Lane;
@@ -21,7 +22,10 @@ interface LaneRowProps {
   position: number;
   line: SceneLine | undefined;
   chapterTrackCount: number;
-  columnsInView: ColumnRange;
+  /** The cells to draw. The selected scene is always there, so that others can find it. */
+  columnsInView: TrackRange;
+  /** Reserved for cards that are not drawn. */
+  height: number | undefined;
   overlays: StructureOverlayToggles;
   marks: SceneMarks;
   lineIssues: readonly SceneGraphIssue[] | undefined;
@@ -61,7 +65,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
     <>
       <LaneLabel {...props} gridRow={gridRow} />
       <i className={styles.rule} style={{ gridRow }} />
-      {chaptersToDraw(lane, chapterTrackCount, columnsInView).map((chapter) => {
+      {chaptersToDraw(props).map((chapter) => {
         const cards = lane.cells.get(chapter);
         return (
           <div
@@ -92,9 +96,9 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
             {lane.pending.length}
           </span>
         )}
-        <div className={styles.stack} data-tall={lane.pending.length > WORKBENCH_GEOMETRY.pendingStackVisibleCount}>
-          {lane.pending.map(drawCard)}
-        </div>
+        {(columnsInView.to > 0 || lane.pending.some(({ nodeId }) => nodeId === marks.selectedNodeId)) && (
+          <WaitingCards cards={lane.pending} selectedNodeId={marks.selectedNodeId} drawCard={drawCard} />
+        )}
       </div>
     </>
   );
@@ -109,11 +113,18 @@ function isDrawnAlike(before: LaneRowProps, after: LaneRowProps): boolean {
   );
 }
 
-/** Those with cards, and the empty ones near the view. */
-const chaptersToDraw = ({ cells }: Lane, chapterTrackCount: number, { from, to }: ColumnRange): number[] =>
-  Array.from({ length: chapterTrackCount }, (_, chapter) => chapter).filter(
-    (chapter) => (from <= chapter && chapter < to) || cells.has(chapter),
-  );
+function chaptersToDraw({ lane: { cells }, chapterTrackCount, columnsInView, marks }: LaneRowProps): number[] {
+  const { from, to } = columnsInView;
+  const chapters: number[] = [];
+  for (let chapter = from; chapter < Math.min(to, chapterTrackCount); chapter++) {
+    if (cells.has(chapter) || drawsEmptyCells(columnsInView)) chapters.push(chapter);
+  }
+  for (const [chapter, cards] of cells) {
+    const isSelected = cards.some(({ nodeId }) => nodeId === marks.selectedNodeId);
+    if (isSelected && !isInRange(columnsInView, chapter)) chapters.push(chapter);
+  }
+  return chapters;
+}
 
 const selectScene = (nodeId: string) => useAppStore.getState().setSelectedNodeId(nodeId);
 
@@ -129,13 +140,14 @@ function LaneLabel({
   lineIssues,
   focus,
   isRenamed,
+  height,
   openLineMenu,
 }: LaneRowProps & { gridRow: number }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const { lineId, name, sceneCount } = lane;
   const place = {
     className: classNames(styles.label, lineHueClass(lineId)),
-    style: { gridRow },
+    style: { gridRow, minHeight: height },
     "data-lane-id": lineId,
     "data-grid-row": position,
     "data-out-of-focus": focus === "other",

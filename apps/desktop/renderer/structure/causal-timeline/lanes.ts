@@ -50,7 +50,14 @@ export const cardsOf = ({ cells, pending }: Pick<Lane, "cells" | "pending">): Ca
   ...pending,
 ];
 
-function isSameLane(a: Lane, b: Lane): boolean {
+/** Of any lanes whose cells stay the same objects. */
+interface LaneCells {
+  name: string;
+  cells: ReadonlyMap<number, unknown>;
+  pending: unknown;
+}
+
+export function isSameLane(a: LaneCells, b: LaneCells): boolean {
   if (a.name !== b.name || a.pending !== b.pending || a.cells.size !== b.cells.size) return false;
   for (const [chapter, cards] of b.cells) if (a.cells.get(chapter) !== cards) return false;
   return true;

@@ -8,14 +8,23 @@ import { editSceneGraph, readEpisodes } from "../scene-graph-edit";
 /** What lies under a drag: a chapter, the waiting scenes, or a place that takes none. */
 export type DropPlace = number | "pending" | undefined;
 
+interface SceneDropOptions {
+  /** The cell that would take the scene. */
+  slotUnder?: (event: DragEvent) => Element | null;
+  dropInChapter?: (nodeId: string, chapter: number, event: DragEvent) => void;
+}
+
 /** For the whole grid; `placeOf` tells what the pointer is over. The cell that would take the scene is marked. */
-export function sceneDropHandlers(placeOf: (event: DragEvent) => DropPlace) {
+export function sceneDropHandlers(
+  placeOf: (event: DragEvent) => DropPlace,
+  { slotUnder = cellUnder, dropInChapter = dropOnChapter }: SceneDropOptions = {},
+) {
   return {
     onDragOver(event: DragEvent<HTMLElement>) {
       const takes = placeOf(event) !== undefined;
       if (takes) acceptSceneDrag(event);
       else refuseSceneDrag(event);
-      markTarget(event.currentTarget, takes ? cellUnder(event) : null);
+      markTarget(event.currentTarget, takes ? slotUnder(event) : null);
     },
     onDragLeave(event: DragEvent<HTMLElement>) {
       const { currentTarget, relatedTarget } = event;
@@ -28,7 +37,7 @@ export function sceneDropHandlers(placeOf: (event: DragEvent) => DropPlace) {
       if (nodeId === undefined || place === undefined) return;
       event.preventDefault();
       if (place === "pending") parkScene(nodeId);
-      else dropOnChapter(nodeId, place);
+      else dropInChapter(nodeId, place, event);
     },
   };
 }

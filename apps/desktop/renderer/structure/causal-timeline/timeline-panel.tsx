@@ -2,15 +2,16 @@ import { type DragEvent, type MouseEvent, useCallback, useMemo, useRef } from "r
 import { Button } from "../../kit/button";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
-import { addSceneInChapter } from "../chapter-edits";
-import { useColumnsInView, useColumnWatch } from "../columns-in-view";
+import { ColumnHeaders } from "../column-headers";
 import { EdgeLayer } from "../edge-layer";
 import { colIndexAtX, TIMELINE_GEOMETRY } from "../grid-geometry";
 import { useSceneIssues } from "../scene-issues";
 import { useOutlinePhases, usePageLayout, useSceneGraph, useVolumeBands } from "../stored-structure";
+import { isInRange, isTooLargeToDraw, NO_TRACK } from "../tracks-in-view";
 import { VolumeBandStrip, VolumeBandTint } from "../volume-strip";
 import { resolveEdges, useGridMeasures } from "./grid-measures";
 import { useIssueFocus } from "./issue-focus";
+import { laneHeight } from "./lane-height";
 import { LaneRow } from "./lane-row";
 import { useLanes, useSceneMarks } from "./lanes";
 import { addLine } from "./line-edits";
@@ -47,8 +48,8 @@ function CausalGrid() {
   const lanes = useLanes(layout);
   const marks = useSceneMarks();
   const issues = useSceneIssues();
-  const columnsInView = useColumnsInView();
-  const lines = useSceneGraph()?.lines;
+  const graph = useSceneGraph();
+  const lines = graph?.lines;
   const lineById = useMemo(() => new Map(lines?.map((line) => [line.id, line])), [lines]);
   const overlays = useAppStore((state) => state.overlayToggles);
   const focusedLineId = useAppStore((state) => state.focusedLineId);
@@ -57,12 +58,10 @@ function CausalGrid() {
   const { openSceneMenu, openLineMenu, openColumnMenu, opened } = useTimelineMenus();
   useIssueFocus(getGrid);
 
-  const measures = useGridMeasures(getGrid, lanes, chapterTrackCount);
-  useColumnWatch(getGrid, measures.colOffsets, chapterTrackCount, zoom);
-  const edges = useMemo(
-    () => resolveEdges(layout, lanes, measures, columnsInView),
-    [layout, lanes, measures, columnsInView],
-  );
+  const isWindowed = isTooLargeToDraw(chapterTrackCount, graph?.nodes.length ?? 0);
+  const measures = useGridMeasures(getGrid, lanes, chapterTrackCount, isWindowed);
+  const edges = useMemo(() => resolveEdges(layout, lanes, measures), [layout, lanes, measures]);
+  const heights = useMemo(() => (isWindowed ? lanes.map(laneHeight) : []), [isWindowed, lanes]);
 
   /** The column under the pointer; undefined over the labels. */
   const columnAt = ({ clientX }: MouseEvent): number | undefined => {
@@ -96,7 +95,7 @@ function CausalGrid() {
       >
         <EdgeLayer edges={edges} width={measures.width} height={measures.height} issues={issues.edge} />
         <Tint colOffsets={measures.colOffsets} />
-        <ColumnHeaders openColumnMenu={openColumnMenu} />
+        <ColumnHeaders openColumnMenu={openColumnMenu} columnsInView={measures.inView.columns} />
         {lanes.map((lane, position) => (
           <LaneRow
             key={lane.lineId}
@@ -104,7 +103,8 @@ function CausalGrid() {
             position={position}
             line={lineById.get(lane.lineId)}
             chapterTrackCount={chapterTrackCount}
-            columnsInView={columnsInView}
+            columnsInView={isInRange(measures.inView.lanes, position) ? measures.inView.columns : NO_TRACK}
+            height={heights[position]}
             overlays={overlays}
             marks={marks}
             lineIssues={issues.line.get(lane.lineId)}
@@ -129,54 +129,4 @@ function CausalGrid() {
 
 function Tint({ colOffsets }: { colOffsets: readonly number[] }) {
   return <VolumeBandTint bands={useVolumeBands()} phases={useOutlinePhases()} colOffsets={colOffsets} />;
-}
-
-function ColumnHeaders({ openColumnMenu }: { openColumnMenu: (column: number, event: MouseEvent) => void }) {
-  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const { cols, chapterTrackCount } = usePageLayout();
-  const built = useMemo(() => new Map(cols.map((column) => [column.index, column])), [cols]);
-  const chapters = Array.from({ length: chapterTrackCount }, (_, index) => index);
-  return (
-    <>
-      <div className={styles.corner} />
-      {chapters.map((index) => {
-        const column = built.get(index);
-        const place = { style: { gridColumn: index + 2 }, "data-grid-col": index };
-        // A chapter without an episode has a width, but no header.
-        if (!column) return <i key={index} className={styles.gap} {...place} />;
-        const addLabel = t("structure.ctx.addSceneAt", { col: index + 1 });
-        return (
-          // biome-ignore lint/a11y/noStaticElementInteractions: the menu's actions also stand in the header
-          <div
-            key={index}
-            {...place}
-            className={styles.header}
-            title={column.title || undefined}
-            data-col-index={index}
-            onContextMenu={(event) => openColumnMenu(index, event)}
-          >
-            {t("structure.workbench.chapterColumn", { n: index + 1 })}
-            <button
-              type="button"
-              className={styles.addScene}
-              aria-label={addLabel}
-              title={addLabel}
-              data-action="add-scene"
-              onClick={() => addSceneInChapter(index)}
-            >
-              ＋
-            </button>
-          </div>
-        );
-      })}
-      <div
-        className={styles.pendingHeader}
-        style={{ gridColumn: chapterTrackCount + 2 }}
-        title={t("structure.workbench.pendingHint")}
-        data-grid-col={chapterTrackCount}
-      >
-        {t("structure.workbench.pendingColumn")}
-      </div>
-    </>
-  );
 }

@@ -27,8 +27,8 @@ export const NodeRow = memo(function NodeRow({ entry, duration, liveProse, t }: 
   const { nodeId, status, summary } = entry;
   const known = nodeCatalogEntry(nodeId);
   const tier = known?.tier ?? "analysis";
-  const isRunning = status === "running";
-  const fold = useFold(isRunning);
+  // After a failure the prose is all that the author has of the chapter: it stays in sight.
+  const fold = useFold(status === "running" || liveProse !== undefined);
   const chip = artifactChipView(summary, t);
   const name = nodeDisplayName(nodeId, t);
   const { inline, details, hasDetails } = summarizeNode(entry, tier, liveProse, t);

@@ -1,8 +1,7 @@
 import { useMemo } from "react";
 import { extractChainDraftView } from "../../agent-panel/list/chain-draft";
 import type { Lookup } from "../../locales/translate";
-import { MarkdownBlock } from "../../markdown/markdown-block";
-import { renderMarkdown } from "../../markdown/render-markdown";
+import { Manuscript } from "../manuscript";
 import styles from "./node-details.module.css";
 import { countChars } from "./run-times";
 
@@ -15,7 +14,6 @@ interface ProseStreamProps {
 /** The chapter while it is written, and what is left of it after a failure. */
 export function ProseStream({ streamText, streaming, t }: ProseStreamProps) {
   const prose = useMemo(() => extractChainDraftView(streamText).text, [streamText]);
-  const html = useMemo(() => (prose ? renderMarkdown(prose) : ""), [prose]);
   const label = t("chain.prose.label");
   return (
     <section className={styles.prose}>
@@ -26,8 +24,8 @@ export function ProseStream({ streamText, streaming, t }: ProseStreamProps) {
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, so the keyboard has to reach it */}
       <div tabIndex={0}>
-        {html ? (
-          <MarkdownBlock html={html} isGrowing={streaming} className={styles.text} />
+        {prose ? (
+          <Manuscript text={prose} isGrowing={streaming} />
         ) : (
           <p className={styles.waiting}>{t("chain.prose.generating")}</p>
         )}

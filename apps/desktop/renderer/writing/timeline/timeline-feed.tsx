@@ -34,7 +34,8 @@ export function ChainTimelineFeed({ timeline, run, now = Date.now() }: ChainTime
   const writer = useMemo(() => lastEntryOfNode(entries, WRITER), [entries]);
   const liveProse = useLiveProse(run);
   const status = run?.status ?? "running";
-  const end = run && hasEnded(run) ? run.updatedAt : now;
+  const isEnded = run !== undefined && status !== "running" && status !== "paused";
+  const end = isEnded ? run.updatedAt : now;
 
   const rowOf = (entry: ChainTimelineEntry) => {
     const place = places.get(entry) ?? 0;
@@ -52,7 +53,7 @@ export function ChainTimelineFeed({ timeline, run, now = Date.now() }: ChainTime
   };
 
   return (
-    <div className={styles.feed}>
+    <div className={styles.feed} data-ended={isEnded || undefined}>
       {blocks.map((block) => {
         const segment = block.kind === "loop" ? "loop" : block.segment;
         return (
@@ -91,8 +92,6 @@ function SegmentHead({ segment, t }: { segment: ChainSegment; t: Lookup }) {
     </header>
   );
 }
-
-const hasEnded = ({ status }: ChainRunState): boolean => status !== "running" && status !== "paused";
 
 function idleKey(status: ChainRunState["status"]): string {
   if (status === "paused") return "idlePaused";

@@ -20,7 +20,7 @@ export function buildPhase1Prompt(approvedDeviations: readonly ResearchBriefDevi
 {"plan":"从灰堆写起，先让贺四认出笔迹，再让他对上撕口，停在他折起信纸。","entries":[{"ref":"柳三娘","kind":"asset","key_facts":[{"fact":"写字用左手，竖笔往右斜","source":"设定卡“柳三娘”的习惯一项"}]},{"ref":"第012章","kind":"chapter","key_facts":[{"fact":"上一章停在渡口，船还没有靠岸","source":"第012章最后两段"}]}],"issues":[{"desc":"半封信在第009章淋过雨，字迹不会太清楚","severity":"warn"}],"execution_plan":[{"scene_ref":"s-13-1","beat_coverage":"贺四认出笔迹","notes":"写他的手，不写他怎么想"}],"deviations":[]}
 - plan：打算怎么写这一章，一两句。
 - entries：查过的每一样。ref 是名字或编号；kind 是 asset（人物、地方、物件、规矩）、chapter、scene、promise、summary 五选一。key_facts 至少一条，只记写这一章用得上的事。source 必填，说清在哪里查到的；说不出来处的事不写。
-- issues：查出来的问题。info 记一笔；warn 写的时候留意；contradiction 是任务卡和查到的材料对不上，怎么写都有一边错，这一章会停下来等作者决定。没有就交 []。
+- issues：查出来的问题。info 记一笔，哪里都查不到的事也记在这里，写明打算怎么定；warn 写的时候留意；contradiction 是任务卡和查到的材料对不上，怎么写都有一边错，这一章会停下来等作者决定。没有就交 []。
 - execution_plan：一场一条。scene_ref 照抄场的编号，beat_coverage 说这一场落实哪几件事，notes 说要留神什么，没有就不写。不抄大纲。
 - deviations：打算不照计划写的地方，每条写全 scene_ref、plan_says（计划怎么说）、brief_says（打算怎么写）、reason（为什么）。有一条就要停下来问作者，照计划写得通的就照计划写，交 []。
 例子里的人和事与这本书无关。文字里要引用，用“”，不用英文双引号。

@@ -23,6 +23,7 @@ import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { enumerateChapterFiles } from "./chapter-files";
 import { countFindings, lintFullReportPath, persistFullReport, textOfChapters } from "./full-report";
 import { type MendedChapter, mendChapterJob, readReportJob } from "./lint-jobs";
+import { onBothThreads } from "./on-both-threads";
 import {
   ENGINE_UNAVAILABLE,
   loadDocument,
@@ -56,14 +57,13 @@ export async function applyFixes(needs: ManuscriptNeeds, input: unknown): Promis
   const chosen = groupByKey(patches.data, ({ chapterId }) => chapterId);
   try {
     const results = await withProjectLock(projectPath, async () => {
-      const fixed: LintFixResult[] = [];
       const rescanned = new Map<string, LintChapterReport>();
-      for (const [chapterId, [{ filePath }]] of chosen) {
+      const fixed = await onBothThreads([...chosen], async ([chapterId, [{ filePath }]]): Promise<LintFixResult> => {
         const file = files.get(chapterId);
         const outcome = file ? await mendChapter(needs, projectPath, file) : notWritten("chapter-not-found");
         if (outcome.report) rescanned.set(chapterId, outcome.report);
-        fixed.push({ chapterId, filePath: file?.filePath ?? filePath, ...outcome.result });
-      }
+        return { chapterId, filePath: file?.filePath ?? filePath, ...outcome.result };
+      });
       if (rescanned.size > 0) await refreshFullReport(needs, projectPath, rescanned);
       return fixed;
     });

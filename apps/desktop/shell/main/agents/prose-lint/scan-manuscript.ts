@@ -5,6 +5,7 @@ import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { enumerateChapterFiles } from "./chapter-files";
 import { addStats, persistFullReport } from "./full-report";
 import { type LintedChapters, lintChaptersJob } from "./lint-jobs";
+import { onBothThreads } from "./on-both-threads";
 import {
   ENGINE_UNAVAILABLE,
   loadDocument,
@@ -70,14 +71,7 @@ async function lintAll(
 ): Promise<LintedChapters[]> {
   const lots: LintChapterFile[][] = [];
   for (let at = 0; at < files.length; at += CHAPTERS_AT_ONCE) lots.push(files.slice(at, at + CHAPTERS_AT_ONCE));
-  const linted: LintedChapters[][] = [];
-  const waiting = lots.entries();
-  const lintWaiting = async () => {
-    for (const [place, lot] of waiting) linted[place] = await lintLot(needs, projectPath, lot);
-  };
-  // One for each thread.
-  await Promise.all([lintWaiting(), lintWaiting()]);
-  return linted.flat();
+  return (await onBothThreads(lots, (lot) => lintLot(needs, projectPath, lot))).flat();
 }
 
 async function lintLot(

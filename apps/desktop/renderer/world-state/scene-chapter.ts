@@ -1,0 +1,71 @@
+import { isFilledText, recordOf, recordsIn } from "@tessary/shared-contracts";
+import { oncePerValue } from "../outline/once-per-value";
+import type { ChapterRecord } from "../store/chapter-files/chapter-record";
+import { isSceneGraphLike } from "../store/creative-fields/added-scenes";
+
+/** Where a scene is told. */
+interface SceneEpisodeLink {
+  episodeIds: string[];
+  /** For scenes whose episodes have no number. */
+  fallbackChapterOrdinal: number | null;
+}
+
+/** The chapter that a press leads to. */
+export interface JumpTarget {
+  chapter: ChapterRecord;
+}
+
+interface ToldStory {
+  sceneGraph: unknown;
+  episodeOutlines: unknown;
+  chapters: readonly ChapterRecord[];
+}
+
+// Fifty rows ask at once, each time they are drawn, and the story may have ten thousand scenes.
+
+const linksOf = oncePerValue((sceneGraph) => {
+  const links = new Map<unknown, SceneEpisodeLink>();
+  for (const { id, episodeId, presentationSpans, presentationOrder } of recordsIn(recordOf(sceneGraph)?.nodes)) {
+    if (links.has(id)) continue;
+    const episodeIds = [episodeId, ...recordsIn(presentationSpans).map((span) => span.episodeId)].filter(isFilledText);
+    links.set(id, { episodeIds, fallbackChapterOrdinal: finiteNumber(recordOf(presentationOrder)?.chapter) });
+  }
+  return links;
+});
+
+const episodeIndicesOf = oncePerValue((episodeOutlines) => {
+  const indices = new Map<string, number>();
+  for (const { id, index } of recordsIn(episodeOutlines)) {
+    const place = finiteNumber(index);
+    if (isFilledText(id) && place !== null) indices.set(id, place);
+  }
+  return indices;
+});
+
+const chaptersByPlace = oncePerValue((chapters) => {
+  const byPlace = new Map<number, ChapterRecord>();
+  for (const chapter of chapters as readonly ChapterRecord[]) {
+    if (!byPlace.has(chapter.sortOrder)) byPlace.set(chapter.sortOrder, chapter);
+  }
+  return byPlace;
+});
+
+const finiteNumber = (value: unknown): number | null =>
+  typeof value === "number" && Number.isFinite(value) ? value : null;
+
+/** The chapter that tells a scene first; null while there is none with a manuscript. */
+export function resolveSceneChapterTarget(story: ToldStory & { sceneId: string }): JumpTarget | null {
+  const { sceneGraph, episodeOutlines, chapters, sceneId } = story;
+  const link = isSceneGraphLike(sceneGraph) ? linksOf(sceneGraph).get(sceneId) : undefined;
+  if (!link) return null;
+  const indices = Array.isArray(episodeOutlines) ? episodeIndicesOf(episodeOutlines) : undefined;
+  const places = link.episodeIds.map((id) => indices?.get(id)).filter((place) => place !== undefined);
+  const ordinal = places.length > 0 ? Math.min(...places) : link.fallbackChapterOrdinal;
+  const chapter = ordinal === null ? undefined : chaptersByPlace(chapters).get(ordinal);
+  return isFilledText(chapter?.sections[0]?.contentFile) ? { chapter } : null;
+}
+
+export const makeSceneJumpResolver =
+  (story: ToldStory) =>
+  (sceneId: string): JumpTarget | null =>
+    resolveSceneChapterTarget({ ...story, sceneId });

@@ -1,0 +1,118 @@
+import type { WorldAnchorRow, WorldPatchAxis, WorldSliceDetail } from "@tessary/shared-contracts";
+import { useMemo, useRef } from "react";
+import { AxisDots, type AxisOn, WorldAxisChips, ZERO_AXIS_COUNTS } from "./axes";
+import { WorldBlank, WorldCrumbs, WorldErrorStrip, WorldFailure, WorldLoading } from "./parts";
+import { WorldPatchRow } from "./patch-row";
+import { useWindowedRows } from "./row-window";
+import { useFlipped } from "./use-flipped";
+import type { WorldFunctions } from "./world-functions";
+import { subjectDisplayName } from "./world-labels";
+import styles from "./world-views.module.css";
+
+interface WorldSliceViewProps extends WorldFunctions {
+  viewT: number;
+  /** Null when the overview has no moment at this time. */
+  anchor: WorldAnchorRow | null;
+  /** Null until that of this time is there. */
+  detail: WorldSliceDetail | null;
+  error: string | null;
+  axisOn: AxisOn;
+  onToggleAxis: (axis: WorldPatchAxis) => void;
+  onBack: () => void;
+  onRetry: () => void;
+}
+
+const GROUP_HEAD_PX = 36;
+export const PATCH_ROW_PX = 48;
+const LOADING_BARS = ["60%", "90%", "70%", "80%"];
+
+/** Everything that changed at one moment of the story, by subject. */
+export function WorldSliceView(props: WorldSliceViewProps) {
+  const { viewT, anchor, detail, error, axisOn, onToggleAxis, onBack, onRetry, ...functions } = props;
+  const { t } = functions;
+  const place = anchor?.label ? `${anchor.label}（t=${viewT}）` : `t=${viewT}`;
+  return (
+    <>
+      <div className={styles.head}>
+        <WorldCrumbs current={place} onBack={onBack} t={t} />
+        {detail && error && <WorldErrorStrip error={error} onRetry={onRetry} t={t} />}
+        <WorldAxisChips
+          axisCounts={anchor?.axisCounts ?? ZERO_AXIS_COUNTS}
+          axisOn={axisOn}
+          onToggle={onToggleAxis}
+          t={t}
+        />
+        {anchor && (
+          <p className={styles.summary}>
+            {anchor.title && <span>{t("worldState.sceneTitle", { title: anchor.title })}</span>}
+            {anchor.epRange && <span>{anchor.epRange}</span>}
+            <span>{t("worldState.sliceSummary", { subjects: anchor.subjectCount, patches: anchor.patchCount })}</span>
+          </p>
+        )}
+      </div>
+      {detail ? (
+        <SliceGroups detail={detail} axisOn={axisOn} {...functions} />
+      ) : error ? (
+        <WorldFailure error={error} onRetry={onRetry} t={t} />
+      ) : (
+        <WorldLoading widths={LOADING_BARS} t={t} />
+      )}
+    </>
+  );
+}
+
+interface SliceGroupsProps extends WorldFunctions {
+  detail: WorldSliceDetail;
+  axisOn: AxisOn;
+}
+
+function SliceGroups({ detail, axisOn, ...functions }: SliceGroupsProps) {
+  const { t, onEnterSubject } = functions;
+  const flipped = useFlipped();
+  const groups = useMemo(
+    () =>
+      detail.groups
+        .map(({ subject, patches }) => ({ subject, patches: patches.filter(({ axis }) => axisOn[axis]) }))
+        .filter(({ patches }) => patches.length > 0),
+    [detail, axisOn],
+  );
+  const rowEstimates = useMemo(
+    () => groups.map(({ patches }) => GROUP_HEAD_PX + PATCH_ROW_PX * patches.length),
+    [groups],
+  );
+  const containerRef = useRef<HTMLDivElement>(null);
+  const rows = useWindowedRows({ containerRef, rowCount: groups.length, rowEstimates });
+  if (groups.length === 0) {
+    return (
+      <WorldBlank
+        title={t(detail.groups.length === 0 ? "worldState.sliceNoChanges" : "worldState.axisFilteredEmpty")}
+      />
+    );
+  }
+  return (
+    <div ref={containerRef} className={styles.list} onScroll={rows.onScroll}>
+      <div style={{ height: rows.padTop }} />
+      {groups.slice(rows.startIndex, rows.endIndex + 1).map(({ subject, patches }) => (
+        <section key={subject.id}>
+          <button type="button" className={styles.group} onClick={() => onEnterSubject(subject.id)}>
+            <AxisDots axes={subject.axes} t={t} />
+            <b>{subjectDisplayName(subject)}</b>
+            <small>
+              {t("worldState.groupPatchesCount", { count: patches.length })} · {t("worldState.enterSubject")}
+            </small>
+          </button>
+          {patches.map((patch) => (
+            <WorldPatchRow
+              key={patch.id}
+              patch={patch}
+              open={flipped.has(patch.id)}
+              onToggle={() => flipped.flip(patch.id)}
+              {...functions}
+            />
+          ))}
+        </section>
+      ))}
+      <div style={{ height: rows.padBottom }} />
+    </div>
+  );
+}

@@ -1,0 +1,23 @@
+import type { WorldPatchAxis, WorldSubjectRow } from "@tessary/shared-contracts";
+import type { Lookup } from "../locales/translate";
+
+type Named = Pick<WorldSubjectRow, "id" | "name">;
+
+const KNOWN_SUBJECT_TYPES: readonly string[] = ["character", "group", "item", "faction", "quest", "entity"];
+
+export const subjectDisplayName = ({ id, name }: Named): string => name || id;
+
+/** The id without its type. */
+export const subjectSlug = ({ id }: Named): string => id.slice(id.indexOf(":") + 1);
+
+export const subjectTypeLabel = (type: string, t: Lookup): string =>
+  KNOWN_SUBJECT_TYPES.includes(type) ? t(`worldState.typeLabels.${type}`) : type;
+
+export const axisLabel = (axis: WorldPatchAxis, t: Lookup): string => t(`worldState.axisLabels.${axis}`);
+
+/** The name of a member of a recorded value; the member's own key where it has none. */
+export function layerLabel(key: string, t: Lookup): string {
+  const textKey = `worldState.valueLayers.${key}`;
+  const label = t(textKey);
+  return label === textKey ? key : label;
+}

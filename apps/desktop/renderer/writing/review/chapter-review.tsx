@@ -1,0 +1,129 @@
+import { useState } from "react";
+import type { PausedReview } from "../../agent-panel/records";
+import { Badge } from "../../kit/badge";
+import type { Lookup } from "../../locales/translate";
+import { useI18n } from "../../locales/use-i18n";
+import { RichTextEditor } from "../../rich-text/rich-text-editor";
+import { useAppStore } from "../../store/use-app-store";
+import type { ChapterReviewPanelProps } from "./card-props";
+import { GuardReport } from "./guard-review";
+import { PassageRevision } from "./passage-revision";
+import { GuardDecisions, PauseDecisions } from "./pause-decisions";
+import card from "./review-card.module.css";
+import { SuspensionCard } from "./suspension";
+import { useReviewState } from "./use-review-state";
+
+/** Every pause of a chapter run but the last: what it is about, and what the author can do. */
+export function ChapterReviewPanel({ sessionId }: ChapterReviewPanelProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const reviewed = useAppStore((state) => sessionId ?? state.agentSessionId);
+  const review = useAppStore((state) => (reviewed ? state.pausedReviewBySession[reviewed] : undefined));
+  if (!reviewed || !review || review.stage === "final") return null;
+  return <ChapterReview key={reviewed} sessionId={reviewed} review={review} t={t} />;
+}
+
+interface ChapterReviewProps {
+  sessionId: string;
+  review: PausedReview;
+  t: Lookup;
+}
+
+const STAGE_LABELS: ReadonlyMap<string, string> = new Map([
+  ["draft", "agent.reviewStageDraft"],
+  ["brief", "agent.reviewStageBrief"],
+  ["revision-guard", "agent.reviewStageRevisionGuard"],
+]);
+
+function ChapterReview({ sessionId, review, t }: ChapterReviewProps) {
+  const { inFlight, isCompiling } = useReviewState(sessionId);
+  /** The guarded pause at which the author went back to the draft, for another instruction. */
+  const [rewordedAt, setRewordedAt] = useState<PausedReview>();
+  // Both outlast a change from one pause to the next.
+  const [instruction, setInstruction] = useState("");
+  const [feedback, setFeedback] = useState("");
+  const { stage, researchSuspension, revisionGuard } = review;
+  const isGuarded = !researchSuspension && stage === "revision-guard";
+  const isRewording = isGuarded && rewordedAt === review;
+  const showsDraft = !researchSuspension && (stage === "draft" || isRewording || (isGuarded && !revisionGuard));
+  const brief = briefText(review);
+
+  return (
+    <section className={card.card} aria-label={t("agent.reviewTitle")} data-stage={stage}>
+      <header>
+        <h2>{t("agent.reviewTitle")}</h2>
+        <Badge>{t(STAGE_LABELS.get(stage) ?? "agent.reviewStageVerdict")}</Badge>
+        {inFlight && <span role="status">{t(isCompiling ? "agent.intentCompiling" : "agent.reviewResuming")}</span>}
+      </header>
+      {researchSuspension ? (
+        <SuspensionCard suspension={researchSuspension} t={t} />
+      ) : showsDraft ? (
+        <DraftView sessionId={sessionId} draft={review.draftContent ?? ""} t={t} />
+      ) : stage === "brief" ? (
+        <BriefView brief={brief} t={t} />
+      ) : isGuarded && revisionGuard ? (
+        <GuardReport report={revisionGuard} t={t} />
+      ) : (
+        <p className={card.hint}>{t("agent.reviewVerdictHint")}</p>
+      )}
+      <div className={card.decisions}>
+        {showsDraft && (stage === "draft" || isRewording) && (
+          <PassageRevision
+            sessionId={sessionId}
+            draft={review.draftContent ?? ""}
+            chapterContext={brief}
+            instruction={instruction}
+            onInstructionChange={setInstruction}
+            t={t}
+          />
+        )}
+        {isGuarded ? (
+          <GuardDecisions
+            sessionId={sessionId}
+            isRewording={isRewording}
+            onReword={() => setRewordedAt(isRewording ? undefined : review)}
+            t={t}
+          />
+        ) : (
+          <PauseDecisions
+            sessionId={sessionId}
+            review={review}
+            feedback={feedback}
+            onFeedbackChange={setFeedback}
+            t={t}
+          />
+        )}
+      </div>
+    </section>
+  );
+}
+
+interface DraftViewProps {
+  sessionId: string;
+  draft: string;
+  t: Lookup;
+}
+
+function DraftView({ sessionId, draft, t }: DraftViewProps) {
+  if (!draft) return <p className={card.hint}>{t("agent.reviewEmpty")}</p>;
+  return (
+    <div className={card.draft}>
+      <RichTextEditor
+        label={t("agent.reviewTitle")}
+        content={draft}
+        format="markdown"
+        editable={false}
+        disableFind
+        onSelectionChange={(selection) => useAppStore.getState().setReviewSelection(sessionId, selection ?? null)}
+      />
+      <p className={card.count}>{t("agent.reviewWordCount", { count: draft.length.toLocaleString() })}</p>
+    </div>
+  );
+}
+
+const BriefView = ({ brief, t }: { brief: string; t: Lookup }) =>
+  brief ? <pre className={card.brief}>{brief}</pre> : <p className={card.hint}>{t("agent.reviewEmpty")}</p>;
+
+function briefText({ briefContent }: PausedReview): string {
+  if (typeof briefContent === "string") return briefContent;
+  return briefContent === undefined || briefContent === null ? "" : JSON.stringify(briefContent, null, 2);
+}

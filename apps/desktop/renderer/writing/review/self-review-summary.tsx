@@ -1,0 +1,58 @@
+import type { PausedReview } from "../../agent-panel/records";
+import { Fold, useFold } from "../../kit/fold";
+import type { Lookup } from "../../locales/translate";
+import styles from "./final-review.module.css";
+
+/** What the run thought of its own draft. */
+export function SelfReviewSummary({ review, t }: { review: PausedReview; t: Lookup }) {
+  const fold = useFold(false);
+  const { reviewSummary: summary, lintReport } = review;
+  const missing = t("writing.review.final.summaryMissing");
+  const loops =
+    summary &&
+    t(summary.capExhausted ? "writing.review.final.loopsCapped" : "writing.review.final.loops", {
+      n: summary.loopCount,
+    });
+  const figures = summary
+    ? [
+        summary.verdict,
+        t("writing.review.final.summaryReasons", { n: summary.reasons.length }),
+        lintReport !== undefined && t("writing.review.final.summaryLint"),
+        loops,
+      ]
+    : [missing];
+  return (
+    <div className={styles.summary}>
+      <Fold {...fold}>
+        <b>{t("writing.review.final.summaryTitle")}</b> {figures.filter(Boolean).join(" · ")}
+      </Fold>
+      {fold.open && (
+        <div>
+          {summary ? (
+            <dl>
+              <dt>{t("writing.review.final.summaryVerdictLabel")}</dt>
+              <dd>{summary.verdict}</dd>
+              {summary.reasons.length > 0 && (
+                <>
+                  <dt>{t("writing.review.final.summaryReasonsLabel")}</dt>
+                  <dd>
+                    <ul>
+                      {summary.reasons.map((reason, at) => (
+                        // biome-ignore lint/suspicious/noArrayIndexKey: two reasons may read the same
+                        <li key={at}>{reason}</li>
+                      ))}
+                    </ul>
+                  </dd>
+                </>
+              )}
+            </dl>
+          ) : (
+            <p>{missing}</p>
+          )}
+          {loops && <p>{loops}</p>}
+          {lintReport !== undefined && <pre>{lintReport}</pre>}
+        </div>
+      )}
+    </div>
+  );
+}

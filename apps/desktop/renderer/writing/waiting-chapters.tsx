@@ -1,0 +1,75 @@
+import { type FieldPatchEntry, isFilledText, recordOf } from "@tessary/shared-contracts";
+import { useMemo } from "react";
+import { getSessionProject } from "../agent-panel/events/session-memory";
+import { PatchReviewPanel } from "../agent-panel/patch-review/patch-review-panel";
+import { Badge } from "../kit/badge";
+import { Fold, useFold } from "../kit/fold";
+import type { Lookup } from "../locales/translate";
+import { useAppStore } from "../store/use-app-store";
+import { projectChapterCandidateEnvelopes } from "./chapter-candidates";
+import { Manuscript } from "./manuscript";
+import { chapterLabel, chapterTitle } from "./observed-run";
+import { countChars } from "./timeline/run-times";
+import styles from "./waiting-chapters.module.css";
+
+/** The conversations that offer a written chapter of this project. */
+export function useWaitingSessions(projectPath: string | undefined): string[] {
+  const pendingPatchBySession = useAppStore((state) => state.pendingPatchBySession);
+  return useMemo(() => {
+    const input = { pendingPatchBySession, projectPath, sessionProjects: getSessionProject, observedSessionId: null };
+    return projectChapterCandidateEnvelopes(input).map(({ sessionId }) => sessionId);
+  }, [pendingPatchBySession, projectPath]);
+}
+
+interface WaitingChaptersProps {
+  sessionIds: readonly string[];
+  /** Shows their text at once. */
+  areOpen?: boolean;
+  t: Lookup;
+}
+
+/** Written chapters, to be read and then taken or left. */
+export const WaitingChapters = ({ sessionIds, areOpen = false, t }: WaitingChaptersProps) =>
+  sessionIds.map((sessionId) => <Offer key={sessionId} sessionId={sessionId} isOpen={areOpen} t={t} />);
+
+function Offer({ sessionId, isOpen, t }: { sessionId: string; isOpen: boolean; t: Lookup }) {
+  const patches = useAppStore((state) => state.pendingPatchBySession[sessionId]?.patch.patches);
+  return (
+    <div className={styles.offer}>
+      {patches
+        ?.filter(({ field }) => field === "chapter_candidate")
+        .map(({ data }, at) => (
+          <WaitingChapter key={String(recordOf(data)?.chapterId ?? at)} data={data} isOpen={isOpen} t={t} />
+        ))}
+      <PatchReviewPanel sessionId={sessionId} />
+    </div>
+  );
+}
+
+interface WaitingChapterProps {
+  data: FieldPatchEntry["data"];
+  isOpen: boolean;
+  t: Lookup;
+}
+
+function WaitingChapter({ data, isOpen, t }: WaitingChapterProps) {
+  const { chapterId, candidate } = recordOf(data) ?? {};
+  const { title, content } = recordOf(candidate) ?? {};
+  const chapter = useAppStore((state) => state.novelChapters.find(({ id }) => id === chapterId));
+  const fold = useFold(isOpen);
+  if (!isFilledText(content)) return null;
+  const draftTitle = isFilledText(title) ? title : "";
+  const name = chapter
+    ? chapterTitle({ ...chapter, title: draftTitle || chapter.title }, t)
+    : chapterLabel({ id: String(chapterId), title: draftTitle }, t);
+  return (
+    <section aria-label={name}>
+      <Fold {...fold} className={styles.name}>
+        <Badge tone="author">{t("writing.chip.badge")}</Badge>
+        <b>{name}</b>
+        {t("chain.prose.words", { n: countChars(content).toLocaleString() })}
+      </Fold>
+      {fold.open && <Manuscript text={content} />}
+    </section>
+  );
+}

@@ -1,0 +1,115 @@
+// @vitest-environment jsdom
+import type { AgentStreamEvent } from "@tessary/shared-contracts";
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { handleAgentStreamEvent } from "../agent-panel/events/apply-event";
+import type { PausedReview } from "../agent-panel/records";
+import type { ChapterRecord } from "../store/chapter-files/chapter-record";
+import { useAppStore } from "../store/use-app-store";
+import { WritingPage } from "./writing-page";
+
+vi.hoisted(() => {
+  // The window's store takes it over when it is loaded.
+  const brimelDesktop = { chapterDerivationStatus: async () => ({ chapters: [] }), getAgentSession: async () => null };
+  Object.assign(window, { brimelDesktop });
+});
+
+const chapter = { id: "c1", title: "灯油", sortOrder: 0, status: "draft", sections: [] } as unknown as ChapterRecord;
+const review: PausedReview = { type: "chapter_review", stage: "brief", resumeOptions: ["continue"], chapterId: "c1" };
+
+let root: Root;
+beforeEach(async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.useFakeTimers();
+  useAppStore.setState({
+    currentProject: { path: "/长夜", name: "长夜", type: "novel" },
+    ...{ resolvedLocale: "zh-CN", novelChapters: [chapter], pendingPatchBySession: {}, pausedReviewBySession: {} },
+    ...{ chainRunBySession: {}, chainTimelineBySession: {}, selectedChainSessionId: null, writingPhase: "run" },
+  });
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+  await act(async () => root.render(<WritingPage />));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  document.body.replaceChildren();
+  vi.useRealTimers();
+});
+
+const tell = (type: string, data: object, sessionId = "s1") =>
+  act(() =>
+    handleAgentStreamEvent(useAppStore, { type, data, sessionId, projectPath: "/长夜" } as unknown as AgentStreamEvent),
+  );
+const write = (delta: string, seq = 1) =>
+  tell("chain-delta", { nodeId: "draft-writer-agent", role: "", messageId: `m${seq}`, channel: "text", seq, delta });
+const endRun = (status: string) => tell("chain-node-done", { nodeId: "__chain_run__", status });
+const change = (state: Partial<ReturnType<typeof useAppStore.getState>>) =>
+  act(async () => useAppStore.setState(state));
+const find = (selector: string) => document.querySelector<HTMLElement>(selector);
+const press = (name: string) =>
+  act(() => {
+    const buttons = [...document.querySelectorAll("button")];
+    buttons.find((button) => [button.textContent, button.ariaLabel].includes(name))?.click();
+  });
+const isReviewOpen = () => find("[data-phase=review]") !== null;
+
+it("shows the chapter while it is written, also by a model that does not think aloud, and after a failure", () => {
+  expect(document.body.textContent).toContain("暂无运行中的写章链");
+  write('{"text":"雨下了');
+  act(() => vi.advanceTimersByTime(500));
+  const writer = '[data-node="draft-writer-agent"]';
+  expect(find(writer)?.dataset.status).toBe("running");
+  expect(find(`${writer} [data-growing]`)?.textContent?.trim()).toBe("雨下了");
+  tell("chain-node-done", { nodeId: "draft-writer-agent", status: "error" });
+  endRun("error");
+  expect(find(writer)?.textContent).toContain("雨下了");
+  expect(find(`${writer} [data-growing]`)).toBeNull();
+  expect(document.body.textContent).toContain("失败于 写手");
+});
+
+it("opens the review once for each pause, and again when the run breaks off instead of going on", async () => {
+  write("雨");
+  expect(isReviewOpen()).toBe(false);
+  await change({ pausedReviewBySession: { s1: review } });
+  endRun("paused");
+  expect(isReviewOpen()).toBe(true);
+  expect(find('[data-chapter="c1"]')?.dataset.dot).toBe("paused");
+  press("收起审阅");
+  await change({ novelChapters: [{ ...chapter, title: "灯" }] });
+  expect(isReviewOpen()).toBe(false);
+  expect(find("h1")?.textContent).toBe("第 1 章 · 灯");
+  press("进入审阅");
+  expect(isReviewOpen()).toBe(true);
+
+  await change({ reviewResumingBySession: { s1: true } });
+  write("风", 2);
+  expect(isReviewOpen()).toBe(false);
+  endRun("error");
+  expect(isReviewOpen()).toBe(false);
+  await change({ reviewResumingBySession: {} });
+  expect(isReviewOpen()).toBe(true);
+  await change({ pausedReviewBySession: {} });
+  expect(isReviewOpen()).toBe(false);
+});
+
+it("asks for a decision on a pause that brings nothing to decide on, after a while", () => {
+  endRun("paused");
+  expect(find("[data-kind]")?.dataset.kind).toBe("pending");
+  act(() => vi.advanceTimersByTime(8100));
+  expect(find("[data-kind]")?.dataset.kind).toBe("stub");
+});
+
+it("follows the chosen run, and offers chapters whose run has gone", async () => {
+  const data = { chapterId: "c1", candidate: { title: "灯油", content: "灯油**不对**。" } };
+  const patch = { field: "chapter_candidate", action: "set", data, fieldVersion: 1, generatedBy: "" } as const;
+  write("雨");
+  tell("chain-node-done", { nodeId: "lint-node", status: "done" }, "s2");
+  expect(document.querySelectorAll('button[aria-pressed="true"]')).toHaveLength(1);
+  expect(find('[data-status="done"][data-node="lint-node"]')).not.toBeNull();
+  act(() => useAppStore.getState().setSelectedChainSessionId("s1"));
+  expect(find('[data-status="done"][data-node="lint-node"]')).toBeNull();
+
+  await change({ chainRunBySession: {} });
+  act(() => useAppStore.getState().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] }));
+  expect(find('section[aria-label="第 1 章 · 灯油"] strong')?.textContent).toBe("不对");
+});
