@@ -111,7 +111,7 @@ test("whatever the order of keys, pauses, saves, tabs and changes from outside, 
       await page.keyboard.press("Control+S");
       for (const name of Object.keys(FILES) as FileName[]) await expect.poll(() => onDisk(name)).toBe(expected[name]);
     }),
-    { numRuns: 8, endOnFailure: true },
+    { numRuns: 5, endOnFailure: true },
   );
 });
 

@@ -23,6 +23,10 @@ const OverviewPage = lazy(async () => ({ default: (await import("../overview/ove
 const StructurePage = lazy(async () => ({ default: (await import("../structure/structure-page")).StructurePage }));
 const OutlineEditor = lazy(async () => ({ default: (await import("../outline/outline-page")).OutlineEditor }));
 const WritingPage = lazy(async () => ({ default: (await import("../writing/writing-page")).WritingPage }));
+const AssetsPanel = lazy(async () => ({ default: (await import("../asset-library/assets-panel")).AssetsPanel }));
+const ImageGenEditor = lazy(async () => ({
+  default: (await import("../image-generation/image-gen-editor")).ImageGenEditor,
+}));
 
 /** The page behind each button of the rail. */
 const pages = {
@@ -30,12 +34,12 @@ const pages = {
   outline: { view: <OutlineEditor />, edgeToEdge: true },
   structure: { view: <StructurePage />, edgeToEdge: true },
   writing: { view: <WritingPage />, edgeToEdge: true },
-  assets: { view: <ComingPage nameKey="nav.assets" /> },
+  assets: { view: <AssetsPanel />, edgeToEdge: true },
   setting: { view: <SettingPage />, edgeToEdge: true },
   materials: { view: <ComingPage nameKey="nav.materials" /> },
   craft: { view: <ComingPage nameKey="nav.craft" /> },
   decon: { view: <ComingPage nameKey="nav.decon" /> },
-  image_gen: { view: <ComingPage nameKey="nav.imageGen" /> },
+  image_gen: { view: <ImageGenEditor />, edgeToEdge: true },
 } satisfies Partial<Record<PageId, MainPage>>;
 
 /** What stands beside the rail. */

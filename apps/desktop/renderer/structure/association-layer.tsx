@@ -12,7 +12,7 @@ import {
 } from "./association-links";
 import type { Point } from "./grid-geometry";
 import { lineHueClass } from "./line-colour";
-import { useDomMeasure } from "./measure-grid";
+import { useDomMeasure, useSettledZoom } from "./measure-grid";
 import { type SceneInstance, useNodeHoverKey } from "./node-hover";
 import { useEpisodes, useOutlinePhases, usePageLayout } from "./stored-structure";
 import { buildChapterVolumeKey } from "./volume-bands";
@@ -23,7 +23,7 @@ const DOT_RADIUS = 3;
 /** Ties the cards of a scene to its chips, while it is hovered or selected. Lies over the whole canvas. */
 export function AssocLayer() {
   const selectedNodeId = useAppStore((state) => state.selectedNodeId);
-  const zoom = useAppStore((state) => state.canvasZoom);
+  const zoom = useSettledZoom();
   const hovered = useNodeHoverKey();
   const layout = usePageLayout();
   const volumes = useChapterVolumes();

@@ -1,9 +1,16 @@
-import { useCallback, useLayoutEffect, useMemo, useState } from "react";
+import { useCallback, useDeferredValue, useLayoutEffect, useMemo, useState } from "react";
 import { PENDING_COLUMN_SENTINEL } from "../store/scene-graph/workbench-layout";
+import { useAppStore } from "../store/use-app-store";
 import { type CardBand, cumulativeOffsets, isUsableBand, type StackBands, stackBucketKey } from "./grid-geometry";
 
 // The grid takes its sizes from what stands in it, so what is drawn over it has to ask the page. A rectangle of the page is
 // in pixels of the screen and is divided by the zoom; the layout width and height of an element are not scaled.
+
+/**
+ * The zoom for whatever is measured after a drawing. Nothing on the canvas moves against the rest when it is zoomed, so the
+ * measuring waits until the author pauses: it would make the page lay itself out twice at every turn of the wheel.
+ */
+export const useSettledZoom = (): number => useDeferredValue(useAppStore((state) => state.canvasZoom));
 
 type Getter = () => Element | null | undefined;
 

@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { Button } from "../kit/button";
 import { classNames } from "../kit/class-names";
 import { EmptyState } from "../kit/empty-state";
@@ -39,7 +39,7 @@ function Structure() {
     <div
       ref={setPage}
       className={classNames("structure-page", styles.page)}
-      style={{ "--zoom": zoom } as CSSProperties}
+      style={{ scrollPadding: paddingUnderPinned(zoom) }}
     >
       <ZoomBar page={page} />
       <PageMinimap page={page} />
@@ -59,6 +59,9 @@ function Structure() {
     </div>
   );
 }
+
+/** What is scrolled to must not end under what is pinned: bar and minimap above, labels left, waiting scenes right. */
+const paddingUnderPinned = (zoom: number) => `84px ${232 * zoom}px 12px ${172 * zoom}px`;
 
 function useWheel(page: HTMLElement | null) {
   useEffect(() => {

@@ -29,7 +29,7 @@ export const drawsEmptyCells = ({ from, to }: TrackRange): boolean =>
   to === Number.POSITIVE_INFINITY || to - from <= MOST_EMPTY_COLUMNS;
 
 /** The range moves in steps, so that scrolling rarely draws anything. */
-const STEP = 6;
+const STEP = 4;
 
 /** Which cells of a grid to draw. */
 export interface GridWindow {

@@ -18,7 +18,7 @@ const LINES_FOLLOW = "|-\n";
 const CONTROL_SIGN = /[^\P{C}\n]/u;
 const SPACE = 32;
 const LINE_FEED = 10;
-const COLON = ":";
+const COLON = 58;
 const HASH = 35;
 const DASH = 45;
 const DEEPEST_LEVEL = 50;
@@ -49,7 +49,7 @@ const isLatinLetter = (sign: number): boolean => (sign | 32) >= 97 && (sign | 32
 
 /** Chinese characters with their punctuation, and ASCII but for ":" and "#". */
 function isUsual(sign: number): boolean {
-  if (sign < 128) return sign > SPACE && sign < 127 && sign !== 58 && sign !== HASH;
+  if (sign < 128) return sign > SPACE && sign < 127 && sign !== COLON && sign !== HASH;
   return (sign >= 0x4e00 && sign <= 0x9fff) || (sign >= 0x3001 && sign <= 0x3011) || (sign >= 0xff01 && sign <= 0xff5e);
 }
 
@@ -96,10 +96,14 @@ function createReader(text: string, readOther: (entry: string) => unknown) {
   /** Records of one kind have the same keys, thousands of times. */
   const knownKeys = new Set<string>();
   const readKey = (): string | undefined => {
-    const end = text.indexOf(COLON, at);
+    // Not by a search, which would go on through all lines of a list that has no keys.
+    let end = at;
+    let sign = text.charCodeAt(end);
+    while (sign !== COLON && sign !== LINE_FEED) sign = text.charCodeAt(++end);
+    if (sign === LINE_FEED) return undefined;
     const key = text.slice(at, end);
     const next = text.charCodeAt(end + 1);
-    if (end === -1 || (next !== SPACE && next !== LINE_FEED)) return undefined;
+    if (next !== SPACE && next !== LINE_FEED) return undefined;
     if (!knownKeys.has(key)) {
       if (!KEY.test(key) || OTHER_VALUE.test(key)) return undefined;
       knownKeys.add(key);

@@ -51,28 +51,27 @@ export function connectToBrowser(commands: Writable, answers: Readable): Browser
   let lastCall = 0;
   let isClosed = false;
 
+  const transmit = (method: string, sessionId: string | undefined, message: (id: number) => string | Buffer) => {
+    if (isClosed) return Promise.reject(hungUp(method));
+    const id = ++lastCall;
+    const text = message(id);
+    if (text.length * 3 > LONGEST_MESSAGE_BYTES && Buffer.byteLength(text) >= LONGEST_MESSAGE_BYTES) {
+      return Promise.reject(new Error(`${method}: too long for the browser`));
+    }
+    return new Promise<never>((resolve, reject) => {
+      calls.set(id, { method, sessionId, resolve, reject });
+      commands.write(text);
+    });
+  };
+
   const session = (sessionId?: string): BrowserSession => ({
-    send(method, ...[params]) {
-      if (isClosed) return Promise.reject(hungUp(method));
-      const id = ++lastCall;
-      const text = JSON.stringify({ id, method, params, sessionId });
-      if (text.length * 3 > LONGEST_MESSAGE_BYTES && Buffer.byteLength(text) >= LONGEST_MESSAGE_BYTES) {
-        return Promise.reject(new Error(`${method}: too long for the browser`));
-      }
-      return new Promise((resolve, reject) => {
-        calls.set(id, { method, sessionId, resolve, reject });
-        commands.write(`${text}\0`);
-      });
-    },
-    sendWith(inserted, method, ...[params]) {
-      if (isClosed) return Promise.reject(hungUp(method));
-      const id = ++lastCall;
-      const [before = "", after = ""] = JSON.stringify({ id, method, params, sessionId }).split(INSERTED);
-      return new Promise((resolve, reject) => {
-        calls.set(id, { method, sessionId, resolve, reject });
-        commands.write(Buffer.concat([Buffer.from(before), inserted, Buffer.from(`${after}\0`)]));
-      });
-    },
+    send: (method, ...[params]) =>
+      transmit(method, sessionId, (id) => `${JSON.stringify({ id, method, params, sessionId })}\0`),
+    sendWith: (inserted, method, ...[params]) =>
+      transmit(method, sessionId, (id) => {
+        const [before = "", after = ""] = JSON.stringify({ id, method, params, sessionId }).split(INSERTED);
+        return Buffer.concat([Buffer.from(before), inserted, Buffer.from(`${after}\0`)]);
+      }),
     on(event, listener) {
       const key = listenerKey(event, sessionId);
       const heard = listeners.get(key) ?? new Set();

@@ -63,7 +63,7 @@ async function readImage(file: Blob, mimeType: string): Promise<ImageData64> {
   return { bytes: new Uint8Array(buffer), b64, mimeType, dataUrl: `data:${mimeType};base64,${b64}` };
 }
 
-function readFileAsDataUrl(file: Blob): Promise<string> {
+export function readFileAsDataUrl(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));

@@ -4,7 +4,6 @@ import {
   type PrimaryCell,
   type WorkbenchLayout,
 } from "../../store/scene-graph/workbench-layout";
-import { useAppStore } from "../../store/use-app-store";
 import type { ResolvedEdge } from "../edge-paths";
 import {
   cumulativeOffsets,
@@ -17,7 +16,7 @@ import {
   TIMELINE_GEOMETRY,
 } from "../grid-geometry";
 import { lineHueIndex } from "../line-colour";
-import { collectStackBands, useGridColumnWidths, useGridGeometry } from "../measure-grid";
+import { collectStackBands, useGridColumnWidths, useGridGeometry, useSettledZoom } from "../measure-grid";
 import { type GridWindow, type TrackRange, useGridWindow } from "../tracks-in-view";
 import type { Lane } from "./lanes";
 
@@ -38,7 +37,7 @@ export function useGridMeasures(
   chapters: number,
   isWindowed: boolean,
 ): GridMeasures {
-  const zoom = useAppStore((state) => state.canvasZoom);
+  const zoom = useSettledZoom();
   const rows = useGridGeometry(getGrid, lanes.length);
   const columns = useGridColumnWidths(getGrid, chapters + 1);
   const offsets = useMemo(

@@ -5,7 +5,7 @@ import { useAppStore } from "../../store/use-app-store";
 import { type DropPlace, sceneDropHandlers } from "../causal-timeline/scene-drops";
 import { useTimelineMenus } from "../causal-timeline/timeline-menus";
 import { ColumnHeaders } from "../column-headers";
-import { useGridGeometry } from "../measure-grid";
+import { useGridGeometry, useSettledZoom } from "../measure-grid";
 import { useSceneIssues } from "../scene-issues";
 import { useOutlinePhases, usePageLayout, useSceneGraph, useVolumeBands } from "../stored-structure";
 import { isInRange, isTooLargeToDraw, NO_TRACK, useGridWindow } from "../tracks-in-view";
@@ -35,7 +35,7 @@ export function ChapterWorkbench() {
   const weaving = useWeavingEdit();
   const { openColumnMenu, opened } = useTimelineMenus();
 
-  const zoom = useAppStore((state) => state.canvasZoom);
+  const zoom = useSettledZoom();
   const isWindowed = isTooLargeToDraw(chapterTrackCount, useSceneGraph()?.nodes.length ?? 0);
   const rows = useGridGeometry(getLanes, lanes.length);
   const offsets = { rowOffsets: rows.offsets, colOffsets: columns.offsets };

@@ -1,0 +1,124 @@
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { ProjectDocument } from "@tessary/shared-contracts";
+import { load } from "js-yaml";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { startBuiltApplication, temporaryHome } from "../support/built-application";
+import { startModelServer } from "../support/model-server";
+import { makeSampleProject } from "../support/sample-project";
+import { storeModelKey } from "../support/stored-model-key";
+
+const TITLE = "雾江灯谱";
+
+test("author and leader write into a long work at once; a version, another project and a crash lose none of it", async () => {
+  const home = temporaryHome();
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const folder = join(home, "Documents", "Tessary", TITLE);
+  const { novel, asset_cards = [] } = makeSampleProject({ folder, chapters: 3_000, charactersPerChapter: 800 });
+  const files = novel?.chapters.map(({ sections }) => sections[0]?.content_file ?? "") ?? [];
+  const [ofLeader = "", ofAuthor = ""] = [files[10], files[2_000]];
+  const textOf = (file: string) => readFileSync(join(folder, file), "utf8");
+  const plan = () => load(textOf("project.yaml")) as ProjectDocument;
+  const before = textOf(ofAuthor).trimEnd();
+
+  const server = await startModelServer();
+  onTestFinished(server.close);
+  storeModelKey(home, server);
+  const card = { op: "update_card", cardId: asset_cards[0]?.id, patch: { summary: "不再送灯。" } };
+  const changes = [
+    { name: "write_file", input: { filePath: ofLeader, content: "# 封灯\n\n灯封了。\n" } },
+    { name: "asset_cards_update", input: { actions: [card], autoApply: true, selfReviewConfirmed: true } },
+  ];
+  server.answer(({ body }) => {
+    if (!body.tools) return "灯";
+    const isDone = body.messages?.some(({ role }) => role === "tool");
+    return isDone ? { text: Array(20).fill("灯封了。"), pauseMs: 50 } : { toolCalls: changes };
+  });
+
+  const first = await startBuiltApplication({ home });
+  onTestFinished(first.kill);
+  const { page } = first;
+  await page.evaluate(
+    async ([name = "", localFingerprint = ""]) => {
+      const api = window.brimelDesktop;
+      await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
+      await api.ensureProjectRegistration({ name, type: "novel", localFingerprint });
+    },
+    [TITLE, folder],
+  );
+  await page.reload();
+  await openWork(page);
+
+  await page.getByRole("combobox", { name: "执行权限" }).click();
+  await page.getByRole("option", { name: "全权" }).click();
+  await page.getByPlaceholder("向 Agent 提问").fill("灯行封灯，照着改。");
+  await page.keyboard.press("Enter");
+  await page.getByText("单元案").waitFor();
+  await page.getByRole("textbox", { name: "写下故事梗概" }).fill("灯封了以后的事。");
+  await page.getByRole("textbox", { name: "题材标签" }).fill("群像剧");
+  await page.keyboard.press("Enter");
+  await write(page, ofAuthor, "作者的第一句。");
+  await expect.poll(() => textOf(ofAuthor)).toBe(`${before}作者的第一句。\n`);
+  expect(textOf(ofLeader)).toBe("# 封灯\n\n灯封了。\n");
+  const firstDraft = {
+    meta: { synopsis: "灯封了以后的事。" },
+    creative_brief: { genre_tags: expect.arrayContaining(["群像剧"]) },
+    novel: { chapters: { length: 3_000 } },
+  };
+  await expect.poll(plan).toMatchObject(firstDraft);
+  expect(plan().asset_cards?.[0]?.summary).toBe("不再送灯。");
+
+  const side = page.getByRole("region", { name: "时间线" });
+  await page.getByRole("button", { name: "时间线" }).click();
+  await side.getByRole("button", { name: "开启版本管理" }).click();
+  await write(page, ofAuthor, "作者的第二句。");
+  await goTo(page, "总览");
+  await page.getByRole("textbox", { name: "写下故事梗概" }).fill("改坏了。");
+  await expect.poll(() => plan().meta.synopsis).toBe("改坏了。");
+  await side.getByRole("button", { name: "恢复到此版本" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "确认" }).click();
+  await expect.poll(() => page.getByRole("textbox", { name: "写下故事梗概" }).inputValue()).toBe("灯封了以后的事。");
+  expect(plan()).toMatchObject(firstDraft);
+  expect(textOf(ofAuthor)).toBe(`${before}作者的第一句。\n`);
+
+  await write(page, ofAuthor, "作者的第三句。");
+  await page.keyboard.press("Control+N");
+  await page.keyboard.type("晴日");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.getByRole("textbox", { name: "项目名称" }).inputValue()).toBe("晴日");
+  expect(textOf(ofAuthor)).toBe(`${before}作者的第一句。作者的第三句。\n`);
+  await page.getByRole("button", { name: "文件", exact: true }).click();
+  await page.getByRole("menuitem", { name: "返回项目列表" }).click();
+  await openWork(page);
+  await first.kill();
+
+  const second = await startBuiltApplication({ home });
+  onTestFinished(second.kill);
+  await expect.poll(() => editor(second.page, ofAuthor).textContent()).toContain("作者的第一句。作者的第三句。");
+  await goTo(second.page, "总览");
+  expect(await second.page.getByRole("textbox", { name: "写下故事梗概" }).inputValue()).toBe("灯封了以后的事。");
+  expect(plan()).toMatchObject(firstDraft);
+});
+
+const nameOf = (file: string) => file.slice(file.lastIndexOf("/") + 1);
+const editor = (page: Page, file: string) => page.getByRole("textbox", { name: nameOf(file) });
+const goTo = (page: Page, name: string) =>
+  page.getByRole("navigation", { name: "Main Navigation" }).getByRole("button", { name }).click();
+
+/** Its former tabs come back with it. */
+async function openWork(page: Page) {
+  await page
+    .getByRole("button", { name: new RegExp(TITLE) })
+    .first()
+    .click();
+  await page.getByRole("contentinfo").waitFor();
+}
+
+async function write(page: Page, file: string, text: string) {
+  await page.keyboard.press("Control+P");
+  await page.keyboard.type(nameOf(file));
+  await page.getByRole("option", { name: nameOf(file) }).click();
+  await editor(page, file).press("Control+End");
+  await page.keyboard.type(text);
+}
