@@ -1,4 +1,6 @@
 import { deriveWorkbenchLayout } from "../apps/desktop/renderer/store/scene-graph/workbench-layout";
+import { chapterChips, chipLanes } from "../apps/desktop/renderer/structure/workbench/chip-lanes";
+import { packLaneChips } from "../apps/desktop/renderer/structure/workbench/pack-lane";
 import { largeSceneGraph } from "./large-scene-graph";
 import { measure } from "./measure";
 
@@ -17,3 +19,9 @@ await measure("lay out 9,000 scenes that wait on one line", () => deriveWorkbenc
   limitMs: 50,
   baseline: touchEverything,
 });
+
+const woven = { ...oneLine, nodes: oneLine.nodes.map((scene, at) => ({ ...scene, episodeId: `ep-${at % 512}` })) };
+const chips = chipLanes(deriveWorkbenchLayout(woven, episodes))
+  .flatMap(chapterChips)
+  .map((chip) => ({ ...chip, title: chip.title ?? "" }));
+await measure("pack 9,000 chips on one line", () => packLaneChips(chips), { limitMs: 50, baseline: touchEverything });

@@ -89,3 +89,16 @@ test("what a dying provider has sent stays, and the message goes again at a pres
   await expect.poll(shown).toContain(reply);
   expect((await shown()).split("写一段点灯的。")).toHaveLength(3);
 });
+
+test("what has come of a reply stays when the author stops it", async () => {
+  const reply = sentences(40);
+  server.answer(({ body }) => (body.tools ? { text: reply, pauseMs: 60 } : "灯"));
+  await say("写一段点灯的。");
+  await expect.poll(shown).toContain(reply.slice(0, 3).join(""));
+  await page.getByRole("button", { name: "停止" }).click();
+  await page.getByRole("button", { name: "发送" }).waitFor();
+  await expect.poll(shown).toContain(reply.slice(0, 3).join(""));
+  await say("接着写。");
+  await expect.poll(shown).toContain(reply.join(""));
+  expect((await shown()).split(reply[0] ?? "")).toHaveLength(3);
+});

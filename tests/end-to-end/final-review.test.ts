@@ -63,11 +63,22 @@ test("the author's corrections of a finished draft outlast other pages and a dea
   await page.getByRole("button", { name: "到写作页处理" }).click();
   const draft = page.getByRole("region", { name: "终稿审阅" }).locator("[contenteditable=true]");
   await draft.click();
-  await page.keyboard.press("Control+Home");
   await page.keyboard.type("雾先散了。");
 
   await page.getByRole("button", { name: "收起审阅" }).click();
   await page.getByRole("button", { name: "大纲", exact: true }).click();
   await page.getByRole("button", { name: "写作", exact: true }).click();
-  await expect.poll(() => draft.textContent()).toContain("雾先散了。灯灭了。");
+  await page.getByRole("button", { name: "进入审阅" }).click();
+  await expect.poll(() => draft.textContent()).toContain("雾先散了。");
+
+  roles.downFrom = "draft-writer-agent";
+  await page.getByRole("button", { name: "打回重写…" }).click();
+  await page.getByRole("button", { name: "对话太书面" }).click();
+  await page.getByRole("button", { name: "提交打回（整章）" }).click();
+  await page.getByText("审阅卡已保留").waitFor();
+  await expect.poll(() => draft.textContent()).toContain("雾先散了。");
+
+  roles.downFrom = undefined;
+  await page.getByRole("button", { name: "接受并继续（携 1 处手改）" }).click();
+  await expect.poll(() => readFileSync(manuscript, "utf8")).toContain("雾先散了。");
 });

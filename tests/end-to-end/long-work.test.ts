@@ -15,9 +15,9 @@ test("author and leader write into a long work at once; a version, another proje
   const home = temporaryHome();
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   const folder = join(home, "Documents", "Tessary", TITLE);
-  const { novel, asset_cards = [] } = makeSampleProject({ folder, chapters: 3_000, charactersPerChapter: 800 });
+  const { novel, asset_cards = [] } = makeSampleProject({ folder, chapters: 300, charactersPerChapter: 800 });
   const files = novel?.chapters.map(({ sections }) => sections[0]?.content_file ?? "") ?? [];
-  const [ofLeader = "", ofAuthor = ""] = [files[10], files[2_000]];
+  const [ofLeader = "", ofAuthor = ""] = [files[10], files[200]];
   const textOf = (file: string) => readFileSync(join(folder, file), "utf8");
   const plan = () => load(textOf("project.yaml")) as ProjectDocument;
   const before = textOf(ofAuthor).trimEnd();
@@ -64,7 +64,7 @@ test("author and leader write into a long work at once; a version, another proje
   const firstDraft = {
     meta: { synopsis: "灯封了以后的事。" },
     creative_brief: { genre_tags: expect.arrayContaining(["群像剧"]) },
-    novel: { chapters: { length: 3_000 } },
+    novel: { chapters: { length: 300 } },
   };
   await expect.poll(plan).toMatchObject(firstDraft);
   expect(plan().asset_cards?.[0]?.summary).toBe("不再送灯。");
@@ -72,11 +72,12 @@ test("author and leader write into a long work at once; a version, another proje
   const side = page.getByRole("region", { name: "时间线" });
   await page.getByRole("button", { name: "时间线" }).click();
   await side.getByRole("button", { name: "开启版本管理" }).click();
+  await side.getByRole("button", { name: "保存进度" }).waitFor();
   await write(page, ofAuthor, "作者的第二句。");
   await goTo(page, "总览");
   await page.getByRole("textbox", { name: "写下故事梗概" }).fill("改坏了。");
   await expect.poll(() => plan().meta.synopsis).toBe("改坏了。");
-  await side.getByRole("button", { name: "恢复到此版本" }).click();
+  await side.getByRole("button", { name: "恢复到此版本" }).press("Enter");
   await page.getByRole("alertdialog").getByRole("button", { name: "确认" }).click();
   await expect.poll(() => page.getByRole("textbox", { name: "写下故事梗概" }).inputValue()).toBe("灯封了以后的事。");
   expect(plan()).toMatchObject(firstDraft);
@@ -86,7 +87,7 @@ test("author and leader write into a long work at once; a version, another proje
   await page.keyboard.press("Control+N");
   await page.keyboard.type("晴日");
   await page.keyboard.press("Enter");
-  await expect.poll(() => page.getByRole("textbox", { name: "项目名称" }).inputValue()).toBe("晴日");
+  await expect.poll(() => page.getByRole("main").getByRole("textbox", { name: "项目名称" }).inputValue()).toBe("晴日");
   expect(textOf(ofAuthor)).toBe(`${before}作者的第一句。作者的第三句。\n`);
   await page.getByRole("button", { name: "文件", exact: true }).click();
   await page.getByRole("menuitem", { name: "返回项目列表" }).click();

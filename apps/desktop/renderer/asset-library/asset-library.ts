@@ -53,7 +53,7 @@ export function createAssetLibrary(app: Pick<AppStore, "getState" | "desktop">):
         const listing = await desktop.readDirectory(`${projectPath}/${ASSETS_DIR}`);
         const records = projectId ? await desktop.listAssets(projectId) : [];
         if (!isStillOpen()) return;
-        assets = mergeAssets({ projectPath, projectId, listing, records }, (relativePath, name) => {
+        assets = mergeAssets({ projectPath, listing, records }, (relativePath, name) => {
           const known = ownRecords.get(relativePath) ?? newRecord(relativePath, name);
           const record = { ...known, projectId: projectId ?? "" };
           ownRecords.set(relativePath, record);

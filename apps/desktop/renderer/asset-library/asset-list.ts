@@ -20,8 +20,6 @@ export interface Asset extends AssetRecord {
 
 export interface AssetsFolder {
   projectPath: string;
-  /** Absent while the project is not registered. */
-  projectId: string | undefined;
   listing: readonly FolderEntry[];
   records: readonly AssetRecord[];
 }

@@ -67,7 +67,7 @@ function ProjectPictures() {
 
   return (
     <div className={styles.page}>
-      <p className={styles.model} data-ready={slot !== undefined || undefined}>
+      <p className={styles.model}>
         {slot ? (
           <>
             <i />

@@ -33,8 +33,9 @@ export function PreviewDialog({ item, results, onClose, onSelect, onEdit, onAddA
       if (key === "ArrowLeft") latestStep.current(-1);
       if (key === "ArrowRight") latestStep.current(1);
     };
-    window.addEventListener("keydown", hearKey);
-    return () => window.removeEventListener("keydown", hearKey);
+    // On the way down: a dialog keeps the arrow keys that reach it.
+    window.addEventListener("keydown", hearKey, true);
+    return () => window.removeEventListener("keydown", hearKey, true);
   }, []);
 
   return (

@@ -5,6 +5,7 @@ import {
   type ReactElement,
   type ReactNode,
   useEffect,
+  useLayoutEffect,
   useRef,
   useState,
 } from "react";
@@ -31,24 +32,20 @@ interface Anchor {
 
 /** The hover label of the whole window. It answers to the pointer only: the anchor's own name serves the keyboard. */
 export function Tooltip({ label, placement = "right", delay = 380, multiline = false, children }: TooltipProps) {
-  const [visible, setVisible] = useState(false);
+  /** Where the anchor stood when the label began to show. */
+  const [anchorRect, setAnchorRect] = useState<DOMRect>();
   const [position, setPosition] = useState({ x: 0, y: 0 });
   const timer = useRef(0);
   const bubble = useRef<HTMLDivElement>(null);
   useEffect(() => () => window.clearTimeout(timer.current), []);
+  // Before it is drawn: near the window's edge it would jump into place.
+  useLayoutEffect(() => {
+    const size = bubble.current?.getBoundingClientRect();
+    if (anchorRect && size) setPosition(calcPos(anchorRect, placement, size.width, size.height));
+  }, [anchorRect, placement]);
 
   if (!isValidElement(children)) return children;
   const anchor = children as ReactElement<Anchor>;
-
-  const show = (element: Element) => {
-    const rect = element.getBoundingClientRect();
-    setPosition(calcPos(rect, placement, 0, 0));
-    setVisible(true);
-    requestAnimationFrame(() => {
-      const size = bubble.current?.getBoundingClientRect();
-      if (size) setPosition(calcPos(rect, placement, size.width, size.height));
-    });
-  };
 
   return (
     <>
@@ -56,16 +53,16 @@ export function Tooltip({ label, placement = "right", delay = 380, multiline = f
         onPointerEnter: (event) => {
           const element = event.currentTarget;
           window.clearTimeout(timer.current);
-          timer.current = window.setTimeout(() => show(element), delay);
+          timer.current = window.setTimeout(() => setAnchorRect(element.getBoundingClientRect()), delay);
           anchor.props.onPointerEnter?.(event);
         },
         onPointerLeave: (event) => {
           window.clearTimeout(timer.current);
-          setVisible(false);
+          setAnchorRect(undefined);
           anchor.props.onPointerLeave?.(event);
         },
       })}
-      {visible &&
+      {anchorRect &&
         label &&
         createPortal(
           <div

@@ -136,7 +136,6 @@ const onEnter = (act: () => void) => (event: KeyboardEvent) => {
 
 /** False before the document has been read: what is stored would be lost. */
 function storeField(field: "creative_brief" | "world_setting", value: object): boolean {
-  const { projectDocumentHydrated, updateField } = useAppStore.getState();
-  if (projectDocumentHydrated) updateField(field, value);
-  return projectDocumentHydrated;
+  useAppStore.getState().updateField(field, value);
+  return useAppStore.getState().creativeFields[field] === value;
 }

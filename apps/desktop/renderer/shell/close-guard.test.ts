@@ -5,6 +5,7 @@ import type { BrimelDesktop } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { makeSampleProject } from "../../../../tests/support/sample-project";
 import { type StoreInMemory, startStoreInMemory } from "../../../../tests/support/store-in-memory";
+import { registerUnsavedWork } from "../store/file-tabs/unsaved-work";
 import { installProjectSubscription } from "../store/project/project-subscription";
 import { useToastStore } from "../store/toasts";
 import { installCloseGuard } from "./close-guard";
@@ -118,4 +119,13 @@ it("asks also when saving throws", async () => {
   await askToClose();
   expect(confirm).toHaveBeenCalledOnce();
   expect(confirmClose).toHaveBeenCalledOnce();
+});
+
+it("asks for work that no save can take over", async () => {
+  const forget = registerUnsavedWork(() => ["靠岸"]);
+  confirm.mockResolvedValue(false);
+  await askToClose();
+  forget();
+  expect(confirm).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringContaining("靠岸") }));
+  expect(confirmClose).not.toHaveBeenCalled();
 });

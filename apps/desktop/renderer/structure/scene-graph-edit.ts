@@ -30,7 +30,3 @@ export function editSceneGraph(edit: (graph: SceneGraph) => SceneGraph | undefin
 export function applyActions(actions: readonly SceneGraphAction[]): void {
   if (actions.length > 0) editSceneGraph((graph) => applySceneGraphActions(graph, actions));
 }
-
-const sceneGraphEdit = { applyActions };
-
-export const useSceneGraphEdit = () => sceneGraphEdit;

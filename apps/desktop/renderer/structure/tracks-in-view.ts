@@ -1,9 +1,10 @@
 import { useEffect, useState } from "react";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
+import type { WorkbenchLayout } from "../store/scene-graph/workbench-layout";
 import { colIndexAtX, type GridOffsets, TIMELINE_GEOMETRY } from "./grid-geometry";
 
-// A long serial has thousands of scenes, and a page with all their cards would stutter at every step. Up to a hundred
-// chapters everything is drawn; beyond that, only the cells near the view. Headers and labels are always there, so columns
+// A long serial has thousands of scenes, and a page with all their cards would stutter at every step. A short work is drawn
+// whole; of a long one, only the cells near the view. Headers and labels are always there, so columns
 // and lanes keep their sizes.
 
 /** Columns or lanes; `to` is the first one behind them. */
@@ -16,10 +17,13 @@ export const EVERY_TRACK: TrackRange = { from: 0, to: Number.POSITIVE_INFINITY }
 export const NO_TRACK: TrackRange = { from: 0, to: 0 };
 
 const MOST_CHAPTERS_DRAWN = 100;
-const MOST_SCENES_DRAWN = 1000;
+const MOST_CELLS_DRAWN = 1000;
+const MOST_SCENES_DRAWN = 400;
 
-export const isTooLargeToDraw = (chapters: number, scenes: number): boolean =>
-  chapters > MOST_CHAPTERS_DRAWN || scenes > MOST_SCENES_DRAWN;
+export const isTooLargeToDraw = ({ chapterTrackCount, rows, primaryCellByNode }: WorkbenchLayout): boolean =>
+  chapterTrackCount > MOST_CHAPTERS_DRAWN ||
+  chapterTrackCount * rows.length > MOST_CELLS_DRAWN ||
+  primaryCellByNode.size > MOST_SCENES_DRAWN;
 
 export const isInRange = ({ from, to }: TrackRange, track: number): boolean => from <= track && track < to;
 

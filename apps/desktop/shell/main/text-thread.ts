@@ -1,5 +1,6 @@
 import { lintChaptersJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
+import { resultPageJob } from "./library/research/web-search/engines/result-page";
 import { readDocumentJob } from "./workspace/project-document/read-document-job";
 import { docxToHtmlJob, docxToMarkdownJob } from "./workspace/project-files/docx-jobs";
 import { searchFilesJob } from "./workspace/project-files/search-files-job";
@@ -14,4 +15,5 @@ serveTextJobs([
   mendChapterJob,
   readReportJob,
   projectReportJob,
+  resultPageJob,
 ]);

@@ -7,15 +7,20 @@ import { basename, dirname, join } from "node:path";
 export const RENAME_TRANSIENT_CODES: ReadonlySet<string> = new Set(["EPERM", "EBUSY"]);
 export const RENAME_RETRY_DELAYS_MS = [50, 150, 300, 500] as const;
 
-/** Replaces a file whole or not at all: whoever reads the target finds its former content or the new one. */
+/**
+ * Replaces a file whole or not at all: whoever reads the target finds its former content or the new one. `beforeReplacing`
+ * gets the file that is about to take the target's place, and keeps the former content by throwing.
+ */
 export function atomicWriteFileSync(
   filePath: string,
   data: string | Uint8Array,
   encoding: BufferEncoding = "utf8",
+  beforeReplacing?: (written: string) => void,
 ): void {
   const temporary = temporaryNameFor(filePath);
   try {
     writeAndFlush(temporary, typeof data === "string" ? Buffer.from(data, encoding) : data);
+    beforeReplacing?.(temporary);
     renameWithRetry(temporary, filePath);
   } catch (error) {
     try {

@@ -4,7 +4,7 @@ const SAMPLE_BYTES = 4096;
 
 /** The text of a file from any editor, with line feeds as its only line ends. Never fails. */
 export function decodeFileToUtf8(bytes: Uint8Array): string {
-  return normalizeNewlines(decode(bytes));
+  return normalizeNewlines(decodeWithLineEnds(bytes));
 }
 
 /** CR LF and lone CR become LF. */
@@ -32,7 +32,8 @@ export function sniffBomlessUtf16(bytes: Uint8Array): "utf-16le" | "utf-16be" | 
   return undefined;
 }
 
-function decode(bytes: Uint8Array): string {
+/** The same with the line ends that the file has. */
+export function decodeWithLineEnds(bytes: Uint8Array): string {
   if (startsWith(bytes, 0xef, 0xbb, 0xbf)) return decodeAs("utf-8", bytes);
   if (startsWith(bytes, 0xff, 0xfe)) return decodeAs("utf-16le", bytes);
   if (startsWith(bytes, 0xfe, 0xff)) return decodeAs("utf-16be", bytes);

@@ -51,6 +51,9 @@ export function parseChapterMarkers(text: string): ParsedChapterMarker[] {
   return markers;
 }
 
+export const isChapterMarker = (line: string): boolean =>
+  line.includes("mat-chapter") && markerAttributes(line.trim()) !== undefined;
+
 function markerAttributes(line: string): Map<string, string> | undefined {
   if (!line.startsWith("<!--") || !line.endsWith("-->")) return undefined;
   const opening = MARKER_OPENING.exec(line)?.[0];

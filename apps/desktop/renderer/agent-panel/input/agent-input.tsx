@@ -14,8 +14,10 @@ export function AgentInput() {
   const isReadonly = useAppStore((state) => state.agentViewReadonly);
   return (
     <div className={styles.composer}>
-      <AgentConfirmCard />
-      <AgentPassageResolveCard />
+      <div className={styles.questions}>
+        <AgentConfirmCard />
+        <AgentPassageResolveCard />
+      </div>
       {isReadonly ? <ReadonlyBanner /> : <Composer />}
     </div>
   );

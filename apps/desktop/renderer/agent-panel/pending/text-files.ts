@@ -66,7 +66,7 @@ export async function writeThroughTab(files: TextFiles, tab: FileTab, text: stri
   const now = get().openFiles.find((open) => open.id === id);
   if (!now) return (await readText(files, path)) === text;
   // The save also counts as refused when the author has typed on meanwhile.
-  if (now.savedContent !== savedContent || savedContent === text) return true;
+  if (now.externalState || now.savedContent !== savedContent || savedContent === text) return true;
   if (now.content === text) get().updateFileContent(path, content);
   return false;
 }

@@ -3,7 +3,8 @@ import { cropRegion, type Point, type Rect, type Size } from "./geometry";
 const SHADE = "rgba(0, 0, 0, 0.28)";
 
 export function contextOf(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
-  const context = canvas.getContext("2d");
+  // Every step and every crop reads the layers back.
+  const context = canvas.getContext("2d", { willReadFrequently: true });
   if (!context) throw new Error("This canvas cannot be drawn on");
   return context;
 }

@@ -6,6 +6,7 @@ import { Dialog } from "../../kit/dialog";
 import type { IconName } from "../../kit/icon";
 import { Slider } from "../../kit/slider";
 import { Tooltip } from "../../kit/tooltip";
+import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { requestConfirm } from "../../shell/dialogs/request-confirm";
 import { useAppStore } from "../../store/use-app-store";
@@ -42,8 +43,16 @@ const COLOR_SWATCHES = ["#ff4d4f", "#faad14", "#52c41a", "#1677ff", "#ffffff", "
 const PEN_SIZE = { min: 2, max: 64, initial: 12 };
 
 /** The author paints on a picture, masks and crops it. */
-export function ImageEditDialog({ item: { dataUrl }, onCancel, onSave }: ImageEditDialogProps) {
+export function ImageEditDialog(props: ImageEditDialogProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  return (
+    <Dialog open bare title={t("imageGen.editMode")} onClose={props.onCancel}>
+      <PictureEditor {...props} t={t} />
+    </Dialog>
+  );
+}
+
+function PictureEditor({ item: { dataUrl }, onCancel, onSave, t }: ImageEditDialogProps & { t: Lookup }) {
   const [edit] = useState(createPictureEdit);
   const { steps, index, crop, isMasked, showStep, applyCrop, resetCrop, ...gestures } = useStore(edit);
   const [pen, setPen] = useState<Pen>({ tool: "brush", colour: COLOR_SWATCHES[0], size: PEN_SIZE.initial });
@@ -78,95 +87,93 @@ export function ImageEditDialog({ item: { dataUrl }, onCancel, onSave }: ImageEd
   }
 
   return (
-    <Dialog open bare title={t("imageGen.editMode")} onClose={onCancel}>
-      <div className={styles.editor}>
-        <header lang="en">
-          <div>
-            {TOOLS.map(({ tool, icon, label }) => (
-              <ToolButton
-                key={tool}
-                icon={icon}
-                label={label}
-                active={pen.tool === tool}
-                onClick={() => setPen({ ...pen, tool })}
-              />
-            ))}
-          </div>
-          {pen.tool === "crop" ? (
-            <div>
-              <Button small disabled={!crop} onClick={applyCrop}>
-                Apply Crop
-              </Button>
-              <Button small disabled={!crop} onClick={resetCrop}>
-                Reset Crop
-              </Button>
-            </div>
-          ) : (
-            <>
-              <Colours colour={pen.colour} onChange={(colour) => setPen({ ...pen, colour })} />
-              <Slider
-                className={styles.size}
-                aria-label="Size"
-                min={PEN_SIZE.min}
-                max={PEN_SIZE.max}
-                value={pen.size}
-                onValueChange={(size) => setPen({ ...pen, size })}
-              />
-            </>
-          )}
-          <div>
-            <ToolButton icon="restart_alt" label="Reset" disabled={index <= 0} onClick={() => void askAndReset()} />
-            <ToolButton icon="undo" label="Undo" disabled={index <= 0} onClick={() => void showStep(index - 1)} />
+    <div className={styles.editor}>
+      <header lang="en">
+        <div>
+          {TOOLS.map(({ tool, icon, label }) => (
             <ToolButton
-              icon="redo"
-              label="Redo"
-              disabled={index >= steps.length - 1}
-              onClick={() => void showStep(index + 1)}
+              key={tool}
+              icon={icon}
+              label={label}
+              active={pen.tool === tool}
+              onClick={() => setPen({ ...pen, tool })}
             />
-          </div>
-          <div className={styles.ends}>
-            <Button quiet onClick={onCancel}>
-              Cancel
+          ))}
+        </div>
+        {pen.tool === "crop" ? (
+          <div>
+            <Button small disabled={!crop} onClick={applyCrop}>
+              Apply Crop
             </Button>
-            <Tooltip label={VARIANT_HINT}>
-              <Button
-                busy={busyWith === "generate"}
-                disabled={busyWith !== undefined}
-                onClick={() => void handOver("generate")}
-              >
-                {busyWith ? "Working..." : "Generate Variant"}
-              </Button>
-            </Tooltip>
+            <Button small disabled={!crop} onClick={resetCrop}>
+              Reset Crop
+            </Button>
+          </div>
+        ) : (
+          <>
+            <Colours colour={pen.colour} onChange={(colour) => setPen({ ...pen, colour })} />
+            <Slider
+              className={styles.size}
+              aria-label="Size"
+              min={PEN_SIZE.min}
+              max={PEN_SIZE.max}
+              value={pen.size}
+              onValueChange={(size) => setPen({ ...pen, size })}
+            />
+          </>
+        )}
+        <div>
+          <ToolButton icon="restart_alt" label="Reset" disabled={index <= 0} onClick={() => void askAndReset()} />
+          <ToolButton icon="undo" label="Undo" disabled={index <= 0} onClick={() => void showStep(index - 1)} />
+          <ToolButton
+            icon="redo"
+            label="Redo"
+            disabled={index >= steps.length - 1}
+            onClick={() => void showStep(index + 1)}
+          />
+        </div>
+        <div className={styles.ends}>
+          <Button quiet onClick={onCancel}>
+            Cancel
+          </Button>
+          <Tooltip label={VARIANT_HINT}>
             <Button
-              primary
-              busy={busyWith === "save"}
+              busy={busyWith === "generate"}
               disabled={busyWith !== undefined}
-              onClick={() => void handOver("save")}
+              onClick={() => void handOver("generate")}
             >
-              {busyWith ? "Saving..." : "Save Edit"}
+              {busyWith ? "Working..." : "Generate Variant"}
             </Button>
-          </div>
-        </header>
-        <div className={styles.stage}>
-          <div className={styles.layers}>
-            <canvas ref={image} />
-            <canvas
-              ref={overlay}
-              className={styles.overlay}
-              onPointerDown={(event) => {
-                if (event.button !== 0) return;
-                event.currentTarget.setPointerCapture(event.pointerId);
-                gestures.press(pointOn(event), pen);
-              }}
-              onPointerMove={(event) => gestures.move(pointOn(event))}
-              onPointerUp={(event) => gestures.release(pointOn(event))}
-              onPointerCancel={gestures.cancelGesture}
-            />
-            <canvas ref={mask} className={styles.mask} hidden={pen.tool !== "mask" && !isMasked} />
-          </div>
+          </Tooltip>
+          <Button
+            primary
+            busy={busyWith === "save"}
+            disabled={busyWith !== undefined}
+            onClick={() => void handOver("save")}
+          >
+            {busyWith ? "Saving..." : "Save Edit"}
+          </Button>
+        </div>
+      </header>
+      <div className={styles.stage}>
+        <div className={styles.layers}>
+          <canvas ref={image} />
+          <canvas
+            ref={overlay}
+            className={styles.overlay}
+            onPointerDown={(event) => {
+              if (event.button !== 0) return;
+              event.currentTarget.setPointerCapture(event.pointerId);
+              gestures.press(pointOn(event), pen);
+            }}
+            onPointerMove={(event) => gestures.move(pointOn(event))}
+            onPointerUp={(event) => gestures.release(pointOn(event))}
+            onPointerCancel={gestures.cancelGesture}
+          />
+          <canvas ref={mask} className={styles.mask} hidden={pen.tool !== "mask" && !isMasked} />
         </div>
       </div>
-    </Dialog>
+    </div>
   );
 }
 

@@ -1,12 +1,12 @@
 import { isFilledText, type ToolEvent } from "@tessary/shared-contracts";
 import { FALLBACK_LOCALE, type TextValues, translate } from "../../locales/translate";
+import { reconcileTab } from "../../store/file-tabs/reconcile-tab";
 import { normalizePath } from "../../store/project/project-paths";
 import { DOCUMENT_FILE } from "../../store/project/read-document";
 import type { RefreshedStore } from "../../store/project/refresh-document";
 import { type ToastLevel, useToastStore } from "../../store/toasts";
 import { isChapterMarkdownPath, pathInProject } from "./event-paths";
 import { pushQuarantineNotification } from "./quarantine-notice";
-import { reconcileTab } from "./reconcile-tab";
 import type { EventRefreshes } from "./refresh-after-events";
 
 /** How pages hear of the open project's events: sent on the window, with the event as its detail. */

@@ -38,16 +38,26 @@ export const createDiskChanges =
         flushPendingEditorContent();
         change(path, (tab) => {
           if (tab.kind !== "text") return tab;
-          if (diskText === tab.savedContent) return tab.externalState ? { ...tab, externalState: undefined } : tab;
+          if (diskText === tab.savedContent) return withoutConflict(tab);
           const isUntouched = tab.savedContent === expectedSavedContent && !isUnsaved(tab);
-          return isUntouched || diskText === tab.content
-            ? withDiskText(tab, diskText)
-            : { ...tab, externalState: "changed" };
+          return isUntouched || diskText === tab.content ? withDiskText(tab, diskText) : withConflict(tab, diskText);
         });
         session.store();
       },
 
-      markExternalChange: (path, externalState) => change(path, (tab) => ({ ...tab, externalState })),
+      markExternalChange: (path, externalState) =>
+        change(path, (tab) => ({
+          ...tab,
+          externalState,
+          othersText: externalState === "deleted" ? "" : tab.othersText,
+        })),
       keepLocalVersion: (path) => change(path, (tab) => ({ ...tab, externalState: undefined })),
     };
   };
+
+const withoutConflict = (tab: FileTab): FileTab =>
+  tab.externalState || tab.othersText !== undefined ? { ...tab, externalState: undefined, othersText: undefined } : tab;
+
+/** Who has decided for the own text is asked again only about another change. */
+const withConflict = (tab: FileTab, diskText: string): FileTab =>
+  tab.othersText === diskText ? tab : { ...tab, externalState: "changed", othersText: diskText };

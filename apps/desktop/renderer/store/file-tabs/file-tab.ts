@@ -34,6 +34,8 @@ export interface FileTab extends FileViewport {
   reveal?: FileReveal;
   /** Somebody else changed or deleted the file while the author had something else in the tab, and the author has not decided yet. */
   externalState?: "changed" | "deleted";
+  /** What they have left on the disk, until the next save replaces it. Nothing for a deleted file. */
+  othersText?: string;
 }
 
 export const isUnsaved = (tab: FileTab): boolean => tab.kind === "text" && tab.content !== tab.savedContent;
@@ -44,7 +46,11 @@ export const withDiskText = (tab: FileTab, text: string): FileTab => ({
   content: text,
   savedContent: text,
   externalState: undefined,
+  othersText: undefined,
 });
+
+/** What a save has to find on the disk, or it would take away a change that nobody has been asked about. */
+export const textToReplace = (tab: FileTab): string => tab.othersText ?? tab.savedContent;
 
 /** The same list when there is no such tab, or when `change` gives it back as it is. */
 export function changeTab(tabs: FileTab[], path: string, change: (tab: FileTab) => FileTab): FileTab[] {

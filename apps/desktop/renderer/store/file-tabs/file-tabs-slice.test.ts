@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
@@ -159,6 +159,30 @@ describe("saving", () => {
     state().markExternalChange(at("b.md"), "changed");
     await state().reloadFile(at("b.md"));
     expect(tabOf("b.md")).toMatchObject({ content: "theirs", savedContent: "theirs", externalState: undefined });
+  });
+
+  it("writes over no change from outside that the author has not decided about", async () => {
+    open("a.md", "b.md", "c.md");
+    for (const file of ["a.md", "b.md"]) type(file, "mine");
+    write("a.md", "theirs");
+    rmSync(at("b.md"));
+    expect(await state().saveAllOpenFiles()).toEqual({ failed: [at("a.md"), at("b.md")] });
+    expect([onDisk("a.md"), existsSync(at("b.md"))]).toEqual(["theirs", false]);
+    expect(tabOf("a.md")).toMatchObject({ content: "mine", externalState: "changed" });
+    expect(tabOf("b.md")).toMatchObject({ content: "mine", externalState: "deleted" });
+
+    // The decision holds for the change that it was asked about, not for the next one.
+    for (const file of ["a.md", "b.md"]) state().keepLocalVersion(at(file));
+    write("a.md", "theirs again");
+    expect(await state().saveAllOpenFiles()).toEqual({ failed: [at("a.md")] });
+    expect([onDisk("a.md"), onDisk("b.md")]).toEqual(["theirs again", "mine"]);
+    state().keepLocalVersion(at("a.md"));
+    expect(await state().saveAllOpenFiles()).toEqual({ failed: [] });
+    expect(onDisk("a.md")).toBe("mine");
+
+    write("c.md", "theirs");
+    expect(await state().saveFile(at("c.md"))).toBe(true);
+    expect([onDisk("c.md"), tabOf("c.md")?.content]).toEqual(["theirs", "theirs"]);
   });
 
   interface DiskChange {

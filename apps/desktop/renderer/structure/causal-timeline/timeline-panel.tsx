@@ -48,8 +48,7 @@ function CausalGrid() {
   const lanes = useLanes(layout);
   const marks = useSceneMarks();
   const issues = useSceneIssues();
-  const graph = useSceneGraph();
-  const lines = graph?.lines;
+  const lines = useSceneGraph()?.lines;
   const lineById = useMemo(() => new Map(lines?.map((line) => [line.id, line])), [lines]);
   const overlays = useAppStore((state) => state.overlayToggles);
   const focusedLineId = useAppStore((state) => state.focusedLineId);
@@ -58,13 +57,15 @@ function CausalGrid() {
   const { openSceneMenu, openLineMenu, openColumnMenu, opened } = useTimelineMenus();
   useIssueFocus(getGrid);
 
-  const isWindowed = isTooLargeToDraw(chapterTrackCount, graph?.nodes.length ?? 0);
+  const isWindowed = isTooLargeToDraw(layout);
   const measures = useGridMeasures(getGrid, lanes, chapterTrackCount, isWindowed);
   const edges = useMemo(() => resolveEdges(layout, lanes, measures), [layout, lanes, measures]);
   const heights = useMemo(() => (isWindowed ? lanes.map(laneHeight) : []), [isWindowed, lanes]);
 
   /** The column under the pointer; undefined over the labels. */
-  const columnAt = ({ clientX }: MouseEvent): number | undefined => {
+  const columnAt = ({ clientX, target }: MouseEvent): number | undefined => {
+    // The last column is pinned over the chapters that have no room beside it.
+    if ((target as Element).closest('[data-chapter="pending"], [data-col-index="pending"]')) return chapterTrackCount;
     const left = grid.current?.getBoundingClientRect().left ?? 0;
     const x = (clientX - left) / zoom - TIMELINE_GEOMETRY.laneLabelWidth;
     return x < 0 ? undefined : colIndexAtX(measures.colOffsets, x);
@@ -89,7 +90,6 @@ function CausalGrid() {
         ref={grid}
         className={styles.grid}
         style={{ gridTemplateRows: `${TIMELINE_GEOMETRY.headerHeight}px repeat(${lanes.length}, auto) auto` }}
-        data-focused={focusedLineId !== null}
         onContextMenu={openBlankMenu}
         {...sceneDropHandlers(placeOf)}
       >

@@ -42,8 +42,14 @@ export function useSceneClicks(popover: RefObject<HTMLElement | null>) {
       if (region === "causal" || region === "workbench") known.region = region;
       const place = resolveClickAnchor(event.clientX, event.clientY, opener ?? target);
       if (place) {
-        known.anchor = { ...place, sceneId: opener?.dataset.nodeId };
-        setCount((clicked) => clicked + 1);
+        const anchor = { ...place, sceneId: opener?.dataset.nodeId };
+        known.anchor = anchor;
+        // By then a button or menu may have selected a scene, which takes the place.
+        setTimeout(() => {
+          const isForNone = anchor.sceneId === undefined && useAppStore.getState().selectedNodeId === null;
+          if (isForNone && known.anchor === anchor) known.anchor = undefined;
+          setCount((clicked) => clicked + 1);
+        });
       }
       const { selectedNodeId, setSelectedNodeId } = useAppStore.getState();
       if (!opener && selectedNodeId !== null) setSelectedNodeId(null);

@@ -11,6 +11,7 @@ import { useAppStore } from "../../store/use-app-store";
 import { applyActions, readEditableGraph } from "../scene-graph-edit";
 import type { SceneSectionProps } from "./form";
 import styles from "./form.module.css";
+import { SceneSelect } from "./scene-select";
 import { Section } from "./section";
 
 const EDGE_TYPES = ["CAUSAL", "SUSPENSE"] as const satisfies SceneEdgeType[];
@@ -24,12 +25,10 @@ const edgeTypeLabel = (type: string, t: Lookup): string => {
   return key ? t(key) : type;
 };
 
-const nameOf = ({ id, title }: SceneNode): string => title || id;
-
 /** What leads to the scene, and what it leads to. */
 export function EdgesSection({ scene, graph: { nodes, edges } }: SceneSectionProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const names = useMemo(() => new Map(nodes.map((node) => [node.id, nameOf(node)])), [nodes]);
+  const names = useMemo(() => new Map(nodes.map(({ id, title }) => [id, title || id])), [nodes]);
   const drawEdge = (direction: "edgeIncoming" | "edgeOutgoing", { id, type }: SceneEdge, otherId: string) => (
     <li key={`${direction} ${id}`}>
       <small>{t(`structure.drawer.${direction}`)}</small>
@@ -68,13 +67,6 @@ function NewEdge({ sceneId, nodes, edges }: NewEdgeProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const [target, setTarget] = useState("");
   const [type, setType] = useState<SceneEdgeType>("CAUSAL");
-  const options = useMemo(
-    () => [
-      { value: "", label: t("structure.drawer.edgeToPlaceholder") },
-      ...nodes.filter(({ id }) => id !== sceneId).map((node) => ({ value: node.id, label: nameOf(node) })),
-    ],
-    [nodes, sceneId, t],
-  );
   const isKnown = edges.some(({ from, to }) => from === sceneId && to === target);
   const connect = () => {
     const graph = readEditableGraph();
@@ -85,7 +77,14 @@ function NewEdge({ sceneId, nodes, edges }: NewEdgeProps) {
   };
   return (
     <div className={styles.newEdge}>
-      <Select value={target} options={options} onValueChange={setTarget} aria-label={t("structure.drawer.edgeTo")} />
+      <SceneSelect
+        value={target}
+        onValueChange={setTarget}
+        scenes={nodes}
+        exceptId={sceneId}
+        placeholder={t("structure.drawer.edgeToPlaceholder")}
+        aria-label={t("structure.drawer.edgeTo")}
+      />
       <Select
         value={type}
         options={EDGE_TYPES.map((each) => ({ value: each, label: edgeTypeLabel(each, t) }))}

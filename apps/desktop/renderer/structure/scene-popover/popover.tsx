@@ -72,7 +72,7 @@ function useEscape(isOpen: boolean) {
   }, [isOpen]);
 }
 
-/** It stays where it is until a click, a drag of its header or another size of the window moves it. */
+/** It stays where it is until a click, a drag of its header or another size of the page moves it. */
 function usePopoverPlace(
   popover: RefObject<HTMLElement | null>,
   sceneId: string | undefined,
@@ -86,8 +86,6 @@ function usePopoverPlace(
     const { anchor } = clicks;
     const element = popover.current;
     if (sceneId === undefined || !element) {
-      // A click on a scene waits for that scene, which is selected a moment later.
-      if (anchor?.sceneId === undefined) clicks.anchor = clicks.opener = undefined;
       isPlaced.current = false;
       setPlace(undefined);
       return;
@@ -100,14 +98,20 @@ function usePopoverPlace(
     isPlaced.current = true;
   }, [sceneId, clickCount]);
 
+  const isShown = sceneId !== undefined;
   useEffect(() => {
-    const keepInside = () => {
+    const page = pageOf(popover);
+    if (!isShown || !page) return;
+    // The window or a panel beside the page has taken another size. The first call only tells the present one.
+    let isKnown = false;
+    const observer = new ResizeObserver(() => {
       const width = popover.current?.offsetWidth ?? 0;
-      setPlace((now) => now && clampDragPosition(now.left, now.top, width, resolvePopoverBounds(pageOf(popover))));
-    };
-    window.addEventListener("resize", keepInside);
-    return () => window.removeEventListener("resize", keepInside);
-  }, [popover]);
+      if (isKnown) setPlace((now) => now && clampDragPosition(now.left, now.top, width, resolvePopoverBounds(page)));
+      isKnown = true;
+    });
+    observer.observe(page);
+    return () => observer.disconnect();
+  }, [popover, isShown]);
 
   const drag = useRef<AbortController>(undefined);
   useEffect(() => () => drag.current?.abort(), []);

@@ -13,7 +13,7 @@ import { packLaneChips } from "./pack-lane";
 import { WorkbenchPendingSlot } from "./pending-slot";
 import { ChapterSceneChip, PendingSceneChip } from "./scene-chip";
 import type { LaneHeights } from "./settle-heights";
-import type { WeavingEdit } from "./slot-drop";
+import type { WeavingEdit } from "./weaving-edit";
 import styles from "./workbench.module.css";
 
 interface LaneRowProps {

@@ -7,11 +7,12 @@ import type { LayoutChip } from "../../store/scene-graph/workbench-layout";
 import { useAppStore } from "../../store/use-app-store";
 import { lineHueClass } from "../line-colour";
 import { clearNodeHover, type SpanPreview, setNodeHover, useNodeHoverLit, useNodePreview } from "../node-hover";
+import card from "../scene-card.module.css";
 import type { ChapterChip, PendingChip } from "./chip-lanes";
 import { type ChapterColumns, spanBox } from "./column-under-pointer";
 import { type SpanEdge, useSpanResize } from "./resize-span";
 import styles from "./scene-chip.module.css";
-import type { WeavingEdit } from "./slot-drop";
+import type { WeavingEdit } from "./weaving-edit";
 
 interface ChipProps<Chip extends LayoutChip> {
   /** The same object as long as the chip says the same: chips are many. */
@@ -102,7 +103,7 @@ function ChipButton({ chip, issues, weaving, className, style, preview, isDragga
         {name}
       </span>
       {issues && issues.length > 0 && (
-        <span className={styles.issues}>
+        <span className={card.issues}>
           <ValidationBadges issues={issues} />
         </span>
       )}

@@ -7,7 +7,7 @@ import { useTimelineMenus } from "../causal-timeline/timeline-menus";
 import { ColumnHeaders } from "../column-headers";
 import { useGridGeometry, useSettledZoom } from "../measure-grid";
 import { useSceneIssues } from "../scene-issues";
-import { useOutlinePhases, usePageLayout, useSceneGraph, useVolumeBands } from "../stored-structure";
+import { useOutlinePhases, usePageLayout, useVolumeBands } from "../stored-structure";
 import { isInRange, isTooLargeToDraw, NO_TRACK, useGridWindow } from "../tracks-in-view";
 import { bandColorClass } from "../volume-bands";
 import { VolumeBandStrip } from "../volume-strip";
@@ -15,7 +15,7 @@ import { chipLanes } from "./chip-lanes";
 import { type ChapterColumns, useChapterColumns } from "./column-under-pointer";
 import { LaneRow } from "./lane-row";
 import { useSettledHeights } from "./settle-heights";
-import { useWeavingEdit, type WeavingEdit } from "./slot-drop";
+import { useWeavingEdit, type WeavingEdit } from "./weaving-edit";
 import styles from "./workbench.module.css";
 
 /** What is read when: a lane for each story line, a column for each chapter, and the scenes in reading order. */
@@ -36,7 +36,7 @@ export function ChapterWorkbench() {
   const { openColumnMenu, opened } = useTimelineMenus();
 
   const zoom = useSettledZoom();
-  const isWindowed = isTooLargeToDraw(chapterTrackCount, useSceneGraph()?.nodes.length ?? 0);
+  const isWindowed = isTooLargeToDraw(layout);
   const rows = useGridGeometry(getLanes, lanes.length);
   const offsets = { rowOffsets: rows.offsets, colOffsets: columns.offsets };
   const inView = useGridWindow(getLanes, offsets, 0, zoom, isWindowed);

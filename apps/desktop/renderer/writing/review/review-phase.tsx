@@ -36,8 +36,10 @@ export function ReviewPhaseView({ sessionId, run, timeline, chapterTitle }: Revi
     <section className={styles.review} aria-label={label} data-kind={kind}>
       <header>
         <Badge tone="author">{label}</Badge>
-        <h1>{chapterTitle ?? t("writing.run.fallbackTitle")}</h1>
-        <span>{kind === "final" && summary && t(loops, { n: summary.loopCount })}</span>
+        <div className={styles.title}>
+          <h1>{chapterTitle ?? t("writing.run.fallbackTitle")}</h1>
+          {kind === "final" && summary && <span>{t(loops, { n: summary.loopCount })}</span>}
+        </div>
         <Button
           small
           quiet

@@ -51,7 +51,8 @@ export const projectsMembers = {
     request("project:search").as<(projectDir: string, query: string, maxResults?: number) => SearchHit[]>(),
   readFileBinary:
     request("project:read-file-binary").as<(fullPath: string) => { base64: string; mimeType: string } | null>(),
-  writeFile: request("project:write-file").as<(fullPath: string, content: string) => boolean>(),
+  /** With `expectedText`, a file that holds another text by now is left alone. A missing file counts as empty. */
+  writeFile: request("project:write-file").as<(fullPath: string, content: string, expectedText?: string) => boolean>(),
   wordCount: request("project:word-count").as<(projectDir: string) => number>(),
   pathExists: request("project:path-exists").as<(fullPath: string) => boolean>(),
   saveBase64Image:

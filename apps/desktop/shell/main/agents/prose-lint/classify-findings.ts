@@ -11,6 +11,7 @@ import {
 } from "@tessary/shared-contracts";
 import type { ModelGateway } from "../../models/model-gateway/model-gateway";
 import { type ModelResolution, ModelResolutionError } from "../../models/model-gateway/resolve-model";
+import { generateSlotText } from "../../models/model-gateway/slot-text";
 import { buildClassifyPrompt, LINT_CLASSIFY_RETRY_NUDGE, LINT_CLASSIFY_SYSTEM_PROMPT } from "./classify-prompt";
 import { lintFullReportPath } from "./full-report";
 import { projectReportJob } from "./lint-jobs";
@@ -97,22 +98,13 @@ async function callLintClassify(
   { modelGateway, log }: ClassifyNeeds,
   { projectPath, prompt, ruleIds }: Question,
 ): Promise<LintVerdict[] | "unparseable" | "terminal"> {
-  const { modelRef: ref = AUTOMATIC_MODEL, thinking, fallbacks } = assignmentCallOptions(resolveTaskModel(SLOT));
   try {
-    const { text = "", finishReason } = await modelGateway.handleGenerateText({
-      ref,
-      request: {
-        model: ref.modelId,
-        messages: [
-          { role: "system", content: LINT_CLASSIFY_SYSTEM_PROMPT },
-          { role: "user", content: prompt },
-        ],
-        temperature: 0.2,
-        maxTokens: LINT_CLASSIFY_MAX_TOKENS,
-        taskType: SLOT,
-        thinking,
-      },
-      ...(fallbacks && { fallbacks: [...fallbacks] }),
+    const { text, finishReason } = await generateSlotText(modelGateway, {
+      slot: SLOT,
+      system: LINT_CLASSIFY_SYSTEM_PROMPT,
+      user: prompt,
+      temperature: 0.2,
+      maxTokens: LINT_CLASSIFY_MAX_TOKENS,
     });
     if (finishReason === "length") {
       log.warn(

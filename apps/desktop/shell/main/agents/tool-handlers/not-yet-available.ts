@@ -4,7 +4,6 @@ import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 const AWAITED_TOOLS = [
   "wiki_search",
   "wiki_read",
-  "web_search",
   "web_fetch",
   "render_page",
   "parse_document",

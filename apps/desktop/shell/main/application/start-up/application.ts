@@ -11,6 +11,7 @@ import { createDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createTextThreads } from "../../ground/text-thread/text-threads";
+import { createResearch } from "../../library/research/research";
 import { createCircuitBreaker } from "../../models/model-gateway/circuit-breaker";
 import { createImageParts } from "../../models/model-gateway/image-parts";
 import { createModelGateway } from "../../models/model-gateway/model-gateway";
@@ -120,6 +121,8 @@ export function createApplication(options: ApplicationOptions) {
     toolEvents,
     log,
   });
+  const { credentials, research: browser } = platform;
+  const research = createResearch({ home, credentials, browser, textThreads, log });
   const services = {
     platform,
     log,
@@ -154,7 +157,8 @@ export function createApplication(options: ApplicationOptions) {
     imageParts,
     modelGateway,
     usage: createUsage({ database, readModelConfig, readUserPreferences: preferencesFile.readUserPreferences, log }),
-    researchProxy: createResearchProxy({ home, research: platform.research, log }),
+    research,
+    researchProxy: createResearchProxy({ home, research, log }),
     projectRepository,
   };
   // Last, since they work with all the others.

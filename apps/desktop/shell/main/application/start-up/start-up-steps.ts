@@ -69,7 +69,10 @@ export const startUpSteps: readonly Step<Application>[] = [
   },
   {
     name: "research proxy",
-    run: ({ researchProxy }) => researchProxy.applyResearchProxyFromDisk(),
+    async run({ research, researchProxy }) {
+      research.guardBrowser();
+      await researchProxy.applyResearchProxyFromDisk();
+    },
     warning: "research proxy startup apply failed - continuing",
   },
   {

@@ -9,6 +9,7 @@ import {
   type ResolvedModel,
 } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
+import { hashOf } from "../../ground/content-hash";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { deleteVectors } from "../../ground/database/delete-vectors";
 import { chapterChunkEntryId } from "../../ground/database/entry-ids";
@@ -23,14 +24,7 @@ import type { EmbeddingCalls } from "./embedding-calls";
 import { inPortions } from "./in-portions";
 import { type IndexRunResult, runIndex } from "./index-run";
 import { createProjectSnapshot, type LoadProject, type ProjectSnapshot } from "./project-snapshot";
-import {
-  deleteEntries,
-  type EntryToStore,
-  type EntryWriter,
-  hashOf,
-  type IndexEntry,
-  storeEntries,
-} from "./write-entry";
+import { deleteEntries, type EntryToStore, type EntryWriter, type IndexEntry, storeEntries } from "./write-entry";
 
 const CHAPTER_SOURCE_KIND = "chapter";
 

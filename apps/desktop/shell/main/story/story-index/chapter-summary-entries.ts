@@ -1,4 +1,5 @@
 import type { ChapterStateSummary, ResolvedModel } from "@tessary/shared-contracts";
+import { hashOf } from "../../ground/content-hash";
 import { chapterSummaryEntryId, episodeOfSummaryEntry } from "../../ground/database/entry-ids";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { WorldStore } from "../world-state/world-store";
@@ -8,7 +9,7 @@ import type { EmbeddingWarnings } from "./embed-texts";
 import type { EmbeddingCalls } from "./embedding-calls";
 import { type IndexRunResult, runIndex } from "./index-run";
 import { createProjectSnapshot, type LoadProject } from "./project-snapshot";
-import { type EntryWriter, hashOf } from "./write-entry";
+import type { EntryWriter } from "./write-entry";
 
 const CHAPTER_SUMMARY_SOURCE_KIND = "chapter_summary";
 

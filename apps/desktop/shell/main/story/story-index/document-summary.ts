@@ -1,7 +1,8 @@
 import { generateText } from "@tessary/model-protocols";
 import type { ResolvedModel } from "@tessary/shared-contracts";
+import { hashOf } from "../../ground/content-hash";
 import type { Logger } from "../../ground/logging/process-logger";
-import { hashOf, type StoredEntry } from "./write-entry";
+import type { StoredEntry } from "./write-entry";
 
 const SUMMARY_TIMEOUT_MS = 30_000;
 

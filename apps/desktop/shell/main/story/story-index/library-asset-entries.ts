@@ -1,12 +1,13 @@
 import type { ResolvedModel } from "@tessary/shared-contracts";
 import { errorMessage } from "@tessary/shared-contracts";
+import { hashOf } from "../../ground/content-hash";
 import type { StoryDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { EmbeddingWarnings } from "./embed-texts";
 import { CARD_EMBEDDING } from "./embedding-calls";
 import { runIndex } from "./index-run";
 import type { EntryVectorTable } from "./vector-table";
-import { type EntryWriter, hashOf } from "./write-entry";
+import type { EntryWriter } from "./write-entry";
 
 const LIBRARY_ASSET_SOURCE_KIND = "asset_card";
 

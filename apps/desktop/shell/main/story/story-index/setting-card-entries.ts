@@ -1,5 +1,6 @@
 import { resolve } from "node:path";
 import type { AssetCard, ProjectDocument, ResolvedModel } from "@tessary/shared-contracts";
+import { hashOf } from "../../ground/content-hash";
 import type { StoryDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
 import { createWorkQueues } from "../../ground/work-queues";
@@ -14,7 +15,7 @@ import { createRelationGraphIndex } from "./relation-graph";
 import { findRenewableProject } from "./renewable-projects";
 import { materializeAssetCardBody } from "./setting-card-text";
 import type { EntryVectorTable } from "./vector-table";
-import { type EntryWriter, hashOf } from "./write-entry";
+import type { EntryWriter } from "./write-entry";
 
 const ASSET_CARD_SOURCE_KIND = "setting_card";
 

@@ -1,5 +1,6 @@
 import { resolve } from "node:path";
 import type { ResolvedModel } from "@tessary/shared-contracts";
+import { hashOf } from "../../ground/content-hash";
 import { settingEntryId } from "../../ground/database/entry-ids";
 import type { Logger } from "../../ground/logging/process-logger";
 import { createWorkQueues } from "../../ground/work-queues";
@@ -20,7 +21,7 @@ import {
   resolveSettingLinks,
 } from "./setting-links";
 import type { EntryVectorTable } from "./vector-table";
-import { type EntryWriter, hashOf } from "./write-entry";
+import type { EntryWriter } from "./write-entry";
 
 const SETTING_MD_SOURCE_KIND = "setting_md";
 

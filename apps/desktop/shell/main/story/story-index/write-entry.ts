@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import type { ResolvedModel } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
@@ -146,12 +145,6 @@ export function createEntryWriter(needs: EntryWriterNeeds) {
       });
     },
   };
-}
-
-/** Most entries are described by a JSON text without white space, so that nothing depends on how it is laid out. */
-export function hashOf(payload: string | object): string {
-  const text = typeof payload === "string" ? payload : JSON.stringify(payload);
-  return createHash("sha256").update(text).digest("hex");
 }
 
 export interface EntryToStore {

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { atomicWriteFileSync } from "@tessary/desktop-agent";
 import type { ToolEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
@@ -37,6 +38,10 @@ afterEach(() => {
 });
 
 const write = (name: string) => writeFileSync(join(project, name), String(Math.random()));
+const save = (name: string) => {
+  const file = join(project, name);
+  atomicWriteFileSync(file, "ours", "utf8", (written) => watcher.registerSelfWrite(file, written));
+};
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** The folder is watched once an edit in it is heard. */
@@ -56,8 +61,10 @@ async function watchUntilHeard() {
 it("reports a burst of outside edits as one event, without our own saves and hidden files", async () => {
   await watchUntilHeard();
   const chapters = Array.from({ length: 200 }, (_, index) => `chapters/${index}.md`);
-  watcher.registerSelfWrite(join(project, "saved.md"));
-  for (const name of [...chapters, "saved.md", ".git/index", ".hidden"]) write(name);
+  save("saved.md");
+  // Another program changes it right after our own save.
+  save("chapters/0.md");
+  for (const name of [...chapters, ".git/index", ".hidden"]) write(name);
   const reported = () => events.flatMap((event) => (event.type === "file:changed" ? (event.paths ?? []) : []));
   await vi.waitFor(() => expect(reported()).toHaveLength(chapters.length), { timeout: 10_000 });
 
@@ -85,11 +92,13 @@ it("refuses folders that pages may not see, and does without one that is gone", 
 it("takes one change for the echo of a save, and only for two seconds", () => {
   vi.useFakeTimers();
   const { registerSelfWrite, isSelfWrite } = createSelfWrites();
-  registerSelfWrite("/work/a.md");
-  expect([isSelfWrite("/work/./a.md"), isSelfWrite("/work/a.md")]).toEqual([true, false]);
-  registerSelfWrite("/work/a.md");
+  const file = join(project, "a.md");
+  write("a.md");
+  registerSelfWrite(file, file);
+  expect([isSelfWrite(join(project, ".", "a.md")), isSelfWrite(file)]).toEqual([true, false]);
+  registerSelfWrite(file, file);
   vi.advanceTimersByTime(2001);
-  expect(isSelfWrite("/work/a.md")).toBe(false);
+  expect(isSelfWrite(file)).toBe(false);
 });
 
 it("knows paths in both spellings", () => {

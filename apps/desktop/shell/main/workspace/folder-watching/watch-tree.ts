@@ -148,7 +148,8 @@ export function watchTree(root: string, { onChange, onError }: TreeListener): { 
   return { close };
 }
 
-function stateOf(stats: Stats): string {
+/** Changes with every write to a file, also with one that leaves its size alone. */
+export function stateOf(stats: Stats): string {
   return stats.isDirectory() ? FOLDER : `${stats.size} ${stats.mtimeMs} ${stats.ino}`;
 }
 

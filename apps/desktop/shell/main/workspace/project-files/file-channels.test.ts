@@ -1,5 +1,6 @@
 import {
   existsSync,
+  fsyncSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -22,6 +23,11 @@ import { type AllowedPaths, createAllowedPaths } from "../../ground/path-safety/
 import { createTextThreads } from "../../ground/text-thread/text-threads";
 import { createProjectRepository } from "../project-registry/project-repository";
 import { registerProjectFileIpc } from "./file-channels";
+
+vi.mock("node:fs", async (original) => {
+  const real = await original<typeof import("node:fs")>();
+  return { ...real, fsyncSync: vi.fn(real.fsyncSync) };
+});
 
 const MANAGED = "Managed project document must be changed through structured project APIs";
 
@@ -91,12 +97,46 @@ describe("editing", () => {
     expect(await ask("write-file", chapter, "二稿")).toBe(true);
     expect(await ask("read-file", chapter)).toBe("二稿");
     expect(versions("chapters/001.md")).toEqual(["初稿"]);
-    expect(registerSelfWrite).toHaveBeenCalledWith(chapter);
+    expect(registerSelfWrite).toHaveBeenCalledWith(chapter, expect.stringContaining(".001.md.tmp-"));
     expect(degradeMentionLedgerForChapterFile).toHaveBeenCalledWith(project, "001");
     expect(platform.page.heard).toEqual([]);
 
     expect(await ask("write-file", chapter, { length: 0 })).toBe(false);
     expect(read("chapters/001.md")).toBe("二稿");
+  });
+
+  it("leaves a file alone that holds something else than the page takes it to hold", async () => {
+    const chapter = write("chapters/001.md", "别处的改动\r\n");
+    const save = (text: string, expected: string) => ask("write-file", chapter, text, expected);
+    expect(await save("二稿", "初稿")).toBe(false);
+    expect(read("chapters/001.md")).toBe("别处的改动\r\n");
+    expect(await save("二稿\n", "别处的改动\n")).toBe(true);
+    // Half a character, as some input methods leave behind, is written as another one.
+    expect(await save("\ud83d", "二稿\n")).toBe(true);
+    expect(await save("三稿", "\ud83d")).toBe(true);
+
+    rmSync(chapter);
+    expect(await save("四稿", "三稿")).toBe(false);
+    expect(existsSync(chapter)).toBe(false);
+    expect(await save("四稿", "")).toBe(true);
+  });
+
+  it("leaves a file alone that another program changes during the save", async () => {
+    const chapter = write("chapters/001.md", "初稿");
+    vi.mocked(fsyncSync).mockImplementationOnce(() => writeFileSync(chapter, "别处的改动"));
+    expect(await ask("write-file", chapter, "二稿", "初稿")).toBe(false);
+    expect(read("chapters/001.md")).toBe("别处的改动");
+  });
+
+  it.each([
+    ["Windows", "一\r\n二\r\n三", "一\n二改\n新\n三\n", "一\r\n二改\r\n新\r\n三\r\n"],
+    ["a byte-order mark", "\ufeff一\n", "一\n二\n", "\ufeff一\n二\n"],
+    ["several programs", "一\r\n二\n三\r\n四\n五\n", "一\n二\n三改\n四\n五\n", "一\r\n二\n三改\n四\n五\n"],
+    ["none", "", "一\n二", "一\n二"],
+  ])("keeps the line ends of %s", async (_of, former, text, saved) => {
+    const note = write("note.md", former);
+    expect(await ask("write-file", note, text, await ask("read-file", note))).toBe(true);
+    expect(read("note.md")).toBe(saved);
   });
 
   it("reads texts of any encoding, and pictures as bytes", async () => {

@@ -94,9 +94,9 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
     return results;
   });
 
-  channels.answer("project:write-file", (path, content) => {
+  channels.answer("project:write-file", (path, content, expectedText) => {
     allowedPaths.assertSafePath(path);
-    return attempt(path, false, () => entries.writeFile(path, content));
+    return attempt(path, false, () => entries.writeFile(path, content, expectedText));
   });
 
   channels.answer("project:path-exists", (path) => {

@@ -11,6 +11,7 @@ import { findProjectRootFor, isProjectRoot } from "../local-history/find-project
 import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "../local-history/local-history";
 import type { ProjectRepository } from "../project-registry/project-repository";
 import { chapterIdOfChapterFilePath } from "./chapter-file-path";
+import { holdsOneOf, inFormOf, readFormerFile, stateOfFile } from "./former-text";
 
 export interface ProjectEntriesNeeds {
   allowedPaths: Pick<AllowedPaths, "getProjectsRoot">;
@@ -71,14 +72,26 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
       return true;
     },
 
-    /** The page's save. It holds the new text already, so no event tells it of the change. */
-    writeFile(path: string, content: string): boolean {
+    /**
+     * The page's save. It holds the new text already, so no event tells it of the change. `expectedText` is what the page
+     * takes the file to hold: false when another program has put something else there.
+     */
+    writeFile(path: string, content: string, expectedText?: string): boolean {
       if (typeof content !== "string" || isManagedPath(path)) return false;
+      const former = readFormerFile(path);
+      const isExpected = typeof expectedText !== "string" || holdsOneOf(former.bytes, [expectedText, content]);
+      if (!isExpected) return false;
       makeFolder(dirname(path));
+      const text = inFormOf(former.bytes, content);
       const projectRoot = findProjectRootFor(path);
-      if (projectRoot) snapshotToLocalHistory(projectRoot, path, content);
-      projectWatcher.registerSelfWrite(path);
-      atomicWriteFileSync(path, content);
+      if (projectRoot) snapshotToLocalHistory(projectRoot, path, text);
+      atomicWriteFileSync(path, text, "utf8", (written) => {
+        // A slow disk takes a while for the new text, and another program may save meanwhile.
+        if (typeof expectedText === "string" && stateOfFile(path) !== former.state) {
+          throw new Error(`Another program changed the file during the save: ${path}`);
+        }
+        projectWatcher.registerSelfWrite(path, written);
+      });
       const chapterId = projectRoot && chapterIdOfChapterFilePath(resolve(path), projectRoot);
       // The author does not wait for it.
       if (chapterId) void needs.degradeMentionLedgerForChapterFile?.(projectRoot, chapterId);

@@ -1,8 +1,8 @@
 import { isNeverText } from "../../project-files/file-kinds";
-import type { AppStore } from "../../store/app-store";
-import { flushPendingEditorContent } from "../../store/file-tabs/editor-flush";
-import { isUnsaved } from "../../store/file-tabs/file-tab";
-import { stillOpen } from "../../store/project/still-open";
+import type { AppStore } from "../app-store";
+import { stillOpen } from "../project/still-open";
+import { flushPendingEditorContent } from "./editor-flush";
+import { isUnsaved, textToReplace } from "./file-tab";
 
 /** Brings the tab of a file that somebody else changed in step with the disk. What the author typed there stays. */
 export async function reconcileTab(
@@ -19,8 +19,10 @@ export async function reconcileTab(
 
   for (let asked = textTab(); asked; ) {
     let diskText: string | null;
+    let isGone = false;
     try {
       diskText = await desktop.readFile(path);
+      if (diskText === null) isGone = !(await desktop.pathExists(path));
     } catch {
       return; // Refused: nothing is known of the file.
     }
@@ -32,7 +34,8 @@ export async function reconcileTab(
       continue;
     }
     if (diskText !== null) getState().reconcileExternalFile(path, diskText, asked.savedContent);
-    else if (isUnsaved(tab)) getState().markExternalChange(path, "deleted");
+    // A tab may be there before its file.
+    else if (isGone && isUnsaved(tab) && textToReplace(tab) !== "") getState().markExternalChange(path, "deleted");
     return;
   }
 }

@@ -1,0 +1,85 @@
+// @vitest-environment jsdom
+import { isSceneInEpisode, type SceneGraph } from "@tessary/shared-contracts";
+import { beforeEach, expect, it, vi } from "vitest";
+import { DEFAULT_METADATA } from "../store/creative-fields/field-values";
+import { PENDING_CHAPTER_SENTINEL } from "../store/scene-graph/scene-chapters";
+import { useToastStore } from "../store/toasts";
+import { useAppStore } from "../store/use-app-store";
+import { dropOnChapter } from "./causal-timeline/scene-drops";
+import { addSceneInChapter, insertChapter, parkScene } from "./chapter-edits";
+
+// The window's store takes it over when it is loaded.
+vi.hoisted(() => Object.assign(window, { brimelDesktop: { syncField: async () => undefined } }));
+
+const episode = (index: number) => ({ id: `ep-${index}`, index, title: `第 ${index} 集`, status: "planned" });
+const at = (id: string, chapter: number, more: object = {}) => ({
+  ...{ id, lineTags: [], storyTime: 0, role: "normal", presentationOrder: { chapter, pos: 0 } },
+  ...more,
+});
+
+const graph = () => useAppStore.getState().creativeFields.scene_graph as SceneGraph;
+const scene = (id: string) => graph().nodes.find((node) => node.id === id);
+const steps = () => useAppStore.getState().fieldUndoStack.length;
+const scenesOf = (episodeId: string) =>
+  graph().nodes.flatMap((node) => (isSceneInEpisode(node, episodeId) ? node.id : []));
+
+beforeEach(() => {
+  const wide = { presentationSpans: [0, 1].map((index) => ({ episodeId: `ep-${index}`, pos: 0 })) };
+  const nodes = [at("S-1", 0, { episodeId: "ep-0" }), at("S-2", 0, wide), at("S-3", 600, { episodeId: "ep-600" })];
+  useToastStore.setState({ toasts: [] });
+  useAppStore.setState({
+    currentProject: { path: "/长夜", name: "", type: "novel" },
+    projectDocumentHydrated: true,
+    creativeFields: {
+      scene_graph: { nodes, lines: [], edges: [] },
+      episode_outlines: [0, 1, 2, 600].map(episode),
+    },
+    fieldMetadata: {},
+    fieldUndoStack: [],
+    novelChapters: [],
+  });
+});
+
+it("lets a chapter be written with every scene that stands in its column", () => {
+  dropOnChapter("S-1", 2);
+  dropOnChapter("S-2", 2);
+  addSceneInChapter(2);
+  expect(scenesOf("ep-2")).toEqual(["S-1", "S-2", "S-4"]);
+  expect(scene("S-2")?.presentationSpans).toBeUndefined();
+  expect(useAppStore.getState().selectedNodeId).toBe("S-4");
+
+  parkScene("S-1");
+  expect(scene("S-1")).toEqual(at("S-1", PENDING_CHAPTER_SENTINEL));
+  expect(steps()).toBe(4);
+});
+
+it("writes nothing for a scene that stays where it is, also when its chapter has no column", () => {
+  dropOnChapter("S-1", 0);
+  dropOnChapter("S-2", 1);
+  parkScene("S-3");
+  dropOnChapter("nobody", 1);
+  expect(steps()).toBe(0);
+  expect(scene("S-3")?.episodeId).toBe("ep-600");
+});
+
+it("inserts a chapter behind the written ones only, and never half of it", () => {
+  const messages = () => useToastStore.getState().toasts.map(({ message }) => message);
+  const chapter = { id: "c", title: "", sortOrder: 1 } as never;
+  useAppStore.setState({ novelChapters: [chapter] });
+  insertChapter(1);
+  const locked = { ...DEFAULT_METADATA, locked: true };
+  useAppStore.setState({ fieldMetadata: { scene_graph: locked } });
+  insertChapter(2);
+  expect(messages()).toEqual([expect.stringContaining("up to chapter 2"), expect.stringContaining("locked")]);
+  expect(steps()).toBe(0);
+
+  useAppStore.setState({ fieldMetadata: {} });
+  addSceneInChapter(2);
+  insertChapter(2);
+  expect(scene("S-4")).toMatchObject({ episodeId: "ep-2", presentationOrder: { chapter: 3 } });
+  expect(useAppStore.getState().creativeFields.episode_outlines).toMatchObject([
+    ...[{ index: 0 }, { index: 1 }, { id: "ep-2", index: 3 }, { index: 601 }],
+    { id: "ep-601", index: 2 },
+  ]);
+  expect(steps()).toBe(3);
+});

@@ -1,0 +1,53 @@
+import type { BrowsingPartition, CredentialCipher, ProxyChoice } from "@tessary/desktop-host";
+import { createAllowedOrigins } from "../../../research-network/allowed-origins";
+import { createConnections } from "../../../research-network/connections";
+import { createNetFetch } from "../../../research-network/research-fetch";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
+import { createParserSettings } from "../document-reading/parser-settings";
+import { createFetchAllowlist } from "./fetch-allowlist";
+import { OUTSIDE_ADDRESSES, type OutsideAddresses } from "./outside-addresses";
+import { createLocalInstance } from "./web-search/local-instance";
+import { createSearchSettings } from "./web-search/search-settings";
+import { createWebSearch } from "./web-search/web-search";
+import { wikiSitePresets } from "./wiki/wiki-presets";
+
+export interface ResearchNeeds {
+  home: string;
+  credentials: CredentialCipher;
+  browser: BrowsingPartition;
+  textThreads: TextThreads;
+  log: Logger;
+  addresses?: OutsideAddresses;
+}
+
+export type Research = ReturnType<typeof createResearch>;
+
+/** What looks things up outside the work, and the ways on which it gets there. */
+export function createResearch(needs: ResearchNeeds) {
+  const { home, credentials, browser, textThreads, log, addresses = OUTSIDE_ADDRESSES } = needs;
+  const searchSettings = createSearchSettings({ home, credentials, log });
+  const parserSettings = createParserSettings(home);
+  const researchFetchAllowlist = createFetchAllowlist({ searchSettings, parserSettings });
+  const allowedOrigins = createAllowedOrigins(researchFetchAllowlist);
+  const connections = createConnections(log);
+  const netFetch = createNetFetch({ connections, allowedOrigins });
+  const localInstance = createLocalInstance(addresses.localSearch, netFetch);
+
+  return {
+    searchSettings,
+    parserSettings,
+    researchFetchAllowlist,
+    netFetch,
+    localInstance,
+    wikiPresets: wikiSitePresets(addresses),
+    runWebSearchCore: createWebSearch({ searchSettings, localInstance, addresses, netFetch, textThreads }),
+
+    /** One proxy for the hidden browser and for all other requests. */
+    async setProxy(proxy: ProxyChoice): Promise<void> {
+      await Promise.all([browser.setProxy(proxy), connections.setProxy(proxy)]);
+    },
+
+    guardBrowser: () => browser.guard(allowedOrigins.mayBrowse),
+  };
+}

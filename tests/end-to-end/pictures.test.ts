@@ -1,0 +1,96 @@
+import { readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
+import { type ModelServer, startModelServer } from "../support/model-server";
+import { plainPicture } from "../support/model-server/plain-picture";
+import { storeModelKey } from "../support/stored-model-key";
+
+let home: string;
+let server: ModelServer;
+let application: RunningApplication;
+
+beforeEach(async () => {
+  home = temporaryHome();
+  server = await startModelServer();
+  storeModelKey(home, server, "gpt-image-1");
+  application = await startBuiltApplication({ home });
+});
+afterEach(async () => {
+  await application.kill();
+  await server.close();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test("a picture is generated, masked, cropped and kept, and the library shows what is dropped on it", async () => {
+  const { page } = application;
+  await page.evaluate(async () => {
+    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
+    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
+  });
+  await page.reload();
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  await press("新建项目");
+  await page.keyboard.type("雾港引灯人");
+  await page.keyboard.press("Enter");
+  await press("生图");
+  await page.getByRole("textbox", { name: "描述你想要的画面" }).fill("雾港的灯塔");
+  await press("生成图像");
+  await page.getByRole("article", { name: "雾港的灯塔" }).getByRole("button", { name: "编辑" }).click();
+
+  const dialog = page.getByRole("dialog", { name: "编辑图像" });
+  const sizes = () =>
+    dialog.locator("canvas").evaluateAll((layers) => (layers as HTMLCanvasElement[]).map(({ width }) => width));
+  await expect.poll(() => dialog.getByRole("button", { name: "Redo" }).isDisabled()).toBe(true);
+  await expect.poll(sizes).toEqual([64, 64, 64]);
+  const drag = async (from: [number, number], to: [number, number]) => {
+    const { x, y, width, height } = (await dialog.locator("canvas").nth(1).boundingBox()) ?? expect.fail("no layer");
+    await page.mouse.move(x + from[0] * width, y + from[1] * height);
+    await page.mouse.down();
+    await page.mouse.move(x + to[0] * width, y + to[1] * height, { steps: 4 });
+    await page.mouse.up();
+  };
+  await press("Mask");
+  await drag([0.25, 0.5], [0.75, 0.5]);
+  await press("Crop");
+  await drag([0.5, 0], [-3, 1]);
+  await press("Apply Crop");
+  await expect.poll(sizes).toEqual([32, 32, 32]);
+  await press("Undo");
+  await expect.poll(sizes).toEqual([64, 64, 64]);
+  await press("Redo");
+  await expect.poll(sizes).toEqual([32, 32, 32]);
+  await press("Save Edit");
+  await dialog.waitFor({ state: "hidden" });
+
+  const folder = join(home, "Documents", "Tessary", "雾港引灯人");
+  const kept = readdirSync(join(folder, "temp/images/generation")).filter((name) => name.includes("edited"));
+  expect(kept).toHaveLength(2);
+  const mask = join(folder, "temp/images/generation", kept.find((name) => name.endsWith("-mask.png")) ?? "");
+  const painted = await page.evaluate(async (path) => {
+    const picture = new Image();
+    picture.src = `data:image/png;base64,${(await window.brimelDesktop.readFileBinary(path))?.base64}`;
+    await picture.decode();
+    const context = document.createElement("canvas").getContext("2d");
+    context?.drawImage(picture, 0, 0);
+    return [context?.getImageData(24, 32, 1, 1), context?.getImageData(24, 4, 1, 1)].map((at) => [...(at?.data ?? [])]);
+  }, mask);
+  expect(painted).toEqual([
+    [255, 255, 255, 255],
+    [0, 0, 0, 0],
+  ]);
+
+  await press("资产库");
+  const library = page.getByRole("region", { name: "资产库" });
+  await library.getByText("还没有资产").waitFor();
+  const file = await page.evaluateHandle((base64) => {
+    const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+    const dropped = new DataTransfer();
+    for (const name of ["第7盏#灯%.png", "笔记.txt"]) dropped.items.add(new File([bytes], name));
+    return dropped;
+  }, plainPicture("灯").toString("base64"));
+  await library.dispatchEvent("drop", { dataTransfer: file });
+  const shown = library.getByRole("img", { name: "第7盏#灯%" });
+  await expect.poll(() => shown.evaluate((picture) => (picture as HTMLImageElement).naturalWidth)).toBe(64);
+  expect(readdirSync(join(folder, "assets/images"))).toEqual(["第7盏#灯%.png"]);
+});

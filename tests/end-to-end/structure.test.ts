@@ -1,0 +1,116 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { ProjectDocument } from "@tessary/shared-contracts";
+import { dump, load } from "js-yaml";
+import type { Locator } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { startBuiltApplication } from "../support/built-application";
+import { makeSampleProject } from "../support/sample-project";
+
+const TITLE = "雾江灯谱";
+
+/** The structure page of a work with six chapters. */
+async function openStructurePage(fields: object = {}) {
+  const application = await startBuiltApplication();
+  onTestFinished(application.kill);
+  const { page, home } = application;
+  const folder = join(home, "Documents", "Tessary", TITLE);
+  const file = join(folder, "project.yaml");
+  const document = makeSampleProject({ folder, chapters: 6 });
+  writeFileSync(file, dump({ ...document, ...fields }, { noRefs: true }));
+  const storedPlan = () => load(readFileSync(file, "utf8")) as ProjectDocument;
+  const { episode_outlines: episodes = [] } = storedPlan();
+  const idAt = (index: number) => episodes.find((episode) => episode.index === index)?.id;
+
+  await page.evaluate(
+    async ([name = "", localFingerprint = ""]) => {
+      const api = window.brimelDesktop;
+      await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
+      await api.ensureProjectRegistration({ name, type: "novel", localFingerprint });
+    },
+    [TITLE, folder],
+  );
+  await page.reload();
+  await page.getByText(TITLE).first().click();
+  await page.getByRole("button", { name: "结构" }).click();
+  const stored = (sceneId: string | null) => storedPlan().scene_graph?.nodes.find(({ id }) => id === sceneId);
+  return { page, idAt, storedScene: stored };
+}
+
+test("a scene is made, dragged into another chapter and brought back; the plan of the work follows", async () => {
+  const { page, idAt, storedScene } = await openStructurePage();
+  const causal = page.getByRole("region", { name: "因果骨架" });
+  await causal.getByRole("button", { name: "在此章新建场景（第 1 章）" }).focus();
+  await page.keyboard.press("Enter");
+  const made = causal.locator('.scene-card[data-selected="true"]');
+  const sceneId = await made.getAttribute("data-node-id");
+  const stored = () => storedScene(sceneId);
+  await expect.poll(stored).toMatchObject({ episodeId: idAt(0), presentationOrder: { chapter: 0 } });
+
+  await page.getByRole("region", { name: "场景详情" }).getByRole("button", { name: "关闭" }).click();
+  const card = causal.locator(`.scene-card[data-node-id="${sceneId}"]`);
+  await dragTo(card, causal.locator('[data-chapter="2"]').first());
+  await expect.poll(stored).toMatchObject({ episodeId: idAt(2), presentationOrder: { chapter: 2 } });
+  await card.press("Control+z");
+  await expect.poll(stored).toMatchObject({ episodeId: idAt(0), presentationOrder: { chapter: 0 } });
+});
+
+const scene = (id: string, chapter: number, title: string) => ({
+  id,
+  title,
+  lineTags: ["L-1"],
+  storyTime: chapter,
+  role: "normal",
+  presentationOrder: { chapter, pos: 0 },
+});
+const PLAN = {
+  nodes: [scene("S-1", 0, "灯油有异"), scene("S-2", 1, "缆绳少了一根"), scene("S-3", 1, "盐价对不上")],
+  lines: [{ id: "L-1", name: "守灯人", topology_role: "converging" }],
+  edges: [],
+};
+
+test("scenes are moved, stretched and written beside the plan, and the project holds all of it", async () => {
+  const { page, idAt, storedScene } = await openStructurePage({ scene_graph: PLAN });
+  const workbench = page.getByRole("region", { name: "章节规划工作台" });
+  const chip = (id: string) => workbench.locator(`[data-node-id="${id}"]`);
+  const slot = (chapter: number) => workbench.locator(`[data-slot-line="L-1"][data-chapter="${chapter}"]`);
+  await slot(0).scrollIntoViewIfNeeded();
+
+  await dragTo(chip("S-1"), slot(2));
+  await expect.poll(() => storedScene("S-1")).toMatchObject({ episodeId: idAt(2), presentationOrder: { chapter: 2 } });
+
+  await chip("S-1").hover();
+  await dragTo(chip("S-1").locator('[data-span-edge="right"]'), slot(3));
+  const spans = [{ episodeId: idAt(2) }, { episodeId: idAt(3) }];
+  await expect.poll(() => storedScene("S-1")).toMatchObject({ presentationSpans: spans });
+  const popover = page.getByRole("region", { name: "场景详情" });
+  expect(await popover.count()).toBe(0);
+
+  // What is typed belongs to the scene that was shown, also when the next one is clicked at once.
+  await chip("S-2").click();
+  await popover.getByRole("textbox", { name: "场景标题" }).fill("缆绳断了");
+  await chip("S-3").click();
+  await expect.poll(() => storedScene("S-2")?.title).toBe("缆绳断了");
+  expect(await popover.getByRole("textbox", { name: "场景标题" }).inputValue()).toBe("盐价对不上");
+  expect(storedScene("S-3")?.title).toBe("盐价对不上");
+
+  // A list and a question lie outside the popover, and belong to it all the same.
+  await popover.getByRole("combobox", { name: "角色", exact: true }).click();
+  await page.getByRole("option", { name: "核心锚点" }).click();
+  await expect.poll(() => storedScene("S-3")?.role).toBe("core-anchor");
+  await popover.getByRole("button", { name: "删除场景" }).click();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => popover.count()).toBe(0);
+  expect(storedScene("S-3")).toBeDefined();
+});
+
+/** As a hand does it: the window's own drag and drop begins after a few pixels. */
+async function dragTo(thing: Locator, place: Locator) {
+  const { mouse } = thing.page();
+  await thing.hover();
+  await mouse.down();
+  const box = await place.boundingBox();
+  if (!box) throw new Error("There is nothing to drop it on");
+  await mouse.move(box.x + box.width / 2, box.y + 20, { steps: 8 });
+  await mouse.up();
+}

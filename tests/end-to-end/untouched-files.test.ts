@@ -1,0 +1,110 @@
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { startBuiltApplication, temporaryHome } from "../support/built-application";
+import { makeSampleProject } from "../support/sample-project";
+
+const CHAPTERS = Number(process.env.CHAPTERS ?? 300);
+
+test("after a day of work every file holds what was typed there, and is otherwise the same to the byte", async () => {
+  const home = temporaryHome();
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const folder = join(home, "Documents", "Tessary", "雾江灯谱");
+  const { novel } = makeSampleProject({ folder, chapters: CHAPTERS, charactersPerChapter: 800 });
+  const chapters = novel?.chapters.map(({ sections }) => sections[0]?.content_file ?? "") ?? [];
+  const [plain = "", fromWindows = "", changedOutside = "", last = ""] = [3, 75, 120, 200].map((at) => chapters[at]);
+  const notes = "settings/小注.md";
+  // Lines without a blank one between them, and a name in each of thousands.
+  writeFileSync(join(folder, notes), "林晚提灯。\n她走了。\n\n* 灯\n* 油\n");
+  const long = "settings/长稿.md";
+  writeFileSync(join(folder, long), "　　林晚走过第三座桥，[灯]还亮着。\n\n* * *\n\n".repeat(3000));
+  const before = filesIn(folder);
+
+  const { page, kill, exited } = await startBuiltApplication({ home });
+  onTestFinished(kill);
+  await page.evaluate(async (localFingerprint) => {
+    const api = window.brimelDesktop;
+    await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
+    await api.ensureProjectRegistration({ name: "雾江灯谱", type: "novel", localFingerprint });
+  }, folder);
+  await page.reload();
+  await page
+    .getByRole("button", { name: /雾江灯谱/ })
+    .first()
+    .click();
+  await page.getByRole("contentinfo").waitFor();
+
+  await write(page, plain, "灯亮了。");
+  await write(page, fromWindows, "灯灭了。");
+  await write(page, notes, "火。");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("End");
+  await page.keyboard.type("雨停了。");
+
+  await open(page, long);
+  await editor(page, long).press("Control+h");
+  await page.getByRole("textbox", { name: "查找" }).fill("林晚");
+  await page.getByRole("textbox", { name: "替换" }).fill("林晚秋");
+  await page.getByRole("button", { name: "全部替换" }).click();
+  await expect.poll(() => readFileSync(join(folder, long), "utf8")).toBe(before[long]?.replaceAll("林晚", "林晚秋"));
+  await editor(page, long).press("Control+z");
+
+  await open(page, changedOutside);
+  writeFileSync(join(folder, changedOutside), `${before[changedOutside]}船到了。\n`);
+  await expect.poll(() => editor(page, changedOutside).textContent()).toContain("船到了。");
+  await write(page, changedOutside, "又走了。");
+
+  await page.getByRole("treeitem", { name: "settings" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "重命名" }).click();
+  await page.keyboard.type("设定");
+  await page.keyboard.press("Enter");
+  await page.getByRole("treeitem", { name: "设定" }).waitFor();
+
+  await write(page, last, "她关上了窗。");
+  await page.evaluate(() => window.brimelDesktop.close()).catch(() => undefined);
+  expect(await exited).toBe(0);
+
+  const typedAtEnd = (file: string, text: string) => before[file]?.replace(/(\r?\n)*$/, `${text}$&`);
+  const expected: Record<string, string | undefined> = {
+    ...before,
+    [plain]: typedAtEnd(plain, "灯亮了。"),
+    [fromWindows]: typedAtEnd(fromWindows, "灯灭了。"),
+    [changedOutside]: `${before[changedOutside]}船到了。又走了。\n`,
+    [last]: typedAtEnd(last, "她关上了窗。"),
+    [notes]: "林晚提灯。\n她走了。雨停了。\n\n* 灯\n* 油火。\n",
+  };
+  const renamed = Object.entries(expected).map(([file, text]) => [file.replace(/^settings\//, "设定/"), text]);
+  writeFileSync("/tmp/tessary/proof/diff.json", JSON.stringify(differences(Object.fromEntries(renamed), filesIn(folder))));
+  expect(differences(Object.fromEntries(renamed), filesIn(folder))).toEqual({});
+});
+
+/** By their path in the project, letter for letter; without hidden folders. */
+function filesIn(folder: string): Record<string, string> {
+  const files = readdirSync(folder, { recursive: true, encoding: "utf8" })
+    .filter((file) => !file.startsWith(".") && statSync(join(folder, file)).isFile())
+    .map((file) => [file, readFileSync(join(folder, file), "utf8")]);
+  return Object.fromEntries(files);
+}
+
+function differences(expected: Record<string, string | undefined>, found: Record<string, string | undefined>) {
+  const files = [...Object.keys(expected), ...Object.keys(found)].filter((file) => expected[file] !== found[file]);
+  return Object.fromEntries(files.map((file) => [file, { expected: expected[file], found: found[file] }]));
+}
+
+const editor = (page: Page, file: string) => page.getByRole("textbox", { name: basename(file) });
+
+async function open(page: Page, file: string) {
+  await page.keyboard.press("Control+P");
+  await page.keyboard.type(basename(file));
+  await page.getByRole("option", { name: basename(file) }).click();
+  await editor(page, file).focus({ timeout: 8000 }).catch(async (e) => { await page.screenshot({ path: "/tmp/tessary/proof/e.png" }); throw e; });
+}
+
+async function write(page: Page, file: string, text: string) {
+  await open(page, file);
+  await editor(page, file).press("Control+End");
+  await page.keyboard.type(text);
+}
