@@ -3,6 +3,7 @@
 import { readdirSync, rmSync } from "node:fs";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { build } from "vite";
+import { interfaceTexts } from "../scripts/build/interface-texts.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 // A folder of its own, so that two runs at once leave each other alone.
@@ -19,6 +20,7 @@ await build({
   root,
   configFile: false,
   logLevel: "warn",
+  plugins: [interfaceTexts],
   ssr: { noExternal: [/^@tessary\//] },
   build: {
     ssr: true,

@@ -3,6 +3,7 @@ import { cp, rm } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
 import { build } from "vite";
+import { interfaceTexts } from "./interface-texts.mjs";
 
 const repository = fileURLToPath(new URL("../../", import.meta.url));
 const desktop = `${repository}apps/desktop/`;
@@ -30,7 +31,7 @@ const leftInNodeModules = [
 
 const common = { configFile: false, logLevel: "warn" };
 
-export const pages = { ...common, root: `${desktop}renderer`, plugins: [react()] };
+export const pages = { ...common, root: `${desktop}renderer`, plugins: [react(), interfaceTexts] };
 
 export async function buildApplication() {
   const outDir = `${desktop}dist/`;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { interfaceTexts } from "../../scripts/build/interface-texts.mjs";
 import { type RunningApplication, startBuiltApplication } from "../support/built-application";
 
 let application: RunningApplication;
@@ -14,7 +15,13 @@ beforeAll(async () => {
   const entry = fileURLToPath(new URL("./chat-pictures/window.ts", import.meta.url));
   const lib = { entry, formats: ["iife" as const], name: "chatPictures" };
   const define = { "process.env.NODE_ENV": '"production"' };
-  const built = await build({ configFile: false, logLevel: "error", define, build: { write: false, lib } });
+  const built = await build({
+    configFile: false,
+    logLevel: "error",
+    plugins: [interfaceTexts],
+    define,
+    build: { write: false, lib },
+  });
   const [bundle] = [built].flat();
   if (!bundle || !("output" in bundle)) throw new Error("Nothing was built");
   await application.page.evaluate(bundle.output[0].code);

@@ -81,4 +81,6 @@ test("the author's corrections of a finished draft outlast other pages and a dea
   roles.downFrom = undefined;
   await page.getByRole("button", { name: "接受并继续（携 1 处手改）" }).click();
   await expect.poll(() => readFileSync(manuscript, "utf8")).toContain("雾先散了。");
+  await page.getByRole("button", { name: "打开稿件 →" }).click();
+  await page.getByRole("main").getByText("雾先散了。").waitFor();
 });

@@ -36,10 +36,6 @@ test("what was typed last is on the disk after the window closes, and a save tha
 
   const second = await startBuiltApplication({ home });
   onTestFinished(second.kill);
-  await second.page.getByText("overview").waitFor();
-  await second.page.keyboard.press("Control+P");
-  await second.page.keyboard.type("001");
-  await second.page.getByRole("option", { name: "001.md" }).click();
   expect(await editor(second.page).textContent()).toBe("雨停了。她还站在桥上。");
 
   // No file can be written where its folder is none.

@@ -18,7 +18,10 @@ export async function buildProgram(entry: URL): Promise<BuiltProgram> {
   await build({
     configFile: false,
     logLevel: "warn",
-    ssr: { noExternal: true, external: ["better-sqlite3", "sqlite-vec", "pino", "sharp", "@napi-rs/keyring"] },
+    ssr: {
+      noExternal: true,
+      external: ["better-sqlite3", "sqlite-vec", "pino", "sharp", "@napi-rs/keyring", "pdfjs-dist"],
+    },
     build: {
       ssr: fileURLToPath(entry),
       outDir: folder,

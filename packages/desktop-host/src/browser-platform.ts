@@ -6,6 +6,8 @@ import { type GivenFacts, readAppFacts } from "./lifecycle/app-facts";
 import { createAppLifecycle } from "./lifecycle/app-lifecycle";
 import { createInstanceLock } from "./lifecycle/instance-lock";
 import { createMessageHandlers } from "./messages/message-handlers";
+import { copyInPage } from "./pictures/copy-in-page";
+import { createPictures } from "./pictures/pictures";
 import type { EmptyWindow, Platform } from "./platform";
 import { createBrowsingPartition } from "./research/browsing-partition";
 import { createSystemOpener } from "./system/system-opener";
@@ -117,5 +119,9 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
     system: createSystemOpener(),
     credentials: createCredentialCipher(facts.name),
     research: createBrowsingPartition(findBrowser),
+    pictures: createPictures(async (png) => {
+      if (!window) throw new Error("Pictures can only be copied while the window is open.");
+      await copyInPage(window.page, png);
+    }),
   };
 }

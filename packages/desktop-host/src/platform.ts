@@ -17,6 +17,7 @@ export interface Platform {
   system: SystemOpener;
   credentials: CredentialCipher;
   research: BrowsingPartition;
+  pictures: Pictures;
   /** Absent in builds that cannot replace themselves. */
   updater?: Updater;
 }
@@ -203,6 +204,16 @@ export interface HiddenPage {
   capture(): Promise<Uint8Array>;
   stop(): void;
   destroy(): Promise<void>;
+}
+
+/** What the system can do with a picture; the bytes tell its format. */
+export interface Pictures {
+  /** In pixels, as it is seen. Nothing for bytes that are no picture. */
+  sizeOf(bytes: Uint8Array): Promise<{ width: number; height: number } | undefined>;
+  /** The picture as PNG, enlarged or reduced to the given longest edge. Nothing where it cannot be read. */
+  toPng(bytes: Uint8Array, longestEdge?: number): Promise<Uint8Array | undefined>;
+  /** Puts a PNG on the system's clipboard. Fails while there is no window. */
+  copyPicture(png: Uint8Array): Promise<void>;
 }
 
 export interface Release {

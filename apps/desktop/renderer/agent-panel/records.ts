@@ -124,6 +124,8 @@ export interface ChainRunState {
   modelSwitch?: { from: ModelRef; to: ModelRef; reason: string; nodeLabel: string; at: number };
   /** The end of what the node is thinking. */
   reasoningPreview?: string;
+  /** Known once the author has taken its text. */
+  chapterId?: string;
 }
 
 /** What each node of a chapter run did, for the writing page. */

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef } from "react";
 import { prefersReducedMotion } from "../kit/motion";
+import type { KeptPlace } from "../rich-text/kept-place";
 import { RichTextEditor } from "../rich-text/rich-text-editor";
 import type { ChosenPassage, SelectionAction } from "../rich-text/rich-text-editor-props";
 import type { FileTab } from "../store/file-tabs/file-tab";
@@ -16,6 +17,7 @@ import { readWrittenFile } from "./written-file";
 export function MarkdownEditor({ file, tabText }: { file: FileTab; tabText: TabText }) {
   const { id, path, content } = file;
   const root = useRef<HTMLDivElement>(null);
+  const keptPlace = useRef<KeptPlace>(undefined);
   const written = useMemo(() => ({ file: readWrittenFile(tabText.text), revision: ++lastRevision }), [tabText]);
 
   // A text from elsewhere makes a new editor: the author stays where they were.
@@ -57,6 +59,7 @@ export function MarkdownEditor({ file, tabText }: { file: FileTab; tabText: TabT
         onSelectionAction={(action: SelectionAction, passage: ChosenPassage) =>
           askAboutPassage(useAppStore, path, action, passage)
         }
+        keptPlace={keptPlace}
         reveal={reveal}
         onRevealHandled={() => useAppStore.getState().clearFileReveal(path)}
       />

@@ -1,6 +1,5 @@
 import { createDocument, getHTMLFromFragment, getSchema } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
-import { Paragraph } from "@tiptap/extension-paragraph";
 import type { Node, Schema } from "@tiptap/pm/model";
 import StarterKit from "@tiptap/starter-kit";
 import { editorHtml, htmlToMarkdown } from "../markdown/editor-markdown";
@@ -9,20 +8,12 @@ import { buildTextPositionMap } from "./text-position-map";
 /** With it, blanks and line ends of the text stay as they are. */
 export const KEEP_WHITE_SPACE = { preserveWhitespace: "full" } as const;
 
-/** Otherwise the first key in a paragraph makes hard breaks of all line ends in it, and with them other lines in the file. */
-const LineKeepingParagraph = Paragraph.extend({ whitespace: "pre" });
-
 /**
  * What a text can hold. Markdown has no underline, and would lose it; a file name such as "name.com" is no link unless the
  * author makes one of it.
  */
 export const textKit = [
-  StarterKit.configure({
-    paragraph: false,
-    underline: false,
-    link: { autolink: false, linkOnPaste: false, openOnClick: false },
-  }),
-  LineKeepingParagraph,
+  StarterKit.configure({ underline: false, link: { autolink: false, linkOnPaste: false, openOnClick: false } }),
   TaskList,
   TaskItem.configure({ nested: true }),
 ];

@@ -14,6 +14,8 @@ import { editorMenu } from "./editor-menu";
 import { findInRichText } from "./find-in-rich-text";
 import { FindReplaceBar } from "./find-replace-bar";
 import { useFindRequest } from "./find-requests";
+import { keptLineEnds } from "./kept-line-ends";
+import { placeIn, takeUpPlace } from "./kept-place";
 import { ownIndent } from "./own-indent";
 import { resolveRevealRange } from "./reveal-range";
 import styles from "./rich-text-editor.module.css";
@@ -130,6 +132,7 @@ function useEditor(page: { current: HTMLElement | null }, props: RichTextEditorP
       injectCSS: false,
       extensions: [
         ...textKit,
+        keptLineEnds,
         ownIndent(styles.ownIndent ?? ""),
         selectionInSight(styles.selected ?? ""),
         Placeholder.configure({ placeholder: () => latest.current.placeholder }),
@@ -142,12 +145,23 @@ function useEditor(page: { current: HTMLElement | null }, props: RichTextEditorP
     const made = new Editor(options);
     made.on("selectionUpdate", () => latest.current.onSelectionChange?.(selectedText(made.state)));
     const stop = deliverTypedText(made, latest);
+    const { keptPlace } = latest.current;
+    if (keptPlace?.current) takeUpPlace(made.view, keptPlace.current);
     setEditor(made);
     return () => {
       stop();
       made.destroy();
     };
   }, [page, latest]);
+
+  // Once the page has dropped the editor, nobody knows whether it had the keyboard.
+  useLayoutEffect(() => {
+    if (!editor) return;
+    return () => {
+      const { keptPlace } = latest.current;
+      if (keptPlace) keptPlace.current = editor.view.hasFocus() ? placeIn(editor.state) : undefined;
+    };
+  }, [editor, latest]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: both are attributes of the element, which is drawn anew
   useEffect(() => {

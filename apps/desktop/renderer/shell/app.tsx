@@ -1,15 +1,18 @@
+import { lazy, Suspense } from "react";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./app.module.css";
-import { AgyBridgeConsentDialog } from "./bridge-consent-dialog/bridge-consent-dialog";
-import { CommandPalette } from "./command-palette/command-palette";
 import { ProjectsPage } from "./projects/projects-page";
 import { useStartUp, useVisibilityNotices } from "./start-up";
-import { StyleInputDialog } from "./style-input-dialog/style-input-dialog";
 import { Toasts } from "./toasts/toasts";
 import { useToolEvents } from "./tool-events/use-tool-events";
 import { TopBar } from "./top-bar/top-bar";
 import { ChosenWallpaper } from "./wallpaper";
-import { WorkspaceLayout } from "./workspace/workspace-layout";
+
+const Workbench = lazy(async () => {
+  // By then the projects are on the screen.
+  await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 300 }));
+  return { default: (await import("./workbench")).Workbench };
+});
 
 /** The whole window: the projects until one is open, then the workspace. */
 export function App() {
@@ -24,10 +27,10 @@ export function App() {
         Skip to main content
       </a>
       <TopBar />
-      {hasProject ? <WorkspaceLayout /> : <ProjectsPage />}
-      <StyleInputDialog />
-      <AgyBridgeConsentDialog />
-      <CommandPalette />
+      {!hasProject && <ProjectsPage />}
+      <Suspense>
+        <Workbench />
+      </Suspense>
       <Toasts />
     </div>
   );

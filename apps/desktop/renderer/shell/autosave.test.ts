@@ -83,6 +83,8 @@ it("never writes over a file that somebody else changed, before the author has c
   state().markExternalChange(file(), "changed");
   await status().toBe("error");
   expect(writes).toEqual([]);
+  state().closeFile(file());
+  await status().toBe("idle");
 });
 
 it("does nothing when it is switched off, and leaves no trace of a save in the next project", async () => {

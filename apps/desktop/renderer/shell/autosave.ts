@@ -2,6 +2,7 @@ import { errorMessage } from "@tessary/shared-contracts";
 import type { AppStore } from "../store/app-store";
 import { isUnsaved } from "../store/file-tabs/file-tab";
 import { stillOpen } from "../store/project/still-open";
+import { saveFailure } from "./save-failure";
 
 /** Sent on the window by whoever wants the unsaved tabs saved at once. */
 export const AUTOSAVE_RETRY_EVENT = "brimel:autosave-retry";
@@ -30,8 +31,13 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
   function saveNow() {
     clearTimeout(timer);
     firstPutOffAt = undefined;
-    const { autoSaveEnabled, currentProject, hasDirtyFiles } = getState();
-    if (isSaving || !autoSaveEnabled || !currentProject || !hasDirtyFiles()) return;
+    const { autoSaveEnabled, currentProject, hasDirtyFiles, saveStatus } = getState();
+    if (isSaving || !autoSaveEnabled || !currentProject) return;
+    if (!hasDirtyFiles()) {
+      // The tab that could not be saved may have been closed, or have taken the text from the disk.
+      if (saveStatus === "error") void saveTheRest();
+      return;
+    }
     isSaving = true;
     void saveEditedTabs(store).finally(() => {
       isSaving = false;
@@ -41,7 +47,12 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
   /** The status may also tell of details or fields, which no tab holds. */
   function retry() {
     if (getState().hasDirtyFiles()) saveNow();
-    else void getState().flushDirty();
+    else void saveTheRest();
+  }
+
+  async function saveTheRest() {
+    const failure = saveFailure(await getState().flushDirty());
+    if (failure === undefined && getState().saveStatus === "error") getState().setSaveStatus("idle");
   }
 
   const unsubscribe = store.subscribe((state, former) => {

@@ -1,5 +1,6 @@
 import { lintChaptersJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
+import { epubTextJob, pdfTextJob, wordTextJob } from "./library/document-reading/extract-jobs";
 import { resultPageJob } from "./library/research/web-search/engines/result-page";
 import { readDocumentJob } from "./workspace/project-document/read-document-job";
 import { docxToHtmlJob, docxToMarkdownJob } from "./workspace/project-files/docx-jobs";
@@ -16,4 +17,7 @@ serveTextJobs([
   readReportJob,
   projectReportJob,
   resultPageJob,
+  pdfTextJob,
+  wordTextJob,
+  epubTextJob,
 ]);

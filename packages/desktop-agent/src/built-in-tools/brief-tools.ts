@@ -1,6 +1,7 @@
 import {
   arcTimingAxisSchema,
   characterDepthAxisSchema,
+  limitedText,
   outlineDepthAxisSchema,
   structurePatternSchema,
   worldDepthAxisSchema,
@@ -39,7 +40,7 @@ const preferenceUpdates = z.object({
   character_depth: characterDepthAxisSchema
     .describe("角色卡填多全：framework 核心欲望加身份；full 整张填好")
     .optional(),
-  note: z.string().max(NOTE_MAX_CHARS).describe("作者谈自己怎么写的原话").optional(),
+  note: limitedText(NOTE_MAX_CHARS).describe("作者谈自己怎么写的原话").optional(),
 });
 
 /** The author's brief, preferences and profile, and the sample of prose that only the author can give. */
@@ -64,7 +65,7 @@ export const briefTools: readonly ToolDefinition[] = [
     description:
       "往作者档案里追加一条对作者的观察：经验深浅、写作习惯、喜欢怎样沟通。档案为所有项目共用，只增不改，用来调整你解释的详略和提问的方式。它不是故事素材，这个项目的人物和情节一概不写进去。",
     parameters: z.object({
-      note: z.string().min(1).max(NOTE_MAX_CHARS).describe("一条观察，一句短话"),
+      note: limitedText(NOTE_MAX_CHARS).min(1).describe("一条观察，一句短话"),
       ...reviewedWrite("plan"),
     }),
   }),

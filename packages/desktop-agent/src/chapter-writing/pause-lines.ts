@@ -82,7 +82,8 @@ function stageLine({ pausedStage, reviewSummary }: ChainRunSummary): string {
 }
 
 /** For the page's review card; also says what the author may answer. */
-export function reviewCard({ chapterId }: ChapterCall, summary: ChainRunSummary): Record<string, unknown> {
+export function reviewCard(call: ChapterCall, summary: ChainRunSummary): Record<string, unknown> {
+  const chapterId = chapterIdOf(call);
   const { pausedStage: stage, draftContent, briefContent, researchSuspension, revisionGuard } = summary;
   const isFinal = stage === "final";
   const onwards = isFinal ? "accept" : "continue";

@@ -21,6 +21,7 @@ it("lets a draft wait for the author, whatever is asked for meanwhile, and goes 
   expect(waiting.metadata).toMatchObject({
     type: "chapter_review",
     stage: "final",
+    chapterId: "ch-1",
     draftContent: "ep-1：船靠了岸。",
     resumeOptions: ["accept", "redo", "abort"],
   });

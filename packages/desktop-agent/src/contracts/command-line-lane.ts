@@ -7,7 +7,7 @@ import type {
   StreamedPiece,
   ThinkingControl,
 } from "@tessary/shared-contracts";
-import type { ToolDefinition } from "./tool";
+import type { ActiveSkill, ToolDefinition } from "./tool";
 
 /** A tool as the command-line agent sees it. */
 export interface BridgeFaceEntry {
@@ -32,6 +32,12 @@ export interface BridgeTurnOptions {
   messages: readonly SessionMessage[];
   /** Without tool descriptions: the agent learns the tools through the bridge. */
   systemPrompt: string;
+  /** The project's settings as text; they travel ahead of the messages, like the summary. */
+  pinnedContent?: string;
+  /** Stands for the messages that were compacted away. */
+  compactedSummary?: string;
+  /** The skill called last in the conversation: it bounds the tools and what they may change. */
+  activeSkill?: ActiveSkill;
   tools: readonly ToolDefinition[];
   face?: readonly BridgeFaceEntry[];
   taskType?: string;

@@ -1,5 +1,6 @@
 import { recordOf } from "@tessary/shared-contracts";
 import { resolveEpisodeId } from "../chapter-chain/artifact-keys";
+import { worldStateFaults } from "../chapter-runs/failed-axes";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
@@ -49,6 +50,9 @@ async function summarise({ runId, projectPath, artifacts }: RunSnapshot): Promis
     );
     return without("no_episodeId", "skip: no episodeId");
   }
+  // A chapter with a summary counts as read, and the author could not have it read again.
+  const [fault] = worldStateFaults(artifacts["world_state.events"]);
+  if (fault) return without(fault, "skip: the world state lacks a part of the chapter");
 
   const { missing, error, metadata } = await callTool(
     "materialize_chapter_summary",

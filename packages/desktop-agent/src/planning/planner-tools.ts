@@ -1,3 +1,4 @@
+import { limitedText } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { askAgent } from "../child-agents/ask-agent";
 import type { ToolContext, ToolDefinition, ToolResult } from "../contracts/tool";
@@ -50,7 +51,7 @@ intent 写作者对这次分集的要求：每卷多少集、侧重哪条线、�
 
 function plannerTool(planner: Planner): ToolDefinition {
   const parameters = z.object({
-    intent: z.string().trim().min(1).max(INTENT_MAX_CHARS).describe(planner.intent),
+    intent: limitedText(INTENT_MAX_CHARS).trim().min(1).describe(planner.intent),
   });
   return defineTool({
     id: planner.toolId,

@@ -5,6 +5,7 @@ import { FallbackChainExhaustedError, ProtocolHttpError } from "@tessary/model-p
 import type { AgentSession, RuntimeEventPayload } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { z } from "zod";
+import { createDefaultContextState } from "../context/context-state";
 import type { BridgeTurnOptions, CommandLineLane } from "../contracts/command-line-lane";
 import type { GenerateCall, GenerateReply } from "../contracts/model-call";
 import { setContextPolicyProvider } from "../model-calls/context-policy";
@@ -248,8 +249,14 @@ it("runs on the command-line agent where the author allowed it, and asks for con
       return [answer];
     },
   };
+  const activeSkill = { allowedTools: ["read_file"], permission: "readonly" } as const;
+  const toolResults = [{ toolCallId: "s", toolName: "skill", output: "", metadata: { activeSkill } }];
+  session.messages.push({ id: "s", role: "tool", content: "", toolResults, createdAt: 0 });
+  session.contextState = { ...createDefaultContextState(), compactedSummary: "前情" };
   expect((await say("写吧", { runtime: createRuntime(lane) })).types).toEqual(["bridge-notice", "assistant", "done"]);
-  expect(turns).toMatchObject([{ taskType: "bridge-dialogue", sessionKey: `dialogue:${session.id}` }]);
+  expect(turns).toMatchObject([
+    { taskType: "bridge-dialogue", sessionKey: `dialogue:${session.id}`, compactedSummary: "前情", activeSkill },
+  ]);
   expect(turns[0]?.systemPrompt).not.toContain("# Available Tools");
 
   // A stop that came too late for the agent to notice still counts.

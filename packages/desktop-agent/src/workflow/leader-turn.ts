@@ -7,11 +7,13 @@ import {
   type SessionMessage,
 } from "@tessary/shared-contracts";
 import { stampBatchOnMessage } from "../batch-records/message-stamp";
-import type { CommandLineLane } from "../contracts/command-line-lane";
+import { renderPinnedContext } from "../context/pinned-context";
+import type { BridgeTurnOptions, CommandLineLane } from "../contracts/command-line-lane";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { LeaderTurnInput, StreamedTurnInput, WorkflowRuntime } from "../contracts/workflow-runtime";
 import { appendSessionStateNote } from "../leader-context/session-state-note";
 import { syncDialogueSettingPrefix } from "../leader-context/setting-prefix";
+import { readLatestActiveSkillMetadata, resolveLatestActiveSkillMetadata } from "../loop/active-skill";
 import { runLoop } from "../loop/run-loop";
 import { throwIfAborted } from "../runs/abort";
 import { logger } from "../runs/logger";
@@ -106,7 +108,12 @@ export function createLeaderTurns(parts: LeaderTurnParts): Pick<WorkflowRuntime,
       const { modelRef } = model.callOptions;
       const decision = commandLineLane.resolveAgyBridgeDialogueLane({ tools, permissionMode, modelRef });
       if (decision.kind === "rejected") throw decision.error;
-      if (decision.kind === "bridge") return answerOnCommandLine(commandLineLane, turn, send, prepared);
+      if (decision.kind === "bridge") {
+        const recorded = readLatestActiveSkillMetadata(session.messages);
+        const skills = { sessionId: session.id, skillExecutor: parts.runtime() };
+        const activeSkill = await resolveLatestActiveSkillMetadata(skills, recorded);
+        return answerOnCommandLine(commandLineLane, turn, send, { ...prepared, activeSkill });
+      }
     }
     return answerInLoop(turn, prepared);
   }
@@ -186,15 +193,18 @@ function answerOnCommandLine(
   lane: CommandLineLane,
   { session, abort }: Turn,
   send: SendEvent,
-  { systemPrompt, tools, model }: Preparation,
+  { systemPrompt, tools, model, activeSkill }: Preparation & Pick<BridgeTurnOptions, "activeSkill">,
 ): Promise<SessionMessage[]> {
-  const { id, projectPath, messages, permissionMode, behaviorMode } = session;
+  const { id, projectPath, messages, permissionMode, behaviorMode, pinnedContext = [], contextState } = session;
   const { modelRef, thinking } = model.callOptions;
   return lane.runBridgeExecutor({
     sessionId: id,
     projectPath,
     messages: [...messages],
     systemPrompt,
+    pinnedContent: renderPinnedContext(pinnedContext) || undefined,
+    compactedSummary: contextState?.compactedSummary,
+    activeSkill,
     tools,
     face: lane.buildBridgeFaceEntries(tools, permissionMode),
     taskType: "bridge-dialogue",

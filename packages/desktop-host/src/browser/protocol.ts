@@ -24,6 +24,9 @@ export interface ProtocolCalls {
 
   "Emulation.getScreenInfos"(): { screenInfos: ScreenInfo[] };
 
+  /** Lets the page believe that it has the focus. */
+  "Emulation.setFocusEmulationEnabled"(params: { enabled: boolean }): void;
+
   "Emulation.setUserAgentOverride"(params: { userAgent: string }): void;
 
   "Fetch.continueRequest"(params: { requestId: string }): void;

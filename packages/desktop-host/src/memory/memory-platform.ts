@@ -5,6 +5,7 @@ import { createEventListeners } from "../event-listeners";
 import { createAppLifecycle } from "../lifecycle/app-lifecycle";
 import { EncodedReply } from "../messages/encoded-reply";
 import { createMessageHandlers } from "../messages/message-handlers";
+import { createPictures } from "../pictures/pictures";
 import type {
   AppFacts,
   AppWindow,
@@ -65,13 +66,15 @@ export interface MemoryAuthor {
   readonly opened: string[];
   /** Where the trashed files and folders lay. They are in the user data folder now, as "trashed-1" and so on. */
   readonly trashed: string[];
+  /** PNGs that were put on the clipboard. */
+  readonly copiedPictures: Uint8Array[];
 }
 
 export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlatform {
   const handlers = createMessageHandlers();
   const pushes = createEventListeners<Record<string, (payload: unknown) => void>>();
   const schemes = createFileSchemes();
-  const author: MemoryAuthor = { picksFiles: [], errorBoxes: [], opened: [], trashed: [] };
+  const author: MemoryAuthor = { picksFiles: [], errorBoxes: [], opened: [], trashed: [], copiedPictures: [] };
   const heard: MemoryPage["heard"] = [];
   let window: MemoryWindow | undefined;
   let exitCode: number | undefined;
@@ -150,6 +153,7 @@ export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlat
     },
     credentials: createMemoryCipher(options.credentialsAvailable ?? true),
     research: createMemoryPartition(options.browse ?? (() => null)),
+    pictures: createPictures(async (png) => void author.copiedPictures.push(png)),
 
     page: {
       request: async (channel, ...args) => {

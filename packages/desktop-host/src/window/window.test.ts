@@ -9,6 +9,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { findBrowser } from "../browser/find-browser";
 import { EncodedReply, encodeReply } from "../messages/encoded-reply";
 import { createMessageHandlers } from "../messages/message-handlers";
+import { copyInPage } from "../pictures/copy-in-page";
 import type { WindowEvents, WindowSpec } from "../platform";
 import { openEmptyWindow } from "./open-empty-window";
 import { type BrowserWindow, openWindow } from "./open-window";
@@ -139,6 +140,13 @@ test("local pictures show where they are allowed, whatever their names", async (
   expect(await shows(`${address}?v=1`)).toBe(true);
   expect(await shows(`${address}.gone`)).toBe(false);
   expect(await shows("/etc/hostname")).toBe(false);
+});
+
+test("a picture gets onto the clipboard", async () => {
+  await copyInPage(window.page, Buffer.from(ONE_PIXEL, "base64"));
+  const types = "navigator.clipboard.read().then((items) => items.flatMap((item) => item.types))";
+  expect(await inPage(types)).toEqual(["image/png"]);
+  await expect(copyInPage(window.page, Buffer.from("no picture"))).rejects.toThrow();
 });
 
 test("a frame inside the page gets no road to the main process", async () => {

@@ -9,6 +9,7 @@ import {
   type ToolEventData,
 } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
+import { withWrittenChapter } from "../../store/chapter-review/written-chapter";
 import { useToastStore } from "../../store/toasts";
 import { extractEscalateFindingsFromMetadata } from "../escalate-findings";
 import { isChapterRunSummaryLike, toolIdOf } from "../labels/tool-summary";
@@ -76,6 +77,10 @@ function takeReview({ store, sessionId }: EventPlace, result: StoredToolResult):
   } else if (toolIdOf(result) === "write_chapter" && isChapterRunSummaryLike(metadata?.summary)) {
     // Only a run that took place ends the pause; a refused one leaves the draft waiting.
     store.getState().clearPausedReviewFor(sessionId);
+    const written = recordOf(recordOf(metadata?.summary)?.chapter_accept)?.chapterId;
+    store.setState(({ chainRunBySession }) => ({
+      chainRunBySession: withWrittenChapter(chainRunBySession, sessionId, isFilledText(written) ? written : undefined),
+    }));
   }
 }
 

@@ -2,49 +2,48 @@ import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
 
 const POLL_MS = 30_000;
 
-export interface ChangeCount {
-  /** Everything is in a version now; an answer to an earlier question no longer counts. */
-  versionSaved(): void;
-  stop(): void;
-}
-
-/** Tells how many files of a project are in no version yet, now and every half minute. Nothing outside a repository. */
+/**
+ * Tells how many files of a project are in no version yet: now, whenever its versions change, and every half minute. None
+ * are outside a repository. The returned function ends it.
+ */
 export function followChangeCount(
-  desktop: Pick<BrimelDesktop, "gitIsRepo" | "gitStatusCount">,
+  desktop: Pick<BrimelDesktop, "gitIsRepo" | "gitStatusCount" | "onToolEvent">,
   projectPath: string,
   show: (count: number) => void,
-): ChangeCount {
+): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isStopped = false;
-  let versions = 0;
+  let isAsking = false;
+  /** What was counted before the last change says nothing any more. */
+  let historyChanges = 0;
 
   // The next question follows the answer: on a slow disk they would pile up.
   async function ask() {
-    const versionsBefore = versions;
+    clearTimeout(timer);
+    isAsking = true;
+    const known = historyChanges;
     try {
-      const count = await desktop.gitStatusCount(projectPath);
-      if (!isStopped && versions === versionsBefore) show(count);
+      const count = (await desktop.gitIsRepo(projectPath)) ? await desktop.gitStatusCount(projectPath) : 0;
+      if (!isStopped && known === historyChanges) show(count);
     } catch (error) {
       console.warn("[change-count]", errorMessage(error));
     }
-    if (!isStopped) timer = setTimeout(ask, POLL_MS);
+    isAsking = false;
+    if (isStopped) return;
+    if (known === historyChanges) timer = setTimeout(ask, POLL_MS);
+    else void ask();
   }
 
-  async function start() {
-    const isRepository = await desktop.gitIsRepo(projectPath).catch(() => false);
-    if (isRepository && !isStopped) await ask();
-  }
-
+  const stopHearing = desktop.onToolEvent(({ type }) => {
+    if (type !== "git:changed") return;
+    historyChanges++;
+    if (!isAsking) void ask();
+  });
   show(0);
-  void start();
-  return {
-    versionSaved() {
-      versions += 1;
-      show(0);
-    },
-    stop() {
-      isStopped = true;
-      clearTimeout(timer);
-    },
+  void ask();
+  return () => {
+    isStopped = true;
+    clearTimeout(timer);
+    stopHearing();
   };
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useState } from "react";
 import { Icon } from "../../kit/icon";
 import { IconButton } from "../../kit/icon-button";
 import { TextInput } from "../../kit/text-input";
@@ -7,7 +7,7 @@ import { useI18n } from "../../locales/use-i18n";
 import { saveVersion } from "../../store/project/save-version";
 import { useAppStore } from "../../store/use-app-store";
 import { isComposing } from "../keys";
-import { type ChangeCount, followChangeCount } from "./change-count";
+import { followChangeCount } from "./change-count";
 import styles from "./status-bar.module.css";
 
 /** Says how many files are in no version yet, and makes one with a note of the author's. */
@@ -17,12 +17,7 @@ export function VersionNote({ projectPath }: { projectPath: string }) {
   const [isOpen, setIsOpen] = useState(false);
   const [isSaving, setIsSaving] = useState(false);
   const [note, setNote] = useState("");
-  const changes = useRef<ChangeCount>(undefined);
-  useEffect(() => {
-    const followed = followChangeCount(useAppStore.desktop, projectPath, setCount);
-    changes.current = followed;
-    return followed.stop;
-  }, [projectPath]);
+  useEffect(() => followChangeCount(useAppStore.desktop, projectPath, setCount), [projectPath]);
 
   const message = note.trim();
 
@@ -34,7 +29,7 @@ export function VersionNote({ projectPath }: { projectPath: string }) {
     if (!isSaved) return;
     setNote("");
     setIsOpen(false);
-    changes.current?.versionSaved();
+    setCount(0);
   }
 
   function hearKey(event: KeyboardEvent) {

@@ -6,9 +6,9 @@ import { pickProject } from "../projects/use-open-project";
 import { detectIsMac } from "../shortcuts/detect-is-mac";
 import { dispatchEditCommand } from "./edit-command";
 import { importWord } from "./import-word";
+import { useMenuDialogs } from "./menu-dialogs";
 import { MenuDropdown } from "./menu-dropdown";
 import { type TopMenu, topMenus } from "./menus";
-import { useMenuDialogs } from "./open-dialogs";
 import { closeProject, saveEverything } from "./save-everything";
 import styles from "./top-bar.module.css";
 

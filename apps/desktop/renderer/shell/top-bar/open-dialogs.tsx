@@ -1,19 +1,17 @@
 import { lazy, Suspense } from "react";
-import { create } from "zustand";
 import { useAppStore } from "../../store/use-app-store";
 import { ExportDialog } from "../export/export-dialog";
 import { AboutDialog } from "../help-dialogs/about-dialog";
 import { ShortcutsDialog } from "../help-dialogs/shortcuts-dialog";
 import { UpdateAvailableDialog } from "../help-dialogs/update-available-dialog";
 import { NewProjectDialog } from "../projects/new-project-dialog";
+import { useMenuDialogs } from "./menu-dialogs";
 
 const SettingsDialog = lazy(async () => ({ default: (await import("../../settings/settings-dialog")).SettingsDialog }));
 
-/** The dialogs that only the menus open. */
-export const useMenuDialogs = create<{ open: "export" | "shortcuts" | null }>()(() => ({ open: null }));
-
 const close = () => useMenuDialogs.setState({ open: null });
 
+/** What the menus of the top bar open. */
 export function OpenDialogs() {
   const { setNewProjectDialogOpen, setSettingsDialogOpen, setAboutDialogOpen } = useAppStore.getState();
   const newProject = useAppStore((state) => state.newProjectDialogOpen);

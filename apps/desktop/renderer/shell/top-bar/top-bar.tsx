@@ -5,10 +5,9 @@ import { shortcuts } from "../shortcuts/shortcut-table";
 import { useGlobalShortcuts } from "../shortcuts/use-global-shortcuts";
 import { MenuBar } from "./menu-bar";
 import { NotificationCenter } from "./notification-center";
-import { OpenDialogs } from "./open-dialogs";
 import styles from "./top-bar.module.css";
 
-/** The strip across the top of the window, with the dialogs that its menus open. */
+/** The strip across the top of the window. */
 export function TopBar() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const version = useAppStore((state) => state.appVersion);
@@ -22,7 +21,6 @@ export function TopBar() {
       </span>
       <MenuBar />
       <NotificationCenter />
-      <OpenDialogs />
     </header>
   );
 }

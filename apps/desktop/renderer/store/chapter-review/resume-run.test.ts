@@ -2,7 +2,7 @@ import type { BrimelDesktop, ResumeChapterChainInput, ResumedChapterRun } from "
 import { beforeEach, expect, it } from "vitest";
 import { installLocalStorage } from "../../../../../tests/support/local-storage";
 import { rememberSessionProject } from "../../agent-panel/events/session-memory";
-import type { PausedReview } from "../../agent-panel/records";
+import type { ChainRunState, PausedReview } from "../../agent-panel/records";
 import { type AppStore, createAppStore } from "../app-store";
 import { runProjectResets } from "../project-reset";
 import { useToastStore } from "../toasts";
@@ -111,6 +111,13 @@ const actions = {
   redo: () => state().reviewRedo("更冷"),
   accept: () => state().reviewAcceptFinal(""),
 };
+
+it("remembers whose text was accepted, for the end of the run", async () => {
+  store.setState({ chainRunBySession: { s1: { sessionId: "s1", status: "completed" } as ChainRunState } });
+  actions.accept();
+  await answer({ status: "completed", chapterPersisted: true });
+  expect(state().chainRunBySession.s1).toMatchObject({ status: "completed", chapterId: "c1" });
+});
 
 it("sends a decision once, with what belongs to it", async () => {
   state().setReviewSelection("s1", { text: "雨", from: 0, to: 1 });

@@ -15,6 +15,7 @@ import type { CreateSlice } from "../create-slice";
 import { withEntry } from "../keyed-records";
 import { useToastStore } from "../toasts";
 import { nextPause, type OutcomeToast, resumeFailed, runOutcome } from "./run-outcome";
+import { withWrittenChapter } from "./written-chapter";
 
 /** The author's decision on a paused run, and what goes with it. */
 export type ReviewDecision = Omit<ResumeChapterChainInput, "projectPath" | "sessionId" | "chapterId">;
@@ -69,6 +70,8 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
         tell(interrupted(status === "error" ? errors.join("; ") : ""));
         return;
       }
+      const written = action === "abort" ? undefined : (answer.chapter_accept?.chapterId ?? paused?.chapterId);
+      set((state) => ({ chainRunBySession: withWrittenChapter(state.chainRunBySession, sessionId, written) }));
       get().clearPausedReviewFor(sessionId);
       if (isNewDraft()) setFindings(null);
       const { patches, toasts } = runOutcome({ sessionId, action, paused, answer, locale: get().resolvedLocale });

@@ -62,7 +62,9 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
   const newTabId = () => `tab-${++lastTabId}`;
   const session = createSessionKeeper(get);
 
+  let pageAtOpening: string | undefined;
   registerProjectReset(() => {
+    pageAtOpening = get().activePage;
     session.leaveProject();
     set(noTabs());
   });
@@ -235,7 +237,9 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       session.formerTabsAreBack();
       if (!saved?.openFiles.length && get().openFiles.length === 0) return;
 
-      set(({ openFiles, activeFilePath, pinnedPaths, mainView }) => {
+      set(({ openFiles, activeFilePath, pinnedPaths, mainView, activePage }) => {
+        // A long work takes seconds to open, and the author may have turned to a page meanwhile.
+        const showsFormerTabs = restored.size > 0 && activePage === pageAtOpening;
         const opened = new Map(openFiles.map((tab) => [tab.path, tab]));
         const former = saved?.activeFilePath ?? "";
         return {
@@ -243,7 +247,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
           openFiles: [...new Map([...restored, ...opened]).values()],
           activeFilePath: activeFilePath ?? restored.get(former)?.path ?? [...restored.keys()][0] ?? null,
           pinnedPaths: new Set([...(saved?.pinnedPaths ?? []).filter((path) => restored.has(path)), ...pinnedPaths]),
-          mainView: restored.size > 0 ? "files" : mainView,
+          mainView: showsFormerTabs ? "files" : mainView,
         };
       });
       session.store();

@@ -7,6 +7,7 @@ import {
   EMPTY_TIMELINE_ENTRIES,
 } from "../../agent-panel/records";
 import { Button } from "../../kit/button";
+import { Signs } from "../../kit/signs";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
@@ -43,7 +44,9 @@ export function ChainOutcome({ sessionId, run, timeline, children }: ChainOutcom
       {run.status === "aborted" && (
         <section className={styles.card} data-outcome="aborted">
           <h2>
-            <i>⏸</i>
+            <i>
+              <Signs>⏸</Signs>
+            </i>
             {t("writing.outcome.abortedTitle")}
             <small>{duration}</small>
           </h2>
@@ -97,7 +100,9 @@ function CompletedOutcome({ sessionId, entries, duration, t }: CompletedOutcomeP
 function useOutcomeRows(sessionId: string, entries: readonly ChainTimelineEntry[]): OutcomeRows {
   const pendingPatchBySession = useAppStore((state) => state.pendingPatchBySession);
   const projectPath = useAppStore((state) => state.currentProject?.path);
-  const pausedChapterId = useAppStore((state) => state.pausedReviewBySession[sessionId]?.chapterId);
+  const reviewedChapterId = useAppStore(
+    (state) => state.pausedReviewBySession[sessionId]?.chapterId ?? state.chainRunBySession[sessionId]?.chapterId,
+  );
   const novelChapters = useAppStore((state) => state.novelChapters);
   return useMemo(() => {
     const [first] = projectChapterCandidateEnvelopes({
@@ -108,15 +113,17 @@ function useOutcomeRows(sessionId: string, entries: readonly ChainTimelineEntry[
     });
     // The chapter of another run is no result of this one.
     const pendingChapterCandidateChapterId = first?.chainMatched ? first.chapterId : null;
-    return projectOutcomeRows({ entries, pendingChapterCandidateChapterId, pausedChapterId, novelChapters });
-  }, [pendingPatchBySession, projectPath, sessionId, entries, pausedChapterId, novelChapters]);
+    return projectOutcomeRows({ entries, pendingChapterCandidateChapterId, reviewedChapterId, novelChapters });
+  }, [pendingPatchBySession, projectPath, sessionId, entries, reviewedChapterId, novelChapters]);
 }
 
 function ProseRow({ chapterId, path, t }: NonNullable<OutcomeRows["prose"]> & { t: Lookup }) {
   const chapter = useAppStore((state) => state.novelChapters.find(({ id }) => id === chapterId));
   return (
     <li data-metric="prose">
-      <i>📄</i>
+      <i>
+        <Signs>📄</Signs>
+      </i>
       <span>{path}</span>
       {chapter && (
         <Button small quiet onClick={() => void openWriting(chapter)}>
@@ -131,7 +138,9 @@ function CountRow({ metric, count, t }: OutcomeCount & { t: Lookup }) {
   const isWorld = metric === "worldEvents";
   return (
     <li data-metric={metric}>
-      <i>{isWorld ? "🌍" : "🧵"}</i>
+      <i>
+        <Signs>{isWorld ? "🌍" : "🧵"}</Signs>
+      </i>
       <span>
         {t(`writing.outcome.${metric}`)} <b>{count.toLocaleString()}</b>{" "}
         {t(isWorld ? "writing.outcome.unitEvents" : "writing.outcome.unitItems")}

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { ChainRunState, ChainTimelineEntry } from "../../agent-panel/records";
 import { Button } from "../../kit/button";
+import { Signs } from "../../kit/signs";
 import type { Lookup } from "../../locales/translate";
 import { useToastStore } from "../../store/toasts";
 import { nodeDisplayName } from "../timeline/node-catalog";
@@ -60,7 +61,7 @@ export function FailedOutcome({ sessionId, run, entries, t }: FailedOutcomeProps
       <footer>
         <BackToChat t={t} />
         <Button onClick={() => void handleCopyDiagnostics()}>
-          {t(isCopied ? "writing.outcome.copied" : "writing.outcome.copyDiagnostics")}
+          <Signs>{t(isCopied ? "writing.outcome.copied" : "writing.outcome.copyDiagnostics")}</Signs>
         </Button>
       </footer>
     </section>

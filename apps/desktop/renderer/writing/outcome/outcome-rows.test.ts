@@ -15,8 +15,8 @@ const novelChapters = [
   { id: "c1", sections: [{ contentFile: "chapters/一.md" }] },
   { id: "c2", sections: [] },
 ] as unknown as ChapterRecord[];
-const rowsOf = (entries: ChainTimelineEntry[], candidate: string | null, pausedChapterId?: string) =>
-  projectOutcomeRows({ entries, pendingChapterCandidateChapterId: candidate, pausedChapterId, novelChapters });
+const rowsOf = (entries: ChainTimelineEntry[], candidate: string | null, reviewedChapterId?: string) =>
+  projectOutcomeRows({ entries, pendingChapterCandidateChapterId: candidate, reviewedChapterId, novelChapters });
 
 it("tells what a run left behind by the last word of each node", () => {
   const entries = [

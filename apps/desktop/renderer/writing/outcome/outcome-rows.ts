@@ -42,13 +42,14 @@ const NOTES: readonly (readonly [nodeId: string, metric: OutcomeNote["metric"]])
 interface OutcomeInput {
   entries: Entries;
   pendingChapterCandidateChapterId: string | null;
-  pausedChapterId?: string | undefined;
+  /** The chapter of the run's last review. */
+  reviewedChapterId?: string | undefined;
   novelChapters: readonly ChapterRecord[];
 }
 
 export function projectOutcomeRows(input: OutcomeInput): OutcomeRows {
-  const { entries, pendingChapterCandidateChapterId, pausedChapterId, novelChapters } = input;
-  const chapterId = pendingChapterCandidateChapterId ?? pausedChapterId;
+  const { entries, pendingChapterCandidateChapterId, reviewedChapterId, novelChapters } = input;
+  const chapterId = pendingChapterCandidateChapterId ?? reviewedChapterId;
   const path = novelChapters.find(({ id }) => id === chapterId)?.sections[0]?.contentFile;
   const events = OUTCOME_WORLD_EXTRACTOR_IDS.flatMap((nodeId) => totalOf(entries, nodeId) ?? []);
   const promises = totalOf(entries, "promise-emergence-node");

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { type ChainRunState, type ChainTimeline, EMPTY_TIMELINE_ENTRIES } from "../../agent-panel/records";
 import { Badge, type BadgeTone } from "../../kit/badge";
 import { Button } from "../../kit/button";
+import { Signs } from "../../kit/signs";
 import { Tooltip } from "../../kit/tooltip";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
@@ -54,7 +55,11 @@ export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, e
         <span data-laps={completedLaps}>{t("writing.run.lapsDone", { n: completedLaps })}</span>
       )}
       <Badge tone={TONES[status]}>{t(`writing.run.status.${status}`)}</Badge>
-      {startedAt !== null && <time>⏱ {formatElapsed((now ?? clock) - startedAt)}</time>}
+      {startedAt !== null && (
+        <time>
+          <Signs>{`⏱ ${formatElapsed((now ?? clock) - startedAt)}`}</Signs>
+        </time>
+      )}
       {modelChip && <ModelChip {...modelChip} fallback={(from) => t("writing.run.modelFallback", { from })} />}
       {enterReview && (
         <Button small primary className={styles.review} onClick={enterReview.onClick}>

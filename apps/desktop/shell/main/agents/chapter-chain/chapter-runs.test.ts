@@ -143,7 +143,9 @@ it("takes the author's text again when the disk had refused it", async () => {
   expect(failed.chapterPersisted).toBeUndefined();
 
   rmSync(chapterFile(), { recursive: true });
-  expect(await resume({ ...paused, action: "accept" })).toMatchObject({ status: "completed", chapterPersisted: true });
+  // The review can name a chapter that was renamed since.
+  const again = await resume({ ...paused, action: "accept", chapterId: "旧名" });
+  expect(again).toMatchObject({ status: "completed", chapterPersisted: true });
   expect(textOf(chapterFile())).toBe("作者自己写的。");
 });
 

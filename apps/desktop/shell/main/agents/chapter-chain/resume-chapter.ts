@@ -100,7 +100,7 @@ function abort(needs: ResumeChapterNeeds, projectPath: string, sessionId: string
 
 async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput, stop: AbortSignal): Promise<Resumed> {
   const { agentHost, acceptedTexts, log } = needs;
-  const { projectPath, sessionId, action, chapterId: directChapterId } = input;
+  const { projectPath, sessionId, action, chapterId } = input;
   const runtime = agentHost.getAgentRuntime();
   const record = findRun(needs, projectPath, sessionId);
   const isUsable = record && Array.isArray(record.completedNodes) && isRecord(record.artifacts);
@@ -115,6 +115,9 @@ async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput,
 
   const { episodeId, brief } = recordOf(record.artifacts.chapter_brief_input) ?? {};
   const session = runtime.getSession(sessionId, projectPath);
+  const places = placesIn(loaded.document);
+  // A chapter can be renamed or deleted while its run waits. Then the episode tells where the text belongs.
+  const directChapterId = places.novelChapters?.find(({ id }) => id === chapterId)?.id;
   const run: ChapterRun = {
     runtime,
     sessionId,
@@ -122,7 +125,7 @@ async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput,
     brief: chapterBriefSchema.safeParse(brief).data,
     policy: deriveCheckpointPolicy(session?.permissionMode ?? "suggest"),
     acceptance: createAcceptBuilder({
-      ...placesIn(loaded.document),
+      ...places,
       episodeId: typeof episodeId === "string" ? episodeId : "",
       directChapterId,
     }),

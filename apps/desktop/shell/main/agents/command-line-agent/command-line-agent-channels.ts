@@ -1,9 +1,16 @@
+import type { CliModelsReply } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import { type DiscoveryNeeds, discoverCliModels } from "./keys/list-models";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled with the first channel
-export interface CommandLineAgentChannelsNeeds {}
+export type CommandLineAgentChannelsNeeds = DiscoveryNeeds;
 
 /** The command-line agent, for the settings pages. */
-export function registerCommandLineAgentIpc(_channels: DesktopChannels, _needs: CommandLineAgentChannelsNeeds): void {
-  // Until the first channel is answered here, each refuses by its name.
+export function registerCommandLineAgentIpc(channels: DesktopChannels, needs: CommandLineAgentChannelsNeeds): void {
+  channels.answer("model:list-cli-models", async (request): Promise<CliModelsReply> => {
+    const executable: unknown = request?.cliExecutable;
+    if (executable !== undefined && typeof executable !== "string") {
+      return { ok: false, error: "discovery-failed", detail: "cliExecutable must be a string" };
+    }
+    return discoverCliModels(executable, needs);
+  });
 }

@@ -6,8 +6,6 @@ const AWAITED_TOOLS = [
   "wiki_read",
   "web_fetch",
   "render_page",
-  "parse_document",
-  "analyze_image",
   "save_craft_doc",
 ];
 

@@ -1,7 +1,10 @@
 import { join } from "node:path";
 import type { Platform } from "@tessary/desktop-host";
+import { setCliTextDriver } from "@tessary/model-protocols";
 import { createAgentHost } from "../../agents/agent/agent-host";
 import { createChapterLanding } from "../../agents/chapter-chain/accept-chapter";
+import { defaultAgyPoolDeps } from "../../agents/command-line-agent/processes/spawn-agent";
+import { createAntigravityCliDriver } from "../../agents/command-line-agent/text-driver";
 import { createTaskRecords } from "../../agents/task-records/task-records";
 import { createToolHandlers } from "../../agents/tool-handlers/handler-table";
 import { createToolDispatcher } from "../../agents/tool-handlers/tool-dispatcher";
@@ -11,6 +14,8 @@ import { createDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createTextThreads } from "../../ground/text-thread/text-threads";
+import { createCraft } from "../../library/craft/craft";
+import { createPictureReading } from "../../library/picture-reading/picture-reading";
 import { createResearch } from "../../library/research/research";
 import { createCircuitBreaker } from "../../models/model-gateway/circuit-breaker";
 import { createImageParts } from "../../models/model-gateway/image-parts";
@@ -92,6 +97,10 @@ export function createApplication(options: ApplicationOptions) {
     notifyRelayProgress: (progress) => channels.push("image-relay-progress", progress),
     log,
   });
+  const pictureReading = createPictureReading({ pictures: platform.pictures, readModelConfig, models, log });
+  imageParts.installAgentImagePartsCore(pictureReading.prepareVisionImage);
+  const commandLineTextDriver = createAntigravityCliDriver(defaultAgyPoolDeps());
+  setCliTextDriver(commandLineTextDriver.generateText);
   const modelGateway = createModelGateway({ models, imageParts, breaker: createCircuitBreaker(log), log });
   const worldStore = createWorldStore(database);
   const { resolveEmbeddingModel, resolveSummaryModel, resolveModelToCall } = models;
@@ -109,7 +118,11 @@ export function createApplication(options: ApplicationOptions) {
     embed,
     log,
   };
-  const storyIndex = createStoryIndex(storyIndexNeeds);
+  const craft = createCraft({ ...storyIndexNeeds, home, resourcesDir: platform.app.facts.resourcesDir });
+  const storyIndex = createStoryIndex({
+    ...storyIndexNeeds,
+    renewCraftVectors: craft.documents.renewStaleVectors,
+  });
   const indexWatchers = createIndexWatchers({ ...storyIndexNeeds, storyIndex, allowedPaths });
   const mentionStore = createMentionStore({ database, worldStore, log });
   const projectWatcher = createProjectWatcher({ toolEvents, allowedPaths, log });
@@ -156,8 +169,18 @@ export function createApplication(options: ApplicationOptions) {
     models,
     imageParts,
     modelGateway,
+    commandLineTextDriver,
     usage: createUsage({ database, readModelConfig, readUserPreferences: preferencesFile.readUserPreferences, log }),
+    craft,
+    craftReaders: {
+      getCraftCard: craft.tessaryCraftCardRepository.getCraftCard,
+      getCraftTerm: craft.tessaryCraftTermRepository.getCraftTerm,
+      // Until there is a library of materials, no card can name one and no passage is indexed.
+      getMaterialRow: () => null,
+      lookupMaterialChunkSpans: () => new Map(),
+    },
     research,
+    pictureReading,
     researchProxy: createResearchProxy({ home, research, log }),
     projectRepository,
   };

@@ -15,12 +15,21 @@ export interface ShutDown extends Application {
 export type ShutDownStep = Step<ShutDown> & { warning: string };
 
 /**
- * What is stopped before the database closes. Services still to come enter at their place here: watchers of craft
- * knowledge, asset cards, settings documents, chapters, global and project materials; command-line agent, bridge, bridge
- * sessions.
+ * What is stopped before the database closes. Services still to come enter at their place here: watchers of asset
+ * cards, settings documents, chapters, global and project materials; bridge, bridge sessions.
  */
 const shutDownSteps = ({ indexWatchers }: Application): readonly ShutDownStep[] => [
+  {
+    name: "watcher of the craft folder",
+    run: ({ craft }) => craft.folderWatcher.stopCraftKbWatcher(),
+    warning: "stopCraftKbWatcher on quit failed",
+  },
   ...projectFollowers(indexWatchers).map(({ name, stop, stopWarning }) => ({ name, run: stop, warning: stopWarning })),
+  {
+    name: "command-line text driver",
+    run: ({ commandLineTextDriver }) => commandLineTextDriver.dispose(),
+    warning: "disposeAntigravityCliDriver on quit failed",
+  },
   {
     name: "command-line agent",
     run({ modelGateway, askForGrace }) {

@@ -12,6 +12,20 @@ import { initProjectRegistryOrExit } from "./project-registry-opening";
 import { registrationSteps } from "./registration-steps";
 import { runSteps, type Step } from "./run-steps";
 
+/** One after another, while the author already works. */
+const indexingSteps: readonly Step<Application>[] = [
+  {
+    name: "craft documents",
+    run: ({ craft }) => craft.documents.scanAndReindexCraftKb(),
+    warning: "craft KB startup scan failed - continuing",
+  },
+  {
+    name: "vectors of the story index",
+    run: ({ storyIndex }) => storyIndex.reconcileEmbeddingIndexOnStartup(),
+    warning: "embedding index startup reconcile failed - continuing",
+  },
+];
+
 /**
  * The start, from top to bottom. Services still to come enter at their place here:
  * ground (local files, error handlers, registry), usage metering and budget, old usage entries, work that the last run
@@ -61,6 +75,14 @@ export const startUpSteps: readonly Step<Application>[] = [
     warning: "usage ledger: startup retention prune failed (non-fatal)",
   },
   {
+    name: "interrupted distillations",
+    run({ isOnlyInstance, craft, log }) {
+      const closed = isOnlyInstance ? craft.distillLedgers.closeStaleRunningDistills() : 0;
+      if (closed > 0) log.info({ closed }, "craft distill: stale non-terminal ledgers reconciled to failed on startup");
+    },
+    warning: "craft distill: startup ledger reconciliation failed (non-fatal)",
+  },
+  {
     name: "interrupted project copies",
     run(application) {
       if (application.isOnlyInstance) finishInterruptedCopies(application);
@@ -76,15 +98,23 @@ export const startUpSteps: readonly Step<Application>[] = [
     warning: "research proxy startup apply failed - continuing",
   },
   {
-    name: "vectors of the story index",
-    async run({ isOnlyInstance, platform, storyIndex }) {
+    name: "search indexes",
+    async run(application) {
+      const { isOnlyInstance, platform, log } = application;
       if (!isOnlyInstance) return;
       // Without the stored keys there would seem to be no embedding model.
       await platform.credentials.prepare();
-      await storyIndex.reconcileEmbeddingIndexOnStartup();
+      await runSteps(indexingSteps, application, log);
     },
     background: true,
-    warning: "embedding index startup reconcile failed - continuing",
+    warning: "search indexes not brought up to date - continuing",
+  },
+  {
+    name: "watcher of the craft folder",
+    run({ isOnlyInstance, craft }) {
+      if (isOnlyInstance) craft.folderWatcher.startCraftKbWatcher();
+    },
+    warning: "craft KB watcher not started - continuing",
   },
   { name: "channels", run: (application) => runSteps(registrationSteps, application, application.log) },
   {

@@ -1,9 +1,27 @@
+import { errorMessage, type IndexRebuildReply } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { Craft } from "./craft";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled with the first channel
-export interface TessaryCraftChannelsNeeds {}
+export interface TessaryCraftChannelsNeeds {
+  craft: Pick<Craft, "documents">;
+  log: Logger;
+}
 
 /** The index of craft knowledge. */
-export function registerTessaryCraftIpc(_channels: DesktopChannels, _needs: TessaryCraftChannelsNeeds): void {
-  // Until the first channel is answered here, each refuses by its name.
+export function registerTessaryCraftIpc(channels: DesktopChannels, { craft, log }: TessaryCraftChannelsNeeds): void {
+  channels.answer("tessary:rebuild-craft-kb", async (): Promise<IndexRebuildReply> => {
+    try {
+      const rebuilt = await craft.documents.reindexAllCraft();
+      log.info(rebuilt, "craft index rebuilt");
+      return { ok: true, ...rebuilt };
+    } catch (error) {
+      const err = errorMessage(error);
+      log.warn({ err }, "craft index rebuild failed");
+      return {
+        ok: false,
+        error: /no embedding model configured/i.test(err) ? "no-embedding-model" : "operation-failed",
+      };
+    }
+  });
 }

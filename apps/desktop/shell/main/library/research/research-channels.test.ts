@@ -41,3 +41,15 @@ it("saves all research settings or none, and never shows a key to a page", async
   await ask("research:save-config", { ...config, search: { searxngLocalhostProbe: false, tavilyApiKey: null } });
   expect((await ask("research:load-config")).search).toMatchObject({ tavilyApiKeySet: false });
 });
+
+it("tells the settings page whether what is configured works", async () => {
+  const { ask } = application;
+  const config = { net: { proxyMode: "off" as const }, search: { searxngLocalhostProbe: false }, docParser: {} };
+  await ask("research:save-config", config);
+  expect(await ask("research:probe-doc-parser")).toMatchObject({
+    ok: false,
+    detail: expect.stringContaining("未配置"),
+  });
+  const canary = await ask("research:canary-vision", { keyId: "lost", modelId: "seer" });
+  expect(canary).toMatchObject({ ok: false, reason: "resolve-failed" });
+});

@@ -1,17 +1,19 @@
 import { type ResearchConfigView, researchConfigSaveSchema } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { createResearchProxy } from "../../models/model-settings/research-proxy";
+import type { PictureReading } from "../picture-reading/picture-reading";
 import type { Research } from "./research";
 
 export interface ResearchConfigChannelsNeeds {
-  research: Pick<Research, "searchSettings" | "parserSettings" | "localInstance" | "wikiPresets">;
+  research: Pick<Research, "searchSettings" | "parserSettings" | "localInstance" | "wikiPresets" | "probeDocParser">;
+  pictureReading: Pick<PictureReading, "canaryProbeVision">;
   researchProxy: Pick<ReturnType<typeof createResearchProxy>, "readResearchNetConfig" | "writeResearchNetConfig">;
 }
 
 /** The settings of research. */
 export function registerResearchConfigIpc(
   channels: DesktopChannels,
-  { research, researchProxy }: ResearchConfigChannelsNeeds,
+  { research, researchProxy, pictureReading }: ResearchConfigChannelsNeeds,
 ): void {
   const { searchSettings, parserSettings, localInstance, wikiPresets } = research;
 
@@ -42,4 +44,7 @@ export function registerResearchConfigIpc(
     parserSettings.writeDocParserConfig(docParser);
     localInstance.resetSearxngLocalhostProbe();
   });
+
+  channels.answer("research:probe-doc-parser", () => research.probeDocParser({ force: true }));
+  channels.answer("research:canary-vision", (ref) => pictureReading.canaryProbeVision(ref));
 }

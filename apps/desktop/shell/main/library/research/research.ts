@@ -4,6 +4,7 @@ import { createConnections } from "../../../research-network/connections";
 import { createNetFetch } from "../../../research-network/research-fetch";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
+import { createDocumentReading } from "../document-reading/parse-document";
 import { createParserSettings } from "../document-reading/parser-settings";
 import { createFetchAllowlist } from "./fetch-allowlist";
 import { OUTSIDE_ADDRESSES, type OutsideAddresses } from "./outside-addresses";
@@ -40,6 +41,7 @@ export function createResearch(needs: ResearchNeeds) {
     researchFetchAllowlist,
     netFetch,
     localInstance,
+    ...createDocumentReading({ parserSettings, netFetch, textThreads, log }),
     wikiPresets: wikiSitePresets(addresses),
     runWebSearchCore: createWebSearch({ searchSettings, localInstance, addresses, netFetch, textThreads }),
 

@@ -1,7 +1,9 @@
 import { classifyGenerationFailure } from "@tessary/model-protocols";
 import type { ResolvedModel } from "@tessary/shared-contracts";
+import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
 import type { VectorKind } from "../../ground/database/entry-ids";
+import { ENTRY_VECTORS } from "../../ground/database/tables/story-entries";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { Embed, EmbeddingCalls } from "./embedding-calls";
 import { getCurrentVecDim } from "./vector-table";
@@ -30,7 +32,8 @@ export interface EmbeddingWarnings {
 }
 
 export interface TextsToEmbed {
-  projectId: string;
+  /** Missing for what all projects share. */
+  projectId?: string;
   texts: readonly VectorText[];
   calls: EmbeddingCalls;
   warnings: EmbeddingWarnings;
@@ -49,11 +52,30 @@ export interface EmbedTextsNeeds {
   log: Logger;
 }
 
+/** Where the vectors go. */
+export interface VectorStore {
+  table: string;
+  /** The model of those that are stored, or null when there are none. */
+  prevailingModel(db: Database, projectId?: string): string | null;
+}
+
+const STORY_VECTORS: VectorStore = {
+  table: ENTRY_VECTORS.name,
+  prevailingModel: (db, projectId = "") =>
+    db
+      .prepare<[string], string>("SELECT model FROM tessary_entry WHERE project_id = ? AND model IS NOT NULL LIMIT 1")
+      .pluck()
+      .get(projectId) ?? null,
+};
+
 /**
  * Vectors for all the texts, or nothing: an entry with half of its vectors would pass for complete. Never fails, since
  * entries are found by their words as well; what is missing here is tried again later.
  */
-export function createTextEmbedding({ database, embed, noteSilence, log }: EmbedTextsNeeds) {
+export function createTextEmbedding(
+  { database, embed, noteSilence, log }: EmbedTextsNeeds,
+  store: VectorStore = STORY_VECTORS,
+) {
   /** Of the model asked last: an author whose provider is out of reach chooses another one, which may well answer. */
   let silence = { model: "", times: 0, lastAt: 0 };
   const isResting = (model: string) =>
@@ -68,7 +90,7 @@ export function createTextEmbedding({ database, embed, noteSilence, log }: Embed
     const askedModel = `${model.baseUrl} ${model.modelId}`;
     if (isResting(askedModel)) return undefined;
 
-    const prevailingModel = mayChangeModel ? null : prevailingModelOf(db, projectId);
+    const prevailingModel = mayChangeModel ? null : store.prevailingModel(db, projectId);
     if (shouldSkipForModelMismatch(prevailingModel, model.modelId)) {
       log.warn({ ...logFields, prevailingModel, resolvedModel: model.modelId }, warnings.otherModel);
       return undefined;
@@ -95,7 +117,7 @@ export function createTextEmbedding({ database, embed, noteSilence, log }: Embed
         return undefined;
       }
       // Read anew each time: the table may have been made for another model during the call.
-      const expected = getCurrentVecDim(db);
+      const expected = getCurrentVecDim(db, store.table);
       const refused = slice.find((_, at) => reply[at]?.length !== expected);
       if (refused || reply.length !== slice.length) {
         const got = calls.textsPerCall > 1 ? reply.length : (reply[0]?.length ?? 0);
@@ -112,11 +134,4 @@ export function createTextEmbedding({ database, embed, noteSilence, log }: Embed
 /** Vectors of two models cannot be compared, so a project keeps to one until all its entries are embedded again. */
 function shouldSkipForModelMismatch(prevailingModel: string | null, resolvedModelId: string): boolean {
   return prevailingModel !== null && prevailingModel !== resolvedModelId;
-}
-
-function prevailingModelOf(db: ReturnType<StoryDatabase["getDb"]>, projectId: string): string | null {
-  const anyModel = db.prepare<[string], string>(
-    "SELECT model FROM tessary_entry WHERE project_id = ? AND model IS NOT NULL LIMIT 1",
-  );
-  return anyModel.pluck().get(projectId) ?? null;
 }

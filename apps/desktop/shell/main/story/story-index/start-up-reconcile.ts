@@ -15,7 +15,7 @@ export const DIM_PROBE_TEXT = "embedding-dim-probe";
 export const PROBE_EMBEDDING: EmbeddingCalls = { taskType: "reconcile-embed", timeoutMs: 30_000, textsPerCall: 1 };
 
 /** What `trim` leaves out, since SQL takes only the space for blank. */
-const BLANKS = "char(9, 10, 11, 12, 13, 32, 160, 12288, 65279)";
+export const BLANKS = "char(9, 10, 11, 12, 13, 32, 160, 12288, 65279)";
 
 export interface StartUpReconcileNeeds {
   database: StoryDatabase;

@@ -27,6 +27,8 @@ export interface StoryIndexNeeds {
   resolveSummaryModel: () => Promise<ResolvedModel | undefined>;
   log: Logger;
   embed?: Embed;
+  /** The craft's vectors are from the same model. They follow those of the stories. */
+  renewCraftVectors?: () => Promise<void>;
 }
 
 export type StoryIndex = ReturnType<typeof createStoryIndex>;
@@ -36,7 +38,7 @@ export type StoryIndex = ReturnType<typeof createStoryIndex>;
  * the vector extension or an embedding model everything here works by words alone.
  */
 export function createStoryIndex(given: StoryIndexNeeds) {
-  const { projectDocuments, log, resolveEmbeddingModel } = given;
+  const { projectDocuments, log, resolveEmbeddingModel, renewCraftVectors = async () => undefined } = given;
   const loadProject: LoadProject = async (projectDir) => {
     await projectDocuments.readAhead(projectDir);
     return projectDocuments.loadProject(projectDir);
@@ -80,7 +82,10 @@ export function createStoryIndex(given: StoryIndexNeeds) {
     /** For a caller that goes through several chapters. */
     takeProjectSnapshot: (projectDir: string) => createProjectSnapshot(projectDir, loadProject),
 
-    reconcileEmbeddingIndexOnStartup: reconcile,
+    async reconcileEmbeddingIndexOnStartup(): Promise<void> {
+      await reconcile();
+      if (!sweepGate.isEmbeddingSweepInflight()) await sweepGate.runWithEmbeddingSweepGate(renewCraftVectors);
+    },
 
     /** Makes all vectors anew when the author has chosen another embedding model. Whoever saves does not wait for it. */
     embeddingModelSaved(before: ModelRef | undefined, after: ModelRef | undefined): void {
@@ -92,6 +97,7 @@ export function createStoryIndex(given: StoryIndexNeeds) {
       const sweep = sweepGate.runWithEmbeddingSweepGate(async () => {
         await fitVectorTable().catch((err) => log.warn({ err }, "tessary reindexAll: dim probe failed - continuing"));
         await reindexAllForChangedModel();
+        await renewCraftVectors();
       });
       sweep.catch((err) => log.warn({ err }, "tessary reindexAll: unexpected failure after embedding-model change"));
     },

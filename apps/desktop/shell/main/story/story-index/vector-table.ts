@@ -22,6 +22,18 @@ export function floatArrayToBuffer(numbers: readonly number[]): Buffer {
   return Buffer.from(Float32Array.from(numbers).buffer);
 }
 
+/** Measures the vectors of a model on the first text that says something. Throws when the model answers no vector. */
+export async function probeEmbeddingDim(
+  embed: Embed,
+  model: ResolvedModel,
+  texts: readonly string[],
+  calls: EmbeddingCalls,
+): Promise<number> {
+  const [vector] = await embed(model, [texts.find((text) => text.trim() !== "") ?? "probe"], calls);
+  if (!vector?.length) throw new Error("embedding endpoint returned an empty/invalid vector (dim=0)");
+  return vector.length;
+}
+
 export interface VectorTableNeeds {
   database: Pick<StoryDatabase, "getDb" | "isSqliteVecAvailable">;
   embed: Embed;
@@ -43,26 +55,14 @@ export function createEntryVectorTable({ database, embed, log }: VectorTableNeed
     return true;
   };
 
-  /**
-   * Measures the vectors of a model on the first text that says something. Throws when the model answers no vector.
-   */
-  const probeEmbeddingDim = async (
-    model: ResolvedModel,
-    texts: readonly string[],
-    calls: EmbeddingCalls,
-  ): Promise<number> => {
-    const [vector] = await embed(model, [texts.find((text) => text.trim() !== "") ?? "probe"], calls);
-    if (!vector?.length) throw new Error("embedding endpoint returned an empty/invalid vector (dim=0)");
-    return vector.length;
-  };
-
   return {
     ensureEntryVecDim,
-    probeEmbeddingDim,
+    probeEmbeddingDim: (model: ResolvedModel, texts: readonly string[], calls: EmbeddingCalls) =>
+      probeEmbeddingDim(embed, model, texts, calls),
 
     /** Leaves the table as it is, and throws, when the model cannot be measured. */
     async fitToModel(model: ResolvedModel, texts: readonly string[], calls: EmbeddingCalls) {
-      const newDim = await probeEmbeddingDim(model, texts, calls);
+      const newDim = await probeEmbeddingDim(embed, model, texts, calls);
       return { newDim, dimChanged: ensureEntryVecDim(newDim) };
     },
   };

@@ -10,13 +10,13 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { strToU8, zipSync } from "fflate";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import {
   type ApplicationInMemory,
   startApplicationInMemory,
 } from "../../../../../../tests/support/application-in-memory";
 import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
+import { wordFile } from "../../../../../../tests/support/document-files";
 
 let home: string;
 let folder: string;
@@ -87,29 +87,3 @@ it("says so when a Word file asks for more than there is, and goes on", async ()
   writeFileSync(docx, wordFile([["", "雨停了。"]]));
   expect(await ask("project:docx-to-html", docx)).toBe("<p>雨停了。</p>");
 });
-
-/** The least that a Word file is made of. */
-function wordFile(paragraphs: [style: string, text: string][]): Uint8Array {
-  const main = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
-  const packages = "http://schemas.openxmlformats.org/package/2006";
-  const office = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
-  const body = paragraphs.map(
-    ([style, text]) => `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`,
-  );
-  const type = "application/vnd.openxmlformats-officedocument.wordprocessingml";
-  return zipSync({
-    "[Content_Types].xml": strToU8(
-      `<Types xmlns="${packages}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="${type}.document.main+xml"/><Override PartName="/word/styles.xml" ContentType="${type}.styles+xml"/></Types>`,
-    ),
-    "_rels/.rels": strToU8(
-      `<Relationships xmlns="${packages}/relationships"><Relationship Id="r1" Type="${office}/officeDocument" Target="word/document.xml"/></Relationships>`,
-    ),
-    "word/_rels/document.xml.rels": strToU8(
-      `<Relationships xmlns="${packages}/relationships"><Relationship Id="r1" Type="${office}/styles" Target="styles.xml"/></Relationships>`,
-    ),
-    "word/styles.xml": strToU8(
-      `<w:styles xmlns:w="${main}"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style></w:styles>`,
-    ),
-    "word/document.xml": strToU8(`<w:document xmlns:w="${main}"><w:body>${body.join("")}</w:body></w:document>`),
-  });
-}

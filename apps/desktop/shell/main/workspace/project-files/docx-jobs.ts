@@ -23,25 +23,29 @@ export const docxToMarkdownJob: TextJob<string, string> = {
 
 async function convertDocxToHtml(path: string): Promise<string> {
   const { default: mammoth } = await import("mammoth");
-  return (await mammoth.convertToHtml({ buffer: unpacked(readRegularFileSync(path)) })).value;
+  return (await mammoth.convertToHtml({ buffer: unpackedDocx(readRegularFileSync(path)) })).value;
 }
 
 const MEGABYTE = 1024 * 1024;
 const MOST_UNPACKED_BYTES = 256 * MEGABYTE;
 /** With all its markup, a text of several million characters stays below. */
-const LONGEST_TEXT_BYTES = 64 * MEGABYTE;
+const LONGEST_TEXT_BYTES = 60_000_000;
+
+/** All that is needed to read it without its pictures. */
+export const isTextOfDocx = (partName: string): boolean => /\.(xml|rels)$/i.test(partName);
 
 /**
  * The same file without compression. The thread's limit does not count what is unpacked, and a small file can unpack to
  * any size, also one that it does not admit to: here a part never grows beyond the size that the file gives for it.
  */
-function unpacked(docx: Uint8Array): Buffer {
+export function unpackedDocx(docx: Uint8Array, isWanted: (name: string) => boolean = () => true): Buffer {
   let size = 0;
   const parts = unzipSync(docx, {
     filter({ name, size: packedSize, originalSize }) {
+      if (!isWanted(name)) return false;
       // Many parts can claim the same bytes.
       size += Math.max(packedSize, originalSize);
-      const isTooLong = originalSize > LONGEST_TEXT_BYTES && name.endsWith(".xml");
+      const isTooLong = originalSize > LONGEST_TEXT_BYTES && isTextOfDocx(name);
       if (isTooLong || size > MOST_UNPACKED_BYTES) throw new TextLimitError("The Word file unpacks to too much");
       return true;
     },

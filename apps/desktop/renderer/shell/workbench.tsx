@@ -1,0 +1,20 @@
+import { useAppStore } from "../store/use-app-store";
+import { AgyBridgeConsentDialog } from "./bridge-consent-dialog/bridge-consent-dialog";
+import { CommandPalette } from "./command-palette/command-palette";
+import { StyleInputDialog } from "./style-input-dialog/style-input-dialog";
+import { OpenDialogs } from "./top-bar/open-dialogs";
+import { WorkspaceLayout } from "./workspace/workspace-layout";
+
+/** All that the first screen does without: the workspace, and what opens above every page. */
+export function Workbench() {
+  const hasProject = useAppStore((state) => state.currentProject !== null);
+  return (
+    <>
+      {hasProject && <WorkspaceLayout />}
+      <OpenDialogs />
+      <StyleInputDialog />
+      <AgyBridgeConsentDialog />
+      <CommandPalette />
+    </>
+  );
+}

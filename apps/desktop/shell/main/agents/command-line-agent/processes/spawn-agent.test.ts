@@ -1,0 +1,91 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { AgentProcess } from "./agent-process";
+import { spawnRealCli, treeKillDispatch } from "./spawn-agent";
+
+let cwd: string;
+
+beforeEach(() => {
+  cwd = mkdtempSync(join(tmpdir(), "spawn-agent-"));
+});
+afterEach(() => rmSync(cwd, { recursive: true }));
+
+const run = (code: string, env?: Record<string, string>) => spawnRealCli(process.execPath, ["-e", code], { cwd, env });
+const exitOf = (program: AgentProcess) => new Promise<number | undefined>((resolve) => program.onExit(resolve));
+
+it("passes lines both ways and reports the exit to whoever asks, whenever", async () => {
+  const program = run("process.stdin.pipe(process.stdout); process.stdout.write(process.env.GREETING)", {
+    GREETING: "雾\r\n",
+  });
+  const lines: string[] = [];
+  program.onStdoutLine((line) => lines.push(line));
+  const long = "长".repeat(300_000);
+  await program.writeLine(long);
+  await program.writeLine("尾");
+  program.endStdin();
+  expect(await exitOf(program)).toBe(0);
+  expect(lines).toEqual(["雾\r", long, "尾"]);
+  expect(program.hasExited()).toBe(true);
+  expect(await exitOf(program)).toBe(0);
+  program.kill();
+  await expect(program.writeLine("too late")).rejects.toThrow();
+});
+
+it("ends the program with everything that it started", async () => {
+  const child = "setInterval(() => require('fs').appendFileSync('beats', '.'), 5)";
+  const program = run(
+    `require("child_process").spawn(process.execPath, ["-e", ${JSON.stringify(child)}], { stdio: "inherit" })`,
+  );
+  const beats = () => readFileSync(join(cwd, "beats")).length;
+  await vi.waitFor(() => expect(beats()).toBeGreaterThan(0));
+  program.kill();
+  program.kill();
+  expect(await exitOf(program)).toBeUndefined();
+  const last = beats();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(beats()).toBe(last);
+});
+
+it("reports the exit of a program that left something running with its pipes", async () => {
+  const child = "setTimeout(() => {}, 6000)";
+  const start = Date.now();
+  const program = run(
+    `require("child_process").spawn(process.execPath, ["-e", ${JSON.stringify(child)}], { stdio: "inherit" }).unref(); process.exitCode = 4`,
+  );
+  expect(await exitOf(program)).toBe(4);
+  expect(Date.now() - start).toBeLessThan(5500);
+});
+
+it("reports a program that cannot start as an exit without a code, after the reason", async () => {
+  writeFileSync(join(cwd, "not-allowed"), "", { mode: 0o644 });
+  for (const name of ["missing", "not-allowed", "nul\0"]) {
+    const program = spawnRealCli(join(cwd, name), [], { cwd });
+    const events: unknown[] = [];
+    program.onStderrData((chunk) => events.push(chunk));
+    expect(await exitOf(program)).toBeUndefined();
+    expect(events, name).toEqual([expect.stringMatching(/^spawn .* failed: ./s)]);
+  }
+});
+
+it.each([
+  ["linux", 7, false, ["group 7"]],
+  ["darwin", 7, true, ["group 7", "plain"]],
+  ["win32", 7, false, ["taskkill 7"]],
+  ["linux", undefined, false, ["plain"]],
+] as const)("ends a process tree on %s (pid %s, refused: %s)", (platform, pid, isRefused, expected) => {
+  const done: string[] = [];
+  const attempt = (name: string) => {
+    done.push(name);
+    if (isRefused) throw new Error("ESRCH");
+  };
+  treeKillDispatch({
+    platform,
+    pid,
+    taskkill: (id) => attempt(`taskkill ${id}`),
+    groupKill: (id) => attempt(`group ${id}`),
+    plainKill: () => void done.push("plain"),
+  });
+  expect(done).toEqual(expected);
+});

@@ -1,0 +1,261 @@
+import {
+  type CraftCard,
+  type CraftCardPatch,
+  type CraftCardReviewInput,
+  type CraftTeaching,
+  type CraftTeachingRank,
+  craftCardCategorySchema,
+  craftCardSchema,
+  parseJson,
+  recordOf,
+} from "@tessary/shared-contracts";
+import type { Database } from "better-sqlite3";
+import { deleteCraftEntry } from "../craft-entries";
+import { cardCraftId, writeCardEntry } from "./card-entry";
+import { createCardList } from "./card-list";
+import { type CraftCardRow, insertCardRow, readCardRow, readCardRowsTaughtBy, updateCardRow } from "./card-row";
+import {
+  type ClaimEmbedding,
+  type ClaimVectorsNeeds,
+  createClaimVectors,
+  NO_CLAIM_EMBEDDING,
+  resolvePrevailingCraftVectorModel,
+} from "./claim-vectors";
+import { createCardSweep } from "./reindex-all-cards";
+
+export type CardRefusal = "not-found" | "invalid-input" | "invalid-state" | "rejected-card";
+
+/** `card` is the card as it is stored now. */
+export type CardMutation = { ok: true; card: CraftCard } | { ok: false; error: CardRefusal };
+
+export type CraftCardStore = ReturnType<typeof createCraftCardStore>;
+
+/**
+ * The cards of the craft. A card stands in the craft search if and only if the author has verified it; every writer here
+ * keeps to that. What only touches the database is synchronous, so that a landing of many cards can be one transaction.
+ */
+export function createCraftCardStore(needs: ClaimVectorsNeeds) {
+  const { database } = needs;
+  const claimVectors = createClaimVectors(needs);
+  const { embedClaimCondensed, replaceClaimVector, deleteClaimVector } = claimVectors;
+
+  const getCraftCardRow = (cardId: string): CraftCardRow | null => readCardRow(database.getDb(), cardId);
+
+  const rewriteEntry = (db: Database, row: CraftCardRow) => {
+    const { cardId, category, status } = row.card;
+    if (status !== "verified") return deleteCraftEntry(db, cardCraftId(cardId));
+    writeCardEntry(db, row);
+    claimVectors.fileClaimVectorUnder(db, cardId, category);
+  };
+
+  const store = (db: Database, row: CraftCardRow): CardMutation => {
+    updateCardRow(db, row);
+    rewriteEntry(db, row);
+    return { ok: true, card: row.card };
+  };
+
+  const insertCraftCardRowSync = (card: CraftCard, embedding: ClaimEmbedding): void =>
+    database.transaction((db) => {
+      const row = { card, ...replaceClaimVector(db, card, embedding) };
+      insertCardRow(db, row);
+      rewriteEntry(db, row);
+    });
+
+  return {
+    getCraftCardRow,
+    getCraftCard: (cardId: string): CraftCard | null => getCraftCardRow(cardId)?.card ?? null,
+    listCraftCards: createCardList(database),
+    embedClaimCondensed,
+    resolvePrevailingCraftVectorModel,
+    reindexAllCards: createCardSweep(needs, { claimVectors, rewriteEntry }),
+
+    /** Throws when there is a card of this id. */
+    insertCraftCardRowSync,
+
+    async insertCraftCard(card: CraftCard): Promise<CraftCard> {
+      insertCraftCardRowSync(card, await embedClaimCondensed(card.claim.condensed));
+      return card;
+    },
+
+    /** A card with a new teaching waits for the author again, even a rejected one. One that it has already changes nothing. */
+    appendCraftTeaching: (cardId: string, teaching: CraftTeaching): CardMutation =>
+      database.transaction((db) => {
+        const row = readCardRow(db, cardId);
+        if (!row) return refuse("not-found");
+        const { card } = row;
+        if (card.teachings.some(({ teachingId }) => teachingId === teaching.teachingId)) return { ok: true, card };
+        const taught = waitingForReview({ ...card, teachings: [...card.teachings, teaching] });
+        return taught ? store(db, { ...row, card: taught }) : refuse("invalid-input");
+      }),
+
+    /** Every edit sends the card back to the author's review, even one that changes nothing. */
+    async patchCraftCard(cardId: string, patch: CraftCardPatch): Promise<CardMutation> {
+      const patched = (db: Database): { row: CraftCardRow; card: CraftCard } | CardRefusal => {
+        const row = readCardRow(db, cardId);
+        if (!row) return "not-found";
+        if (row.card.status === "rejected") return "rejected-card";
+        const card = patchedCard(db, row.card, patch);
+        return card ? { row, card } : "invalid-input";
+      };
+
+      const planned = patched(database.getDb());
+      if (typeof planned === "string") return refuse(planned);
+      const { condensed } = planned.card.claim;
+      const embedding =
+        condensed === planned.row.card.claim.condensed ? NO_CLAIM_EMBEDDING : await embedClaimCondensed(condensed);
+
+      return database.transaction((db) => {
+        // The card may have changed during the call.
+        const current = patched(db);
+        if (typeof current === "string") return refuse(current);
+        const { row, card } = current;
+        const isSameClaim = card.claim.condensed === row.card.claim.condensed;
+        return store(db, { ...row, card, ...(isSameClaim ? {} : replaceClaimVector(db, card, embedding)) });
+      });
+    },
+
+    async reviewCraftCard(
+      cardId: string,
+      action: NonNullable<CraftCardReviewInput["action"]>,
+      { rejectReason = null }: { rejectReason?: string | null } = {},
+    ): Promise<CardMutation> {
+      const row = getCraftCardRow(cardId);
+      if (!row) return refuse("not-found");
+      if (!REVIEWABLE[action].includes(row.card.status)) return refuse("invalid-state");
+      const { condensed } = row.card.claim;
+      const needsVector = action === "verify" && row.claimModel === null;
+      const embedding = needsVector ? await embedClaimCondensed(condensed) : NO_CLAIM_EMBEDDING;
+
+      return database.transaction((db) => {
+        const current = readCardRow(db, cardId);
+        if (!current) return refuse("not-found");
+        if (!REVIEWABLE[action].includes(current.card.status)) return refuse("invalid-state");
+        const isForThisClaim = current.claimModel === null && current.card.claim.condensed === condensed;
+        return store(db, {
+          ...current,
+          ...(embedding.vector && isForThisClaim ? replaceClaimVector(db, current.card, embedding) : {}),
+          card: {
+            ...current.card,
+            status: REVIEWED[action],
+            rejectReason: action === "reject" ? rejectReason : null,
+            updatedAt: new Date().toISOString(),
+          },
+        });
+      });
+    },
+
+    /** Says what the author thinks of one source; the card itself stays as it was reviewed. */
+    updateCraftTeachingRank: (
+      cardId: string,
+      teachingId: string,
+      rank: CraftTeachingRank,
+      note?: string,
+    ): CardMutation =>
+      database.transaction((db) => {
+        const row = readCardRow(db, cardId);
+        if (!row?.card.teachings.some((teaching) => teaching.teachingId === teachingId)) return refuse("not-found");
+        const teachings = row.card.teachings.map((teaching) =>
+          teaching.teachingId === teachingId ? { ...teaching, rank, note: note ?? teaching.note } : teaching,
+        );
+        const { data: card } = craftCardSchema.safeParse({ ...row.card, teachings });
+        if (!card) return refuse("invalid-input");
+        updateCardRow(db, { ...row, card });
+        return { ok: true, card };
+      }),
+
+    listCraftTeachingIdsByMaterial: (materialId: string): string[] =>
+      readCardRowsTaughtBy(database.getDb(), materialId).flatMap(({ card }) =>
+        card.teachings.filter((teaching) => teaching.materialId === materialId).map(({ teachingId }) => teachingId),
+      ),
+
+    /** Asks for another look at all that the material teaches. Answers how many cards that concerned. */
+    markCraftTeachingsStaleByMaterial: (materialId: string): number =>
+      database.transaction((db) => {
+        const updatedAt = new Date().toISOString();
+        const isFresh = (teaching: CraftTeaching) => teaching.materialId === materialId && !teaching.stale;
+        const concerned = readCardRowsTaughtBy(db, materialId).filter(({ card }) => card.teachings.some(isFresh));
+        for (const row of concerned) {
+          const teachings = row.card.teachings.map((teaching) =>
+            isFresh(teaching) ? { ...teaching, stale: true } : teaching,
+          );
+          updateCardRow(db, { ...row, card: { ...row.card, teachings, updatedAt } });
+        }
+        return concerned.length;
+      }),
+
+    deleteCraftCardRow: (cardId: string): void =>
+      database.transaction((db) => {
+        deleteCraftEntry(db, cardCraftId(cardId));
+        deleteClaimVector(db, cardId);
+        db.prepare("DELETE FROM tessary_craft_card WHERE card_id = ?").run(cardId);
+      }),
+
+    /** A text to measure the embedding model on; null while there is no card. */
+    firstCraftCardCondensed(): string | null {
+      const claims = database
+        .getDb()
+        .prepare<[], string>("SELECT claim_json FROM tessary_craft_card ORDER BY rowid LIMIT 8")
+        .pluck()
+        .all();
+      const condensed = claims.map((claim) => recordOf(parseJson(claim))?.condensed);
+      return condensed.find((text): text is string => typeof text === "string" && text.trim() !== "") ?? null;
+    },
+
+    /** For a card whose term has changed. False when there is no such card. */
+    rewriteCraftCardEntryRow: (cardId: string): boolean =>
+      database.transaction((db) => {
+        const row = readCardRow(db, cardId);
+        if (row) rewriteEntry(db, row);
+        return row !== null;
+      }),
+  };
+}
+
+type ReviewAction = NonNullable<CraftCardReviewInput["action"]>;
+
+const REVIEWABLE: Record<ReviewAction, readonly CraftCard["status"][]> = {
+  verify: ["pending_review"],
+  reject: ["pending_review", "verified"],
+  recover: ["rejected"],
+};
+
+const REVIEWED: Record<ReviewAction, CraftCard["status"]> = {
+  verify: "verified",
+  reject: "rejected",
+  recover: "pending_review",
+};
+
+const refuse = (error: CardRefusal) => ({ ok: false as const, error });
+
+/** Undefined when what has been changed makes no valid card. */
+function waitingForReview(card: CraftCard): CraftCard | undefined {
+  const updatedAt = new Date().toISOString();
+  return craftCardSchema.safeParse({ ...card, status: "pending_review", rejectReason: null, updatedAt }).data;
+}
+
+/** Undefined when the patch makes no valid card of it, or names a term that there is not. */
+function patchedCard(db: Database, card: CraftCard, { claim, ...patch }: CraftCardPatch): CraftCard | undefined {
+  const { termId = card.termId, title = card.title, tags = card.tags, dispute = card.dispute } = patch;
+  const category = termId === card.termId ? card.category : lookupTermCategory(db, termId);
+  if (!category) return undefined;
+  const { condensed, points, scenarios, counterexamples } = card.claim;
+  return waitingForReview({
+    ...card,
+    category,
+    termId,
+    title,
+    tags,
+    dispute,
+    claim: {
+      condensed: claim?.condensed ?? condensed,
+      points: claim?.points ?? points,
+      scenarios: claim?.scenarios ?? scenarios,
+      counterexamples: claim?.counterexamples ?? counterexamples,
+    },
+  });
+}
+
+function lookupTermCategory(db: Database, termId: string) {
+  const category = db.prepare("SELECT category FROM tessary_craft_term WHERE term_id = ?").pluck().get(termId);
+  return craftCardCategorySchema.safeParse(category).data;
+}

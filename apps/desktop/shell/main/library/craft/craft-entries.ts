@@ -1,0 +1,78 @@
+import type { Database } from "better-sqlite3";
+import { CRAFT_VECTORS } from "../../ground/database/tables/craft-entries";
+import type { DocumentSummary } from "../../story/story-index/document-summary";
+import { floatArrayToBuffer } from "../../story/story-index/vector-table";
+
+/** One thing that the craft search finds. */
+export interface CraftEntry {
+  craftId: string;
+  /** What a search can be narrowed by. */
+  craftType: string;
+  sourceKind: string;
+  name: string;
+  bodyText: string;
+  tags: readonly string[] | null;
+  source: string | null;
+  summary?: DocumentSummary;
+  /** Null while the entry waits for its vectors; so are `model` and `dim`. */
+  hash: string | null;
+  model: string | null;
+  dim: number | null;
+}
+
+export interface CraftVector extends Pick<CraftEntry, "craftId" | "craftType" | "sourceKind"> {
+  vectorId: string;
+  kind: string;
+  vector: readonly number[];
+}
+
+/** Inserts the entry or updates it in place. */
+export function storeCraftEntry(db: Database, { tags, summary, ...entry }: CraftEntry): void {
+  db.prepare(UPSERT).run({
+    ...entry,
+    tags: tags && JSON.stringify(tags),
+    summaryText: summary?.text ?? null,
+    summarySource: summary?.source ?? null,
+    summaryHash: summary?.hash ?? null,
+  });
+}
+
+export function deleteCraftEntry(db: Database, craftId: string): void {
+  db.prepare("DELETE FROM tessary_craft_entry WHERE craft_id = ?").run(craftId);
+}
+
+/** Only while the vector extension is loaded, like everything about vectors here. */
+export function insertCraftVector(db: Database, { vector, ...row }: CraftVector): void {
+  db.prepare(INSERT_VECTOR).run({ ...row, embedding: floatArrayToBuffer(vector) });
+}
+
+/** By its own id: any other way to find it walks through all vectors. */
+export function deleteCraftVector(db: Database, vectorId: string): void {
+  db.prepare(`DELETE FROM ${CRAFT_VECTORS.name} WHERE vector_id = ?`).run(vectorId);
+}
+
+const INSERT_VECTOR = `
+  INSERT INTO ${CRAFT_VECTORS.name} (vector_id, craft_id, craft_type, source_kind, vector_kind, embedding)
+  VALUES (@vectorId, @craftId, @craftType, @sourceKind, @kind, @embedding)`;
+
+const COLUMN_VALUES = {
+  craft_type: "@craftType",
+  source_kind: "@sourceKind",
+  name: "@name",
+  body_text: "@bodyText",
+  tags: "@tags",
+  source: "@source",
+  summary_text: "@summaryText",
+  summary_source: "@summarySource",
+  summary_hash: "@summaryHash",
+  content_hash: "@hash",
+  model: "@model",
+  dim: "@dim",
+  updated_at: "datetime('now')",
+};
+
+const columns = Object.keys(COLUMN_VALUES);
+const UPSERT = `
+  INSERT INTO tessary_craft_entry (craft_id, ${columns.join(", ")})
+  VALUES (@craftId, ${Object.values(COLUMN_VALUES).join(", ")})
+  ON CONFLICT (craft_id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(", ")}`;

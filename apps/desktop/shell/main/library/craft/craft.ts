@@ -1,0 +1,42 @@
+import { createCraftFolderWatcher } from "../../story/story-index/craft-folder-watcher";
+import { createCraftCardStore } from "./cards/card-store";
+import { createCraftDistillLedgers } from "./distillation/ledger";
+import { craftFolders } from "./documents/craft-document";
+import { type CraftDocumentsNeeds, createCraftDocumentIndex } from "./documents/index-documents";
+import { createCraftRebuild } from "./documents/rebuild";
+import { createStaleVectorRenewal } from "./documents/renew-stale-vectors";
+import { createCraftMergeReviews } from "./merge-reviews";
+import { createCraftTerms } from "./terms";
+
+export interface CraftNeeds extends Omit<CraftDocumentsNeeds, "craftFolders"> {
+  home: string;
+  resourcesDir: string;
+}
+
+export type Craft = ReturnType<typeof createCraft>;
+
+/** What the author has learned of the craft: documents, cards with their vocabulary, and the questions that are open. */
+export function createCraft({ home, resourcesDir, ...given }: CraftNeeds) {
+  const needs = { ...given, craftFolders: craftFolders(home, resourcesDir) };
+  const { database, log } = needs;
+  const cards = createCraftCardStore(needs);
+  const documentIndex = createCraftDocumentIndex(needs);
+  const reindexAllCraft = createCraftRebuild({ ...needs, documentIndex, cards });
+  const { runCraftMergeResolveTransaction, ...mergeReviews } = createCraftMergeReviews({ database, cards });
+  return {
+    tessaryCraftCardRepository: { ...cards, runCraftMergeResolveTransaction },
+    tessaryCraftTermRepository: createCraftTerms({ database, cards }),
+    mergeReviews,
+    distillLedgers: createCraftDistillLedgers(database),
+    documents: {
+      ...documentIndex,
+      reindexAllCraft,
+      renewStaleVectors: createStaleVectorRenewal({ ...needs, cards, reindexAllCraft }),
+    },
+    folderWatcher: createCraftFolderWatcher({
+      craftDir: needs.craftFolders.user,
+      scanAndReindexCraftKb: documentIndex.scanAndReindexCraftKb,
+      log,
+    }),
+  };
+}

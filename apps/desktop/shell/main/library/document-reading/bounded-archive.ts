@@ -1,0 +1,52 @@
+import { extname } from "node:path";
+import { unzipSync } from "fflate";
+
+/** Small beside what a thread may hold, and hundreds of chapters. */
+const READ_AHEAD_BYTES = 4 * 1024 * 1024;
+
+export type BoundedArchive = ReturnType<typeof boundedArchive>;
+
+/**
+ * A ZIP file from a stranger: a few bytes can unpack to any size. No entry is unpacked that gives more bytes than `limit`
+ * for its size, and none grows beyond the size that it gives. Throws for what is no archive.
+ */
+export function boundedArchive(bytes: Uint8Array, limit: number) {
+  const sizes = new Map<string, number>();
+  unzipSync(bytes, {
+    filter({ name, originalSize }) {
+      if (!sizes.has(name)) sizes.set(name, originalSize);
+      return false;
+    },
+  });
+  let ahead: Record<string, Uint8Array> = {};
+
+  /** The whole directory is gone through to find one entry, so the entry brings its followers of the same kind along. */
+  const unpackFrom = (first: string) => {
+    let hasBegun = false;
+    let room = READ_AHEAD_BYTES;
+    return unzipSync(bytes, {
+      filter({ name, originalSize }) {
+        if (!hasBegun) {
+          hasBegun = name === first;
+          return hasBegun && originalSize <= limit;
+        }
+        if (name === first || extname(name) !== extname(first)) return false;
+        room -= originalSize;
+        return room >= 0;
+      },
+    });
+  };
+
+  return {
+    /** In bytes, as the archive gives it; nothing for an entry that is not there. */
+    sizeOf: (name: string): number | undefined => sizes.get(name),
+
+    /** The entry as UTF-8 text; nothing for one that is too large or not there. */
+    readText(name: string): string | undefined {
+      if (!sizes.has(name)) return undefined;
+      if (!Object.hasOwn(ahead, name)) ahead = unpackFrom(name);
+      const entry = Object.hasOwn(ahead, name) ? ahead[name] : undefined;
+      return entry && new TextDecoder().decode(entry);
+    },
+  };
+}

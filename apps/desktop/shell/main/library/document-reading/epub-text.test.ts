@@ -1,0 +1,80 @@
+import { expect, it } from "vitest";
+import { epubFile } from "../../../../../../tests/support/document-files";
+import { extractEpubText } from "./epub-text";
+import { epubHtmlToText } from "./xhtml-text";
+
+const OPF = "OEBPS/content.opf";
+const page = (length: number) => `<p>${"雨".repeat(length)}</p>`;
+
+it.each([
+  ["<p>a<br/>b</p><p>c</p>", "a\nb\n\nc"],
+  ["<div><p>a</p></div>尾", "a\n\n尾"],
+  ["<span>a</span><em>b</em>&nbsp;&amp;", "ab &"],
+  ["<p>  a\n  b　</p><p> </p>", "a b"],
+  ["<?php a > b ?><title/><p>c</p><script>x</script><!-- y --><svg><p>z</p></svg>", "c"],
+])("turns %s into the text that a reader sees", (xhtml, text) => {
+  expect(epubHtmlToText(`<!doctype html><html><head><title>t</title></head><body>${xhtml}</body></html>`)).toBe(text);
+});
+
+it("reads a page whose elements lie deeper than calls can go", () => {
+  expect(epubHtmlToText(`${"<div>".repeat(20_000)}a`)).toBe("a");
+});
+
+it("reads the documents in the order of the book, wherever they lie, and tells what it left out", () => {
+  const files = {
+    "META-INF/container.xml":
+      '<rootfile full-path="a.pdf" media-type="application/pdf"/><rootfile full-path="%E4%B9%A6/a.opf"/>',
+    "书/a.opf": `<manifest>
+      <item id="one" href="../Text/1%E7%AB%A0.xhtml" media-type="application/xhtml+xml"/>
+      <item id="two" href="2.html" media-type="text/html"/>
+      <item id="cover" href="c.jpg" media-type="image/jpeg"/><item id="odd" href="o"/>
+      <item id="gone" href="gone.xhtml" media-type="text/html"/></manifest>
+      <spine><itemref idref="cover"/><itemref idref="two" linear="no"/><itemref idref="odd"/><itemref idref="lost"/>
+      <itemref idref="gone"/><itemref idref="one"/></spine>`,
+    "Text/1章.xhtml": page(60),
+    "书/2.html": page(41),
+  };
+  expect(extractEpubText(epubFile([], files))).toEqual({
+    kind: "text",
+    text: `${"雨".repeat(41)}\n\n${"雨".repeat(60)}`,
+    documents: 2,
+    avgCharsPerDoc: 50.5,
+    notes: ["spine item odd media-type none skipped", "spine 有 2 项引用在 manifest 中缺失或文件不存在，已跳过。"],
+  });
+});
+
+it("takes a book of pictures for one", () => {
+  const pages = [...Array(8).fill("<img/>"), page(150), page(150)];
+  expect(extractEpubText(epubFile(pages))).toMatchObject({ kind: "scanned", documents: 10, avgCharsPerDoc: 30 });
+});
+
+it("stops where a book grows too large, and never unpacks a document that says so itself", () => {
+  const long = extractEpubText(epubFile([page(60), page(50), page(30)]), 100);
+  expect([long.documents, long.notes]).toEqual([2, ["解压文本超过 100 字符上限，已截断至前 2 个文档。"]]);
+
+  const bomb = extractEpubText(epubFile([page(60), " ".repeat(3000)]), 900);
+  expect(bomb.text).toBe("雨".repeat(60));
+  expect(bomb.notes).toEqual([
+    expect.stringMatching(/^spine 文档 OEBPS\/Text\/1\.xhtml 声明解压 3\d{3} 字节超过 2700 字节防炸上限/),
+    "解压文本超过 900 字符上限，已截断至前 1 个文档。",
+  ]);
+  const hugePackage = Buffer.from(epubFile([page(60)]));
+  // Its size in the directory of the archive.
+  hugePackage.writeUInt32LE(60_000_001, hugePackage.lastIndexOf(OPF) - 22);
+  expect(() => extractEpubText(hugePackage)).toThrow("缺少 OPF 包文件");
+});
+
+it.each<[problem: string, files: Record<string, string>]>([
+  ["含加密清单（DRM 保护），无法本地解析", { "META-INF/encryption.xml": "" }],
+  ["container.xml 未声明 OPF 包路径", { "META-INF/container.xml": "<rootfile/>" }],
+  ["缺少 OPF 包文件（a%.opf）", { "META-INF/container.xml": '<rootfile full-path="a%.opf"/>' }],
+  ["OPF spine 为空（无可读文档）", { [OPF]: "<spine/>" }],
+  ["spine 无可读文本文档（引用全部缺失）", { [OPF]: '<spine><itemref idref="a"/></spine>' }],
+  ["spine 无文本文档（xhtml/html）", { [OPF]: '<item id="a" href="a" media-type="image/png"/><itemref idref="a"/>' }],
+])("refuses a book: %s", (problem, files) => {
+  expect(() => extractEpubText(epubFile([page(60)], files))).toThrow(problem);
+});
+
+it("says what is wrong with a file that is no book", () => {
+  expect(() => extractEpubText(Buffer.from("no archive"))).toThrow(/^zip 结构损坏（.+）$/);
+});

@@ -1,0 +1,30 @@
+import type { TextJob } from "../../ground/text-thread/text-job";
+import type { EpubText } from "./epub-text";
+import type { PdfTextLayer } from "./pdf-text";
+
+// Documents come from anywhere, and some are made to take all memory. The converters are loaded when one is read: most
+// sessions need none.
+
+export const pdfTextJob: TextJob<Uint8Array, PdfTextLayer> = {
+  name: "text of a PDF",
+  async *answers(bytes) {
+    const { extractPdfTextLayer } = await import("./pdf-text");
+    yield await extractPdfTextLayer(bytes);
+  },
+};
+
+export const wordTextJob: TextJob<Uint8Array, string> = {
+  name: "text of a Word file",
+  async *answers(bytes) {
+    const { extractDocxText } = await import("./word-text");
+    yield await extractDocxText(bytes);
+  },
+};
+
+export const epubTextJob: TextJob<Uint8Array, EpubText> = {
+  name: "text of an EPUB",
+  async *answers(bytes) {
+    const { extractEpubText } = await import("./epub-text");
+    yield extractEpubText(bytes);
+  },
+};
