@@ -1,6 +1,5 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { openCraftLibrary, teachingOf } from "../tests/support/craft-library";
-import { measure, record } from "./measure";
+import { longestStep, measure, record } from "./measure";
 
 const CARDS = 10_000;
 const library = openCraftLibrary();
@@ -14,21 +13,6 @@ database.transaction(() => {
     addCard(`${at} ${quote.slice(0, 120)}`, { teachings, confidence: (at % 100) / 100 });
   }
 });
-
-/** The longest time for which nothing else could happen. */
-async function longestStep(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0;
-  let isDone = false;
-  const end = work().finally(() => {
-    isDone = true;
-  });
-  for (let last = performance.now(); !isDone; last = performance.now()) {
-    await nextTurn();
-    longest = Math.max(longest, performance.now() - last);
-  }
-  await end;
-  return longest;
-}
 
 const all = "SELECT length(teachings_json) FROM tessary_craft_card";
 await measure("list 10,000 craft cards of four teachings", () => cards.listCraftCards(), {

@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+
 /** One line of the table: what was measured, how long it took, what it may take, and the plain way for comparison. */
 export interface Measurement {
   name: string;
@@ -32,6 +34,21 @@ export async function measure(name: string, work: () => unknown, options: Measur
 /** Adds a figure that was taken another way, such as a percentile. */
 export function record(measurement: Measurement): void {
   measurements.push(measurement);
+}
+
+/** The longest time for which nothing else could happen. */
+export async function longestStep(work: () => Promise<unknown>): Promise<number> {
+  let longest = 0;
+  let isDone = false;
+  const end = work().finally(() => {
+    isDone = true;
+  });
+  for (let last = performance.now(); !isDone; last = performance.now()) {
+    await nextTurn();
+    longest = Math.max(longest, performance.now() - last);
+  }
+  await end;
+  return longest;
 }
 
 async function medianTime(work: () => unknown, rounds: number): Promise<number> {

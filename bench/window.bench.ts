@@ -32,20 +32,29 @@ const FIRST_TEXT = `new Promise((resolve) => {
   new PerformanceObserver(seen).observe({ type: "paint", buffered: true });
 })`;
 
+/** The moment after which the page that the author works with is on the screen. */
+const WORKING_PAGE = `new Promise((resolve) => {
+  const look = () => {
+    if (document.querySelector("main")) requestAnimationFrame(() => setTimeout(() => resolve(Date.now())));
+    else setTimeout(look, 5);
+  };
+  look();
+})`;
+
 async function inPage<Value>(session: BrowserSession, expression: string): Promise<Value> {
   const reply = await session.send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true });
   return reply.result.value as Value;
 }
 
-// The built application, whose page notes its first text in the log and closes its window then.
+// The built application, whose page notes in the log when it was there and closes its window then.
 const application = join(home, "application");
 cpSync(join(built, "renderer"), join(application, "renderer"), { recursive: true });
 mkdirSync(join(application, "page-bridge"));
 writeFileSync(
   join(application, "page-bridge", "page-bridge.js"),
   `(wire) => {
-    ${FIRST_TEXT}
-      .then((shownAt) => wire.request("log:write", [{ level: "info", message: "first text", meta: { shownAt } }]))
+    Promise.all([${FIRST_TEXT}, ${WORKING_PAGE}])
+      .then(([text, page]) => wire.request("log:write", [{ level: "info", message: "shown", meta: { text, page } }]))
       .then(() => wire.send("app:close-confirmed", []));
     return (${readFileSync(join(built, "page-bridge", "page-bridge.js"), "utf8")
       .trim()
@@ -57,7 +66,7 @@ const LAST_STEP_OF_START = `
   const { startDesktop } = await import(${JSON.stringify(pathToFileURL(join(built, "main", "start-desktop.js")))});
   await startDesktop({ buildDir: ${JSON.stringify(application)}, headless: true });`;
 
-async function timeToOurText(): Promise<number> {
+async function timesOfOurStart(): Promise<{ text: number; page: number }> {
   const logs = join(home, "logs");
   rmSync(logs, { recursive: true, force: true });
   const started = spawn(process.execPath, ["--input-type=module", "-e", LAST_STEP_OF_START], {
@@ -67,9 +76,9 @@ async function timeToOurText(): Promise<number> {
   const [begin] = await once(started.stdout, "data");
   await once(started, "exit");
   const log = readdirSync(logs).map((file) => readFileSync(join(logs, file), "utf8"));
-  const [, shownAt] = /"shownAt":([\d.]+)/.exec(log.join("")) ?? [];
-  if (!shownAt) throw new Error(`The application showed no text:\n${log}`);
-  return Number(shownAt) - Number(begin);
+  const [, text, page] = /"text":([\d.]+),"page":(\d+)/.exec(log.join("")) ?? [];
+  if (!text || !page) throw new Error(`The application showed no page:\n${log}`);
+  return { text: Number(text) - Number(begin), page: Number(page) - Number(begin) };
 }
 
 async function timeToPlainText(): Promise<number> {
@@ -86,21 +95,26 @@ async function timeToPlainText(): Promise<number> {
   return shown - begin;
 }
 
-const ours: number[] = [];
+const ours: { text: number; page: number }[] = [];
 const plain: number[] = [];
 for (let round = 0; round < 8; round++) {
-  ours.push(await timeToOurText());
+  ours.push(await timesOfOurStart());
   plain.push(await timeToPlainText());
 }
 // The first round of each fills its profile.
 const percentile = (times: number[], part: number) =>
   times.toSorted((a, b) => a - b)[Math.floor(times.length * part)] ?? 0;
-const took = percentile(ours.slice(1), 0.5);
-record({
-  name: "first text in the window, from the last step of `npm start`",
-  took,
-  ratio: took / percentile(plain.slice(1), 0.5),
-});
+for (const [name, moment] of [
+  ["first text in the window", "text"],
+  ["page to work with", "page"],
+] as const) {
+  const took = percentile(
+    ours.slice(1).map((times) => times[moment]),
+    0.5,
+  );
+  const ratio = took / percentile(plain.slice(1), 0.5);
+  record({ name: `${name}, from the last step of \`npm start\``, took, ratio });
+}
 
 /** Processor time of the process with everything that it has started, in milliseconds since their start. */
 function processorTimeOf(root: number): number {

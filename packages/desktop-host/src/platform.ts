@@ -182,6 +182,8 @@ export interface RequestFacts {
   url: string;
   kind: "page" | "frame" | "other";
   redirected: boolean;
+  /** For what a hidden page itself goes to: the address that it was told to load. */
+  sentTo?: string;
 }
 
 /** Browsing for research: apart from the application's own pages, with its own proxy and a guard before every request. */

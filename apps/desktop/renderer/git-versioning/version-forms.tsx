@@ -14,8 +14,10 @@ interface SaveFormProps {
 
 /** A note, and perhaps a tag, for a version of everything as it is now. */
 export function SaveForm({ t, save, onClose }: SaveFormProps) {
+  const input = useRef<HTMLInputElement>(null);
   const [message, setMessage] = useState("");
   const [tag, setTag] = useState("");
+  useEffect(() => input.current?.focus(), []);
   return (
     <VersionForm
       isReady={message.trim() !== ""}
@@ -25,6 +27,7 @@ export function SaveForm({ t, save, onClose }: SaveFormProps) {
       }}
     >
       <TextInput
+        ref={input}
         aria-label={t("timeline.nodeMessage")}
         placeholder={t("timeline.nodeMessage")}
         value={message}

@@ -1,6 +1,8 @@
 import { lintChaptersJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
-import { epubTextJob, pdfTextJob, wordTextJob } from "./library/document-reading/extract-jobs";
+import { epubTextJob, pdfTextJob, plainTextJob, wordTextJob } from "./library/document-reading/extract-jobs";
+import { materialTextJobs } from "./library/materials/ingestion/material-text-jobs";
+import { pageTextJob } from "./library/research/web-pages/page-text";
 import { resultPageJob } from "./library/research/web-search/engines/result-page";
 import { readDocumentJob } from "./workspace/project-document/read-document-job";
 import { docxToHtmlJob, docxToMarkdownJob } from "./workspace/project-files/docx-jobs";
@@ -17,7 +19,10 @@ serveTextJobs([
   readReportJob,
   projectReportJob,
   resultPageJob,
+  pageTextJob,
   pdfTextJob,
   wordTextJob,
   epubTextJob,
+  plainTextJob,
+  ...materialTextJobs,
 ]);

@@ -11,6 +11,8 @@ export interface PlannedRequest {
   /** "page": what the hidden window itself is sent to. */
   kind: "page" | "frame" | "other";
   redirected: boolean;
+  /** The address that the hidden window was told to load. */
+  sentTo?: string;
 }
 
 export type AllowedOrigins = ReturnType<typeof createAllowedOrigins>;
@@ -30,12 +32,18 @@ export function createAllowedOrigins(configuredOrigins: () => readonly string[])
     mayRequest,
 
     /** For the hidden browser. Whoever opens a page has checked its address, but not where it redirects to. */
-    async mayBrowse({ url, kind, redirected }: PlannedRequest): Promise<boolean> {
+    async mayBrowse(
+      { url, kind, redirected, sentTo = url }: PlannedRequest,
+      onRefusedRedirect: (sentTo: string, refusal: unknown) => void = () => undefined,
+    ): Promise<boolean> {
       if (kind !== "page") return mayRequest(url);
       if (!redirected) return true;
       return assertPublicHttpUrl(url, configuredOrigins()).then(
         () => true,
-        () => false,
+        (refusal: unknown) => {
+          onRefusedRedirect(sentTo, refusal);
+          return false;
+        },
       );
     },
   };

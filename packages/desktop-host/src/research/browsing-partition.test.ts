@@ -90,7 +90,8 @@ test("nothing reaches an address that the guard refuses, by whatever road", asyn
 
   expect(refused).toContainEqual({ url: `${secret.origin}/frame`, kind: "frame", redirected: false });
   expect(refused).toContainEqual({ url: `${secret.origin}/redirected`, kind: "other", redirected: true });
-  expect(refused).toContainEqual({ url: `${secret.origin}/redirected`, kind: "page", redirected: true });
+  const sentTo = `${open.origin}/moved`;
+  expect(refused).toContainEqual({ url: `${secret.origin}/redirected`, kind: "page", redirected: true, sentTo });
   expect(secret.visits).toEqual([]);
 
   research.guard(() => {

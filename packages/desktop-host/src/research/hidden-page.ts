@@ -18,6 +18,8 @@ export interface HiddenPageOptions {
 export interface GuardedPage extends HiddenPage {
   /** Asked for each navigation that begins: the page goes where it was told to and nowhere by itself. */
   mayNavigate(url: string): boolean;
+  /** As it was last told, whatever became of it. */
+  sentTo(): string;
   /** Rejects whatever still waits for the page. */
   end(reason: string): void;
 }
@@ -29,6 +31,7 @@ export class PageLoadTimeout extends Error {
 export async function openHiddenPage(options: HiddenPageOptions): Promise<GuardedPage> {
   const { session, targetId } = options;
   let address = "about:blank";
+  let sentTo = "";
   let wantedAddress = "";
   let loadBegins = false;
 
@@ -71,7 +74,9 @@ export async function openHiddenPage(options: HiddenPageOptions): Promise<Guarde
       loadBegins = false;
       return isOurs;
     },
+    sentTo: () => sentTo,
     async load(url, timeoutMs) {
+      sentTo = url;
       const wanted = new URL(url);
       wanted.hash = ""; // requests go without it
       wantedAddress = wanted.href;

@@ -36,8 +36,10 @@ export async function startResearchBrowser(
     const page = isDocument ? pages.get(paused.frameId) : undefined;
     // An aborted navigation leaves the page where it is; a blocked one would put an error page in its place.
     if (page && !redirected && !page.mayNavigate(url)) return "Aborted";
-    const kind = page ? "page" : isDocument ? "frame" : "other";
-    return (await isAllowed({ url, kind, redirected })) ? undefined : "BlockedByClient";
+    const request: RequestFacts = page
+      ? { url, kind: "page", redirected, sentTo: page.sentTo() }
+      : { url, kind: isDocument ? "frame" : "other", redirected };
+    return (await isAllowed(request)) ? undefined : "BlockedByClient";
   };
 
   // Asked for the whole browser at once, this also pauses what foreign frames and workers of all kinds request.

@@ -161,6 +161,16 @@ describe("saving", () => {
     expect(tabOf("b.md")).toMatchObject({ content: "theirs", savedContent: "theirs", externalState: undefined });
   });
 
+  it("takes its own save for nobody else's, however many are asked for at once", async () => {
+    open("a.md");
+    const saves = ["一", "一二", "一二三"].map((text) => {
+      type("a.md", text);
+      return state().saveFile(at("a.md"));
+    });
+    expect(await Promise.all(saves)).toEqual([false, true, true]);
+    expect([onDisk("a.md"), tabOf("a.md")?.externalState]).toEqual(["一二三", undefined]);
+  });
+
   it("writes over no change from outside that the author has not decided about", async () => {
     open("a.md", "b.md", "c.md");
     for (const file of ["a.md", "b.md"]) type(file, "mine");

@@ -18,13 +18,29 @@ export interface TabSaving {
 export const createTabSaving: CreateSlice<TabSaving> = (set, get, desktop) => {
   const find = (path: string) => get().openFiles.find((tab) => tab.path === path);
 
-  async function write(written: FileTab): Promise<boolean> {
-    const { id, path, content, externalState } = written;
+  /** The saves of a tab follow each other: each has to know what the one before has left on the disk. */
+  const underWay = new Map<string, Promise<boolean>>();
+  function save({ id }: FileTab, isDecided = false): Promise<boolean> {
+    const writeNow = () => {
+      const tab = get().openFiles.find((open) => open.id === id);
+      return tab !== undefined && (isDecided || !tab.externalState) && write(tab, isDecided);
+    };
+    const before = underWay.get(id);
+    const own = Promise.resolve(before ? before.then(writeNow) : writeNow()).finally(() => {
+      if (underWay.get(id) === own) underWay.delete(id);
+    });
+    underWay.set(id, own);
+    return own;
+  }
+
+  /** `isDecided`: the author has seen that somebody else changed the file, and saves all the same. */
+  async function write(written: FileTab, isDecided: boolean): Promise<boolean> {
+    const { id, path, content } = written;
     try {
-      const expectedText = externalState ? undefined : textToReplace(written);
+      const expectedText = isDecided ? undefined : await fingerprint(textToReplace(written));
       if (!(await desktop.writeFile(path, content, expectedText))) {
         // Perhaps because somebody else was there first.
-        if (!externalState) await reconcileTab({ getState: get, desktop }, path);
+        if (!isDecided) await reconcileTab({ getState: get, desktop }, path);
         const now = find(path);
         return now?.id === id && now.savedContent !== written.savedContent && !isUnsaved(now);
       }
@@ -35,7 +51,7 @@ export const createTabSaving: CreateSlice<TabSaving> = (set, get, desktop) => {
     const saved = (tab: FileTab): FileTab => {
       if (tab.id !== id) return tab;
       // This save settles the conflict that the author saw, not one that was found during it.
-      const isSettled = externalState !== undefined || tab.externalState === undefined;
+      const isSettled = isDecided || tab.externalState === undefined;
       const conflict = isSettled ? { externalState: undefined, othersText: undefined } : undefined;
       return { ...tab, savedContent: content, ...conflict };
     };
@@ -50,13 +66,13 @@ export const createTabSaving: CreateSlice<TabSaving> = (set, get, desktop) => {
       flushPendingEditorContent();
       const tab = find(path);
       if (!tab) return false;
-      return tab.kind === "text" ? write(tab) : true;
+      return tab.kind === "text" ? save(tab, tab.externalState !== undefined) : true;
     },
 
     async saveAllOpenFiles() {
       flushPendingEditorContent();
       const unsaved = get().openFiles.filter(isUnsaved);
-      const saved = await Promise.all(unsaved.map((tab) => !tab.externalState && write(tab)));
+      const saved = await Promise.all(unsaved.map((tab) => save(tab)));
       return { failed: unsaved.filter((_, index) => !saved[index]).map((tab) => tab.path) };
     },
 
@@ -66,3 +82,10 @@ export const createTabSaving: CreateSlice<TabSaving> = (set, get, desktop) => {
     },
   };
 };
+
+/** Of the text as it reads back from its file. */
+async function fingerprint(text: string): Promise<string> {
+  const bytes = new TextEncoder().encode(text.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n"));
+  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes));
+  return Array.from(digest, (byte) => byte.toString(16).padStart(2, "0")).join("");
+}

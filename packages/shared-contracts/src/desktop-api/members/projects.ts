@@ -51,7 +51,10 @@ export const projectsMembers = {
     request("project:search").as<(projectDir: string, query: string, maxResults?: number) => SearchHit[]>(),
   readFileBinary:
     request("project:read-file-binary").as<(fullPath: string) => { base64: string; mimeType: string } | null>(),
-  /** With `expectedText`, a file that holds another text by now is left alone. A missing file counts as empty. */
+  /**
+   * With `expectedText`, a file that holds another text by now is left alone; a missing one counts as empty. It is the
+   * SHA-256 of the text in hexadecimal: to send a whole book a second time would take as long as the first.
+   */
   writeFile: request("project:write-file").as<(fullPath: string, content: string, expectedText?: string) => boolean>(),
   wordCount: request("project:word-count").as<(projectDir: string) => number>(),
   pathExists: request("project:path-exists").as<(fullPath: string) => boolean>(),

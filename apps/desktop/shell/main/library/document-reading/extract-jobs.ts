@@ -1,4 +1,5 @@
 import type { TextJob } from "../../ground/text-thread/text-job";
+import { decodeTextDocument, NON_UTF8_SUSPECT_RATIO, utf8ReplacementCharRatio } from "./decode-text";
 import type { EpubText } from "./epub-text";
 import type { PdfTextLayer } from "./pdf-text";
 
@@ -26,5 +27,12 @@ export const epubTextJob: TextJob<Uint8Array, EpubText> = {
   async *answers(bytes) {
     const { extractEpubText } = await import("./epub-text");
     yield extractEpubText(bytes);
+  },
+};
+
+export const plainTextJob: TextJob<Uint8Array, { content: string; isUtf8: boolean }> = {
+  name: "text of a text file",
+  *answers(bytes) {
+    yield { content: decodeTextDocument(bytes), isUtf8: utf8ReplacementCharRatio(bytes) <= NON_UTF8_SUSPECT_RATIO };
   },
 };

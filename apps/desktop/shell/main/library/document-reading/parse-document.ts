@@ -7,9 +7,8 @@ import type { Logger } from "../../ground/logging/process-logger";
 import { assertWithinProject } from "../../ground/path-safety/containment";
 import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
-import { decodeTextDocument, NON_UTF8_SUSPECT_RATIO, utf8ReplacementCharRatio } from "./decode-text";
 import { classifyDocumentKind } from "./document-kind";
-import { epubTextJob, pdfTextJob, wordTextJob } from "./extract-jobs";
+import { epubTextJob, pdfTextJob, plainTextJob, wordTextJob } from "./extract-jobs";
 import type { DocumentKind, ParsedDocument, ParseFailure, ParseResult } from "./parse-result";
 import { createParserService, type ParserReply } from "./parser-service";
 import type { ParserSettings } from "./parser-settings";
@@ -131,7 +130,7 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
       if (kind === "pdf") return await readPdf(path, bytes, signal);
       if (kind === "docx") return await readWord(bytes);
       if (kind === "epub") return await readEpub(bytes);
-      return readText(bytes);
+      return readText(await extract(plainTextJob, bytes));
     } catch (error) {
       log.warn({ err: errorMessage(error), filePath: path }, "parse_document: unexpected failure");
       return parseFailed(kind, `解析失败：${errorMessage(error)}`);
@@ -141,10 +140,9 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
   return { parseDocumentToMarkdown, probeDocParser: service.probeDocParser };
 }
 
-function readText(bytes: Uint8Array): ParsedDocument {
-  const content = decodeTextDocument(bytes);
+function readText({ content, isUtf8 }: { content: string; isUtf8: boolean }): ParsedDocument {
   const read: ParsedDocument = { ok: true, content, via: "direct-read", kind: "text", notes: [] };
-  if (utf8ReplacementCharRatio(bytes) <= NON_UTF8_SUSPECT_RATIO) return read;
+  if (isUtf8) return read;
   const note =
     "疑似非 UTF-8 编码（GBK/GB18030 等）——已按 UTF-8 解码，正文可能出现乱码；建议先转存为 UTF-8 后重新解析。";
   return { ...read, notes: [note], nonUtf8: true };

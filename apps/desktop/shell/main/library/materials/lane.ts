@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import type { Material } from "@tessary/shared-contracts";
 
 /** How callers name the materials that all projects share, or those of one project. */
@@ -16,3 +17,7 @@ export interface Lane {
 export interface MaterialLookup {
   getMaterialRow(materialId: string): Material | undefined;
 }
+
+/** Under which local history keeps what is replaced or deleted in the lane. */
+export const historyRootOf = ({ scope, materialsRoot }: Lane): string =>
+  scope === "project" ? dirname(materialsRoot) : materialsRoot;

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import {
   existsSync,
   fsyncSync,
@@ -74,6 +75,7 @@ afterEach(() => {
 });
 
 const ask = (action: string, ...args: unknown[]) => platform.page.request(`project:${action}`, ...args);
+const fingerprint = (text: string) => createHash("sha256").update(text).digest("hex");
 const changed = () => platform.page.heard.map(({ payload }) => (payload as { path: string }).path);
 const inProject = (path: string) => join(project, path);
 const read = (path: string) => readFileSync(inProject(path), "utf8");
@@ -107,7 +109,7 @@ describe("editing", () => {
 
   it("leaves a file alone that holds something else than the page takes it to hold", async () => {
     const chapter = write("chapters/001.md", "别处的改动\r\n");
-    const save = (text: string, expected: string) => ask("write-file", chapter, text, expected);
+    const save = (text: string, expected: string) => ask("write-file", chapter, text, fingerprint(expected));
     expect(await save("二稿", "初稿")).toBe(false);
     expect(read("chapters/001.md")).toBe("别处的改动\r\n");
     expect(await save("二稿\n", "别处的改动\n")).toBe(true);
@@ -124,7 +126,7 @@ describe("editing", () => {
   it("leaves a file alone that another program changes during the save", async () => {
     const chapter = write("chapters/001.md", "初稿");
     vi.mocked(fsyncSync).mockImplementationOnce(() => writeFileSync(chapter, "别处的改动"));
-    expect(await ask("write-file", chapter, "二稿", "初稿")).toBe(false);
+    expect(await ask("write-file", chapter, "二稿", fingerprint("初稿"))).toBe(false);
     expect(read("chapters/001.md")).toBe("别处的改动");
   });
 
@@ -135,7 +137,7 @@ describe("editing", () => {
     ["none", "", "一\n二", "一\n二"],
   ])("keeps the line ends of %s", async (_of, former, text, saved) => {
     const note = write("note.md", former);
-    expect(await ask("write-file", note, text, await ask("read-file", note))).toBe(true);
+    expect(await ask("write-file", note, text)).toBe(true);
     expect(read("note.md")).toBe(saved);
   });
 

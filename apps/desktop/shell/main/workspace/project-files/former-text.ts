@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { lstatSync } from "node:fs";
 import { decodeFileToUtf8, decodeWithLineEnds, readRegularFileSync } from "@tessary/desktop-agent";
 import { stateOf } from "../folder-watching/watch-tree";
@@ -23,10 +24,10 @@ export function stateOfFile(path: string): string | undefined {
   return stats && stateOf(stats);
 }
 
-/** Whether one of the texts reads back as what the file holds. */
-export function holdsOneOf(bytes: Uint8Array, texts: readonly string[]): boolean {
+/** Whether the file holds the text with this fingerprint, or has got the new one already. */
+export function holdsOneOf(bytes: Uint8Array, fingerprint: string, newText: string): boolean {
   const held = decodeFileToUtf8(bytes);
-  return texts.some((text) => text === held || decodeFileToUtf8(Buffer.from(text)) === held);
+  return createHash("sha256").update(held).digest("hex") === fingerprint || held === newText;
 }
 
 /**

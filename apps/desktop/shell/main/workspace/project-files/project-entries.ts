@@ -73,14 +73,13 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
     },
 
     /**
-     * The page's save. It holds the new text already, so no event tells it of the change. `expectedText` is what the page
-     * takes the file to hold: false when another program has put something else there.
+     * The page's save. It holds the new text already, so no event tells it of the change. `expectedText` is the
+     * fingerprint of what the page takes the file to hold: false when another program has put something else there.
      */
     writeFile(path: string, content: string, expectedText?: string): boolean {
       if (typeof content !== "string" || isManagedPath(path)) return false;
       const former = readFormerFile(path);
-      const isExpected = typeof expectedText !== "string" || holdsOneOf(former.bytes, [expectedText, content]);
-      if (!isExpected) return false;
+      if (typeof expectedText === "string" && !holdsOneOf(former.bytes, expectedText, content)) return false;
       makeFolder(dirname(path));
       const text = inFormOf(former.bytes, content);
       const projectRoot = findProjectRootFor(path);

@@ -1,0 +1,211 @@
+import { mkdirSync, rmSync } from "node:fs";
+import { dirname, posix } from "node:path";
+import { atomicWriteParts, readRegularFile } from "@tessary/desktop-agent";
+import type { Material, MaterialChapterDetection } from "@tessary/shared-contracts";
+import type { ToolEvents } from "../../../ground/channels/tool-events";
+import type { Logger } from "../../../ground/logging/process-logger";
+import { TextLimitError } from "../../../ground/text-thread/text-job";
+import { keepBeforeLoss } from "../../../workspace/local-history/local-history";
+import { historyRootOf, type Lane } from "../lane";
+import type { ChapterDecisionNeeds } from "./choose-headings";
+import { decideChapters } from "./decide-chapters";
+import { type IngestFailure, ingestFailure } from "./ingest-failure";
+import { type LocatedSource, locateSource, sizeOfSource } from "./locate-source";
+import { compareSourceJob, composeDerivedJob, type FormerDerivedText, rebuildChaptersJob } from "./material-text-jobs";
+import { polishSubtitleText } from "./polish-subtitles";
+import { readSource, type SourceReadingNeeds, type SourceText } from "./read-source";
+import { type NextStep, nextStepForSubtitles, nextStepForText } from "./reuse-derived";
+import { isSubtitleFormat, materialIdFor, materialSourcePath } from "./source-path";
+
+export interface MaterialIngestionNeeds extends SourceReadingNeeds, ChapterDecisionNeeds {
+  toolEvents: Pick<ToolEvents, "notifyUI">;
+  log: Logger;
+}
+
+export type IngestOutcome =
+  | "fresh"
+  | "reingested"
+  /** The derived text was kept, and its marker lines gave the chapters. */
+  | "reused"
+  /** It was kept because the author has edited it. */
+  | "reingest-skipped-manual";
+
+export interface IngestedMaterial {
+  ok: true;
+  /** Its id is that of the plain path, also where another project has a material there. */
+  material: Material;
+  /** From the lane's folder of source files. */
+  derivedRelPath: string;
+  outcome: IngestOutcome;
+}
+
+/** What the lane's store knows of the source from the last time. */
+export type RegisteredMaterial = Pick<Material, "contentHash" | "chapters" | "quality">;
+
+export type IngestMaterial = (
+  lane: Lane,
+  sourceRelPath: string,
+  registered?: RegisteredMaterial,
+) => Promise<IngestedMaterial | IngestFailure>;
+
+interface DividedText {
+  chapters: Material["chapters"];
+  detection: MaterialChapterDetection;
+  charCount: number;
+  notes: string[];
+}
+
+const MISSING_MARKERS_PRESERVE_NOTE = "章标记缺失：已保留既有章界，待重索引收敛为真实值。";
+
+/**
+ * Makes of a source file the text that the library reads, and the record of the material. To be called for one source of
+ * a lane at a time. What can go wrong with a file is answered, not thrown.
+ */
+export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
+  const { textThreads, toolEvents, log, generateText } = needs;
+
+  const ingest: IngestMaterial = async (lane, sourceRelPath, registered) => {
+    const place = locateSource(lane, sourceRelPath);
+    if (!place.ok) return place;
+    const source = await readSource(lane, place, needs);
+    if (!source.ok) return source;
+
+    const formerDerived = await readFormerDerived(place.derivedFile);
+    const compared = await textThreads.run(compareSourceJob, { content: source.content, derived: formerDerived });
+    const { contentHash, former } = compared;
+    if (compared.text.trim() === "") return ingestFailure("empty", `材料无可提取文本：${place.relPath}`);
+    const next = source.paragraphs
+      ? nextStepForSubtitles(compared, generateText !== undefined, registered?.contentHash)
+      : nextStepForText(compared, registered?.contentHash);
+    if (next.step === "refuse-emptied") {
+      const error = `派生 .md 已被清空而登记内容未变：${place.relPath}——请恢复派生文件或删除后重新摄取。`;
+      return ingestFailure("empty", error);
+    }
+
+    const divided =
+      next.step === "keep"
+        ? await keepChapters(next, registered)
+        : await divideAnew(lane, place, await textToDivide(next, source), former);
+    if ("ok" in divided) return divided;
+    const notes = [...source.notes, ...next.notes, ...divided.notes];
+    return {
+      ok: true,
+      material: assembleMaterial(lane, place, source, { ...divided, notes }, contentHash),
+      derivedRelPath: place.derivedRelPath,
+      outcome: next.step === "keep" ? next.outcome : former ? "reingested" : "fresh",
+    };
+  };
+
+  /** The chapters as the marker lines of the derived text stand now. */
+  const keepChapters = async (
+    { former, charCount }: Extract<NextStep, { step: "keep" }>,
+    registered?: RegisteredMaterial,
+  ): Promise<DividedText> => {
+    const { chapters, division } = await textThreads.run(rebuildChaptersJob, former.derived);
+    if (chapters.length === 0 && registered && registered.chapters.length > 0 && former.text.trim() !== "") {
+      const detection = registered.quality.chapterDetection;
+      return { chapters: registered.chapters, detection, charCount, notes: [MISSING_MARKERS_PRESERVE_NOTE] };
+    }
+    return { chapters, detection: { ...division, matchedFormats: [] }, charCount, notes: [] };
+  };
+
+  const textToDivide = async (
+    next: Extract<NextStep, { step: "divide" | "polish" }>,
+    { paragraphs = [] }: SourceText,
+  ) => (next.step === "divide" ? { text: next.text, notes: [] } : polishSubtitleText(paragraphs, { generateText }));
+
+  const divideAnew = async (
+    lane: Lane,
+    place: LocatedSource,
+    { text, notes }: { text: string; notes: string[] },
+    former?: FormerDerivedText,
+  ): Promise<DividedText | IngestFailure> => {
+    const { bounds, notes: chapterNotes, ...detection } = await decideChapters(text, needs);
+    const { derived, chapters } =
+      bounds.length === 0
+        ? { derived: text, chapters: [] }
+        : await textThreads.run(composeDerivedJob, { text, bounds, division: detection });
+    const failure = derived === former?.derived ? undefined : await writeDerived(lane, place, derived);
+    return failure ?? { chapters, detection, charCount: text.length, notes: [...notes, ...chapterNotes] };
+  };
+
+  const writeDerived = async (
+    lane: Lane,
+    { relPath, derivedRelPath, derivedFile }: LocatedSource,
+    derived: string,
+  ): Promise<IngestFailure | undefined> => {
+    // A model may have taken minutes. What was deleted meanwhile, material or project, must not come back.
+    const size = sizeOfSource(lane, relPath);
+    if (typeof size === "object") return size;
+    try {
+      keepBeforeLoss(historyRootOf(lane), derivedFile);
+      mkdirSync(dirname(derivedFile), { recursive: true });
+      await atomicWriteParts(derivedFile, [derived]);
+    } catch (error) {
+      log.error({ err: error, derivedRelPath }, "materialIngest: derived .md write failed");
+      return ingestFailure("parse-failed", `派生 .md 写入失败：${derivedRelPath}（请检查磁盘权限后重试摄取）`);
+    }
+    const sizeAfter = sizeOfSource(lane, relPath);
+    if (typeof sizeAfter === "object" && sizeAfter.reason === "missing") {
+      rmSync(derivedFile, { force: true });
+      return sizeAfter;
+    }
+    if (lane.scope === "project") {
+      // Nothing watches hidden folders, and a page with the old text would save it over the new one.
+      const path = materialSourcePath(lane.scope, derivedRelPath);
+      toolEvents.notifyUI({ type: "file:changed", projectPath: dirname(lane.materialsRoot), path });
+    }
+    return undefined;
+  };
+
+  const ingestMaterial: IngestMaterial = async (lane, sourceRelPath, registered) => {
+    try {
+      return await ingest(lane, sourceRelPath, registered);
+    } catch (error) {
+      if (!(error instanceof TextLimitError)) throw error;
+      log.warn({ err: error.message, sourceRelPath }, "material takes more than it may");
+      return ingestFailure("parse-failed", `材料内容太大，超出可处理的范围：${sourceRelPath}`);
+    }
+  };
+  return { ingestMaterial };
+}
+
+/** One that cannot be read is replaced, and stays in the history. */
+const readFormerDerived = (file: string): Promise<Buffer | undefined> => readRegularFile(file).catch(() => undefined);
+
+function assembleMaterial(
+  { scope, projectId }: Lane,
+  { relPath, format }: LocatedSource,
+  { via, scanned, nonUtf8 }: SourceText,
+  { chapters, detection, charCount, notes }: DividedText,
+  contentHash: string,
+): Material {
+  const sourcePath = materialSourcePath(scope, relPath);
+  const awaitsChapters = detection.method === "llm-fallback" && chapters.length === 0;
+  return {
+    materialId: materialIdFor(scope, sourcePath),
+    scope,
+    projectId,
+    kind: "prose",
+    name: posix.parse(relPath).name,
+    format,
+    provenance: {
+      medium: isSubtitleFormat(format) ? "video" : "other",
+      tier: "unspecified",
+      sourcePath,
+      via,
+      extractor: "builtin-text",
+      ingestedAt: new Date().toISOString(),
+      author: null,
+      lang: null,
+      originDate: null,
+      description: null,
+      url: null,
+    },
+    quality: { ok: !scanned && !nonUtf8, scanned, nonUtf8, parseNotes: notes, charCount, chapterDetection: detection },
+    chapters,
+    chunkSpans: [],
+    contentHash,
+    status: awaitsChapters ? "low-confidence" : "ready",
+  };
+}

@@ -1,0 +1,171 @@
+import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import {
+  type ChapterDivision,
+  type ChapterSpan,
+  type ChapterSplit,
+  canonicalBlank,
+  composeDerivedText,
+  extractHeadingCandidates,
+  type HeadingCandidate,
+  joinSubtitleCues,
+  normalizeMaterialText,
+  parseChapterMarkers,
+  parseSubtitle,
+  rebuildChaptersFromMarkers,
+  type SubtitleFormat,
+  type SubtitleParagraph,
+  scanLines,
+  shingleSimilarity,
+  splitChapters,
+  stripChapterMarkerLines,
+} from "@tessary/shared-contracts";
+import { contentHashOf } from "../../../ground/content-hash";
+import type { TextJob } from "../../../ground/text-thread/text-job";
+import {
+  decodeTextDocument,
+  NON_UTF8_SUSPECT_RATIO,
+  utf8ReplacementCharRatio,
+} from "../../document-reading/decode-text";
+
+// A novel of five million characters takes a good part of a second in each of these.
+
+const jobOf = <Input, Answer>(name: string, answer: (input: Input) => Answer): TextJob<Input, Answer> => ({
+  name,
+  *answers(input) {
+    yield answer(input);
+  },
+});
+
+/** Of a long text its beginning tells whether it is still the same one. */
+const ATTACHMENT_SAMPLE_MAX_CHARS = 8000;
+
+export interface SubtitleText {
+  paragraphs: SubtitleParagraph[];
+  /** What the parser remarked. */
+  parserNotes: string[];
+  encoding: "utf-8" | "gb18030" | "unknown";
+}
+
+export const readSubtitleJob = jobOf(
+  "text of subtitles",
+  ({ bytes, format }: { bytes: Uint8Array; format: SubtitleFormat }): SubtitleText => {
+    const { text, encoding } = decodeSubtitle(bytes);
+    const { cues, notes } = parseSubtitle(text, format);
+    return { paragraphs: joinSubtitleCues(cues), parserNotes: notes, encoding };
+  },
+);
+
+function decodeSubtitle(bytes: Uint8Array): { text: string; encoding: SubtitleText["encoding"] } {
+  const text = decodeTextDocument(bytes);
+  if (utf8ReplacementCharRatio(bytes) <= NON_UTF8_SUSPECT_RATIO) return { text, encoding: "utf-8" };
+  const chinese = new TextDecoder("gb18030").decode(bytes);
+  const unread = chinese.split("\uFFFD").length - 1;
+  if (unread > chinese.length * NON_UTF8_SUSPECT_RATIO) return { text, encoding: "unknown" };
+  return { text: chinese, encoding: "gb18030" };
+}
+
+/** The derived text that a source has already, beside the text that the source has now. */
+export interface FormerDerivedText {
+  derived: string;
+  /** Without its marker lines. */
+  text: string;
+  /** But for the number of empty lines. */
+  equalsSource: boolean;
+  /** From 0 to 1. */
+  similarity: number;
+  hasMarkers: boolean;
+  hasManualMarkers: boolean;
+}
+
+export interface ComparedSource {
+  text: string;
+  contentHash: string;
+  former?: FormerDerivedText;
+}
+
+export const compareSourceJob = jobOf(
+  "material beside its derived text",
+  ({ content, derived }: { content: string; derived?: Uint8Array }): ComparedSource => {
+    const text = normalizeMaterialText(content);
+    const source = { text, contentHash: contentHashOf(text) };
+    return derived === undefined ? source : { ...source, former: formerText(decodeFileToUtf8(derived), text) };
+  },
+);
+
+function formerText(derived: string, source: string): FormerDerivedText {
+  const text = stripChapterMarkerLines(derived);
+  const markers = parseChapterMarkers(derived);
+  const [sample, sourceSample] = [text, source].map((whole) => whole.slice(0, ATTACHMENT_SAMPLE_MAX_CHARS));
+  return {
+    derived,
+    text,
+    equalsSource: canonicalBlank(text) === canonicalBlank(source),
+    similarity: shingleSimilarity(sample ?? "", sourceSample ?? ""),
+    hasMarkers: markers.length > 0,
+    hasManualMarkers: markers.some(({ method }) => method === "manual"),
+  };
+}
+
+export const splitChaptersJob: TextJob<string, ChapterSplit> = jobOf("chapters by their headings", splitChapters);
+
+/** A line that may begin a chapter, with what a model needs to judge it. */
+export interface ChapterCandidate extends HeadingCandidate {
+  start: number;
+  /** The lines around it, cut short and empty where there is none. */
+  previous: string;
+  next: string;
+}
+
+export interface ChapterCandidates {
+  count: number;
+  /** Empty where there are more than asked for. */
+  candidates: ChapterCandidate[];
+}
+
+const PROMPT_CONTEXT_MAX_CHARS = 40;
+
+export const chapterCandidatesJob = jobOf(
+  "lines that may begin a chapter",
+  ({ text, most }: { text: string; most: number }): ChapterCandidates => {
+    const found = extractHeadingCandidates(text);
+    if (found.length > most) return { count: found.length, candidates: [] };
+    const lines = scanLines(text);
+    const contextAt = (index: number) => (lines[index]?.trimmed ?? "").slice(0, PROMPT_CONTEXT_MAX_CHARS);
+    const candidates = found.map(({ lineIndex, text }) => ({
+      lineIndex,
+      text,
+      start: lines[lineIndex]?.start ?? 0,
+      previous: contextAt(lineIndex - 1),
+      next: contextAt(lineIndex + 1),
+    }));
+    return { count: found.length, candidates };
+  },
+);
+
+export type ChapterBound = Omit<ChapterSpan, "index">;
+
+export const composeDerivedJob = jobOf(
+  "derived text with its chapters",
+  ({ text, bounds, division }: { text: string; bounds: ChapterBound[]; division: ChapterDivision }) =>
+    composeDerivedText(text, tileBoundaries(text, bounds), division),
+);
+
+/** What lies between two chapters belongs to the earlier one, and what lies before the first to that. */
+function tileBoundaries(text: string, bounds: readonly ChapterBound[]): ChapterBound[] {
+  return bounds.map(({ title, charStart }, at) => ({
+    title,
+    charStart: at === 0 ? 0 : charStart,
+    charEnd: bounds[at + 1]?.charStart ?? text.length,
+  }));
+}
+
+export const rebuildChaptersJob = jobOf("chapters by their marker lines", rebuildChaptersFromMarkers);
+
+export const materialTextJobs = [
+  readSubtitleJob,
+  compareSourceJob,
+  splitChaptersJob,
+  chapterCandidatesJob,
+  composeDerivedJob,
+  rebuildChaptersJob,
+];

@@ -1,0 +1,103 @@
+import { readRegularFile } from "@tessary/desktop-agent";
+import { errorMessage, type SubtitleFormat, type SubtitleParagraph } from "@tessary/shared-contracts";
+import type { TextThreads } from "../../../ground/text-thread/text-threads";
+import type { ParseDocument } from "../../document-reading/parse-document";
+import type { ParseFailure } from "../../document-reading/parse-result";
+import type { Lane } from "../lane";
+import { type IngestFailure, type IngestFailureReason, ingestFailure } from "./ingest-failure";
+import { type LocatedSource, sizeOfSource } from "./locate-source";
+import { readSubtitleJob } from "./material-text-jobs";
+import { joinedText } from "./polish-subtitles";
+import { isSubtitleFormat } from "./source-path";
+
+export interface SourceText {
+  ok: true;
+  content: string;
+  /** Of subtitles: what is spoken without a pause. */
+  paragraphs?: SubtitleParagraph[];
+  /** The road by which the text was read. */
+  via: string;
+  scanned: boolean;
+  nonUtf8: boolean;
+  notes: string[];
+}
+
+export interface SourceReadingNeeds {
+  parseDocumentToMarkdown: ParseDocument;
+  textThreads: Pick<TextThreads, "run">;
+}
+
+export function readSource(
+  lane: Lane,
+  source: LocatedSource,
+  { parseDocumentToMarkdown, textThreads }: SourceReadingNeeds,
+): Promise<SourceText | IngestFailure> {
+  const { format } = source;
+  return isSubtitleFormat(format)
+    ? readSubtitles(source, format, textThreads)
+    : readDocument(lane, source.relPath, parseDocumentToMarkdown);
+}
+
+async function readSubtitles(
+  { file, relPath }: LocatedSource,
+  format: SubtitleFormat,
+  textThreads: Pick<TextThreads, "run">,
+): Promise<SourceText | IngestFailure> {
+  let bytes: Buffer;
+  try {
+    bytes = await readRegularFile(file);
+  } catch (error) {
+    return ingestFailure("read-failed", `读取文件失败：${errorMessage(error)}`);
+  }
+  if (bytes.length === 0) return ingestFailure("empty", `材料无可提取文本：${relPath}`);
+  const { paragraphs, parserNotes, encoding } = await textThreads.run(readSubtitleJob, { bytes, format });
+  const content = joinedText(paragraphs);
+  if (content.trim() === "") {
+    const why = parserNotes.join("；") || "未解析出字幕内容";
+    const error = `字幕无可提取文本：${relPath}（${why}）——可能不是字幕文件或结构已损坏。`;
+    return ingestFailure("parse-failed", error);
+  }
+  return {
+    ok: true,
+    content,
+    paragraphs,
+    via: "builtin-subtitle",
+    scanned: false,
+    nonUtf8: encoding === "unknown",
+    notes: [...ENCODING_NOTES[encoding], ...parserNotes],
+  };
+}
+
+const ENCODING_NOTES = {
+  "utf-8": [],
+  gb18030: ["字幕文件疑似 GBK/GB18030 编码：已按 GB18030 解码（如仍有乱码请转存为 UTF-8 后重新摄取）。"],
+  unknown: ["疑似非 UTF-8 编码（GBK/GB18030 等）——已按 UTF-8 解码，正文可能出现乱码；建议先转存为 UTF-8 后重新解析。"],
+};
+
+async function readDocument(lane: Lane, relPath: string, parse: ParseDocument): Promise<SourceText | IngestFailure> {
+  const reading = await parse(lane.materialsRoot, relPath);
+  if (!reading.ok) return documentFailure(lane, relPath, reading);
+  const { content, via, notes, scanned = false, nonUtf8 = false } = reading;
+  return { ok: true, content, via, scanned, nonUtf8, notes };
+}
+
+const REASONS: Readonly<Record<ParseFailure["reason"], IngestFailureReason>> = {
+  missing: "missing",
+  empty: "empty",
+  "read-failed": "read-failed",
+  "parse-failed": "parse-failed",
+  scanned: "scanned",
+  unsupported: "unsupported-format",
+  "too-large-pdf": "too-large",
+};
+
+function documentFailure(lane: Lane, relPath: string, { reason, error }: ParseFailure): IngestFailure {
+  if (reason === "scanned") {
+    const advice = "材料摄取需要可检索文本——请配置文档解析端点（设置「研究与视觉」）后重试。";
+    return ingestFailure(reason, `${error}${advice}`);
+  }
+  if (reason !== "missing") return ingestFailure(REASONS[reason], error);
+  // To the reader a file out of reach is missing too.
+  const size = sizeOfSource(lane, relPath);
+  return typeof size === "object" ? size : ingestFailure("read-failed", error);
+}

@@ -1,0 +1,83 @@
+import type { ComparedSource, FormerDerivedText } from "./material-text-jobs";
+import { NO_POLISH_MODEL, subtitleDegradeNote } from "./polish-subtitles";
+
+/** What becomes of a source whose text was compared with the derived text that it has already. */
+export type NextStep =
+  /** The derived text stays as the author left it, and its marker lines give the chapters. */
+  | {
+      step: "keep";
+      former: FormerDerivedText;
+      charCount: number;
+      outcome: "reused" | "reingest-skipped-manual";
+      notes: string[];
+    }
+  /** The text is divided into chapters anew. */
+  | { step: "divide"; text: string; notes: string[] }
+  /** So is what a model makes of the subtitles. */
+  | { step: "polish"; notes: string[] }
+  | { step: "refuse-emptied" };
+
+const SMALL_CHANGE_SIMILARITY = 0.8;
+
+const UNCHANGED = "原件未变更：沿用派生 .md 已存档的章界（人工标记优先保留）。";
+const EDITED_BY_HAND =
+  "派生 .md 含人工编辑（原件未变更）：已保留人工内容未覆写——如需按原件重摄取，请先确认并移除/改名派生 .md 后重试。";
+const MANUAL_MARKERS_LOST =
+  "原件内容变更后人工章标记不再保留（已知限制：内容变更回自动分章，.brimel/history 有旧版快照）。";
+
+/** `registeredHash` is that of the source's text when it was last taken in. */
+export function nextStepForText({ text, contentHash, former }: ComparedSource, registeredHash?: string): NextStep {
+  if (!former) return { step: "divide", text, notes: [] };
+  if (former.equalsSource) {
+    if (!former.hasMarkers) return { step: "divide", text, notes: [] };
+    return { step: "keep", former, charCount: text.length, outcome: "reused", notes: [UNCHANGED] };
+  }
+  // The source is still the one that was registered, so it is the copy that somebody changed.
+  if (registeredHash === contentHash) {
+    return {
+      step: "keep",
+      former,
+      charCount: former.text.length,
+      outcome: "reingest-skipped-manual",
+      notes: [EDITED_BY_HAND],
+    };
+  }
+  const note =
+    former.similarity >= SMALL_CHANGE_SIMILARITY
+      ? `原件内容小幅变更（相似度 ${former.similarity.toFixed(2)}），已重新自动分章。`
+      : "原件内容已大幅变更，已重新自动分章。";
+  return { step: "divide", text, notes: [note, ...noteManualMarkerLoss(former)] };
+}
+
+/** A polished text differs from its source, so only the hash can tell whether the subtitles have changed. */
+export function nextStepForSubtitles(
+  { contentHash, former }: ComparedSource,
+  canPolish: boolean,
+  registeredHash?: string,
+): NextStep {
+  if (!former) return { step: "polish", notes: [] };
+  const isUnchanged = registeredHash === undefined ? former.equalsSource : registeredHash === contentHash;
+  if (!isUnchanged) {
+    const note =
+      registeredHash === undefined
+        ? "登记校验不可用，字幕已按本次解析重新整理。"
+        : "原件内容已变更，字幕已重新解析并整理。";
+    return { step: "polish", notes: [note, ...noteManualMarkerLoss(former)] };
+  }
+  if (former.text.trim() === "") return { step: "refuse-emptied" };
+
+  const isPlain = former.equalsSource;
+  // Chapters that the author has set would be lost with the plain text, again at each try.
+  if (isPlain && canPolish && !former.hasManualMarkers) {
+    return { step: "polish", notes: ["原件未变：上次为纯拼合降级态，已自动重新书面化整理。"] };
+  }
+  if (!former.hasMarkers) {
+    return { step: "divide", text: former.text, notes: ["原件未变更：沿用已整理文本重试分章（上次分章挂起）。"] };
+  }
+  const plainNote = subtitleDegradeNote(canPolish ? "章界已人工标记，不再重新整理" : NO_POLISH_MODEL);
+  const note = isPlain ? plainNote : "字幕沿用已书面化整理稿（原件未变，不重烧整理）。";
+  return { step: "keep", former, charCount: former.text.length, outcome: "reused", notes: [UNCHANGED, note] };
+}
+
+const noteManualMarkerLoss = ({ hasManualMarkers }: FormerDerivedText): string[] =>
+  hasManualMarkers ? [MANUAL_MARKERS_LOST] : [];

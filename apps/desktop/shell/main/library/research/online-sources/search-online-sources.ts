@@ -1,0 +1,61 @@
+import { errorMessage, type OnlineSourceHit } from "@tessary/shared-contracts";
+import type { Logger } from "../../../ground/logging/process-logger";
+import { hostOf } from "../web-search/engines/engine";
+import type { RunWebSearch } from "../web-search/web-search";
+import { MOST_HITS, runWikiSiteSearches } from "../wiki/search-sites";
+import type { WikiToolNeeds } from "../wiki/wiki-search-tool";
+import { wikiOutboundAllowlist } from "../wiki/wiki-sites";
+
+const DEFAULT_LIMIT = 20;
+const LIMIT_MAX = 50;
+
+export interface OnlineSearchNeeds extends WikiToolNeeds {
+  runWebSearchCore: RunWebSearch;
+  log: Logger;
+}
+
+/** Never fails. `limit` is brought into its bounds. */
+export type SearchOnlineSources = (query: string, limit?: number) => Promise<OnlineSourceHit[]>;
+
+/** Pages that the author could add to the materials, those of wikis first. */
+export function createOnlineSearch({
+  runWebSearchCore,
+  wikiSites,
+  askWiki,
+  log,
+}: OnlineSearchNeeds): SearchOnlineSources {
+  return async function searchOnlineSourcesCore(givenQuery, givenLimit = DEFAULT_LIMIT) {
+    const query = givenQuery.trim();
+    if (!query) return [];
+    const wanted = Number.isFinite(givenLimit) ? Math.round(givenLimit) : DEFAULT_LIMIT;
+    const limit = Math.min(Math.max(wanted, 1), LIMIT_MAX);
+
+    const sites = wikiSites();
+    const wikiHosts = new Set(sites.map(({ apiBaseUrl }) => hostOf(apiBaseUrl)));
+    const searchWikis = async (): Promise<OnlineSourceHit[]> => {
+      const allowlist = wikiOutboundAllowlist(sites);
+      const searches = await runWikiSiteSearches(askWiki, { sites, query, limit: MOST_HITS, allowlist });
+      const hits = searches.flatMap((search) => search.hits);
+      return hits.map(({ site, ...hit }) => ({ ...hit, source: `wiki:${site}`, categoryHint: "community-wiki" }));
+    };
+    const searchWeb = async (): Promise<OnlineSourceHit[]> => {
+      const { outcome } = await runWebSearchCore(query);
+      return outcome.hits.map(({ title, url, snippet }) => ({
+        title,
+        url,
+        snippet,
+        source: "web",
+        ...(wikiHosts.has(hostOf(url)) && { categoryHint: "community-wiki" }),
+      }));
+    };
+    const withoutFailure = (error: unknown): OnlineSourceHit[] => {
+      log.warn({ err: errorMessage(error), query }, "online sources: a part of the search failed");
+      return [];
+    };
+    const found = await Promise.all([searchWikis().catch(withoutFailure), searchWeb().catch(withoutFailure)]);
+
+    const byUrl = new Map<string, OnlineSourceHit>();
+    for (const hit of found.flat()) if (!byUrl.has(hit.url)) byUrl.set(hit.url, hit);
+    return [...byUrl.values()].slice(0, limit);
+  };
+}
