@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
 import { build } from "vite";
 import { interfaceTexts } from "./interface-texts.mjs";
+import { buildToolServer } from "./tool-server.mjs";
 
 const repository = fileURLToPath(new URL("../../", import.meta.url));
 const desktop = `${repository}apps/desktop/`;
@@ -83,7 +84,12 @@ async function buildMainProcess(outDir, define = {}) {
       rollupOptions: { output: { postBanner: "(() => {", postFooter: "return buildDesktopApi })()" } },
     },
   };
-  await Promise.all([build(mainProcess), build(pageBridge), copyRulesets(`${outDir}rulesets`)]);
+  await Promise.all([
+    build(mainProcess),
+    build(pageBridge),
+    buildToolServer(`${outDir}agy-bridge`),
+    copyRulesets(`${outDir}rulesets`),
+  ]);
 }
 
 /** Anew, so that no rule stays behind that its ruleset has dropped. */

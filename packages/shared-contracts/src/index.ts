@@ -260,6 +260,7 @@ export * from "./text-segments/chapter-chunks";
 export * from "./text-segments/chapter-labels";
 export * from "./text-segments/chapter-markers";
 export * from "./text-segments/chapter-split";
+export * from "./text-segments/cited-paragraphs";
 export * from "./text-segments/derived-text";
 export * from "./text-segments/heading-patterns";
 export * from "./text-segments/paragraph-blocks";

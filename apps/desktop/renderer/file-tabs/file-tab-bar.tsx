@@ -104,6 +104,10 @@ function Tab({ id, t, isDropTarget, onMenu, drag }: TabProps) {
         // The middle button would begin to scroll the strip.
         if (event.button === 1) event.preventDefault();
       }}
+      onMouseUp={(event) => {
+        // Under Linux, it would paste the selected text into the editor, which still has the keyboard.
+        if (event.button === 1) event.preventDefault();
+      }}
       onAuxClick={(event) => {
         if (event.button === 1) close();
       }}

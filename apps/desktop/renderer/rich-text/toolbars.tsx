@@ -59,8 +59,10 @@ const menuItems: readonly MenuItem[] = [
 
 const HEADINGS = [1, 2, 3] as const;
 
-/** A press leaves keyboard and selection in the text. */
-const keepFocus = (event: MouseEvent) => event.preventDefault();
+/** A press leaves keyboard and selection in the text. The middle button would paste into it under Linux. */
+const keepFocus = (event: MouseEvent) => {
+  if (event.button === 0) event.preventDefault();
+};
 
 export function FormattingToolbar({ editor }: { editor: Editor }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
@@ -168,6 +170,7 @@ export function BubbleToolbar({ editor }: { editor: Editor }) {
           aria-label={t(item.label)}
           aria-pressed={active[at]}
           onMouseDown={(event) => {
+            if (event.button !== 0) return;
             event.preventDefault();
             item.run(editor.chain().focus()).run();
           }}

@@ -2,6 +2,7 @@ import { lintChaptersJob, mendChapterJob, projectReportJob, readReportJob } from
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
 import { epubTextJob, pdfTextJob, plainTextJob, wordTextJob } from "./library/document-reading/extract-jobs";
 import { materialTextJobs } from "./library/materials/ingestion/material-text-jobs";
+import { materialPassagesJob } from "./library/materials/passage-text-job";
 import { pageTextJob } from "./library/research/web-pages/page-text";
 import { resultPageJob } from "./library/research/web-search/engines/result-page";
 import { readDocumentJob } from "./workspace/project-document/read-document-job";
@@ -25,4 +26,5 @@ serveTextJobs([
   epubTextJob,
   plainTextJob,
   ...materialTextJobs,
+  materialPassagesJob,
 ]);

@@ -133,7 +133,7 @@ export function buildImagesParts(content: string, images: readonly MessageImage[
 const toolFunctions = new WeakMap<ToolDefinition, ToolFunction>();
 
 /** Rendered once a tool: doing it for all of them takes longer than a frame, and every request carries them. */
-function toolFunction(tool: ToolDefinition): ToolFunction {
+export function toolFunction(tool: ToolDefinition): ToolFunction {
   const known = toolFunctions.get(tool);
   if (known) return known;
   const { id, description, parameters } = tool;

@@ -23,13 +23,18 @@ export function BudgetCapsFields({ softCny, hardCny, onSaved, t }: BudgetCapsFie
   const [typed, setTyped] = useState(() => typedCaps({ softCny, hardCny }));
   const [hasFocus, setHasFocus] = useState(false);
   const [isSaving, setIsSaving] = useState(false);
+  /** What was stored when the fields last took or saved it. */
   const synced = useRef<BudgetCaps>({ softCny, hardCny });
+  /** After a save, the page still tells the former lines for a moment: only news are taken over. */
+  const told = useRef<BudgetCaps>({ softCny, hardCny });
   /** Where the author went while the fields could not take the focus. */
   const nextField = useRef<HTMLElement | null>(null);
 
   useEffect(() => {
     const stored = { softCny, hardCny };
-    if (hasFocus || sameCaps(stored, synced.current)) return;
+    if (hasFocus || sameCaps(stored, told.current)) return;
+    told.current = stored;
+    if (sameCaps(stored, synced.current)) return;
     synced.current = stored;
     setTyped(typedCaps(stored));
   }, [hasFocus, softCny, hardCny]);
@@ -46,7 +51,7 @@ export function BudgetCapsFields({ softCny, hardCny, onSaved, t }: BudgetCapsFie
     if (isSaving) return;
     setHasFocus(false);
     if (problem === "crossed") return;
-    if (problem) return setTyped(typedCaps({ softCny, hardCny }));
+    if (problem) return setTyped(typedCaps(synced.current));
     const caps = readCaps(typed);
     if (sameCaps(caps, synced.current)) return;
     nextField.current = relatedTarget instanceof HTMLInputElement ? relatedTarget : null;

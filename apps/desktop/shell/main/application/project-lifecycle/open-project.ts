@@ -3,6 +3,7 @@ import { cancelBgTasksForProject } from "@tessary/desktop-agent";
 import { errorMessage } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
+import type { Materials } from "../../library/materials/materials";
 import type { IndexWatchers } from "../../story/story-index/index-watchers";
 import { findRenewableProject } from "../../story/story-index/renewable-projects";
 import type { StoryIndex } from "../../story/story-index/story-index";
@@ -14,6 +15,7 @@ export interface OpenProjectNeeds {
   projectWatcher: Pick<ProjectWatcher, "watchProject" | "unwatchProject">;
   indexWatchers: IndexWatchers;
   storyIndex: Pick<StoryIndex, "reindexAssetCards" | "reindexAllSettingMd" | "rebuildChapterChunks">;
+  materials: Pick<Materials, "watchers" | "materialIndexer">;
   projectRepository: Pick<ProjectRepository, "getProject">;
   toolEvents: Pick<ToolEvents, "notifyUI">;
   log: Logger;
@@ -26,8 +28,8 @@ const INDEX_AFTER_MS = 2000;
 
 /** Follows the files of the one project that the author has open. */
 export function createOpenProject(needs: OpenProjectNeeds) {
-  const { projectWatcher, indexWatchers, storyIndex, projectRepository, toolEvents, log } = needs;
-  const followers = projectFollowers(indexWatchers);
+  const { projectWatcher, indexWatchers, storyIndex, materials, projectRepository, toolEvents, log } = needs;
+  const followers = projectFollowers(indexWatchers, materials.watchers);
   let openFolder: string | undefined;
   let indexing: NodeJS.Timeout | undefined;
   /** Every folder since the last `unwatchProject`: agents may still be at work in those that were open before. */
@@ -62,6 +64,9 @@ export function createOpenProject(needs: OpenProjectNeeds) {
         .rebuildChapterChunks(project.projectId, resolve(projectDir))
         .catch((err) => log.warn({ err, projectDir }, "chapter chunk open-project backfill failed - continuing"));
     }
+    materials.materialIndexer
+      .backfillProjectMaterials(projectDir)
+      .catch((err) => log.warn({ err, projectDir }, "material open-project backfill failed - continuing"));
   };
 
   const stopWatching = () => {

@@ -1,3 +1,4 @@
+import type { LaneWatchers } from "../../library/materials/lane-watchers";
 import type { IndexWatchers } from "../../story/story-index/index-watchers";
 
 /** What keeps an index in step with the files of the open project. */
@@ -9,7 +10,10 @@ export interface ProjectFollower {
 }
 
 /** The one list of them, for the opening and closing of projects and for the end of the application. */
-export function projectFollowers(watchers: IndexWatchers): readonly ProjectFollower[] {
+export function projectFollowers(
+  watchers: IndexWatchers,
+  materialWatchers: Pick<LaneWatchers, "startProjectMaterialWatcher" | "stopProjectMaterialWatcher">,
+): readonly ProjectFollower[] {
   return [
     {
       name: "asset card watcher",
@@ -28,6 +32,12 @@ export function projectFollowers(watchers: IndexWatchers): readonly ProjectFollo
       start: watchers.startChapterChunkWatcher,
       stop: watchers.stopChapterChunkWatcher,
       stopWarning: "stopChapterChunkWatcher on quit failed",
+    },
+    {
+      name: "material watcher",
+      start: materialWatchers.startProjectMaterialWatcher,
+      stop: materialWatchers.stopProjectMaterialWatcher,
+      stopWarning: "stopProjectMaterialWatcher on quit failed",
     },
   ];
 }

@@ -3,6 +3,8 @@ import type { Platform } from "@tessary/desktop-host";
 import { setCliTextDriver } from "@tessary/model-protocols";
 import { createAgentHost } from "../../agents/agent/agent-host";
 import { createChapterLanding } from "../../agents/chapter-chain/accept-chapter";
+import { createTextAgent } from "../../agents/command-line-agent/agent-files/text-agent";
+import { createKeyProbes } from "../../agents/command-line-agent/keys/probe-login";
 import { defaultAgyPoolDeps } from "../../agents/command-line-agent/processes/spawn-agent";
 import { createAntigravityCliDriver } from "../../agents/command-line-agent/text-driver";
 import { createTaskRecords } from "../../agents/task-records/task-records";
@@ -15,6 +17,10 @@ import type { Logger } from "../../ground/logging/process-logger";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createTextThreads } from "../../ground/text-thread/text-threads";
 import { createCraft } from "../../library/craft/craft";
+import { generateCraftDistill } from "../../library/craft/distillation/distill-model";
+import { createCraftDistillation } from "../../library/craft/distillation/distillation";
+import { generateChapterFallback } from "../../library/materials/ingestion/material-model";
+import { createMaterials, type Materials } from "../../library/materials/materials";
 import { createPictureReading } from "../../library/picture-reading/picture-reading";
 import { createResearch } from "../../library/research/research";
 import { createCircuitBreaker } from "../../models/model-gateway/circuit-breaker";
@@ -99,7 +105,9 @@ export function createApplication(options: ApplicationOptions) {
   });
   const pictureReading = createPictureReading({ pictures: platform.pictures, readModelConfig, models, log });
   imageParts.installAgentImagePartsCore(pictureReading.prepareVisionImage);
-  const commandLineTextDriver = createAntigravityCliDriver(defaultAgyPoolDeps());
+  const textAgent = createTextAgent({ home, readModelConfig, log });
+  const { resolveTextAgent } = textAgent;
+  const commandLineTextDriver = createAntigravityCliDriver(defaultAgyPoolDeps(), { resolveTextAgent });
   setCliTextDriver(commandLineTextDriver.generateText);
   const modelGateway = createModelGateway({ models, imageParts, breaker: createCircuitBreaker(log), log });
   const worldStore = createWorldStore(database);
@@ -118,24 +126,43 @@ export function createApplication(options: ApplicationOptions) {
     embed,
     log,
   };
-  const craft = createCraft({ ...storyIndexNeeds, home, resourcesDir: platform.app.facts.resourcesDir });
+  const craft = createCraft({
+    ...storyIndexNeeds,
+    home,
+    resourcesDir: platform.app.facts.resourcesDir,
+    renewMaterials: (resolveModel) => materials.materialIndexer.renewSharedMaterials(resolveModel),
+  });
   const storyIndex = createStoryIndex({
     ...storyIndexNeeds,
     renewCraftVectors: craft.documents.renewStaleVectors,
+    renewProjectMaterials: (...renewed) => materials.materialIndexer.renewProjectMaterials(...renewed),
   });
   const indexWatchers = createIndexWatchers({ ...storyIndexNeeds, storyIndex, allowedPaths });
   const mentionStore = createMentionStore({ database, worldStore, log });
   const projectWatcher = createProjectWatcher({ toolEvents, allowedPaths, log });
+  const { credentials, research: browser } = platform;
+  const research = createResearch({ home, credentials, browser, textThreads, log });
+  const materials: Materials = createMaterials({
+    ...storyIndexNeeds,
+    home,
+    cards: craft.tessaryCraftCardRepository,
+    distillLedgers: craft.distillLedgers,
+    parseDocumentToMarkdown: research.parseDocumentToMarkdown,
+    generateText: (request) => generateChapterFallback(modelGateway, request),
+    textThreads,
+    toolEvents,
+    channels,
+    allowedPaths,
+  });
   const openProject = createOpenProject({
     projectWatcher,
     indexWatchers,
     storyIndex,
+    materials,
     projectRepository,
     toolEvents,
     log,
   });
-  const { credentials, research: browser } = platform;
-  const research = createResearch({ home, credentials, browser, textThreads, log });
   const services = {
     platform,
     log,
@@ -170,14 +197,23 @@ export function createApplication(options: ApplicationOptions) {
     imageParts,
     modelGateway,
     commandLineTextDriver,
+    textAgent,
+    keyProbes: createKeyProbes({ readModelConfig, toolEvents, log }),
     usage: createUsage({ database, readModelConfig, readUserPreferences: preferencesFile.readUserPreferences, log }),
     craft,
+    materials,
+    craftDistillation: createCraftDistillation({
+      ...storyIndexNeeds,
+      craft,
+      materials: materials.materialIndexer,
+      generateText: (request) => generateCraftDistill(modelGateway, request),
+      notify: (event) => channels.push("craft:distill-progress", event),
+    }),
     craftReaders: {
       getCraftCard: craft.tessaryCraftCardRepository.getCraftCard,
       getCraftTerm: craft.tessaryCraftTermRepository.getCraftTerm,
-      // Until there is a library of materials, no card can name one and no passage is indexed.
-      getMaterialRow: () => null,
-      lookupMaterialChunkSpans: () => new Map(),
+      getMaterialRow: (materialId: string) => materials.materialIndexer.getMaterialRow(materialId) ?? null,
+      lookupMaterialChunkSpans: materials.materialIndexer.lookupMaterialChunkSpans,
     },
     research,
     pictureReading,

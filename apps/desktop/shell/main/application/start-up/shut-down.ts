@@ -18,13 +18,22 @@ export type ShutDownStep = Step<ShutDown> & { warning: string };
  * What is stopped before the database closes. Services still to come enter at their place here: watchers of asset
  * cards, settings documents, chapters, global and project materials; bridge, bridge sessions.
  */
-const shutDownSteps = ({ indexWatchers }: Application): readonly ShutDownStep[] => [
+const shutDownSteps = ({ indexWatchers, materials }: Application): readonly ShutDownStep[] => [
   {
     name: "watcher of the craft folder",
     run: ({ craft }) => craft.folderWatcher.stopCraftKbWatcher(),
     warning: "stopCraftKbWatcher on quit failed",
   },
-  ...projectFollowers(indexWatchers).map(({ name, stop, stopWarning }) => ({ name, run: stop, warning: stopWarning })),
+  ...projectFollowers(indexWatchers, materials.watchers).map(({ name, stop, stopWarning }) => ({
+    name,
+    run: stop,
+    warning: stopWarning,
+  })),
+  {
+    name: "watcher of the shared materials",
+    run: materials.watchers.stopGlobalMaterialWatcher,
+    warning: "stopGlobalMaterialWatcher on quit failed",
+  },
   {
     name: "command-line text driver",
     run: ({ commandLineTextDriver }) => commandLineTextDriver.dispose(),

@@ -3,10 +3,14 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatformOptions } from "@tessary/desktop-host";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { installCommandLineAgent } from "../../../../../../tests/support/command-line-agent/install-agent";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createApplication } from "./application";
 import { shutDown } from "./shut-down";
 import { startApplication } from "./start-application";
+
+// Every start listens for uncaught errors, and a process has one end.
+process.setMaxListeners(30);
 
 let home: string;
 beforeEach(() => {
@@ -49,6 +53,23 @@ it("opens the window with every channel answered or refused by name", async () =
   expect(await platform.page.request("app:get-version")).toBe("0.0.0");
   await expect(platform.page.request("deconstruction:nobody")).rejects.toThrow('"deconstruction:nobody"');
   expect(platform.resolveFile(`brimel-file://${home}/Tessary/a.png`)).toBe(join(home, "Tessary", "a.png"));
+});
+
+it("looks after the command-line agent of an author who has one", async () => {
+  const { executable, behave } = installCommandLineAgent(join(home, "agy"));
+  behave({ login: { stderr: "login required", exitCode: 1 } });
+  const keysDir = join(home, ".brimel", "model", "keys");
+  mkdirSync(keysDir, { recursive: true });
+  const key = `id: key_001\nname: 命令行\nprotocol: antigravity-cli\ncliExecutable: ${executable}\n`;
+  writeFileSync(join(keysDir, "key_001.yaml"), `${key}models.0.id: writer-large\nmodels.0.capability: text\n`);
+  const { platform, settings } = prepare();
+  await startApplication(settings);
+
+  const payload = { type: "cli:auth-dead", keys: [{ keyId: "key_001", keyName: "命令行" }] };
+  await vi.waitFor(() => expect(platform.page.heard).toContainEqual({ channel: "tool:event", payload }), 10_000);
+  expect(await platform.page.request("model:cli-probe-status")).toMatchObject({ key_001: { status: "auth-dead" } });
+  const status = await platform.page.request("agy-text-agent:status");
+  expect(status).toMatchObject({ enabled: true, cliKeyPresent: true, fileState: "current" });
 });
 
 describe("closing", () => {

@@ -24,6 +24,16 @@ const indexingSteps: readonly Step<Application>[] = [
     run: ({ storyIndex }) => storyIndex.reconcileEmbeddingIndexOnStartup(),
     warning: "embedding index startup reconcile failed - continuing",
   },
+  {
+    name: "shared materials",
+    run: async ({ materials }) => void (await materials.materialIndexer.backfillGlobalMaterials()),
+    warning: "material global-lane startup backfill failed - continuing",
+  },
+  {
+    name: "watcher of the shared materials",
+    run: ({ materials }) => materials.watchers.startGlobalMaterialWatcher(),
+    warning: "material watcher (global) not started - continuing",
+  },
 ];
 
 /**
@@ -98,6 +108,18 @@ export const startUpSteps: readonly Step<Application>[] = [
     warning: "research proxy startup apply failed - continuing",
   },
   {
+    name: "file of the command-line text agent",
+    async run({ isOnlyInstance, platform, textAgent }) {
+      // Another version would take the file away from the author's window, which still works with it.
+      if (!isOnlyInstance) return;
+      // The first look at the keys may bring them over from older files, and then they are encrypted.
+      await platform.credentials.prepare();
+      textAgent.reconcileAtStartup();
+    },
+    background: true,
+    warning: "agy-text-agent: startup reconcile failed (non-fatal)",
+  },
+  {
     name: "search indexes",
     async run(application) {
       const { isOnlyInstance, platform, log } = application;
@@ -131,6 +153,16 @@ export const startUpSteps: readonly Step<Application>[] = [
       installTextAgentDegradationEventFace(toolEvents.notifyUI, () => platform.windows.current() !== undefined),
   },
   { name: "main window", run: ({ createWindow }) => createWindow() },
+  {
+    name: "logins of command-line keys",
+    async run({ smokeMode, platform, keyProbes }) {
+      if (smokeMode) return;
+      await platform.credentials.prepare();
+      await keyProbes.probeConfiguredCliKeysOnStartup();
+    },
+    background: true,
+    warning: "cli probe: startup sweep failed (non-fatal)",
+  },
   {
     name: "thread for long texts",
     run({ platform, textThreads }) {

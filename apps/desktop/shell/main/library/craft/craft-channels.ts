@@ -14,10 +14,13 @@ import {
   termMergeInput,
 } from "./channel-inputs";
 import type { Craft } from "./craft";
+import type { CraftDistillation } from "./distillation/distillation";
+import { queueDistillations } from "./distillation/queue-distillations";
 import { resolveMergeReview } from "./resolve-merge-review";
 
 export interface CraftChannelsNeeds {
   craft: Craft;
+  craftDistillation: CraftDistillation;
   log: Logger;
 }
 
@@ -25,7 +28,10 @@ export interface CraftChannelsNeeds {
  * Cards, their terms, and what waits for the author. Requests that change something always get an answer; those that read
  * reject when they are wrong.
  */
-export function registerCraftIpc(channels: DesktopChannels, { craft, log }: CraftChannelsNeeds): void {
+export function registerCraftIpc(
+  channels: DesktopChannels,
+  { craft, craftDistillation, log }: CraftChannelsNeeds,
+): void {
   const { tessaryCraftCardRepository: cards, tessaryCraftTermRepository: terms, mergeReviews, distillLedgers } = craft;
 
   /** Answers with what the work answers, or with the reason why it came to nothing. */
@@ -45,6 +51,12 @@ export function registerCraftIpc(channels: DesktopChannels, { craft, log }: Craf
     }
   };
 
+  channels.answer("craft:distill-run", (input: unknown) => {
+    const materialIds = isRecord(input) ? textsIn(input.materialIds).filter((id) => id.trim() !== "") : [];
+    return materialIds.length === 0
+      ? refuse("invalid-input", "需要非空 materialIds 字符串数组")
+      : queueDistillations(materialIds, { craftDistillation, log });
+  });
   channels.answer("craft:distill-status", (input: unknown) => {
     const materialIds = isRecord(input) ? (input.materialIds ?? []) : [];
     if (!Array.isArray(materialIds)) {

@@ -3,7 +3,7 @@ import { createCraftCardStore } from "./cards/card-store";
 import { createCraftDistillLedgers } from "./distillation/ledger";
 import { craftFolders } from "./documents/craft-document";
 import { type CraftDocumentsNeeds, createCraftDocumentIndex } from "./documents/index-documents";
-import { createCraftRebuild } from "./documents/rebuild";
+import { createCraftRebuild, type RenewSharedMaterials } from "./documents/rebuild";
 import { createStaleVectorRenewal } from "./documents/renew-stale-vectors";
 import { createCraftMergeReviews } from "./merge-reviews";
 import { createCraftTerms } from "./terms";
@@ -11,17 +11,18 @@ import { createCraftTerms } from "./terms";
 export interface CraftNeeds extends Omit<CraftDocumentsNeeds, "craftFolders"> {
   home: string;
   resourcesDir: string;
+  renewMaterials?: RenewSharedMaterials;
 }
 
 export type Craft = ReturnType<typeof createCraft>;
 
 /** What the author has learned of the craft: documents, cards with their vocabulary, and the questions that are open. */
-export function createCraft({ home, resourcesDir, ...given }: CraftNeeds) {
+export function createCraft({ home, resourcesDir, renewMaterials = async () => undefined, ...given }: CraftNeeds) {
   const needs = { ...given, craftFolders: craftFolders(home, resourcesDir) };
   const { database, log } = needs;
   const cards = createCraftCardStore(needs);
   const documentIndex = createCraftDocumentIndex(needs);
-  const reindexAllCraft = createCraftRebuild({ ...needs, documentIndex, cards });
+  const reindexAllCraft = createCraftRebuild({ ...needs, documentIndex, cards, renewMaterials });
   const { runCraftMergeResolveTransaction, ...mergeReviews } = createCraftMergeReviews({ database, cards });
   return {
     tessaryCraftCardRepository: { ...cards, runCraftMergeResolveTransaction },

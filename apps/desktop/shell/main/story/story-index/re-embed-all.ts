@@ -26,9 +26,13 @@ export interface ReEmbedAllNeeds {
   settingDocumentEntries: Pick<SettingDocumentEntries, "reindexAllSettingMd">;
   chapterChunks: Pick<ChapterChunks, "rebuildChapterChunks">;
   chapterSummaryEntries: Pick<ChapterSummaryEntries, "renewChapterSummaryEntries">;
+  renewProjectMaterials: RenewProjectMaterials;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   log: Logger;
 }
+
+/** Answers how many materials were written. */
+export type RenewProjectMaterials = (projectId: string, options: { force: boolean }) => Promise<number>;
 
 interface Renewal {
   name: string;
@@ -62,7 +66,7 @@ export function createReEmbedAll(needs: ReEmbedAllNeeds) {
     if (!model) return;
     const { modelId } = model;
     // Unlike "<>", these find their way through the index of the models.
-    const condition = `project_id = ? AND (model < ? OR model > ?) AND ${RENEWED_ENTRIES}`;
+    const condition = `project_id = ? AND (model < ? OR model > ?) AND (${RENEWED_ENTRIES} OR source_kind = 'material')`;
     const left = selectEntries(database, condition, projectId, modelId, modelId);
     await inPortions(database, left, (db, portion) => {
       if (database.isSqliteVecAvailable()) deleteVectors(db, portion);
@@ -112,6 +116,7 @@ export function createReEmbedAll(needs: ReEmbedAllNeeds) {
 
 function renewals(needs: ReEmbedAllNeeds, force: boolean): readonly Renewal[] {
   const { libraryAssetEntries, assetCardEntries, settingDocumentEntries, chapterChunks, chapterSummaryEntries } = needs;
+  const { renewProjectMaterials } = needs;
   return [
     {
       name: "tessary reindexAll",
@@ -136,6 +141,13 @@ function renewals(needs: ReEmbedAllNeeds, force: boolean): readonly Renewal[] {
       async run({ projectId, path }) {
         const renewed = await chapterSummaryEntries.renewChapterSummaryEntries(projectId, path);
         return renewed.reindexed > 0 ? renewed : undefined;
+      },
+    },
+    {
+      name: "material reindex",
+      async run({ projectId }) {
+        const reindexed = await renewProjectMaterials(projectId, { force });
+        return reindexed > 0 ? { reindexed } : undefined;
       },
     },
   ];

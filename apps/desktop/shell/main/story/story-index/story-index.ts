@@ -10,7 +10,7 @@ import { createLaterEmbedding } from "./embed-later";
 import { defaultEmbed, type Embed } from "./embedding-calls";
 import { createLibraryAssetEntries } from "./library-asset-entries";
 import { createProjectSnapshot, type LoadProject } from "./project-snapshot";
-import { createReEmbedAll } from "./re-embed-all";
+import { createReEmbedAll, type RenewProjectMaterials } from "./re-embed-all";
 import { createAssetCardEntries } from "./setting-card-entries";
 import { createSettingDocumentEntries } from "./setting-document-entries";
 import { DIM_PROBE_TEXT, PROBE_EMBEDDING, reconcileEmbeddingIndexOnStartup } from "./start-up-reconcile";
@@ -29,6 +29,7 @@ export interface StoryIndexNeeds {
   embed?: Embed;
   /** The craft's vectors are from the same model. They follow those of the stories. */
   renewCraftVectors?: () => Promise<void>;
+  renewProjectMaterials?: RenewProjectMaterials;
 }
 
 export type StoryIndex = ReturnType<typeof createStoryIndex>;
@@ -44,7 +45,7 @@ export function createStoryIndex(given: StoryIndexNeeds) {
     return projectDocuments.loadProject(projectDir);
   };
   const laterEmbedding = createLaterEmbedding(() => reconcile(), log);
-  const needs = { embed: defaultEmbed, ...given, ...laterEmbedding, loadProject };
+  const needs = { embed: defaultEmbed, renewProjectMaterials: async () => 0, ...given, ...laterEmbedding, loadProject };
   const writer = createEntryWriter(needs);
   const vectorTable = createEntryVectorTable(needs);
   const chapterChunks = createChapterChunks({ ...needs, writer });

@@ -1,9 +1,10 @@
-import { type ChildProcessWithoutNullStreams, execFile, spawn } from "node:child_process";
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { errorMessage } from "@tessary/shared-contracts";
 import { readLines } from "../read-lines";
+import { endWindowsTree } from "../run-once";
 import type { AgentProcess, AgyPoolDeps, SpawnOptions } from "./agent-process";
 
 /** How long the pipes of a program that has gone may stay open, held by something that it left running. */
@@ -91,10 +92,7 @@ export function spawnRealCli(executable: string, args: readonly string[], { cwd,
       treeKillDispatch({
         platform: process.platform,
         pid: child.pid,
-        taskkill(pid) {
-          const args = ["/PID", String(pid), "/T", "/F"];
-          execFile("taskkill", args, { windowsHide: true }, (error) => error && child.kill());
-        },
+        taskkill: () => endWindowsTree(child),
         groupKill: (pid) => process.kill(-pid, "SIGTERM"),
         plainKill: () => child.kill(),
       });

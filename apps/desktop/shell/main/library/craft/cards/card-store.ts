@@ -88,6 +88,14 @@ export function createCraftCardStore(needs: ClaimVectorsNeeds) {
         return taught ? store(db, { ...row, card: taught }) : refuse("invalid-input");
       }),
 
+    /** Its teachings contradict each other. That alone does not send the card back to the author's review. */
+    markCraftCardDisputed(cardId: string): void {
+      database
+        .getDb()
+        .prepare("UPDATE tessary_craft_card SET dispute = 1, updated_at = ? WHERE card_id = ?")
+        .run(new Date().toISOString(), cardId);
+    },
+
     /** Every edit sends the card back to the author's review, even one that changes nothing. */
     async patchCraftCard(cardId: string, patch: CraftCardPatch): Promise<CardMutation> {
       const patched = (db: Database): { row: CraftCardRow; card: CraftCard } | CardRefusal => {

@@ -1,5 +1,11 @@
 import { randomBytes } from "node:crypto";
-import { type CraftCard, type CraftTeaching, cutText, type QuotedPassage } from "@tessary/shared-contracts";
+import {
+  type CraftCard,
+  type CraftTeaching,
+  cutText,
+  type QuotedPassage,
+  withoutWhiteSpace,
+} from "@tessary/shared-contracts";
 import { hashOf } from "../../../ground/content-hash";
 
 const TITLE_LENGTH = 30;
@@ -51,7 +57,7 @@ export function newCraftTeaching(passage: QuotedPassage, note: string | null): C
 
 /** The same quote of the same version of a material is the same teaching, however the quote is laid out. */
 export function teachingIdFor(materialId: string, materialContentHash: string, quote: string): string {
-  const words = quote.replace(/[\s\u0085]/g, "");
+  const words = withoutWhiteSpace(quote);
   return `tea-${hashOf([materialId, materialContentHash, words].join("\0")).slice(0, 12)}`;
 }
 

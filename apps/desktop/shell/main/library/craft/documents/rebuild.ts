@@ -1,4 +1,4 @@
-import { errorMessage } from "@tessary/shared-contracts";
+import { errorMessage, type ResolvedModel } from "@tessary/shared-contracts";
 import { CRAFT_VECTORS } from "../../../ground/database/tables/craft-entries";
 import { replaceVectorTable } from "../../../ground/database/vector-tables";
 import { probeEmbeddingDim } from "../../../story/story-index/vector-table";
@@ -18,14 +18,18 @@ export interface CraftRebuild {
 export interface CraftRebuildNeeds extends CraftDocumentsNeeds {
   documentIndex: Pick<CraftDocumentIndex, "listCraftMdFiles" | "reindexEach">;
   cards: Pick<CraftCardStore, "firstCraftCardCondensed" | "reindexAllCards">;
+  renewMaterials: RenewSharedMaterials;
 }
+
+/** Makes the vectors of the materials that all projects share anew. They stand in the craft index too. */
+export type RenewSharedMaterials = (resolveModel: () => ResolvedModel) => Promise<void>;
 
 /**
  * Makes all vectors of the craft index anew, with the embedding model that is configured now. Whoever asks for it while it
  * runs gets the result of that run.
  */
 export function createCraftRebuild(needs: CraftRebuildNeeds) {
-  const { documentIndex, cards, resolveEmbeddingModel, embed, log } = needs;
+  const { documentIndex, cards, renewMaterials, resolveEmbeddingModel, embed, log } = needs;
 
   const rebuild = async (): Promise<CraftRebuild> => {
     const model = resolveEmbeddingModel();
@@ -38,16 +42,22 @@ export function createCraftRebuild(needs: CraftRebuildNeeds) {
       throw new Error(`reindexAllCraft: embedding probe failed - cannot determine new model dim: ${reason}`);
     });
     const remade = fitVectorTable(needs, newDim);
+    const resolveModel = () => model;
+    const renewSharedMaterials = () =>
+      renewMaterials(resolveModel).catch((error) =>
+        log.warn({ err: errorMessage(error) }, "reindexAllCraft: material sweep failed - continuing"),
+      );
     if (documents.length === 0 && condensed === null) {
+      await renewSharedMaterials();
       return { reindexed: 0, dimChanged: remade !== undefined, newDim: remade ? newDim : null, cardsReembedded: 0 };
     }
 
-    const resolveModel = () => model;
     const reindexed = await documentIndex.reindexEach(documents, { force: true, resolveModel });
     const cardsReembedded = await cards.reindexAllCards(resolveModel).catch((error) => {
       log.warn({ err: errorMessage(error) }, "reindexAllCraft: card sweep failed - continuing");
       return 0;
     });
+    await renewSharedMaterials();
     return { reindexed, dimChanged: remade === "dim-change", newDim, cardsReembedded };
   };
 

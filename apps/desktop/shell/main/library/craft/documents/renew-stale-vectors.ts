@@ -48,13 +48,13 @@ async function fitsModel({ database, embed }: StaleVectorsNeeds, model: Resolved
   return !mayDiffer || dim === (await probeEmbeddingDim(embed, model, [DIM_PROBE_TEXT], PROBE_EMBEDDING));
 }
 
-// Only what a rebuild renews.
-
 const STORED_MODELS = `
-  SELECT model FROM tessary_craft_entry WHERE model IS NOT NULL AND source_kind <> 'material_chunk'
+  SELECT model FROM tessary_craft_entry WHERE model IS NOT NULL
   UNION SELECT claim_model FROM tessary_craft_card WHERE claim_model IS NOT NULL`;
 
+// Only what a rebuild renews: the passages of a material that could not be read again stay without vectors.
 const ANYTHING_MISSING = `
   SELECT EXISTS (SELECT 1 FROM tessary_craft_card WHERE claim_model IS NULL) OR EXISTS (
     SELECT 1 FROM tessary_craft_entry
-    WHERE content_hash IS NULL AND source_kind <> 'material_chunk' AND trim(body_text, ${BLANKS}) <> '')`;
+    WHERE content_hash IS NULL AND trim(body_text, ${BLANKS}) <> '' AND (source_kind <> 'material_chunk' OR EXISTS (
+      SELECT 1 FROM tessary_material WHERE material_id = substr(craft_id, 5, 16) AND status <> 'failed')))`;

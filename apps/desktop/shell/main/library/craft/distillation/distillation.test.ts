@@ -1,0 +1,311 @@
+import {
+  type CraftDistillProgressEvent,
+  type CraftDistillStats,
+  type Material,
+  materialSchema,
+} from "@tessary/shared-contracts";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { type CraftLibrary, openCraftLibrary } from "../../../../../../../tests/support/craft-library";
+import { createRecordedLog } from "../../../../../../../tests/support/recorded-log";
+import type { SlotText } from "../../../models/model-gateway/slot-text";
+import { parseCategorizationResponse } from "./categorise";
+import type { DistillTextRequest } from "./distill-model";
+import { createCraftDistillation } from "./distillation";
+import { CATEGORIZATION_SYSTEM_PROMPT } from "./prompts/categorise-claim";
+import { CLAIM_EXTRACTION_SYSTEM_PROMPT } from "./prompts/extract-claims";
+import { DISPUTE_SYSTEM_PROMPT } from "./prompts/judge-dispute";
+import { queueDistillations } from "./queue-distillations";
+
+const ID = "mat-00000000000a";
+const hash = (digit: string) => `sha256:${digit.repeat(64)}`;
+const lecture = (changes: object = {}): Material =>
+  materialSchema.parse({
+    materialId: ID,
+    scope: "global",
+    projectId: null,
+    kind: "prose",
+    name: "写作课",
+    format: "txt",
+    provenance: {
+      medium: "text",
+      tier: "criticism",
+      sourcePath: "写作课.txt",
+      via: "direct",
+      extractor: "text",
+      ingestedAt: "2031-01-01",
+      author: "老何",
+      lang: null,
+      originDate: null,
+    },
+    quality: {
+      ok: true,
+      scanned: false,
+      nonUtf8: false,
+      parseNotes: [],
+      charCount: 30,
+      chapterDetection: { method: "none", confidence: "low", matchedFormats: [] },
+    },
+    chapters: [],
+    chunkSpans: [],
+    contentHash: hash("1"),
+    status: "ready",
+    ...changes,
+  });
+
+/** What the lecture says, one claim a paragraph. */
+const SAID = ["先压后扬", "压得越久越痛快", "压久了读者会走", "人物要有对照"] as const;
+const claim = (at: 0 | 1 | 2 | 3, changes: object = {}) => ({
+  condensed: SAID[at],
+  points: [],
+  scenarios: [],
+  counterexamples: [],
+  paraRange: { start: at, end: at + 1 },
+  quote: SAID[at],
+  tags: [],
+  ...changes,
+});
+
+const { log } = createRecordedLog();
+type Answer = string | SlotText | Error;
+let library: CraftLibrary;
+let material: Material | undefined;
+let derivedText: string | undefined;
+let events: CraftDistillProgressEvent[];
+let requests: DistillTextRequest[];
+/** By the step that asks. */
+let answers: Record<"extract" | "categorise" | "judge", (user: string) => Answer>;
+let distillation: ReturnType<typeof createCraftDistillation>;
+
+beforeEach(() => {
+  library = openCraftLibrary();
+  material = lecture();
+  derivedText = SAID.join("\n\n");
+  events = [];
+  requests = [];
+  const [term] = library.terms.listCraftTerms({ status: "active" });
+  answers = {
+    extract: () => `好的：${JSON.stringify(([0, 1, 2, 3] as const).map((at) => claim(at)))}`,
+    categorise: () => JSON.stringify({ category: term?.category, termId: term?.termId, confidence: 0.8 }),
+    judge: () => '{"dispute":false,"reason":"意思一致"}',
+  };
+  const steps: Record<string, keyof typeof answers> = {
+    [CLAIM_EXTRACTION_SYSTEM_PROMPT]: "extract",
+    [CATEGORIZATION_SYSTEM_PROMPT]: "categorise",
+    [DISPUTE_SYSTEM_PROMPT]: "judge",
+  };
+  distillation = createCraftDistillation({
+    craft: library,
+    database: library.database,
+    materials: {
+      getMaterialRow: () => material,
+      isRegistered: () => material !== undefined,
+      readDerivedTextForMaterial: async () => derivedText,
+    },
+    notify: (event) => events.push(event),
+    async generateText(request) {
+      requests.push(request);
+      const answer = answers[steps[request.system] ?? "extract"](request.user);
+      if (answer instanceof Error) throw answer;
+      return typeof answer === "string" ? { text: answer } : answer;
+    },
+    resolveEmbeddingModel: () => (library.provider.model ? ({ modelId: library.provider.model } as never) : undefined),
+    embed: (...call) => library.provider.embed(...call),
+    log,
+  });
+});
+afterEach(() => library.close());
+
+const run = async () => (await distillation.runCraftDistillBatch([ID]))[0];
+const ledger = () => library.distillLedgers.getCraftDistillLedger(ID);
+const cards = () => library.cards.listCraftCards({ sort: "created-desc" });
+
+/** The meaning of a claim as an angle: the cosine of what lies between two of them is their similarity. */
+const embedAs = (angles: Record<string, number>) => {
+  library.provider.model = "embed-1";
+  library.provider.embed = async (_, texts) =>
+    texts.map((text) => {
+      const angle = angles[text] ?? Math.PI / 2;
+      return [Math.cos(angle), Math.sin(angle), ...Array<number>(1022).fill(0)];
+    });
+};
+
+it("makes cards of a lecture, joins what says the same and asks about what is close", async () => {
+  embedAs({ [SAID[0]]: 0, [SAID[1]]: 0.05, [SAID[2]]: Math.acos(0.9) });
+  answers.judge = (user) => JSON.stringify({ dispute: user.endsWith(SAID[1]), reason: "一条说久，一条说短" });
+  expect(await run()).toMatchObject({ ok: true, outcome: "done" });
+
+  const stats: Partial<CraftDistillStats> = { claims: 4, anchored: 4, newCards: 2, mergedAuto: 1, mergeReviews: 1 };
+  expect(ledger()).toMatchObject({ status: "done", phase: null, error: null, stats: { ...stats, disputes: 1 } });
+  expect(events.map(({ status, phase }) => phase ?? status)).toEqual([
+    "extracting",
+    "categorizing",
+    "dedup",
+    "landing",
+    "done",
+  ]);
+  const joined = (await cards()).find(({ condensed }) => condensed === SAID[0]);
+  expect(library.cards.getCraftCard(joined?.cardId ?? "")).toMatchObject({
+    status: "pending_review",
+    dispute: true,
+    teachings: [
+      { author: "老何", originTier: "criticism", note: null, anchor: { chapterIndex: 0, paraStart: 0, paraEnd: 1 } },
+      { quote: SAID[1], note: "疑似分歧（LLM 判定）：一条说久，一条说短" },
+    ],
+  });
+  expect(library.vectorOf(joined?.cardId ?? "")).toBeDefined();
+  const [review] = library.mergeReviews.listCraftMergeReviews();
+  expect(review).toMatchObject({
+    existingCardId: joined?.cardId,
+    newClaim: { quote: SAID[2] },
+    disputeHint: { dispute: false },
+  });
+  expect(review?.similarity).toBeCloseTo(0.9);
+});
+
+it("asks the models again only when the source has changed", async () => {
+  embedAs({ [SAID[0]]: 0, [SAID[1]]: 0.6, [SAID[2]]: -0.6 });
+  await run();
+  const asked = requests.length;
+  const first = ledger();
+  events = [];
+
+  expect(await run()).toBeUndefined();
+  distillation.claimCraftDistillSlot(ID);
+  expect(await run()).toMatchObject({ reason: "hash-unchanged" });
+  expect([events, ledger()]).toEqual([[], first]);
+
+  derivedText += "\n\n校对时添的一句";
+  expect(await run()).toEqual({ ok: true, outcome: "derived-stale-marked" });
+  expect(ledger()).toMatchObject({ status: "done", distilledAt: first?.distilledAt, stats: { claims: 0 } });
+  expect(ledger()?.error).toContain("派生 .md 已变更");
+  expect((await cards()).every(({ staleTeachingCount }) => staleTeachingCount === 1)).toBe(true);
+  expect(await run()).toBeUndefined();
+  expect(requests).toHaveLength(asked);
+
+  material = lecture({ contentHash: hash("2") });
+  await run();
+  // The old teachings wait for another look, and each card has one of the new version.
+  expect((await cards()).map(({ teachingCount, staleTeachingCount }) => [teachingCount, staleTeachingCount])).toEqual(
+    Array(4).fill([2, 1]),
+  );
+});
+
+it.each<[string, Answer, string]>([
+  ["does not answer", new Error("连接中断"), "切条调用失败：连接中断"],
+  ["is cut off", { text: "[]", finishReason: "length" }, "切条输出因 token 上限截断"],
+  ["says nothing", " \n", "切条返回空回复"],
+  ["answers no list", '{"claims":1}', "切条输出不可解析为 JSON 数组"],
+  [
+    "finds far too much",
+    JSON.stringify(Array.from({ length: 300 }, () => claim(0))),
+    "切条主张数 201 超过上限 200——为避免静默截断已挂起（材料可能异常，请人工检查）。",
+  ],
+])("lands nothing when the extracting model %s", async (_, answer, message) => {
+  derivedText = `${"长".repeat(18_000)}\n\n${derivedText}`;
+  answers.extract = () => answer;
+  expect(await run()).toMatchObject({ ok: false, reason: "failed" });
+  expect(ledger()).toMatchObject({ status: "failed", phase: null, distilledAt: null });
+  expect(ledger()?.error).toContain(message);
+  expect(events.at(-1)).toMatchObject({ status: "failed", phase: null, error: ledger()?.error });
+  expect([requests.length, await cards()]).toEqual([1, []]);
+});
+
+it("says what is missing before it asks a model", async () => {
+  derivedText = " \n\n---\n";
+  expect(await run()).toMatchObject({ reason: "failed", message: "材料无有效段落（派生 .md 全空白）——不可蒸馏。" });
+  derivedText = undefined;
+  expect(await run()).toMatchObject({ reason: "missing-derived" });
+  expect(ledger()).toMatchObject({ status: "failed", derivedHash: hash("0") });
+  expect([events.map(({ status }) => status), requests]).toEqual([["failed", "failed"], []]);
+});
+
+it("keeps only claims that rest on the text", async () => {
+  const { counterexamples: _, ...incomplete } = claim(0);
+  answers.extract = () =>
+    JSON.stringify([
+      incomplete,
+      claim(0, { paraRange: { start: 0, end: 0 } }),
+      claim(3, { paraRange: { start: 3, end: 5 } }),
+      claim(0, { quote: "先压后扬，压久了读者会走" }),
+      claim(0, { quote: "先压 后扬" }),
+      claim(0, { condensed: "同一句引文" }),
+    ]);
+  await run();
+  expect(ledger()?.stats).toMatchObject({
+    droppedMalformed: 1,
+    claims: 5,
+    droppedNoAnchor: 3,
+    anchored: 2,
+    newCards: 1,
+  });
+  expect(ledger()?.error).toBe("去重不可用（未配置 embedding 模型）——全部按新建卡落库，人审时请留意重复主张");
+});
+
+it("files claims under terms that exist, and proposes each new one once", async () => {
+  const [old, live] = library.terms.listCraftTerms({ category: "renshe" });
+  library.terms.mergeCraftTerm(old?.termId ?? "", live?.termId ?? "");
+  const propose = (category: string, name: string) =>
+    JSON.stringify({ proposedTerm: { category, name }, confidence: 0.5 });
+  answers.categorise = (user) => {
+    if (user.includes(`主张：${SAID[3]}`)) return propose("renshe", old?.name ?? "");
+    if (user.includes(`主张：${SAID[2]}`)) return '{"category":"qingxu","termId":"term-00000000","confidence":1}';
+    // Meanwhile another run lands the same term, and the author merges it.
+    const termId = library.terms.proposedCraftTermId("qingxu", "先抑后扬");
+    if (user.includes(`主张：${SAID[1]}`)) {
+      const term = { termId, category: "qingxu" as const, name: "先抑后扬", status: "active" as const };
+      library.terms.insertCraftTerm({ ...term, mergedInto: null, note: null });
+      library.terms.mergeCraftTerm(termId, live?.termId ?? "");
+    }
+    return propose("qingxu", "先抑后扬");
+  };
+  await run();
+  expect((await cards()).map(({ condensed, termId }) => [condensed, termId])).toEqual(
+    expect.arrayContaining([SAID[0], SAID[1], SAID[3]].map((condensed) => [condensed, live?.termId])),
+  );
+  expect(ledger()?.stats).toMatchObject({ droppedNoCategory: 1, newCards: 3 });
+  expect(ledger()?.error).toContain(`1 条主张归类失败已丢弃（${SAID[2]}）——词表校准后可重蒸找回；去重不可用`);
+  const secondTry = requests.filter(({ user }) => user.includes(`主张：${SAID[2]}`))[1];
+  expect(secondTry?.user).toContain("proposedTerm");
+});
+
+it("lands all or nothing", async () => {
+  const existing = library.addCard("旧卡");
+  embedAs({ 旧卡: 0, [SAID[3]]: 0 });
+  await library.cards.reviewCraftCard(existing.cardId, "verify");
+  answers.judge = (user) => {
+    if (user.includes("旧卡")) library.cards.deleteCraftCardRow(existing.cardId);
+    return "没有结论";
+  };
+  expect(await run()).toMatchObject({ ok: false, reason: "failed" });
+  expect(await cards()).toEqual([]);
+  expect(ledger()?.error).toBe(`蒸馏异常中断：讲法挂载失败（${existing.cardId}: not-found）——整体回滚`);
+});
+
+it("stops when the author deletes the material", async () => {
+  answers.categorise = () => {
+    material = undefined;
+    return "";
+  };
+  expect(await run()).toMatchObject({ ok: false, reason: "not-found" });
+  expect(requests).toHaveLength(2);
+  expect([ledger()?.status, ledger()?.phase, await cards()]).toEqual(["material-deleted", null, []]);
+});
+
+it("distils a material once at a time, and lets go of it whatever happens", async () => {
+  const queue = (...ids: string[]) => queueDistillations(ids, { craftDistillation: distillation, log });
+  const skipped = [{ materialId: ID, reason: "already-running" }];
+  expect(queue(ID, ID)).toEqual({ ok: true, queued: [ID], skipped });
+  expect(requests).toEqual([]);
+  await expect.poll(() => distillation.evaluateCraftDistillGateSync(ID).ok).toBe(true);
+  expect(ledger()?.status).toBe("done");
+  material = lecture({ status: "failed" });
+  expect(queue(ID)).toMatchObject({ queued: [], skipped: [{ reason: "not-ready" }] });
+});
+
+it("shows the models replies that it can read", () => {
+  const jsonIn = (prompt: string, form: RegExp) => prompt.match(form)?.map(String) ?? [];
+  const [extracted = ""] = jsonIn(CLAIM_EXTRACTION_SYSTEM_PROMPT, /\[\{"paraRange".*\]$/);
+  expect(JSON.parse(extracted)).toHaveLength(1);
+  const categorised = jsonIn(CATEGORIZATION_SYSTEM_PROMPT, /\{"(category|proposedTerm)".*\}/g);
+  expect(categorised.map((reply) => parseCategorizationResponse(reply)?.category)).toEqual(["renshe", "qingxu"]);
+});

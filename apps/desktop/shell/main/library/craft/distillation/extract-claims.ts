@@ -1,0 +1,112 @@
+import {
+  bracketSpan,
+  buildBlockChapterMap,
+  buildExtractSegments,
+  type CraftClaimExtractionItem,
+  type CraftDistillStats,
+  type CraftTeachingAnchor,
+  craftClaimExtractionItemSchema,
+  isQuoteInSpan,
+  type Material,
+  type ParagraphBlock,
+  type ParagraphRange,
+  parseJson,
+} from "@tessary/shared-contracts";
+import { teachingIdFor } from "../cards/new-card";
+import { buildClaimExtractionUserPrompt, CLAIM_EXTRACTION_SYSTEM_PROMPT } from "./prompts/extract-claims";
+import { type AskModel, DistillFailure } from "./run-end";
+
+const CLAIM_EXTRACTION_MAX_TOKENS = 16_384;
+const MAX_CLAIMS_PER_MATERIAL = 200;
+
+/** A claim whose quote stands where the model said. */
+export interface AnchoredClaim {
+  item: CraftClaimExtractionItem;
+  anchor: CraftTeachingAnchor;
+}
+
+export interface ExtractionInput {
+  material: Material;
+  derivedText: string;
+  blocks: readonly ParagraphBlock[];
+  ask: AskModel;
+  /** Counted on. */
+  stats: CraftDistillStats;
+}
+
+/** Reads the whole material, portion by portion. One portion without an answer fails it: half a lecture teaches half. */
+export async function extractClaims({
+  material,
+  derivedText,
+  blocks,
+  ask,
+  stats,
+}: ExtractionInput): Promise<AnchoredClaim[]> {
+  const chapterOf = buildBlockChapterMap(blocks, material.chapters);
+  const claims = new Map<string, AnchoredClaim>();
+  for (const segment of buildExtractSegments(blocks, material.chapters)) {
+    const user = buildClaimExtractionUserPrompt(derivedText, blocks, segment, material);
+    for (const element of await askForClaims(user, ask)) {
+      const { data: item } = craftClaimExtractionItemSchema.safeParse(element);
+      if (!item) {
+        stats.droppedMalformed++;
+        continue;
+      }
+      stats.claims++;
+      // At once: a long novel would go on for thousands of paid calls towards the same end.
+      if (stats.claims > MAX_CLAIMS_PER_MATERIAL) {
+        throw new DistillFailure(
+          `切条主张数 ${stats.claims} 超过上限 ${MAX_CLAIMS_PER_MATERIAL}——为避免静默截断已挂起（材料可能异常，请人工检查）。`,
+        );
+      }
+      const anchor = anchorOf(item, { derivedText, blocks, segment, chapterOf });
+      if (!anchor) {
+        stats.droppedNoAnchor++;
+        continue;
+      }
+      stats.anchored++;
+      const teachingId = teachingIdFor(material.materialId, material.contentHash, item.quote);
+      if (!claims.has(teachingId)) claims.set(teachingId, { item, anchor });
+    }
+  }
+  return [...claims.values()];
+}
+
+async function askForClaims(user: string, ask: AskModel): Promise<unknown[]> {
+  const reply = await ask({
+    slot: "extraction",
+    system: CLAIM_EXTRACTION_SYSTEM_PROMPT,
+    user,
+    maxTokens: CLAIM_EXTRACTION_MAX_TOKENS,
+  });
+  if ("failure" in reply) throw new DistillFailure(`切条调用失败：${reply.failure}`);
+  if (reply.finishReason === "length") {
+    throw new DistillFailure("切条输出因 token 上限截断（finishReason=length）——已挂起，不落半程产物。");
+  }
+  if (reply.text.trim() === "") throw new DistillFailure("切条返回空回复——已挂起。");
+  const claims = parseJson(bracketSpan(reply.text, "[") ?? "");
+  if (!Array.isArray(claims)) {
+    throw new DistillFailure("切条输出不可解析为 JSON 数组——整体拒收（不硬给切条）。");
+  }
+  return claims;
+}
+
+interface Place {
+  derivedText: string;
+  blocks: readonly ParagraphBlock[];
+  segment: ParagraphRange;
+  chapterOf: readonly number[];
+}
+
+/** Undefined where the model made up the paragraphs or the quote. */
+function anchorOf(
+  { paraRange: { start, end }, quote }: CraftClaimExtractionItem,
+  { derivedText, blocks, segment, chapterOf }: Place,
+): CraftTeachingAnchor | undefined {
+  const charStart = blocks[start]?.start;
+  const charEnd = blocks[end - 1]?.end;
+  const isInSegment = segment.paraStart <= start && end <= segment.paraEnd && start < end;
+  if (!isInSegment || charStart === undefined || charEnd === undefined) return undefined;
+  if (!isQuoteInSpan(quote, derivedText.slice(charStart, charEnd))) return undefined;
+  return { chapterIndex: chapterOf[start] ?? 0, charStart, charEnd, paraStart: start, paraEnd: end };
+}

@@ -1,0 +1,114 @@
+import { type Dirent, readdirSync, statSync } from "node:fs";
+import { join, posix } from "node:path";
+import { errorMessage } from "@tessary/shared-contracts";
+import type { StoryDatabase } from "../../ground/database/connection";
+import type { Logger } from "../../ground/logging/process-logger";
+import { sizeOfSource } from "./ingestion/locate-source";
+import { derivedRelPathFor, formatOf } from "./ingestion/source-path";
+import type { Lane } from "./lane";
+import type { MaterialReindexOptions, RunReindexMaterial } from "./material-index";
+import type { MaterialStore } from "./material-store";
+import { removeOrphanPassages } from "./passage-index";
+import type { Registration } from "./register-material";
+
+export interface MaterialBackfill {
+  registered: number;
+  skipped: number;
+  orphaned: number;
+}
+
+export interface BackfillNeeds {
+  database: StoryDatabase;
+  store: MaterialStore;
+  runReindexMaterial: RunReindexMaterial;
+  runRegisterMaterial: Registration["runRegisterMaterial"];
+  log: Logger;
+}
+
+/** Brings the register in line with the lane's folder. Nothing else may work on the lane meanwhile. */
+export function createBackfill(needs: BackfillNeeds) {
+  const { database, store, runReindexMaterial, runRegisterMaterial, log } = needs;
+
+  const removeOrphans = async (lane: Lane): Promise<number> => {
+    let orphaned = 0;
+    for (const { materialId, relPath } of store.listSources(lane)) {
+      const size = sizeOfSource(lane, relPath);
+      if (typeof size === "number" || size.reason !== "missing") continue;
+      try {
+        await store.deleteMaterialRows(materialId);
+        orphaned += 1;
+      } catch (error) {
+        const err = errorMessage(error);
+        log.warn({ err, materialId }, "material backfill: orphan delete failed - continuing");
+      }
+    }
+    await removeOrphanPassages(database, lane.projectId);
+    return orphaned;
+  };
+
+  /** False when it is to be registered again. */
+  const reindexCurrent = async (lane: Lane, materialId: string, relPath: string, options?: MaterialReindexOptions) => {
+    try {
+      const timeOf = (path: string) => statSync(join(lane.materialsRoot, path)).mtimeMs;
+      if (timeOf(derivedRelPathFor(relPath)) < timeOf(relPath)) return false;
+      await runReindexMaterial(lane, materialId, options);
+      return true;
+    } catch {
+      return false;
+    }
+  };
+
+  return async function runBackfillMaterials(lane: Lane, options?: MaterialReindexOptions): Promise<MaterialBackfill> {
+    const orphaned = await removeOrphans(lane);
+    const statuses = new Map(
+      store.listMaterialSummaries(lane.scope, lane.projectId).map(({ materialId, status }) => [materialId, status]),
+    );
+    let registered = 0;
+    let skipped = 0;
+    for (const relPath of walkMaterialSources(lane.materialsRoot, log)) {
+      try {
+        const materialId = store.materialIdAt(lane, relPath);
+        const status = statuses.get(materialId);
+        if (status === "failed" || (status && (await reindexCurrent(lane, materialId, relPath, options)))) {
+          skipped += 1;
+          continue;
+        }
+        const { outcome } = await runRegisterMaterial(lane, relPath, options);
+        if (outcome === "registered" || outcome === "reused") registered += 1;
+      } catch (error) {
+        const err = errorMessage(error);
+        log.warn({ err, relPath }, "material backfill: per-item register failed - continuing lane");
+      }
+    }
+    return { registered, skipped, orphaned };
+  };
+}
+
+/** The sources in a folder, by name. Links are followed to files only. */
+export function walkMaterialSources(materialsRoot: string, log: Logger, folder = ""): string[] {
+  let entries: Dirent[];
+  try {
+    entries = readdirSync(join(materialsRoot, folder), { withFileTypes: true });
+  } catch {
+    // A lane without materials has no folder.
+    return [];
+  }
+  const isLinkToFile = (relPath: string): boolean => {
+    try {
+      return statSync(join(materialsRoot, relPath)).isFile();
+    } catch (error) {
+      const err = errorMessage(error);
+      log.warn({ err, relPath }, "material walk: unfollowable symlink in materials - skipping");
+      return false;
+    }
+  };
+  return entries
+    .filter(({ name }) => !name.startsWith("."))
+    .sort((one, other) => one.name.localeCompare(other.name))
+    .flatMap((entry) => {
+      const relPath = posix.join(folder, entry.name);
+      if (entry.isDirectory()) return walkMaterialSources(materialsRoot, log, relPath);
+      if (!formatOf(relPath)) return [];
+      return entry.isFile() || (entry.isSymbolicLink() && isLinkToFile(relPath)) ? [relPath] : [];
+    });
+}

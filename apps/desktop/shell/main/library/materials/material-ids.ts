@@ -1,0 +1,59 @@
+import { MATERIAL_CRAFT_ID_PREFIX, type Material } from "@tessary/shared-contracts";
+import type { Database } from "better-sqlite3";
+import { materialIdFor, materialSourcePath } from "./ingestion/source-path";
+import type { Lane } from "./lane";
+
+// Chapters count from 0 within a material, and passages from 0 within a chapter.
+
+export const materialChapterRef = (materialId: string, chapterIndex: number): string =>
+  `${materialId}.ch${chapterIndex}`;
+
+/** In the story index. */
+export const materialEntryId = (projectId: string, materialId: string, chapterIndex: number, chunkIndex: number) =>
+  `${projectId}:${materialChapterRef(materialId, chapterIndex)}#c${chunkIndex}`;
+
+/** In the craft index. */
+export const materialChunkCraftId = (materialId: string, chapterIndex: number, chunkIndex: number): string =>
+  `${MATERIAL_CRAFT_ID_PREFIX}${materialChapterRef(materialId, chapterIndex)}#c${chunkIndex}`;
+
+export interface MaterialChunkPlace {
+  materialId: string;
+  chapterIndex: number;
+  chunkIndex: number;
+}
+
+export function decodeMaterialChunkCraftId(craftId: string): MaterialChunkPlace | undefined {
+  const [, materialId, chapter, chunk] = /^mat:(mat-[0-9a-f]{12})\.ch([0-9]+)#c([0-9]+)$/.exec(craftId) ?? [];
+  return materialId === undefined
+    ? undefined
+    : { materialId, chapterIndex: Number(chapter), chunkIndex: Number(chunk) };
+}
+
+/**
+ * The id of the source, whether or not it is registered. The register is keyed over all projects, and a copied project has
+ * the same paths as its original: one that another project holds is marked with the project.
+ */
+export function materialIdAt(db: Database, { scope, projectId }: Lane, relPath: string): string {
+  const path = materialSourcePath(scope, relPath);
+  const plainId = materialIdFor(scope, path);
+  if (scope === "global") return plainId;
+  const markedId = materialIdFor(scope, markedPath(path, projectId));
+  const holders = new Map(
+    db
+      .prepare<[string, string], [string, string | null]>(
+        "SELECT material_id, project_id FROM tessary_material WHERE material_id IN (?, ?)",
+      )
+      .raw()
+      .all(plainId, markedId),
+  );
+  const isFree = !holders.has(markedId) && (holders.get(plainId) ?? projectId) === projectId;
+  return isFree ? plainId : markedId;
+}
+
+/** The path under which the register keeps the material. */
+export function storedSourcePath({ materialId, scope, projectId, provenance }: Material): string {
+  const { sourcePath } = provenance;
+  return materialId === materialIdFor(scope, sourcePath) ? sourcePath : markedPath(sourcePath, projectId);
+}
+
+const markedPath = (path: string, projectId: string | null): string => `${path}@${projectId}`;

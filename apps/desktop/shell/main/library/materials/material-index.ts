@@ -1,0 +1,206 @@
+import { isDeepStrictEqual } from "node:util";
+import {
+  MATERIAL_CHUNK_STRATEGIES,
+  type Material,
+  type MaterialChunkSpan,
+  type ResolvedModel,
+} from "@tessary/shared-contracts";
+import type { StoryDatabase } from "../../ground/database/connection";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
+import { createTextEmbedding, type EmbeddedTexts, type EmbeddingWarnings } from "../../story/story-index/embed-texts";
+import type { Embed, EmbeddingCalls } from "../../story/story-index/embedding-calls";
+import { inPortions } from "../../story/story-index/in-portions";
+import { CRAFT_VECTOR_STORE } from "../craft/cards/claim-vectors";
+import { sizeOfSource } from "./ingestion/locate-source";
+import type { Lane } from "./lane";
+import { readDerivedText, relInMaterialsOfSourcePath } from "./lanes";
+import type { MaterialStore } from "./material-store";
+import { type PassageToStore, passageIndexOf } from "./passage-index";
+import { type MaterialPassages, materialPassagesJob } from "./passage-text-job";
+
+export interface MaterialReindexOptions {
+  /** Embeds anew, with whichever model is configured now, even what has not changed. */
+  force?: boolean;
+  resolveModel?: () => ResolvedModel | undefined;
+}
+
+export interface MaterialReindex {
+  outcome:
+    | "unregistered"
+    /** Its lane, its place there or the source itself is out of reach. */
+    | "unresolvable"
+    /** The source was gone, and now the record is. */
+    | "orphan"
+    | "no-strategy"
+    | "missing-derived"
+    | "hash-skip"
+    | "written";
+  chunkCount: number;
+}
+
+export interface MaterialIndexNeeds {
+  database: StoryDatabase;
+  store: MaterialStore;
+  textThreads: Pick<TextThreads, "run">;
+  resolveEmbeddingModel: () => ResolvedModel | undefined;
+  embed: Embed;
+  log: Logger;
+}
+
+export const MATERIAL_EMBED_BATCH_SIZE = 32;
+const MATERIAL_EMBEDDING: EmbeddingCalls = {
+  taskType: "material-embed",
+  timeoutMs: 60_000,
+  textsPerCall: MATERIAL_EMBED_BATCH_SIZE,
+};
+
+const WARNINGS: EmbeddingWarnings = {
+  otherModel: "material reindex: model mismatch (prevailing vs resolved) - FTS-only; run rebuild to migrate",
+  refusedVector: () => "material reindex: embedding count/dim mismatch - FTS-only",
+  failedCall: "material reindex: embed failed - FTS-only",
+};
+
+const nothingDone = (outcome: MaterialReindex["outcome"]): MaterialReindex => ({ outcome, chunkCount: 0 });
+
+export type RunReindexMaterial = ReturnType<typeof createMaterialIndex>;
+
+/** Makes a material searchable, passage by passage. To be called for one material of a lane at a time. */
+export function createMaterialIndex(needs: MaterialIndexNeeds) {
+  const { database, store, textThreads, resolveEmbeddingModel, embed, log } = needs;
+  // The next start, or the next opening of the project, comes back to what has no vectors.
+  const embedding = { database, embed, noteSilence: () => undefined, log };
+  const embedForStory = createTextEmbedding(embedding);
+  const embedForCraft = createTextEmbedding(embedding, CRAFT_VECTOR_STORE);
+
+  /** After a crash the passages are a mixture, or the record does not know them yet. */
+  const isCurrent = (
+    { projectId }: Lane,
+    { materialId, chunkSpans }: Material,
+    { passages, hash }: MaterialPassages,
+    /** With vectors of this model; without one, of any. Null: without vectors. */
+    modelId: string | undefined | null,
+  ): boolean => {
+    const index = passageIndexOf(projectId);
+    const stored = index.list(database.getDb(), materialId);
+    if (stored.length !== passages.length || chunkSpans.length !== passages.length) return false;
+    if (modelId !== null) {
+      return stored.every(({ contentHash, model }) => contentHash === hash && (!modelId || model === modelId));
+    }
+    if (stored.some(({ contentHash }) => contentHash !== null)) return false;
+    const texts = index.textsById(database.getDb(), materialId);
+    return passages.every((passage) => texts.get(index.idOf(materialId, passage)) === passage.text);
+  };
+
+  /** The record follows last: until then a reindex after a crash begins anew. */
+  const replacePassages = async (
+    { projectId }: Lane,
+    material: Material,
+    { passages, hash }: MaterialPassages,
+    embedded?: EmbeddedTexts,
+  ): Promise<void> => {
+    const { materialId } = material;
+    const index = passageIndexOf(projectId);
+    const hasVectors = database.isSqliteVecAvailable();
+    const wanted = new Set(passages.map((passage) => index.idOf(materialId, passage)));
+    const gone = index.list(database.getDb(), materialId).filter(({ id }) => !wanted.has(id));
+    const changes = [
+      ...gone,
+      ...passages.map((passage, at): PassageToStore => {
+        const vector = embedded?.vectors[at];
+        return { passage, hash, embedded: embedded && vector && { vector, modelId: embedded.modelId } };
+      }),
+    ];
+    await inPortions(database, changes, (db, portion) => {
+      // The author may delete it at any time.
+      if (!store.isRegistered(materialId)) return;
+      const removed = portion.flatMap((change) => ("id" in change ? [change.id] : []));
+      index.remove(db, removed, hasVectors);
+      const written = portion.flatMap((change) => ("passage" in change ? [change] : []));
+      index.store(db, material, written, hasVectors);
+    });
+  };
+
+  return async function runReindexMaterial(
+    lane: Lane,
+    materialId: string,
+    { force = false, resolveModel = resolveEmbeddingModel }: MaterialReindexOptions = {},
+  ): Promise<MaterialReindex> {
+    const material = store.getMaterialRow(materialId);
+    if (!material) return nothingDone("unregistered");
+    const { kind, provenance } = material;
+    const relPath = relInMaterialsOfSourcePath(material);
+    if (relPath === undefined) {
+      log.warn({ materialId, sourcePath: provenance.sourcePath }, "material reindex: malformed source_path - skipping");
+      return nothingDone("unresolvable");
+    }
+    const size = sizeOfSource(lane, relPath);
+    if (typeof size === "object") {
+      if (size.reason === "missing") {
+        await store.deleteMaterialRows(materialId);
+        return nothingDone("orphan");
+      }
+      log.warn({ materialId, err: size.error }, "material reindex: source out of reach - skipping");
+      return nothingDone("unresolvable");
+    }
+    if (!Object.hasOwn(MATERIAL_CHUNK_STRATEGIES, kind)) {
+      log.warn(
+        { materialId, kind },
+        "material reindex: no chunk strategy for kind (V1 only prose) - skipping honestly",
+      );
+      return nothingDone("no-strategy");
+    }
+    const derived = await readDerivedText(lane, relPath);
+    if (derived === undefined) {
+      log.warn({ materialId }, "material reindex: derived .md missing - skip (register/backfill will regenerate)");
+      return nothingDone("missing-derived");
+    }
+
+    const found = await textThreads.run(materialPassagesJob, { materialId, kind, derived });
+    const { passages } = found;
+    const chunkCount = passages.length;
+    const refreshed = refreshedRecord(material, found);
+    const hasConverged = isDeepStrictEqual(comparable(refreshed), comparable(material));
+    const maySkip = !force && hasConverged;
+    if (maySkip && isCurrent(lane, material, found, resolveModel()?.modelId))
+      return { outcome: "hash-skip", chunkCount };
+
+    const { projectId } = lane;
+    const embedTexts = projectId === null ? embedForCraft : embedForStory;
+    const embedded =
+      chunkCount === 0
+        ? undefined
+        : await embedTexts({
+            projectId: projectId ?? undefined,
+            texts: passages.map(({ text }) => ({ kind: "chunk", text })),
+            calls: MATERIAL_EMBEDDING,
+            warnings: WARNINGS,
+            logFields: { materialId },
+            resolveModel,
+            mayChangeModel: force,
+          });
+    if (maySkip && !embedded && isCurrent(lane, material, found, null)) {
+      return { outcome: "hash-skip", chunkCount };
+    }
+    await replacePassages(lane, material, found, embedded);
+    const chunkSpans = passages.map(({ label: _label, text: _text, ...span }): MaterialChunkSpan => span);
+    const isStored = store.storeIndexed({ ...refreshed, materialId, chunkSpans });
+    return isStored ? { outcome: "written", chunkCount } : nothingDone("unregistered");
+  };
+}
+
+type Refreshed = Pick<Material, "chapters" | "quality" | "status">;
+
+/** A text that shows no chapters says nothing against those that are known. */
+function refreshedRecord({ chapters, quality, status }: Material, { divided }: MaterialPassages): Refreshed {
+  if (!divided) return { chapters, quality, status };
+  const chapterDetection = { ...quality.chapterDetection, ...divided.detection };
+  return { chapters: divided.chapters, quality: { ...quality, chapterDetection }, status: "ready" };
+}
+
+const comparable = ({ chapters, status, quality: { chapterDetection } }: Refreshed) => ({
+  chapters,
+  status,
+  method: chapterDetection.method,
+  confidence: chapterDetection.confidence,
+});

@@ -1,0 +1,226 @@
+import {
+  errorMessage,
+  type Material,
+  type MaterialChunkSpan,
+  type MaterialProvenance,
+  materialSchema,
+  parseJson,
+} from "@tessary/shared-contracts";
+import type { StoryDatabase } from "../../ground/database/connection";
+import { plainId } from "../../ground/database/stored-ids";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { CraftCardStore } from "../craft/cards/card-store";
+import type { CraftDistillLedgers } from "../craft/distillation/ledger";
+import { materialSourcePath } from "./ingestion/source-path";
+import type { Lane, MaterialLookup } from "./lane";
+import { decodeMaterialChunkCraftId, materialChunkCraftId, materialIdAt, storedSourcePath } from "./material-ids";
+import { passageIndexOf, removePassages, removePassagesEverywhere } from "./passage-index";
+
+export interface MaterialStoreNeeds {
+  database: StoryDatabase;
+  cards: Pick<CraftCardStore, "markCraftTeachingsStaleByMaterial">;
+  distillLedgers: Pick<CraftDistillLedgers, "getCraftDistillLedger" | "upsertCraftDistillLedger">;
+  log: Logger;
+}
+
+/** What lists need of a material: its chapters can be thousands. */
+export type MaterialSummaryRow = Omit<Material, "chapters" | "chunkSpans"> & { chapterCount: number };
+
+/** What a reindex finds out. */
+export type IndexedMaterial = Pick<Material, "materialId" | "chapters" | "chunkSpans" | "quality" | "status">;
+
+export type MaterialStore = ReturnType<typeof createMaterialStore>;
+
+const NO_PROJECT = "listMaterialRows/listMaterialSummaries: project 车道必须携带 registry projectId（CR-008）";
+
+/** The register of materials. A row that cannot be read counts as absent, and the next registration replaces it. */
+export function createMaterialStore({ database, cards, distillLedgers, log }: MaterialStoreNeeds) {
+  const { getDb } = database;
+  /** By craft id, of materials that a search has met. Parsing those of a novel takes many milliseconds. */
+  const spansByMaterial = new Map<string, ReadonlyMap<string, MaterialChunkSpan>>();
+
+  const selectOfLane = (columns: string, scope: Material["scope"], projectId?: string | null): StoredRow[] => {
+    const select = `SELECT ${columns} FROM tessary_material WHERE scope = ?`;
+    if (scope === "global") return getDb().prepare<[string], StoredRow>(select).all(scope);
+    if (!projectId) throw new Error(NO_PROJECT);
+    return getDb().prepare<[string, string], StoredRow>(`${select} AND project_id = ?`).all(scope, projectId);
+  };
+
+  const getMaterialRow = (materialId: string): Material | undefined => {
+    const select = `SELECT ${SUMMARY_COLUMNS}, ${LONG_COLUMNS} FROM tessary_material WHERE material_id = ?`;
+    const row = getDb().prepare<[string], StoredRow>(select).get(materialId);
+    return row && rowToMaterial(row);
+  };
+
+  const chunkSpansOf = (materialId: string): ReadonlyMap<string, MaterialChunkSpan> => {
+    const known = spansByMaterial.get(materialId);
+    if (known) return known;
+    const spans = getMaterialRow(materialId)?.chunkSpans ?? [];
+    const byCraftId = new Map(
+      spans.map((span) => [materialChunkCraftId(materialId, span.chapterIndex, span.chunkIndex), span]),
+    );
+    if (byCraftId.size > 0) spansByMaterial.set(materialId, byCraftId);
+    return byCraftId;
+  };
+
+  /** Cards keep the passages that they quote. */
+  const notifyCraftDistillMaterialDeleted = (materialId: string): void => {
+    try {
+      cards.markCraftTeachingsStaleByMaterial(materialId);
+      const ledger = distillLedgers.getCraftDistillLedger(materialId);
+      if (ledger) distillLedgers.upsertCraftDistillLedger({ ...ledger, status: "material-deleted", phase: null });
+    } catch (error) {
+      log.warn(
+        { err: errorMessage(error), materialId },
+        "material delete: craft card stale hook failed - continuing (cards keep quote snapshots)",
+      );
+    }
+  };
+
+  const lookup: MaterialLookup = { getMaterialRow };
+  return {
+    ...lookup,
+
+    listMaterialRows: (scope: Material["scope"], projectId?: string | null): Material[] =>
+      selectOfLane(`${SUMMARY_COLUMNS}, ${LONG_COLUMNS}`, scope, projectId).flatMap((row) => rowToMaterial(row) ?? []),
+
+    listMaterialSummaries: (scope: Material["scope"], projectId?: string | null): MaterialSummaryRow[] =>
+      selectOfLane(`${SUMMARY_COLUMNS}, ${CHAPTER_COUNT}`, scope, projectId).flatMap(
+        (row) => rowToSummaryRow(row) ?? [],
+      ),
+
+    /** Without reading the records. */
+    listSources: ({ scope, projectId }: Lane): { materialId: string; relPath: string }[] =>
+      selectOfLane(`material_id AS materialId, ${plainId("source_path")} AS sourcePath`, scope, projectId).map(
+        ({ materialId, sourcePath = "" }) => ({
+          materialId,
+          relPath: sourcePath.slice(materialSourcePath(scope, "").length),
+        }),
+      ),
+
+    /** The id of a source, whether or not it is registered. */
+    materialIdAt: (lane: Lane, relPath: string): string => materialIdAt(getDb(), lane, relPath),
+
+    isRegistered: (materialId: string): boolean =>
+      getDb().prepare("SELECT 1 FROM tessary_material WHERE material_id = ?").get(materialId) !== undefined,
+
+    /** What the author has entered stays. */
+    upsertMaterialRow(material: Material): void {
+      const former = getMaterialRow(material.materialId);
+      getDb()
+        .prepare(UPSERT)
+        .run({
+          ...material,
+          name: former?.name ?? material.name,
+          sourcePath: storedSourcePath(material),
+          provenance: JSON.stringify(preserveCuratedProvenance(material.provenance, former?.provenance)),
+          quality: JSON.stringify(material.quality),
+          chapters: JSON.stringify(material.chapters),
+          chunkSpans: JSON.stringify(material.chunkSpans),
+          charCount: material.quality.charCount,
+        });
+      spansByMaterial.delete(material.materialId);
+    },
+
+    /** Answers false when the material was deleted meanwhile. */
+    storeIndexed({ materialId, chapters, chunkSpans, quality, status }: IndexedMaterial): boolean {
+      spansByMaterial.delete(materialId);
+      const { changes } = getDb()
+        .prepare(
+          `UPDATE tessary_material SET chapters_json = ?, chunk_spans_json = ?, quality_json = ?, status = ?,
+             updated_at = datetime('now') WHERE material_id = ?`,
+        )
+        .run(JSON.stringify(chapters), JSON.stringify(chunkSpans), JSON.stringify(quality), status, materialId);
+      return changes > 0;
+    },
+
+    /**
+     * The material is gone at once, for all who ask; its passages follow in portions. Its files are left to the caller, who
+     * should not wait in between: a registration that is under way looks whether they are there.
+     */
+    async deleteMaterialRows(materialId: string): Promise<void> {
+      const owner = getDb()
+        .prepare<[string], { projectId: string | null }>(
+          "SELECT project_id AS projectId FROM tessary_material WHERE material_id = ?",
+        )
+        .get(materialId);
+      getDb().prepare("DELETE FROM tessary_material WHERE material_id = ?").run(materialId);
+      spansByMaterial.delete(materialId);
+      notifyCraftDistillMaterialDeleted(materialId);
+      if (!owner) return removePassagesEverywhere(database, materialId);
+      const index = passageIndexOf(owner.projectId);
+      const ids = index.list(getDb(), materialId).map(({ id }) => id);
+      await removePassages(database, index, ids);
+    },
+
+    /** Those of all passages of the materials that the ids name. */
+    lookupMaterialChunkSpans(craftIds: readonly string[]): ReadonlyMap<string, MaterialChunkSpan> {
+      const materialIds = new Set(craftIds.flatMap((craftId) => decodeMaterialChunkCraftId(craftId)?.materialId ?? []));
+      const found = [...materialIds].map(chunkSpansOf);
+      const [only] = found;
+      return only && found.length === 1 ? only : new Map(found.flatMap((spans) => [...spans]));
+    },
+  };
+}
+
+type StoredRow = Record<string, unknown> & { materialId: string; sourcePath?: string };
+
+const SUMMARY_COLUMNS = `material_id AS materialId, scope, project_id AS projectId, kind, name, format,
+  provenance_json AS provenance, quality_json AS quality, content_hash AS contentHash, status`;
+const LONG_COLUMNS = "chapters_json AS chapters, chunk_spans_json AS chunkSpans";
+// One damaged list would otherwise fail the whole query.
+const CHAPTER_COUNT = "iif(json_valid(chapters_json), json_array_length(chapters_json), 0) AS chapterCount";
+
+const summarySchema = materialSchema.omit({ chapters: true, chunkSpans: true });
+
+const parsed = (json: unknown): unknown => parseJson(String(json));
+
+function rowToSummaryRow(row: StoredRow): MaterialSummaryRow | undefined {
+  const provenance = parsed(row.provenance);
+  const { data } = summarySchema.safeParse({ ...row, provenance, quality: parsed(row.quality) });
+  return data && { ...data, chapterCount: Number(row.chapterCount) };
+}
+
+function rowToMaterial(row: StoredRow): Material | undefined {
+  return materialSchema.safeParse({
+    ...row,
+    provenance: parsed(row.provenance),
+    quality: parsed(row.quality),
+    chapters: parsed(row.chapters),
+    chunkSpans: parsed(row.chunkSpans),
+  }).data;
+}
+
+function preserveCuratedProvenance(fresh: MaterialProvenance, former?: MaterialProvenance): MaterialProvenance {
+  if (!former) return fresh;
+  return {
+    ...fresh,
+    medium: former.medium,
+    tier: former.tier,
+    author: former.author ?? fresh.author,
+    lang: former.lang ?? fresh.lang,
+    originDate: former.originDate ?? fresh.originDate,
+    description: former.description ?? fresh.description,
+    url: former.url ?? fresh.url,
+  };
+}
+
+/** Replaced by a later registration, unlike the lane and the passages that are indexed. */
+const RENEWED_VALUES = {
+  kind: "@kind",
+  name: "@name",
+  source_path: "@sourcePath",
+  format: "@format",
+  provenance_json: "@provenance",
+  quality_json: "@quality",
+  chapters_json: "@chapters",
+  content_hash: "@contentHash",
+  char_count: "@charCount",
+  status: "@status",
+  updated_at: "datetime('now')",
+};
+const columns = Object.keys(RENEWED_VALUES);
+const UPSERT = `
+  INSERT INTO tessary_material (material_id, scope, project_id, chunk_spans_json, ${columns.join(", ")})
+  VALUES (@materialId, @scope, @projectId, @chunkSpans, ${Object.values(RENEWED_VALUES).join(", ")})
+  ON CONFLICT (material_id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(", ")}`;

@@ -1,0 +1,95 @@
+import {
+  buildChapterHeadings,
+  type ChapterChunk,
+  type ChapterDivision,
+  chapterChunkSchema,
+  chapterShortLabel,
+  type DerivedChapter,
+  MATERIAL_CHUNK_STRATEGIES,
+  type MaterialChapterDetection,
+  type MaterialChunkSpan,
+  mapParagraphRanges,
+  parseChapterMarkers,
+  rebuildChaptersFromMarkers,
+  scanParagraphBlocks,
+  splitChapters,
+} from "@tessary/shared-contracts";
+import { hashOf } from "../../ground/content-hash";
+import type { TextJob } from "../../ground/text-thread/text-job";
+
+export interface MaterialPassage extends MaterialChunkSpan {
+  /** Names the chapter. */
+  label: string;
+  text: string;
+}
+
+export interface MaterialPassages {
+  /** As the text shows them now. Missing where it shows none, and what is known of them holds. */
+  divided?: { chapters: DerivedChapter[]; detection: ChapterDivision & Partial<MaterialChapterDetection> };
+  passages: MaterialPassage[];
+  /** Of all that is searched. */
+  hash: string;
+}
+
+const WHOLE_TEXT_LABEL = "全文";
+
+export const materialPassagesJob: TextJob<{ materialId: string; kind: string; derived: string }, MaterialPassages> = {
+  name: "passages of a material",
+  *answers({ materialId, kind, derived }) {
+    const divided = chaptersOf(derived);
+    const units = divided?.chapters ?? [wholeText(derived)];
+    const headings = buildChapterHeadings(derived, units);
+    const passages = units.flatMap(({ index, charStart, charEnd, paraStart }) => {
+      const label = divided ? chapterShortLabel(headings.get(index), index) : WHOLE_TEXT_LABEL;
+      const chunks = MATERIAL_CHUNK_STRATEGIES[kind]?.(derived.slice(charStart, charEnd)) ?? [];
+      return chunks.map((given, chunkIndex): MaterialPassage => {
+        const chunk = checkedChunk(given, `material=${materialId}, chapter=${index}, position=${chunkIndex}`);
+        return {
+          chapterIndex: index,
+          chunkIndex,
+          label,
+          text: chunk.text,
+          charStart: charStart + chunk.charStart,
+          charEnd: charStart + chunk.charEnd,
+          paraStart: paraStart + chunk.paraStart,
+          paraEnd: paraStart + chunk.paraEnd,
+        };
+      });
+    });
+    const hash = hashOf({ titles: units.map(({ title }) => title), chunks: passages.map(({ text }) => text) });
+    yield { divided, passages, hash };
+  },
+};
+
+/** Marker lines come before headings: the author may have set them. */
+function chaptersOf(derived: string): MaterialPassages["divided"] {
+  if (parseChapterMarkers(derived).length > 0) {
+    const { chapters, division } = rebuildChaptersFromMarkers(derived);
+    return chapters.length > 0 ? { chapters, detection: division } : undefined;
+  }
+  const { chapters, confidence, matchedFormats } = splitChapters(derived);
+  if (confidence === "low" || chapters.length === 0) return undefined;
+  const division = { method: "regex", confidence } as const;
+  return {
+    chapters: mapParagraphRanges(derived, chapters).map((chapter) => ({ ...chapter, ...division })),
+    detection: { ...division, matchedFormats },
+  };
+}
+
+const wholeText = (derived: string): DerivedChapter => ({
+  index: 0,
+  title: null,
+  charStart: 0,
+  charEnd: derived.length,
+  paraStart: 0,
+  paraEnd: scanParagraphBlocks(derived).length,
+  method: "none",
+  confidence: "low",
+});
+
+function checkedChunk(chunk: ChapterChunk, place: string): ChapterChunk {
+  const checked = chapterChunkSchema.safeParse(chunk);
+  if (checked.success) return checked.data;
+  const issues = checked.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ");
+  throw new Error(`material reindex: chunker produced a schema-invalid chunk (${place}): ${issues}`);
+}

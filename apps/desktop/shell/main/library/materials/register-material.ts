@@ -1,0 +1,202 @@
+import { statSync } from "node:fs";
+import { join, posix } from "node:path";
+import type { Material, MaterialProvenance } from "@tessary/shared-contracts";
+import { contentHashOf } from "../../ground/content-hash";
+import type { Logger } from "../../ground/logging/process-logger";
+import { stateOf } from "../../workspace/folder-watching/watch-tree";
+import type { IngestFailure, IngestFailureReason } from "./ingestion/ingest-failure";
+import type { IngestMaterial } from "./ingestion/ingest-material";
+import { sizeOfSource } from "./ingestion/locate-source";
+import {
+  derivedRelPathFor,
+  formatOf,
+  isSubtitleFormat,
+  materialSourcePath,
+  normalizeMaterialRelPath,
+} from "./ingestion/source-path";
+import type { Lane } from "./lane";
+import type { MaterialReindexOptions, RunReindexMaterial } from "./material-index";
+import type { MaterialStore } from "./material-store";
+
+export interface RegistrationOptions extends MaterialReindexOptions {
+  /** What the author says of it. Undefined says nothing, null that it is not known. */
+  provenance?: Partial<MaterialProvenance>;
+  name?: string;
+  parseNotes?: readonly string[];
+}
+
+/** "stem-conflict": the text made from the source would replace that of another one. */
+export type RegistrationRefusal = IngestFailureReason | "stem-conflict";
+
+export type MaterialRegistrationResult =
+  | { outcome: "registered" | "reused" | "orphaned"; materialId: string }
+  /** With an id when the failure is on record. `error` is for the author. */
+  | { outcome: "rejected"; reason: RegistrationRefusal; error?: string; materialId?: string }
+  | { outcome: "unregistered" };
+
+export interface RegistrationNeeds {
+  store: MaterialStore;
+  ingestMaterial: IngestMaterial;
+  runReindexMaterial: RunReindexMaterial;
+  log: Logger;
+}
+
+/** Another try would fail in the same way until the file changes. */
+const DURABLE_INGEST_FAILURES: ReadonlySet<string> = new Set(["parse-failed", "scanned", "empty", "too-large"]);
+
+export type Registration = ReturnType<typeof createRegistration>;
+
+/** Takes sources into the register. To be called for one source of a lane at a time. */
+export function createRegistration({ store, ingestMaterial, runReindexMaterial, log }: RegistrationNeeds) {
+  /** By material id: how each source looked when it was last registered. */
+  const registeredStates = new Map<string, string>();
+
+  const stateOfSource = ({ materialsRoot }: Lane, relPath: string): string | undefined => {
+    const stats = statSync(join(materialsRoot, relPath), { throwIfNoEntry: false });
+    return stats && stateOf(stats);
+  };
+
+  /** The other source, if there is one, whose text lies where that of this one would. */
+  const findOwnerOfDerivedText = async (lane: Lane, relPath: string): Promise<string | undefined> => {
+    const placeOf = (path: string) => derivedRelPathFor(path).toLowerCase();
+    const place = placeOf(relPath);
+    const others = store.listSources(lane).filter((other) => other.relPath !== relPath);
+    for (const other of others.filter((source) => placeOf(source.relPath) === place)) {
+      const size = sizeOfSource(lane, other.relPath);
+      if (typeof size === "number" || size.reason !== "missing") return other.relPath;
+      await store.deleteMaterialRows(other.materialId);
+    }
+    return undefined;
+  };
+
+  const noteFailure = (
+    lane: Lane,
+    relPath: string,
+    materialId: string,
+    { reason, error }: IngestFailure,
+  ): MaterialRegistrationResult => {
+    const isStillThere = typeof sizeOfSource(lane, relPath) === "number";
+    if (!DURABLE_INGEST_FAILURES.has(reason) || !isStillThere) return { outcome: "rejected", reason, error };
+    store.upsertMaterialRow(assembleFailedMaterial(lane, relPath, materialId, { reason, error }));
+    return { outcome: "rejected", reason, error, materialId };
+  };
+
+  const register = async (
+    lane: Lane,
+    relPath: string,
+    materialId: string,
+    options: RegistrationOptions,
+  ): Promise<MaterialRegistrationResult> => {
+    const orphaned = async (): Promise<MaterialRegistrationResult> => {
+      await store.deleteMaterialRows(materialId);
+      return { outcome: "orphaned", materialId };
+    };
+    if (formatOf(relPath) && typeof sizeOfSource(lane, relPath) === "number") {
+      const owner = await findOwnerOfDerivedText(lane, relPath);
+      if (owner !== undefined) {
+        log.warn({ relPath, owner }, "material register: another source has the same derived text - rejected");
+        return { outcome: "rejected", reason: "stem-conflict" };
+      }
+    }
+
+    const former = store.getMaterialRow(materialId);
+    const ingested = await ingestMaterial(lane, relPath, former);
+    // Reading it may have taken minutes, and the author need not have waited.
+    const isDeleted = former !== undefined && !store.isRegistered(materialId);
+    if (!ingested.ok) {
+      if (ingested.reason === "missing") return orphaned();
+      return isDeleted ? { outcome: "orphaned", materialId } : noteFailure(lane, relPath, materialId, ingested);
+    }
+    const size = sizeOfSource(lane, relPath);
+    if (isDeleted || (typeof size === "object" && size.reason === "missing")) return orphaned();
+
+    store.upsertMaterialRow(withWishes({ ...ingested.material, materialId }, options));
+    await runReindexMaterial(lane, materialId, options);
+    return { outcome: ingested.outcome === "reused" ? "reused" : "registered", materialId };
+  };
+
+  const runRegisterMaterial = async (
+    lane: Lane,
+    sourceRelPath: string,
+    options: RegistrationOptions = {},
+  ): Promise<MaterialRegistrationResult> => {
+    const relPath = normalizeMaterialRelPath(sourceRelPath);
+    if (relPath === undefined) return { outcome: "rejected", reason: "invalid-path" };
+    const materialId = store.materialIdAt(lane, relPath);
+    const state = stateOfSource(lane, relPath);
+    const result = await register(lane, relPath, materialId, options);
+    if (state !== undefined && "materialId" in result && result.outcome !== "orphaned") {
+      registeredStates.set(materialId, state);
+    }
+    return result;
+  };
+
+  return {
+    runRegisterMaterial,
+
+    /**
+     * Nothing for a source that is registered as it is. The application's own imports are noticed like any other change, and
+     * to read a source again can cost the author money.
+     */
+    async registerIfChanged(lane: Lane, relPath: string): Promise<MaterialRegistrationResult | undefined> {
+      const materialId = store.materialIdAt(lane, relPath);
+      const state = stateOfSource(lane, relPath);
+      const isKnown = state !== undefined && registeredStates.get(materialId) === state;
+      return isKnown && store.isRegistered(materialId) ? undefined : runRegisterMaterial(lane, relPath);
+    },
+  };
+}
+
+function withWishes(material: Material, { provenance = {}, name, parseNotes = [] }: RegistrationOptions): Material {
+  const { quality } = material;
+  const wishes = Object.fromEntries(Object.entries(provenance).filter(([, value]) => value !== undefined));
+  return {
+    ...material,
+    name: name || material.name,
+    provenance: { ...material.provenance, ...wishes },
+    quality: { ...quality, parseNotes: [...quality.parseNotes, ...parseNotes] },
+  };
+}
+
+function assembleFailedMaterial(
+  { scope, projectId }: Lane,
+  relPath: string,
+  materialId: string,
+  { reason, error }: Pick<IngestFailure, "reason" | "error">,
+): Material {
+  const format = formatOf(relPath) ?? "txt";
+  const sourcePath = materialSourcePath(scope, relPath);
+  return {
+    materialId,
+    scope,
+    projectId,
+    kind: "prose",
+    name: posix.parse(relPath).name,
+    format,
+    provenance: {
+      medium: isSubtitleFormat(format) ? "video" : "other",
+      tier: "unspecified",
+      sourcePath,
+      via: "unparsed",
+      extractor: "builtin-text",
+      ingestedAt: new Date().toISOString(),
+      author: null,
+      lang: null,
+      originDate: null,
+      description: null,
+      url: null,
+    },
+    quality: {
+      ok: false,
+      scanned: reason === "scanned",
+      nonUtf8: false,
+      parseNotes: [`摄取失败（${reason}）：${error}`],
+      charCount: 0,
+      chapterDetection: { method: "none", confidence: "low", matchedFormats: [] },
+    },
+    chapters: [],
+    chunkSpans: [],
+    contentHash: contentHashOf(`failed\0${sourcePath}\0${reason}`),
+    status: "failed",
+  };
+}

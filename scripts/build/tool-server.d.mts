@@ -1,0 +1,1 @@
+export declare function buildToolServer(outDir: string): Promise<void>;
