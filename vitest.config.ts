@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { interfaceTexts } from "./scripts/build/interface-texts.mjs";
 
 /** Real browsers, databases and dialogs take their time on a busy machine. These limits end only what hangs. */
 const patience = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 20_000 } } };
@@ -7,6 +8,7 @@ export default defineConfig({
   test: {
     projects: [
       {
+        plugins: [interfaceTexts],
         test: {
           name: "unit",
           include: ["packages/**/*.test.{ts,tsx}", "apps/**/*.test.{ts,tsx}", "tests/support/**/*.test.ts"],
