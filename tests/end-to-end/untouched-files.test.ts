@@ -40,6 +40,7 @@ test("after a day of work every file holds what was typed there, and is otherwis
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("End");
+  await page.keyboard.press("Control+Shift+S");
   await page.keyboard.type("雨停了。");
 
   await open(page, long);
@@ -56,6 +57,12 @@ test("after a day of work every file holds what was typed there, and is otherwis
   writeFileSync(join(folder, changedOutside), `${before[changedOutside]}船到了。\n`);
   await expect.poll(() => editor(page, changedOutside).textContent()).toContain("船到了。");
   await page.keyboard.type("又走了。");
+
+  // Under Linux the middle button also pastes what was selected last, into whatever has the keyboard.
+  await editor(page, changedOutside).getByRole("paragraph").first().dblclick();
+  await page.keyboard.press("End");
+  await page.getByRole("tab", { name: basename(plain) }).click({ button: "middle" });
+  await page.getByRole("tab", { name: basename(plain) }).waitFor({ state: "detached" });
 
   await page.getByRole("treeitem", { name: "settings" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "重命名" }).click();

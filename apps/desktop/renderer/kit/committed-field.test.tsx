@@ -9,7 +9,7 @@ import { TextInput } from "./text-input";
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
 
 const commits: string[] = [];
-let answer: Promise<void> | undefined;
+let answer: Promise<unknown> | undefined;
 beforeEach(() => {
   commits.length = 0;
   answer = undefined;
@@ -84,4 +84,23 @@ test("the typed text stays in sight while its save is under way", async () => {
   await act(async () => finish());
   expect(input.value).toBe("林晚秋");
   act(() => root.unmount());
+});
+
+test("a refused text stays, and is committed again when the author leaves once more", async () => {
+  const { root, draw, input, type } = showField();
+  const edit = async (text?: string) => {
+    act(() => input.focus());
+    if (text) type(text);
+    await act(async () => input.blur());
+  };
+  answer = Promise.resolve(false);
+  await edit("阿迟");
+  draw("沈哥儿");
+  expect([input.value, commits]).toEqual(["阿迟", ["阿迟"]]);
+
+  answer = Promise.resolve(true);
+  await edit();
+  expect([input.value, commits]).toEqual(["沈哥儿", ["阿迟", "阿迟"]]);
+  act(() => root.unmount());
+  expect(commits).toHaveLength(2);
 });

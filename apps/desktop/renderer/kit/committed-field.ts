@@ -7,7 +7,7 @@ interface CommittedFieldOptions {
   /**
    * Gets what the author typed: once, when they leave the field, when everything typed is about to be saved, and when the
    * field goes away. It need not store the text as it is, or at all: the field then shows what is stored. When it answers
-   * a promise, the field waits for it.
+   * a promise, the field waits for it. False says that the text was refused: it stays, and is committed again.
    */
   commit: (text: string) => unknown;
   /** Texts that are committed on leaving though nothing was typed, such as blanks that should not be stored at all. */
@@ -24,6 +24,7 @@ export function useCommittedField(options: CommittedFieldOptions) {
   const [text, setText] = useState(stored);
   const [hasFocus, setHasFocus] = useState(false);
   const [openCommits, setOpenCommits] = useState(0);
+  const [isRefused, setIsRefused] = useState(false);
   /** For what happens outside of rendering. `synced` is what was last taken from the store or given to it. */
   const latest = useRef({ text: stored, synced: stored, options });
 
@@ -34,16 +35,29 @@ export function useCommittedField(options: CommittedFieldOptions) {
 
   const commitTyped = useCallback((isLeaving = false) => {
     const { text, synced, options } = latest.current;
-    if (text === synced && !(isLeaving && options.commitsUntouched?.(text))) return;
+    if (text === synced && !(isLeaving && options.commitsUntouched?.(text))) {
+      setIsRefused(false);
+      return;
+    }
     latest.current.synced = text;
     const saved = options.commit(text);
-    if (!(saved instanceof Promise)) return;
+    if (!(saved instanceof Promise)) {
+      setIsRefused(false);
+      return;
+    }
     setOpenCommits((count) => count + 1);
-    const close = () => setOpenCommits((count) => count - 1);
-    saved.then(close, close);
+    const close = (answer?: unknown) => {
+      // A text that was committed since then has an answer of its own.
+      if (latest.current.synced === text) {
+        setIsRefused(answer === false);
+        if (answer === false) latest.current.synced = synced;
+      }
+      setOpenCommits((count) => count - 1);
+    };
+    saved.then(close, () => close());
   }, []);
 
-  const follows = !hasFocus && openCommits === 0;
+  const follows = !hasFocus && openCommits === 0 && !isRefused;
   useLayoutEffect(() => {
     latest.current.options = options;
   });

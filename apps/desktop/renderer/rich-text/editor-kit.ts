@@ -13,7 +13,13 @@ export const KEEP_WHITE_SPACE = { preserveWhitespace: "full" } as const;
  * author makes one of it.
  */
 export const textKit = [
-  StarterKit.configure({ underline: false, link: { autolink: false, linkOnPaste: false, openOnClick: false } }),
+  StarterKit.extend({
+    // Ctrl+Shift+S saves in the whole window: it must not strike out text instead.
+    addExtensions() {
+      const kit = this.parent?.() ?? [];
+      return kit.map((each) => (each.name === "strike" ? each.extend({ addKeyboardShortcuts: () => ({}) }) : each));
+    },
+  }).configure({ underline: false, link: { autolink: false, linkOnPaste: false, openOnClick: false } }),
   TaskList,
   TaskItem.configure({ nested: true }),
 ];

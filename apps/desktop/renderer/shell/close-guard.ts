@@ -5,6 +5,7 @@ import type { GetState } from "../store/create-slice";
 import { isUnsaved } from "../store/file-tabs/file-tab";
 import { unsavedWork } from "../store/file-tabs/unsaved-work";
 import { baseName } from "../store/project/project-paths";
+import { isSaveUnderWay, whenSavesAnswered } from "../store/saves-under-way";
 import { useToastStore } from "../store/toasts";
 import { requestConfirm } from "./dialogs/request-confirm";
 
@@ -56,7 +57,7 @@ async function saveAll(getState: GetState): Promise<string[]> {
     getState().hasDirtyFiles();
     const now = getState();
     unsaved = [...now.openFiles.filter(isUnsaved).map(({ path }) => baseName(path)), ...others];
-    const isQuiet = now.currentProject === currentProject && now.creativeFields === creativeFields;
+    const isQuiet = now.currentProject === currentProject && now.creativeFields === creativeFields && !isSaveUnderWay();
     if (unsaved.length === 0 && isQuiet) return [];
   }
   return unsaved;
@@ -80,8 +81,8 @@ async function saveOnce(getState: GetState): Promise<string[]> {
   } catch (error) {
     unsaved.push(unsavedProject(getState, error));
   }
-  const refused = await whenFieldsSaved();
-  return [...unsaved, ...refused.map((field) => translate(resolvedLocale, `creative.tabs.${field}`))];
+  const refused = (await whenFieldsSaved()).map((field) => translate(resolvedLocale, `creative.tabs.${field}`));
+  return [...unsaved, ...refused, ...(await whenSavesAnswered())];
 }
 
 function unsavedProject(getState: GetState, error: unknown): string {

@@ -27,6 +27,7 @@ const AssetsPanel = lazy(async () => ({ default: (await import("../asset-library
 const ImageGenEditor = lazy(async () => ({
   default: (await import("../image-generation/image-gen-editor")).ImageGenEditor,
 }));
+const CraftPage = lazy(async () => ({ default: (await import("../craft/craft-page")).CraftPage }));
 
 /** The page behind each button of the rail. */
 const pages = {
@@ -37,7 +38,7 @@ const pages = {
   assets: { view: <AssetsPanel />, edgeToEdge: true },
   setting: { view: <SettingPage />, edgeToEdge: true },
   materials: { view: <ComingPage nameKey="nav.materials" /> },
-  craft: { view: <ComingPage nameKey="nav.craft" /> },
+  craft: { view: <CraftPage /> },
   decon: { view: <ComingPage nameKey="nav.decon" /> },
   image_gen: { view: <ImageGenEditor />, edgeToEdge: true },
 } satisfies Partial<Record<PageId, MainPage>>;

@@ -1,7 +1,8 @@
 import type { CraftCardSummary, CraftDistillLedger, CraftMergeReview, CraftTerm } from "@tessary/shared-contracts";
 import type { CreateSlice } from "../create-slice";
 import { listLoad, loading } from "../latest-request";
-import { materialRequests } from "../materials/material-requests";
+import { loadMaterialPool } from "../materials/material-pool";
+import { keepUnchangedRows } from "../unchanged-rows";
 import { craftRequests } from "./craft-requests";
 
 /** The lists that the craft page is made of. A list that cannot be loaded stays as it was. */
@@ -38,12 +39,9 @@ export interface CraftLists {
 
 export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => {
   const requests = craftRequests(desktop);
-  const { listMaterials } = materialRequests(desktop);
 
   async function readMaterialNames() {
-    const projectId = get().currentProject?.projectId;
-    const materials = await listMaterials({ scope: "global" });
-    if (projectId) materials.push(...(await listMaterials({ scope: "project", projectId })));
+    const materials = await loadMaterialPool(desktop, get().currentProject?.projectId);
     return Object.fromEntries(materials.map(({ materialId, name }) => [materialId, name]));
   }
 
@@ -68,7 +66,12 @@ export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => 
       loading({
         begin: () => set({ craftCardsLoading: true, craftCardsError: null }),
         ask: () => requests.listCraftCards({ sort: "updated-desc" }),
-        end: (craftCards) => set({ craftCards, craftCardsLoaded: true, craftCardsLoading: false }),
+        end: (cards) =>
+          set({
+            craftCards: keepUnchangedRows(get().craftCards, cards, ({ cardId }) => cardId),
+            craftCardsLoaded: true,
+            craftCardsLoading: false,
+          }),
         fail: (craftCardsError) => set({ craftCardsError, craftCardsLoading: false }),
       }),
     ),
@@ -77,7 +80,12 @@ export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => 
       loading({
         begin: () => set({ craftTermsLoading: true }),
         ask: () => requests.listCraftTerms({}),
-        end: (craftTerms) => set({ craftTerms, craftTermsLoaded: true, craftTermsLoading: false }),
+        end: (terms) =>
+          set({
+            craftTerms: keepUnchangedRows(get().craftTerms, terms, ({ termId }) => termId),
+            craftTermsLoaded: true,
+            craftTermsLoading: false,
+          }),
         fail(reason) {
           warn("terms", reason);
           set({ craftTermsLoading: false });
@@ -89,8 +97,12 @@ export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => 
       loading({
         begin: () => set({ craftMergeReviewsLoading: true }),
         ask: () => requests.listCraftMergeReviews({}),
-        end: (craftMergeReviews) =>
-          set({ craftMergeReviews, craftMergeReviewsLoaded: true, craftMergeReviewsLoading: false }),
+        end: (reviews) =>
+          set({
+            craftMergeReviews: keepUnchangedRows(get().craftMergeReviews, reviews, ({ reviewId }) => reviewId),
+            craftMergeReviewsLoaded: true,
+            craftMergeReviewsLoading: false,
+          }),
         fail(reason) {
           warn("merge reviews", reason);
           set({ craftMergeReviewsLoading: false });

@@ -29,7 +29,7 @@ export function copyFileBeside(folder: string, source: string): Promise<string> 
 }
 
 /** Nobody sees half a copy. Its place is chosen when it is whole, since another copy may have come in meanwhile. */
-async function copyWhole(folder: string, source: string, choosePlace: () => string): Promise<string> {
+export async function copyWhole(folder: string, source: string, choosePlace: () => string): Promise<string> {
   mkdirSync(folder, { recursive: true });
   const arriving = join(folder, `.import-${randomUUID()}`);
   try {

@@ -2,6 +2,7 @@ import type {
   AttachmentDescriptionAnswer,
   AttachmentDescriptionRequest,
   InboxAttachmentAnswer,
+  InboxDocumentAnswer,
   InboxFileRequest,
 } from "../../knowledge/materials/inbox-attachment";
 import type { ProjectDocument } from "../../project-document/project-document";
@@ -72,7 +73,7 @@ export const projectsMembers = {
         allowedExtensions?: string[],
       ) => string[] | FileImport
     >(),
-  parseInboxDoc: request("project:parse-inbox-doc").as<(input: unknown) => unknown>(),
+  parseInboxDoc: request("project:parse-inbox-doc").as<(input: InboxFileRequest) => InboxDocumentAnswer>(),
   resolveInboxAttachment: request("project:resolve-inbox-attachment").as<
     (input: InboxFileRequest) => InboxAttachmentAnswer
   >(),

@@ -13,6 +13,20 @@ export interface InboxFileRefusal {
   kind?: "scanned";
 }
 
+/** A document that was just put into the inbox. */
+export type InboxDocumentAnswer =
+  | {
+      ok: true;
+      /** The file that holds its text: itself, or the Markdown made from it. */
+      markdownPath: string;
+      preview: string;
+      /** The road by which the text was read. */
+      via: string;
+      /** What the parser remarked. */
+      notes: string[];
+    }
+  | InboxFileRefusal;
+
 /** A document as a message can carry it. */
 export type InboxAttachmentAnswer =
   | {

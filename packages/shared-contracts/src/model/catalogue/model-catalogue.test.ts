@@ -8,6 +8,13 @@ describe("the catalogue", () => {
     ["GPT-4o-mini", { capability: "text", alias: "GPT-4o mini", vision: true }],
     ["gpt-4-turbo", { capability: "text", alias: "GPT-4 turbo" }],
     ["gpt-401", { capability: "text", alias: "GPT-4 01" }],
+    [
+      "gpt-5.1",
+      {
+        ...{ capability: "text", alias: "GPT-5.1", thinking: "gpt5" },
+        limits: { contextWindow: 400_000, maxOutputTokens: 128_000 },
+      },
+    ],
     ["bge-reranker-v2-m3", { capability: "rerank", alias: "BGE Reranker v2-m3" }],
     ["BAAI/bge-reranker-v2-m3", { capability: "rerank", alias: "bge-reranker-v2-m3" }],
     ["bge-m3", { capability: "embedding", alias: "BGE m3" }],

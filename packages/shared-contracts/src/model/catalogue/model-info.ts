@@ -53,6 +53,8 @@ export function buildAlias({ pattern, alias }: RegistryEntry, modelId: string): 
   let tail = modelId.slice(star);
   if (suffix && tail.toLowerCase().endsWith(suffix.toLowerCase())) tail = tail.slice(0, -suffix.length);
   tail = tail.replace(/^[-_]+/, "");
+  // The family's number may go on: "gpt-5.1" is "GPT-5.1".
+  if (tail.startsWith(".")) return alias + tail;
   return tail ? `${alias} ${tail}` : alias;
 }
 

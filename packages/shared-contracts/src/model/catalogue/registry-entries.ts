@@ -56,7 +56,7 @@ export const REGISTRY_ENTRIES: readonly RegistryEntry[] = [
     "m3e-*": "M3E",
     "voyage-*": "Voyage",
   }),
-  textFamily("gpt-5*", "GPT", { thinking: "gpt5", limits: limits(400_000, 128_000) }),
+  textFamily("gpt-5*", "GPT-5", { thinking: "gpt5", limits: limits(400_000, 128_000) }),
   textFamily("gpt-4o*", "GPT-4o", { vision: true }),
   textFamily("gpt-4.1*", "GPT-4.1", { vision: true }),
   textFamily("gpt-4*", "GPT-4"),

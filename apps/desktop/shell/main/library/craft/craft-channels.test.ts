@@ -137,6 +137,7 @@ it.each<[RequestChannel, unknown, string]>([
 });
 
 it.each<[RequestChannel, unknown, string]>([
+  ["craft:distill-run", { materialIds: [" ", 1] }, "需要非空 materialIds 字符串数组"],
   ["craft:card-patch", {}, "需要 cardId"],
   ["craft:card-patch", { cardId: 5 }, "cardId 须为非空字符串"],
   ["craft:card-patch", { cardId, patch: [] }, "需要 patch 对象"],

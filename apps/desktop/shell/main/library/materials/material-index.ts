@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import {
   MATERIAL_CHUNK_STRATEGIES,
@@ -15,7 +16,7 @@ import { CRAFT_VECTOR_STORE } from "../craft/cards/claim-vectors";
 import { sizeOfSource } from "./ingestion/locate-source";
 import type { Lane } from "./lane";
 import { readDerivedText, relInMaterialsOfSourcePath } from "./lanes";
-import type { MaterialStore } from "./material-store";
+import type { MaterialStore, RegisteredSource } from "./material-store";
 import { type PassageToStore, passageIndexOf } from "./passage-index";
 import { type MaterialPassages, materialPassagesJob } from "./passage-text-job";
 
@@ -48,6 +49,9 @@ export interface MaterialIndexNeeds {
   log: Logger;
 }
 
+/** Read in a few milliseconds. */
+const TEXTS_TOGETHER = 500;
+
 export const MATERIAL_EMBED_BATCH_SIZE = 32;
 const MATERIAL_EMBEDDING: EmbeddingCalls = {
   taskType: "material-embed",
@@ -74,36 +78,44 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
   const embedForCraft = createTextEmbedding(embedding, CRAFT_VECTOR_STORE);
 
   /** After a crash the passages are a mixture, or the record does not know them yet. */
-  const isCurrent = (
+  const isWhole = ({ projectId }: Lane, { materialId, chunkCount }: RegisteredSource, passageCount: number): boolean =>
+    chunkCount === passageCount &&
+    passageIndexOf(projectId).listIds(database.getDb(), materialId).length === passageCount;
+
+  const hasVectors = (
     { projectId }: Lane,
-    { materialId, chunkSpans }: Material,
+    { materialId }: RegisteredSource,
     { passages, hash }: MaterialPassages,
-    /** With vectors of this model; without one, of any. Null: without vectors. */
-    modelId: string | undefined | null,
-  ): boolean => {
+    model: ResolvedModel | undefined,
+  ): boolean =>
+    passageIndexOf(projectId).countEmbedded(database.getDb(), materialId, hash, model?.modelId) === passages.length;
+
+  const hasSameWords = async (
+    { projectId }: Lane,
+    { materialId }: RegisteredSource,
+    { passages }: MaterialPassages,
+  ): Promise<boolean> => {
     const index = passageIndexOf(projectId);
-    const stored = index.list(database.getDb(), materialId);
-    if (stored.length !== passages.length || chunkSpans.length !== passages.length) return false;
-    if (modelId !== null) {
-      return stored.every(({ contentHash, model }) => contentHash === hash && (!modelId || model === modelId));
+    const findText = index.findWaitingText(database.getDb());
+    for (const [at, passage] of passages.entries()) {
+      if (findText(index.idOf(materialId, passage)) !== passage.text) return false;
+      if (at % TEXTS_TOGETHER === TEXTS_TOGETHER - 1) await nextTurn();
     }
-    if (stored.some(({ contentHash }) => contentHash !== null)) return false;
-    const texts = index.textsById(database.getDb(), materialId);
-    return passages.every((passage) => texts.get(index.idOf(materialId, passage)) === passage.text);
+    return true;
   };
 
   /** The record follows last: until then a reindex after a crash begins anew. */
   const replacePassages = async (
     { projectId }: Lane,
-    material: Material,
+    material: RegisteredSource,
     { passages, hash }: MaterialPassages,
     embedded?: EmbeddedTexts,
   ): Promise<void> => {
     const { materialId } = material;
     const index = passageIndexOf(projectId);
-    const hasVectors = database.isSqliteVecAvailable();
+    const withVectors = database.isSqliteVecAvailable();
     const wanted = new Set(passages.map((passage) => index.idOf(materialId, passage)));
-    const gone = index.list(database.getDb(), materialId).filter(({ id }) => !wanted.has(id));
+    const gone = index.listIds(database.getDb(), materialId).filter((id) => !wanted.has(id));
     const changes = [
       ...gone,
       ...passages.map((passage, at): PassageToStore => {
@@ -114,10 +126,10 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     await inPortions(database, changes, (db, portion) => {
       // The author may delete it at any time.
       if (!store.isRegistered(materialId)) return;
-      const removed = portion.flatMap((change) => ("id" in change ? [change.id] : []));
-      index.remove(db, removed, hasVectors);
-      const written = portion.flatMap((change) => ("passage" in change ? [change] : []));
-      index.store(db, material, written, hasVectors);
+      const removed = portion.flatMap((change) => (typeof change === "string" ? [change] : []));
+      index.remove(db, removed, withVectors);
+      const written = portion.flatMap((change) => (typeof change === "string" ? [] : [change]));
+      index.store(db, material, written, withVectors);
     });
   };
 
@@ -126,7 +138,7 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     materialId: string,
     { force = false, resolveModel = resolveEmbeddingModel }: MaterialReindexOptions = {},
   ): Promise<MaterialReindex> {
-    const material = store.getMaterialRow(materialId);
+    const material = store.getRegisteredSource(materialId);
     if (!material) return nothingDone("unregistered");
     const { kind, provenance } = material;
     const relPath = relInMaterialsOfSourcePath(material);
@@ -157,13 +169,15 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     }
 
     const found = await textThreads.run(materialPassagesJob, { materialId, kind, derived });
+    // What a long novel is made of takes a moment to arrive.
+    await nextTurn();
     const { passages } = found;
     const chunkCount = passages.length;
     const refreshed = refreshedRecord(material, found);
     const hasConverged = isDeepStrictEqual(comparable(refreshed), comparable(material));
-    const maySkip = !force && hasConverged;
-    if (maySkip && isCurrent(lane, material, found, resolveModel()?.modelId))
-      return { outcome: "hash-skip", chunkCount };
+    const maySkip = !force && hasConverged && isWhole(lane, material, chunkCount);
+    if (maySkip && hasVectors(lane, material, found, resolveModel())) return { outcome: "hash-skip", chunkCount };
+    await nextTurn();
 
     const { projectId } = lane;
     const embedTexts = projectId === null ? embedForCraft : embedForStory;
@@ -179,7 +193,7 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
             resolveModel,
             mayChangeModel: force,
           });
-    if (maySkip && !embedded && isCurrent(lane, material, found, null)) {
+    if (maySkip && !embedded && (await hasSameWords(lane, material, found))) {
       return { outcome: "hash-skip", chunkCount };
     }
     await replacePassages(lane, material, found, embedded);
@@ -192,7 +206,7 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
 type Refreshed = Pick<Material, "chapters" | "quality" | "status">;
 
 /** A text that shows no chapters says nothing against those that are known. */
-function refreshedRecord({ chapters, quality, status }: Material, { divided }: MaterialPassages): Refreshed {
+function refreshedRecord({ chapters, quality, status }: RegisteredSource, { divided }: MaterialPassages): Refreshed {
   if (!divided) return { chapters, quality, status };
   const chapterDetection = { ...quality.chapterDetection, ...divided.detection };
   return { chapters: divided.chapters, quality: { ...quality, chapterDetection }, status: "ready" };

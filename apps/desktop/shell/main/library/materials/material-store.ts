@@ -26,6 +26,8 @@ export interface MaterialStoreNeeds {
 /** What lists need of a material: its chapters can be thousands. */
 export type MaterialSummaryRow = Omit<Material, "chapters" | "chunkSpans"> & { chapterCount: number };
 
+export type RegisteredSource = Omit<Material, "chunkSpans"> & { chunkCount: number };
+
 /** What a reindex finds out. */
 export type IndexedMaterial = Pick<Material, "materialId" | "chapters" | "chunkSpans" | "quality" | "status">;
 
@@ -52,10 +54,21 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
     return row && rowToMaterial(row);
   };
 
+  /** Without its passages, which are many more than its chapters. */
+  const getRegisteredSource = (materialId: string): RegisteredSource | undefined => {
+    const select = `SELECT ${SUMMARY_COLUMNS}, chapters_json AS chapters, ${CHUNK_COUNT}
+      FROM tessary_material WHERE material_id = ?`;
+    const row = getDb().prepare<[string], StoredRow>(select).get(materialId);
+    const material = row && rowToMaterial({ ...row, chunkSpans: "[]" });
+    return material && { ...material, chunkCount: Number(row.chunkCount) };
+  };
+
   const chunkSpansOf = (materialId: string): ReadonlyMap<string, MaterialChunkSpan> => {
     const known = spansByMaterial.get(materialId);
     if (known) return known;
-    const spans = getMaterialRow(materialId)?.chunkSpans ?? [];
+    const select = "SELECT chunk_spans_json FROM tessary_material WHERE material_id = ?";
+    const json = getDb().prepare<[string], string>(select).pluck().get(materialId);
+    const spans = materialSchema.shape.chunkSpans.safeParse(parsed(json ?? "[]")).data ?? [];
     const byCraftId = new Map(
       spans.map((span) => [materialChunkCraftId(materialId, span.chapterIndex, span.chunkIndex), span]),
     );
@@ -80,6 +93,7 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
   const lookup: MaterialLookup = { getMaterialRow };
   return {
     ...lookup,
+    getRegisteredSource,
 
     listMaterialRows: (scope: Material["scope"], projectId?: string | null): Material[] =>
       selectOfLane(`${SUMMARY_COLUMNS}, ${LONG_COLUMNS}`, scope, projectId).flatMap((row) => rowToMaterial(row) ?? []),
@@ -106,7 +120,7 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
 
     /** What the author has entered stays. */
     upsertMaterialRow(material: Material): void {
-      const former = getMaterialRow(material.materialId);
+      const former = getRegisteredSource(material.materialId);
       getDb()
         .prepare(UPSERT)
         .run({
@@ -120,6 +134,18 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
           charCount: material.quality.charCount,
         });
       spansByMaterial.delete(material.materialId);
+    },
+
+    /** What the author enters, in place of what is known. */
+    updateProvenance(materialId: string, provenance: MaterialProvenance): void {
+      getDb()
+        .prepare("UPDATE tessary_material SET provenance_json = ?, updated_at = datetime('now') WHERE material_id = ?")
+        .run(JSON.stringify(provenance), materialId);
+    },
+    updateName(materialId: string, name: string): void {
+      getDb()
+        .prepare("UPDATE tessary_material SET name = ?, updated_at = datetime('now') WHERE material_id = ?")
+        .run(name, materialId);
     },
 
     /** Answers false when the material was deleted meanwhile. */
@@ -149,8 +175,7 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
       notifyCraftDistillMaterialDeleted(materialId);
       if (!owner) return removePassagesEverywhere(database, materialId);
       const index = passageIndexOf(owner.projectId);
-      const ids = index.list(getDb(), materialId).map(({ id }) => id);
-      await removePassages(database, index, ids);
+      await removePassages(database, index, index.listIds(getDb(), materialId));
     },
 
     /** Those of all passages of the materials that the ids name. */
@@ -170,6 +195,8 @@ const SUMMARY_COLUMNS = `material_id AS materialId, scope, project_id AS project
 const LONG_COLUMNS = "chapters_json AS chapters, chunk_spans_json AS chunkSpans";
 // One damaged list would otherwise fail the whole query.
 const CHAPTER_COUNT = "iif(json_valid(chapters_json), json_array_length(chapters_json), 0) AS chapterCount";
+
+const CHUNK_COUNT = "iif(json_valid(chunk_spans_json), json_array_length(chunk_spans_json), 0) AS chunkCount";
 
 const summarySchema = materialSchema.omit({ chapters: true, chunkSpans: true });
 

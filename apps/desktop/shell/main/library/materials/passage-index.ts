@@ -1,4 +1,4 @@
-import type { Material } from "@tessary/shared-contracts";
+import { MATERIAL_CRAFT_ID_PREFIX, type Material } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { deleteVectors } from "../../ground/database/delete-vectors";
@@ -13,13 +13,6 @@ export const MATERIAL_SOURCE_KIND = "material";
 /** In the craft index. */
 export const MATERIAL_CHUNK_SOURCE_KIND = "material_chunk";
 
-export interface StoredPassage {
-  id: string;
-  /** Null while it waits for its vector. */
-  contentHash: string | null;
-  model: string | null;
-}
-
 export interface PassageToStore {
   passage: MaterialPassage;
   /** Of all passages of the material. */
@@ -32,8 +25,11 @@ type Owned = Pick<Material, "materialId" | "name">;
 /** Where the passages of a lane are searched. */
 export interface PassageIndex {
   idOf(materialId: string, passage: MaterialPassage): string;
-  list(db: Database, materialId: string): StoredPassage[];
-  textsById(db: Database, materialId: string): Map<string, string>;
+  listIds(db: Database, materialId: string): string[];
+  /** How many have the vector of their present text, from this model if one is named. */
+  countEmbedded(db: Database, materialId: string, hash: string, modelId?: string): number;
+  /** The text of a passage that waits for its vector. */
+  findWaitingText(db: Database): (id: string) => string | undefined;
   store(db: Database, material: Owned, passages: readonly PassageToStore[], hasVectors: boolean): void;
   remove(db: Database, ids: readonly string[], hasVectors: boolean): void;
 }
@@ -44,6 +40,8 @@ const rangeOf = (materialId: string, prefix = ""): [from: string, to: string] =>
   `${prefix}${materialId}.ci`,
 ];
 
+const IS_EMBEDDED = "AND content_hash = ? AND model = coalesce(?, model)";
+
 export function storyPassages(projectId: string): PassageIndex {
   const from = `FROM tessary_entry
     WHERE project_id = ? AND chapter_id >= ? AND chapter_id < ? AND source_kind = '${MATERIAL_SOURCE_KIND}'`;
@@ -51,17 +49,22 @@ export function storyPassages(projectId: string): PassageIndex {
     materialEntryId(projectId, materialId, chapterIndex, chunkIndex);
   return {
     idOf,
-    list: (db, materialId) =>
+    listIds: (db, materialId) =>
       db
-        .prepare<string[], StoredPassage>(`SELECT entry_id AS id, content_hash AS contentHash, model ${from}`)
+        .prepare<string[], string>(`SELECT entry_id ${from}`)
+        .pluck()
         .all(projectId, ...rangeOf(materialId)),
-    textsById: (db, materialId) =>
-      new Map(
-        db
-          .prepare<string[], [string, string]>(`SELECT entry_id, body_text ${from}`)
-          .raw()
-          .all(projectId, ...rangeOf(materialId)),
-      ),
+    countEmbedded: (db, materialId, hash, modelId) =>
+      db
+        .prepare<unknown[], number>(`SELECT count(*) ${from} ${IS_EMBEDDED}`)
+        .pluck()
+        .get(projectId, ...rangeOf(materialId), hash, modelId) ?? 0,
+    findWaitingText(db) {
+      const find = db
+        .prepare<[string], string>("SELECT body_text FROM tessary_entry WHERE entry_id = ? AND content_hash IS NULL")
+        .pluck();
+      return (id) => find.get(id);
+    },
     store(db, { materialId, name }, passages, hasVectors) {
       const entries = passages.map(({ passage, hash, embedded }): EntryToStore => {
         const { label, text, chapterIndex, chunkIndex: _position, ...range } = passage;
@@ -91,24 +94,31 @@ export function storyPassages(projectId: string): PassageIndex {
   };
 }
 
-const CRAFT_FROM = `FROM tessary_craft_entry
-  WHERE craft_id >= ? AND craft_id < ? AND source_kind = '${MATERIAL_CHUNK_SOURCE_KIND}'`;
 const craftId = (materialId: string, { chapterIndex, chunkIndex }: MaterialPassage) =>
   materialChunkCraftId(materialId, chapterIndex, chunkIndex);
 
 export const craftPassages: PassageIndex = {
   idOf: craftId,
-  list: (db, materialId) =>
+  listIds: (db, materialId) =>
     db
-      .prepare<string[], StoredPassage>(`SELECT craft_id AS id, content_hash AS contentHash, model ${CRAFT_FROM}`)
-      .all(...rangeOf(materialId, "mat:")),
-  textsById: (db, materialId) =>
-    new Map(
-      db
-        .prepare<string[], [string, string]>(`SELECT craft_id, body_text ${CRAFT_FROM}`)
-        .raw()
-        .all(...rangeOf(materialId, "mat:")),
-    ),
+      .prepare<string[], string>("SELECT craft_id FROM tessary_craft_entry WHERE craft_id >= ? AND craft_id < ?")
+      .pluck()
+      .all(...rangeOf(materialId, MATERIAL_CRAFT_ID_PREFIX)),
+  countEmbedded: (db, materialId, hash, modelId) =>
+    db
+      .prepare<unknown[], number>(
+        `SELECT count(*) FROM tessary_craft_entry WHERE craft_id >= ? AND craft_id < ? ${IS_EMBEDDED}`,
+      )
+      .pluck()
+      .get(...rangeOf(materialId, MATERIAL_CRAFT_ID_PREFIX), hash, modelId) ?? 0,
+  findWaitingText(db) {
+    const find = db
+      .prepare<[string], string>(
+        "SELECT body_text FROM tessary_craft_entry WHERE craft_id = ? AND content_hash IS NULL",
+      )
+      .pluck();
+    return (id) => find.get(id);
+  },
   store(db, { materialId, name }, passages, hasVectors) {
     for (const { passage, hash, embedded } of passages) {
       const id = craftId(materialId, passage);
@@ -161,8 +171,7 @@ export async function removePassagesEverywhere(database: StoryDatabase, material
     .pluck()
     .all(...rangeOf(materialId));
   await removePassages(database, storyPassages(""), inProjects);
-  const shared = craftPassages.list(db, materialId).map(({ id }) => id);
-  await removePassages(database, craftPassages, shared);
+  await removePassages(database, craftPassages, craftPassages.listIds(db, materialId));
 }
 
 /** A material that is registered again meanwhile keeps what it has: its new passages have the same ids. */

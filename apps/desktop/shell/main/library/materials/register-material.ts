@@ -99,7 +99,7 @@ export function createRegistration({ store, ingestMaterial, runReindexMaterial, 
       }
     }
 
-    const former = store.getMaterialRow(materialId);
+    const former = store.getRegisteredSource(materialId);
     const ingested = await ingestMaterial(lane, relPath, former);
     // Reading it may have taken minutes, and the author need not have waited.
     const isDeleted = former !== undefined && !store.isRegistered(materialId);

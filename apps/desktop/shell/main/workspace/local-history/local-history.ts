@@ -13,6 +13,7 @@ const HISTORY_DIR = "history";
 const KEEP_PER_FILE = 20;
 const TEXT_EXT_RE = /\.(md|txt|text|ya?ml)$/i;
 const MAX_SNAPSHOT_BYTES = 5 * 1024 * 1024;
+const MAX_FILE_BYTES = 50 * 1024 * 1024;
 const MIN_INTERVAL_MS = 10 * 60 * 1000;
 /** A save that takes away more than this many bytes, and more than this share, may be a mishap. */
 const SHRINK_FORCE_MIN_CHARS = 2000;
@@ -31,6 +32,11 @@ export function snapshotToLocalHistory(projectRoot: string, fullPath: string, ne
 /** The same for a file of any size that holds something for the last time, and that the next write replaces. */
 export function keepBeforeLoss(projectRoot: string, fullPath: string): void {
   keepVersion(projectRoot, fullPath, linkVersion, { maxBytes: Number.POSITIVE_INFINITY });
+}
+
+/** The same for a file of any kind that is about to be deleted, such as a book that the author has imported. */
+export function keepFileBeforeLoss(projectRoot: string, fullPath: string): void {
+  keepVersion(projectRoot, fullPath, linkVersion, { ofAnyKind: true, maxBytes: MAX_FILE_BYTES });
 }
 
 /** The same for every text of a folder that is about to be deleted. Other work goes on meanwhile. */
@@ -68,18 +74,19 @@ function eitherWay(first: Keep, second: Keep): Keep {
 interface Occasion {
   nextContent?: string;
   maxBytes?: number;
+  ofAnyKind?: boolean;
 }
 
 function keepVersion(
   projectRoot: string,
   fullPath: string,
   keep: Keep,
-  { nextContent, maxBytes = MAX_SNAPSHOT_BYTES }: Occasion = {},
+  { nextContent, maxBytes = MAX_SNAPSHOT_BYTES, ofAnyKind = false }: Occasion = {},
 ): void {
   try {
     const file = resolve(fullPath);
     const path = relative(resolve(projectRoot), file);
-    if (!TEXT_EXT_RE.test(file) || !existsSync(file) || !isPartOfWork(path)) return;
+    if (!(ofAnyKind || TEXT_EXT_RE.test(file)) || !existsSync(file) || !isPartOfWork(path)) return;
     const stats = statSync(file);
     if (!stats.isFile() || stats.size > maxBytes) return;
 

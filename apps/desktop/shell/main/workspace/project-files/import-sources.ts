@@ -3,8 +3,9 @@ import { realResolve } from "../../ground/path-safety/containment";
 
 /** Keys and passwords of the author, from the home folder on. */
 const SECRET_FOLDERS = [".ssh", ".gnupg", ".aws", ".brimel/model"];
-const SYSTEM_PLACES =
-  process.platform === "win32" ? ["c:/windows", "c:/program files"] : ["/etc", "/usr", "/bin", "/sbin", "/root"];
+const SYSTEM_PLACES = process.platform === "win32" ? [] : ["/etc", "/usr", "/bin", "/sbin", "/root"];
+/** The folder of 32-bit programs begins like that of the others. */
+const WINDOWS_PLACES = process.platform === "win32" ? ["c:/windows", "c:/program files"] : [];
 
 export type ImportSources = ReturnType<typeof createImportSources>;
 
@@ -13,16 +14,25 @@ export function createImportSources(home: string) {
   const secretFolders = [home, realResolve(home)].flatMap((folder) =>
     SECRET_FOLDERS.map((secret) => `${comparable(folder)}/${secret}`),
   );
+  // Some of them are links. And who works as the system's administrator has a home there like anybody else.
+  const homes = [home, realResolve(home)].map(comparable);
+  const systemFolders = SYSTEM_PLACES.filter((place) => !homes.includes(place)).flatMap((place) => [
+    place,
+    comparable(realResolve(place)),
+  ]);
 
+  /** To be asked for a path whose links are followed. */
   const isSensitiveImportSource = (resolved: string): boolean => {
     const path = comparable(resolved);
     return (
-      secretFolders.some((folder) => path === folder || path.startsWith(`${folder}/`)) ||
-      SYSTEM_PLACES.some((place) => path.startsWith(place))
+      [...secretFolders, ...systemFolders].some((folder) => path === folder || path.startsWith(`${folder}/`)) ||
+      WINDOWS_PLACES.some((place) => path.startsWith(place))
     );
   };
 
   return {
+    isSensitiveImportSource,
+
     isImportableSourcePath(source: unknown): source is string {
       if (typeof source !== "string" || source.trim() === "" || source.includes("\0") || !isAbsolute(source)) {
         return false;

@@ -23,8 +23,9 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "bridge-core-"));
   agent = installCommandLineAgent(join(folder, "bin", "agy"));
   mkdirSync(join(folder, ".gemini"));
-  writeFileSync(join(folder, "package.json"), '{"type":"module"}');
-  await buildToolServer(join(folder, "agy-bridge"));
+  const application = join(folder, "application");
+  await buildToolServer(join(application, "agy-bridge"));
+  writeFileSync(join(application, "package.json"), '{"type":"module"}');
   registry = createAgyBridgeRegistry({
     log,
     executeCall: async ({ projectDir }, toolId) => ({ ok: true, output: `${toolId} in ${projectDir}` }),
@@ -33,7 +34,7 @@ beforeEach(async () => {
     registry,
     log,
     realHome: folder,
-    mcpServerPath: join(folder, "agy-bridge/mcpServer.js"),
+    mcpServerPath: join(application, "agy-bridge", "mcpServer.js"),
   });
 });
 afterEach(async () => {
@@ -63,7 +64,8 @@ async function runTurn(permissionMode: BridgeSessionRequest["permissionMode"], .
   };
   const key = { sessionKey: names.join(), keyId: "k", modelId: "m" };
   return core.pool.runTurn(key, spec, undefined, async (session: TurnSession) => {
-    const result = new Promise<string>((resolve) => {
+    const result = new Promise<string>((resolve, reject) => {
+      session.setExitObserver(() => reject(new Error("the agent has gone")));
       session.setLineTap((line) => line.includes('"result"') && resolve(line));
     });
     await session.writeLine(JSON.stringify({ event: "user", message: { content: "写" } }));

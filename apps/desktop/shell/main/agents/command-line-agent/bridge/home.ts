@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { atomicWriteFileSync, type BridgeFaceEntry, isInside } from "@tessary/desktop-agent";
+import { atomicWriteParts, type BridgeFaceEntry, isInside } from "@tessary/desktop-agent";
 import { parseJson, recordOf } from "@tessary/shared-contracts";
 import { TESSARY_BRIDGE_AGENT, TESSARY_TEXT_AGENT } from "../agent-files/agent-definitions";
 import { renderAgentMarkdown } from "../agent-files/agent-markdown";
@@ -169,7 +169,7 @@ async function writeOwnFiles(
   ];
   for (const [path, text] of files) {
     await mkdir(dirname(path), { recursive: true });
-    atomicWriteFileSync(path, text);
+    await atomicWriteParts(path, [text]);
   }
 }
 

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   type CraftDistillLedger,
   type CraftDistillPhase,
@@ -164,7 +165,10 @@ async function passPhases(
     const message = "派生 .md 读取失败（缺失或车道不可解析）——请先重摄取材料。";
     throw new DistillFailure(message, "missing-derived");
   }
+  // Each look at the whole of a long novel takes tens of milliseconds, so the window may answer in between.
+  await nextTurn();
   const blocks = splitParagraphBlocks(derivedText);
+  await nextTurn();
   if (blocks.length === 0) throw new DistillFailure("材料无有效段落（派生 .md 全空白）——不可蒸馏。");
 
   const stopIfDeleted = () => {

@@ -57,8 +57,7 @@ export function createCraftDistillation(given: CraftDistillationNeeds) {
     const derivedText = await materials.readDerivedTextForMaterial(material);
     const prior = craft.distillLedgers.getCraftDistillLedger(materialId);
     const verdict = decideCraftDistillHashGate(prior, material.contentHash, derivedText);
-    // Another caller may have taken the material while its text was read.
-    return verdict === "skip-unchanged" ? HASH_UNCHANGED : evaluateCraftDistillGateSync(materialId);
+    return verdict === "skip-unchanged" ? HASH_UNCHANGED : { ok: true };
   };
 
   return {
@@ -75,7 +74,9 @@ export function createCraftDistillation(given: CraftDistillationNeeds) {
       const outcomes: DistillOutcome[] = [];
       for (const materialId of materialIds) {
         if (!inflightDistills.has(materialId)) {
-          if (!(await evaluateCraftDistillGate(materialId)).ok) continue;
+          const gate = await evaluateCraftDistillGate(materialId);
+          // Another caller may have taken the material while its text was read.
+          if (!gate.ok || inflightDistills.has(materialId)) continue;
           inflightDistills.add(materialId);
         }
         try {

@@ -1,0 +1,26 @@
+import type { CraftCard, CraftCardPatch, CraftCardReviewInput } from "@tessary/shared-contracts";
+import { awaitBeforeClose } from "../../store/saves-under-way";
+import { tellAuthor } from "../../store/tell-author";
+import { useAppStore } from "../../store/use-app-store";
+import { sendAndTell } from "../send-and-tell";
+
+/** Stores a change of a card. False when it was refused; the author knows why. */
+export function savePatch({ cardId, title, status }: CraftCard, patch: CraftCardPatch): Promise<boolean> {
+  const save = sendAndTell(() => useAppStore.getState().patchCraftCard(cardId, patch), "craft.toast.saveFailed").then(
+    (reply) => {
+      if (!reply) return false;
+      const isDowngraded = status === "verified" && reply.card.status === "pending_review";
+      tellAuthor(useAppStore, "success", isDowngraded ? "craft.toast.savedDowngraded" : "craft.toast.saved");
+      return true;
+    },
+  );
+  awaitBeforeClose(title, save);
+  return save;
+}
+
+/** Judges a card or one of its teachings. False when it was refused. */
+export async function runReview(input: CraftCardReviewInput, successKey: string): Promise<boolean> {
+  const reply = await sendAndTell(() => useAppStore.getState().reviewCraftCard(input), "craft.toast.reviewFailed");
+  if (reply) tellAuthor(useAppStore, "success", successKey);
+  return reply !== undefined;
+}

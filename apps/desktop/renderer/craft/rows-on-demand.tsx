@@ -1,0 +1,36 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+
+export interface RowOnDemand {
+  key: string;
+  view: () => ReactNode;
+}
+
+/** Rows drawn at once. Enough for a window. */
+const BATCH = 50;
+
+/** A long list of rows of any height: more of them are drawn as its end comes near. */
+export function RowsOnDemand({ rows }: { rows: readonly RowOnDemand[] }) {
+  const [drawn, setDrawn] = useState(BATCH);
+  const end = useRef<HTMLDivElement>(null);
+  const hasMore = drawn < rows.length;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an end that is still near after a batch is told anew
+  useEffect(() => {
+    if (!end.current) return;
+    const observer = new IntersectionObserver(
+      ([entry]) => entry?.isIntersecting && setDrawn((count) => count + BATCH),
+      { rootMargin: "1200px" },
+    );
+    observer.observe(end.current);
+    return () => observer.disconnect();
+  }, [drawn, hasMore]);
+
+  return (
+    <>
+      {rows.slice(0, drawn).map(({ key, view }) => (
+        <div key={key}>{view()}</div>
+      ))}
+      {hasMore && <div ref={end} />}
+    </>
+  );
+}

@@ -1,0 +1,39 @@
+import type { CraftDistillLedger, CraftDistillProgressEvent } from "@tessary/shared-contracts";
+import { Badge } from "../kit/badge";
+import type { Lookup } from "../locales/translate";
+import { materialLabel } from "../materials/material-label";
+import { HintedBadge } from "./craft-chips";
+import styles from "./craft-page.module.css";
+import { distillationText, phaseAndTime, runningDistillations } from "./distill-progress";
+
+interface RunningStripProps {
+  progress: Readonly<Record<string, CraftDistillProgressEvent>>;
+  ledgers: readonly CraftDistillLedger[];
+  materialNames: Readonly<Record<string, string>>;
+  t: Lookup;
+}
+
+export function RunningStrip({ progress, ledgers, materialNames, t }: RunningStripProps) {
+  const running = runningDistillations(progress, ledgers);
+  if (running.length === 0) return null;
+  return (
+    <div className={styles.chips}>
+      {running.map((run) => (
+        <HintedBadge key={run.materialId} tone="work" hint={materialNames[run.materialId] || run.materialId}>
+          {`${materialLabel(materialNames, run.materialId)}·${distillationText(run, t)}`}
+        </HintedBadge>
+      ))}
+    </div>
+  );
+}
+
+/** At the head of a material's cards, while the material is distilled. */
+export function LiveBadge({ run, t }: { run?: CraftDistillProgressEvent; t: Lookup }) {
+  if (run?.status === "pending") return <Badge tone="work">{distillationText(run, t)}</Badge>;
+  if (run?.status !== "running") return null;
+  return (
+    <HintedBadge tone="work" hint={t("craft.distill.runningTooltip", phaseAndTime(run, t))}>
+      {distillationText(run, t)}
+    </HintedBadge>
+  );
+}

@@ -1,0 +1,100 @@
+import { realpathSync, type Stats, statSync } from "node:fs";
+import { basename, isAbsolute } from "node:path";
+import {
+  errorMessage,
+  isRecord,
+  type MaterialImportRejection,
+  type MaterialImportReply,
+  type MaterialImportResult,
+  textsIn,
+} from "@tessary/shared-contracts";
+import { copyWhole } from "../../ground/import-picked-files";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { ImportSources } from "../../workspace/project-files/import-sources";
+import { type ChannelLane, coerceScopeInput, type ResolveChannelLane, refuse } from "./channel-lane";
+import { formatOf, MATERIAL_IMPORT_MAX_BATCH, MATERIAL_MAX_FILE_BYTES } from "./ingestion/source-path";
+import type { Materials } from "./materials";
+import { freeSourcePath, hasStemConflict, makeSourceFolder } from "./place-in-lane";
+
+export interface ImportFilesNeeds {
+  materials: Pick<Materials, "materialIndexer" | "sendMaterialChanged">;
+  resolveLane: ResolveChannelLane;
+  importSources: Pick<ImportSources, "isSensitiveImportSource">;
+  log: Logger;
+}
+
+/** Copies files of the author into a lane. Each is registered before the next one is copied. */
+export function createImportFiles(needs: ImportFilesNeeds) {
+  const { materials, resolveLane, log } = needs;
+
+  const importFile = async (lane: ChannelLane, folder: string, path: string, result: MaterialImportResult) => {
+    const name = basename(path);
+    let relPath = "";
+    const fail = (reason: string) => void result.failed.push({ name, relPath, reason });
+    try {
+      relPath = basename(await copyWhole(folder, path, () => freeSourcePath(folder, name)));
+    } catch (error) {
+      log.warn({ err: errorMessage(error), name }, "materials:import copy failed");
+      return fail(`拷入失败：${errorMessage(error)}`);
+    }
+    try {
+      const registered = await materials.materialIndexer.registerMaterial(lane.descriptor, relPath);
+      if (registered.outcome === "rejected") return fail(`摄取失败：${registered.reason}`);
+      if (registered.outcome === "unregistered") return fail("项目未注册（重开项目后 watcher 自愈登记）");
+      const { materialId, outcome } = registered;
+      result.imported.push({ name, relPath, materialId, outcome });
+      const { scope, projectId } = lane;
+      materials.sendMaterialChanged({ scope, projectId, materialId, reason: "imported" });
+    } catch (error) {
+      log.warn({ err: errorMessage(error), relPath }, "materials:import register threw");
+      fail(`登记失败：${errorMessage(error)}`);
+    }
+  };
+
+  return async function importMaterials(input: unknown): Promise<MaterialImportReply> {
+    const { scope, projectId } = coerceScopeInput(input);
+    const paths = isRecord(input) ? textsIn(input.absolutePaths) : [];
+    if (!scope || paths.length === 0) return refuse("invalid-input", "需要 scope 与非空 absolutePaths");
+    const lane = resolveLane({ scope, projectId });
+    if (!lane) return refuse("unregistered", "项目车道需要有效 projectId（注册库可解析）");
+    let folder: string;
+    try {
+      folder = makeSourceFolder(lane);
+    } catch (error) {
+      return refuse("operation-failed", `materials 目录创建失败：${errorMessage(error)}`);
+    }
+
+    const result: MaterialImportResult = { ok: true, imported: [], rejected: [], failed: [] };
+    const reject = (path: string, kind: MaterialImportRejection) =>
+      result.rejected.push({ name: basename(path) || path, kind });
+    for (const path of paths.slice(MATERIAL_IMPORT_MAX_BATCH)) reject(path, "batch-overflow");
+    for (const path of paths.slice(0, MATERIAL_IMPORT_MAX_BATCH)) {
+      const rejection = rejectionOf(path, folder, needs.importSources);
+      if (rejection) reject(path, rejection);
+      else await importFile(lane, folder, path, result);
+    }
+    return result;
+  };
+}
+
+function rejectionOf(
+  path: string,
+  folder: string,
+  { isSensitiveImportSource }: ImportFilesNeeds["importSources"],
+): MaterialImportRejection | undefined {
+  const name = basename(path);
+  if (!isAbsolute(path) || name.startsWith(".") || name === "node_modules") return "unsupported-format";
+  let stats: Stats;
+  let realPath: string;
+  try {
+    stats = statSync(path);
+    realPath = realpathSync(path);
+  } catch {
+    return "missing";
+  }
+  if (!stats.isFile()) return "unsupported-format";
+  if (isSensitiveImportSource(realPath)) return "sensitive";
+  if (!formatOf(name)) return "unsupported-format";
+  if (stats.size > MATERIAL_MAX_FILE_BYTES) return "too-large";
+  return hasStemConflict(folder, name) ? "stem-conflict" : undefined;
+}

@@ -1,0 +1,37 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { buildBridgeFaceEntries, registerBuiltinTools, toolRegistry } from "@tessary/desktop-agent";
+import { bridgeHomeDirFor, prepareBridgeHome } from "../apps/desktop/shell/main/agents/command-line-agent/bridge/home";
+import { longestStep, measure, record } from "./measure";
+
+registerBuiltinTools();
+await measure(
+  "the tools of one turn on the bridge",
+  () => JSON.stringify(buildBridgeFaceEntries(toolRegistry.all(), "auto")),
+  {
+    limitMs: 5,
+  },
+);
+
+// What the agent keeps in its folder: 300 MB in 3,000 files.
+const realHome = mkdtempSync(join(tmpdir(), "bench-home-"));
+try {
+  const content = Buffer.alloc(100_000, "x");
+  for (let at = 0; at < 3000; at++) {
+    const folder = join(realHome, ".gemini", `part-${at % 30}`);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, String(at)), content);
+  }
+  const homeRoot = join(realHome, "homes");
+  const prepare = (sessionId: string) =>
+    prepareBridgeHome(
+      { homeDir: bridgeHomeDirFor(homeRoot, sessionId), sessionId, pipeName: "", token: "", tools: [] },
+      { homeRoot, realHome, mcpServerPath: "", execPath: "" },
+    );
+  const name = "preparing a home for the agent, 300 MB in 3,000 files";
+  await measure(name, () => prepare("first"), { limitMs: 5000, rounds: 1 });
+  record({ name: `${name}, longest stop`, took: await longestStep(() => prepare("second")), limitMs: 50 });
+} finally {
+  rmSync(realHome, { recursive: true, force: true });
+}
