@@ -5,7 +5,7 @@ import type { CraftCard, CraftTeaching, ResolvedModel } from "@tessary/shared-co
 import { createDatabase } from "../../apps/desktop/shell/main/ground/database/connection";
 import { NO_CLAIM_EMBEDDING } from "../../apps/desktop/shell/main/library/craft/cards/claim-vectors";
 import { newCraftCard, newCraftTeaching } from "../../apps/desktop/shell/main/library/craft/cards/new-card";
-import { createCraft } from "../../apps/desktop/shell/main/library/craft/craft";
+import { type CraftNeeds, createCraft } from "../../apps/desktop/shell/main/library/craft/craft";
 import type { Embed } from "../../apps/desktop/shell/main/story/story-index/embedding-calls";
 import { createRecordedLog } from "./recorded-log";
 
@@ -14,7 +14,7 @@ const DIMENSIONS = 1024;
 export type CraftLibrary = ReturnType<typeof openCraftLibrary>;
 
 /** Craft cards in a real database, which may be that of a running application. */
-export function openCraftLibrary(dataHome?: string) {
+export function openCraftLibrary(dataHome?: string, renewMaterials?: CraftNeeds["renewMaterials"]) {
   const home = dataHome ?? mkdtempSync(join(tmpdir(), "craft-library-"));
   const { log, entries: logged } = createRecordedLog();
   const database = createDatabase({ dataHome: home, resourcesDir: home, log });
@@ -29,6 +29,7 @@ export function openCraftLibrary(dataHome?: string) {
     embed: (...call) => provider.embed(...call),
     home,
     resourcesDir: join(home, "resources"),
+    renewMaterials,
     log,
   });
   const { tessaryCraftCardRepository: cards, tessaryCraftTermRepository: terms } = craft;

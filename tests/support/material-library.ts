@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import type { MaterialChangedEvent, ResolvedModel, ToolEvent } from "@tessary/shared-contracts";
 import type { TextThreads } from "../../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { createDocumentReading } from "../../apps/desktop/shell/main/library/document-reading/parse-document";
-import { createMaterials } from "../../apps/desktop/shell/main/library/materials/materials";
+import { createMaterials, type Materials } from "../../apps/desktop/shell/main/library/materials/materials";
 import { createProjectRepository } from "../../apps/desktop/shell/main/workspace/project-registry/project-repository";
 import { openCraftLibrary } from "./craft-library";
 import { createRecordedLog } from "./recorded-log";
@@ -15,7 +15,9 @@ export const SHORT_NOVEL = "第一章 风起\n雨下了一夜。\n第二章 云�
 
 /** Reference materials in real folders and a real database, beside the craft cards that they teach. */
 export function openMaterialLibrary(textThreads: TextThreads) {
-  const craft = openCraftLibrary();
+  const craft = openCraftLibrary(undefined, (resolveModel) =>
+    materials.materialIndexer.renewSharedMaterials(resolveModel),
+  );
   const { home, database, cards, distillLedgers, provider } = craft;
   const { log, entries: logged } = createRecordedLog();
   const events: MaterialChangedEvent[] = [];
@@ -29,7 +31,7 @@ export function openMaterialLibrary(textThreads: TextThreads) {
   });
   const projectRepository = createProjectRepository(database);
   const toolEvents = { notifyUI: (event: ToolEvent) => void told.push(event) };
-  const materials = createMaterials({
+  const materials: Materials = createMaterials({
     home,
     database,
     projectRepository,

@@ -1,4 +1,3 @@
-import type { CraftDistillLedger, MaterialSummary } from "@tessary/shared-contracts";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { translate } from "../locales/translate";
 import { isDerivedText } from "../materials/open-derived-text";
@@ -6,18 +5,8 @@ import { saveOpenTexts } from "../store/file-tabs/save-open-texts";
 import { loadMaterialPool } from "../store/materials/material-pool";
 import { tellAuthor } from "../store/tell-author";
 import { useAppStore } from "../store/use-app-store";
+import { distillTargets, type PoolMaterial } from "./distillations";
 import { sendAndTell } from "./send-and-tell";
-
-type PoolMaterial = Pick<MaterialSummary, "materialId" | "status">;
-
-/** The materials that were never distilled, or in vain. */
-export function distillTargets(pool: readonly PoolMaterial[], ledgers: readonly CraftDistillLedger[]): string[] {
-  const statuses = new Map(ledgers.map(({ materialId, status }) => [materialId, status]));
-  return pool
-    .filter(({ status }) => status === "ready" || status === "low-confidence")
-    .map(({ materialId }) => materialId)
-    .filter((materialId) => (statuses.get(materialId) ?? "failed") === "failed");
-}
 
 /** Distils at one press all materials that wait for it, of the library and of the open project. */
 export function useBatchDistill() {

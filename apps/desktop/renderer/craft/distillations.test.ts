@@ -1,7 +1,6 @@
 import type { CraftDistillLedger, CraftDistillProgressEvent, MaterialSummary } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
-import { distillTargets } from "./batch-distill";
-import { distillationText, runningDistillations } from "./distill-progress";
+import { distillationText, distillTargets, runningDistillations } from "./distillations";
 
 const ledger = (materialId: string, status: string, phase: string | null = null) =>
   ({ materialId, status, phase }) as unknown as CraftDistillLedger;

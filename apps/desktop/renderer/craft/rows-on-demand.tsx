@@ -19,7 +19,7 @@ export function RowsOnDemand({ rows }: { rows: readonly RowOnDemand[] }) {
     if (!end.current) return;
     const observer = new IntersectionObserver(
       ([entry]) => entry?.isIntersecting && setDrawn((count) => count + BATCH),
-      { rootMargin: "1200px" },
+      { root: scrollerOf(end.current), rootMargin: "1200px" },
     );
     observer.observe(end.current);
     return () => observer.disconnect();
@@ -33,4 +33,11 @@ export function RowsOnDemand({ rows }: { rows: readonly RowOnDemand[] }) {
       {hasMore && <div ref={end} />}
     </>
   );
+}
+
+/** The margin counts only around the box that scrolls. */
+function scrollerOf(element: Element): Element | null {
+  const parent = element.parentElement;
+  if (!parent || /auto|scroll/.test(getComputedStyle(parent).overflowY)) return parent;
+  return scrollerOf(parent);
 }

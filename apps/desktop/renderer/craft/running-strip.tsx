@@ -4,7 +4,7 @@ import type { Lookup } from "../locales/translate";
 import { materialLabel } from "../materials/material-label";
 import { HintedBadge } from "./craft-chips";
 import styles from "./craft-page.module.css";
-import { distillationText, phaseAndTime, runningDistillations } from "./distill-progress";
+import { distillationText, phaseAndTime, runningDistillations } from "./distillations";
 
 interface RunningStripProps {
   progress: Readonly<Record<string, CraftDistillProgressEvent>>;

@@ -73,7 +73,7 @@ test("what was typed is committed once, by a save or by closing, with the cursor
 test("the typed text stays in sight while its save is under way", async () => {
   const { root, draw, input, type } = showField();
   let finish = (): void => undefined;
-  answer = new Promise((resolve) => {
+  answer = new Promise<void>((resolve) => {
     finish = resolve;
   });
   act(() => input.focus());

@@ -1,12 +1,15 @@
 import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { makeSampleProject } from "../../../../tests/support/sample-project";
 import { type StoreInMemory, startStoreInMemory } from "../../../../tests/support/store-in-memory";
+import { registerEditorContentFlush } from "../store/file-tabs/editor-flush";
 import { registerUnsavedWork } from "../store/file-tabs/unsaved-work";
 import { installProjectSubscription } from "../store/project/project-subscription";
+import { awaitBeforeClose } from "../store/saves-under-way";
 import { useToastStore } from "../store/toasts";
 import { installCloseGuard } from "./close-guard";
 import { useConfirmStore } from "./dialogs/request-confirm";
@@ -118,6 +121,26 @@ it("asks also when saving throws", async () => {
   confirm.mockResolvedValue(true);
   await askToClose();
   expect(confirm).toHaveBeenCalledOnce();
+  expect(confirmClose).toHaveBeenCalledOnce();
+});
+
+it("waits for texts that are stored by requests of their own, and asks for those that are refused", async () => {
+  let answer = (_isStored: boolean): void => undefined;
+  const save = () => new Promise<boolean>((resolve) => (answer = resolve));
+  awaitBeforeClose("先抑后扬", save());
+  const closing = askToClose();
+  await delay(50);
+  expect(confirmClose).not.toHaveBeenCalled();
+  answer(true);
+  await closing;
+  expect(confirmClose).toHaveBeenCalledOnce();
+
+  confirm.mockResolvedValue(false);
+  // As its field does, which is asked for its text again.
+  const forget = registerEditorContentFlush(() => awaitBeforeClose("先抑后扬", Promise.resolve(false)));
+  await askToClose();
+  forget();
+  expect(confirm).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringContaining("先抑后扬") }));
   expect(confirmClose).toHaveBeenCalledOnce();
 });
 

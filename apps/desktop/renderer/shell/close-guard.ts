@@ -5,7 +5,7 @@ import type { GetState } from "../store/create-slice";
 import { isUnsaved } from "../store/file-tabs/file-tab";
 import { unsavedWork } from "../store/file-tabs/unsaved-work";
 import { baseName } from "../store/project/project-paths";
-import { isSaveUnderWay, whenSavesAnswered } from "../store/saves-under-way";
+import { forgetRefusedSaves, isSaveUnderWay, whenSavesAnswered } from "../store/saves-under-way";
 import { useToastStore } from "../store/toasts";
 import { requestConfirm } from "./dialogs/request-confirm";
 
@@ -48,6 +48,7 @@ async function mayClose(getState: GetState): Promise<boolean> {
 
 /** Names what could not be saved: files, the project for its details, fields of the story. */
 async function saveAll(getState: GetState): Promise<string[]> {
+  forgetRefusedSaves();
   await sendRefusedFieldsAgain(getState);
   let unsaved: string[] = [];
   for (let round = 0; round < MAX_ROUNDS; round++) {

@@ -1,16 +1,27 @@
-const underWay = new Map<Promise<boolean>, string>();
+const underWay = new Set<Promise<void>>();
+const refused = new Set<string>();
 
-/** For typed text that a request of its own stores: the window waits for the answer before it closes. */
+/**
+ * For typed text that a request of its own stores: the window waits for the answer before it closes. `name` names what
+ * would be lost.
+ */
 export function awaitBeforeClose(name: string, save: Promise<boolean>): void {
-  underWay.set(save, name);
-  const end = () => underWay.delete(save);
-  save.then(end, end);
+  const end = (isStored: boolean) => {
+    underWay.delete(answered);
+    if (isStored) refused.delete(name);
+    else refused.add(name);
+  };
+  const answered = save.then(end, () => end(false));
+  underWay.add(answered);
 }
 
 export const isSaveUnderWay = (): boolean => underWay.size > 0;
 
-/** Names what was refused. */
+/** Names what was refused and not stored since. */
 export async function whenSavesAnswered(): Promise<string[]> {
-  const answers = [...underWay].map(async ([save, name]) => ((await save.catch(() => false)) ? [] : [name]));
-  return [...new Set((await Promise.all(answers)).flat())];
+  await Promise.all(underWay);
+  return [...refused];
 }
+
+/** The author knows of them, and a field that still holds its text sends it again. */
+export const forgetRefusedSaves = (): void => refused.clear();

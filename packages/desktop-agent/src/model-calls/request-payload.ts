@@ -61,8 +61,8 @@ export function messagesToPayload({ messages, systemPrompt, tools, cacheConfig, 
 }
 
 /** They come first and change seldom, so that providers can keep this part of the prompt. */
-function precedingExchanges({ pinnedContent, compactedSummary }: NonNullable<Conversation["cacheConfig"]>) {
-  const exchanges: AgentPayloadMessage[] = [];
+export function precedingExchanges({ pinnedContent, compactedSummary }: NonNullable<Conversation["cacheConfig"]>) {
+  const exchanges: ({ role: "user"; content: string } | { role: "assistant"; content: string })[] = [];
   if (pinnedContent) {
     exchanges.push(
       { role: "user", content: `[Pinned Context]\n${pinnedContent}` },

@@ -74,7 +74,7 @@ function kindOf(thrown: unknown): FailureKind {
   return isNetworkFamilyError(thrown) ? "network" : "other";
 }
 
-function kindOfStatus(status: number): FailureKind {
+export function kindOfStatus(status: number): FailureKind {
   if (status === 401 || status === 403) return "auth";
   if (status === 429 || status === 402) return "quota";
   if (status === 408) return "timeout";
@@ -100,7 +100,7 @@ export function markContextOverflowError(thrown: unknown): unknown {
 
 const NETWORK_ERROR_SIGNATURES = /fetch failed|ECONNREFUSED|ETIMEDOUT|ECONNRESET|EPROTO|EAI_AGAIN|connect timeout/i;
 
-function isNetworkFamilyError(thrown: unknown): boolean {
+export function isNetworkFamilyError(thrown: unknown): boolean {
   for (const error of errorWithCauses(thrown)) {
     if (error.name === "ConnectTimeoutError" || NETWORK_ERROR_SIGNATURES.test(error.message)) return true;
   }

@@ -22,12 +22,14 @@ import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
+import type { AgyBridge } from "../command-line-agent/bridge/agy-bridge";
 import type { AgentHost } from "./agent-host";
 import { createMessageStream } from "./message-stream";
 import { projectRunRefusal, whileHoldingProject } from "./project-run";
 
 export interface AgentChannelsNeeds {
   agentHost: AgentHost;
+  agyBridge: Pick<AgyBridge, "registry">;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
   log: Logger;
 }
@@ -38,7 +40,7 @@ const STUB_CHAIN_AGENT_NAMES = ["chapter-chain-dogfood", "chapter-reextract"];
 /** How pages talk with agents. */
 export function registerAgentIpc(
   channels: DesktopChannels,
-  { agentHost, allowedPaths, log }: AgentChannelsNeeds,
+  { agentHost, agyBridge, allowedPaths, log }: AgentChannelsNeeds,
 ): void {
   const runtime = agentHost.start();
 
@@ -110,6 +112,7 @@ export function registerAgentIpc(
   channels.answer("agent:abort-run", (sessionId) => {
     log.info({ sessionId }, "agent:abort-run requested (UI stop)");
     agentHost.stopAll(sessionId);
+    agyBridge.registry.abortBridgeSession(sessionId);
     return runtime.abortRun(sessionId);
   });
 

@@ -1,4 +1,5 @@
 import {
+  type CommandLineLane,
   chapterExtraction,
   createChapterChain,
   createWorkflowRuntime,
@@ -15,6 +16,7 @@ import { createStopControllers } from "./stop-controllers";
 
 export interface AgentHostNeeds extends ProductionFunctionNeeds {
   channels: Pick<DesktopChannels, "push">;
+  commandLineLane: CommandLineLane;
   log: Logger;
 }
 
@@ -36,6 +38,7 @@ export function createAgentHost(needs: AgentHostNeeds) {
       registerBuiltinTools();
       const started = createWorkflowRuntime({
         chapterChain: createChapterChain({ extraction: chapterExtraction }),
+        commandLineLane: needs.commandLineLane,
         onRuntimeEvent: createRuntimeEventPump({
           ...needs,
           leases,

@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import type { Platform } from "@tessary/desktop-host";
 import { setCliTextDriver } from "@tessary/model-protocols";
-import { createAgentHost } from "../../agents/agent/agent-host";
+import { type AgentHost, createAgentHost } from "../../agents/agent/agent-host";
 import { createChapterLanding } from "../../agents/chapter-chain/accept-chapter";
 import { createTextAgent } from "../../agents/command-line-agent/agent-files/text-agent";
+import { createAgyBridge } from "../../agents/command-line-agent/bridge/agy-bridge";
 import { createKeyProbes } from "../../agents/command-line-agent/keys/probe-login";
 import { defaultAgyPoolDeps } from "../../agents/command-line-agent/processes/spawn-agent";
 import { createAntigravityCliDriver } from "../../agents/command-line-agent/text-driver";
@@ -223,13 +224,22 @@ export function createApplication(options: ApplicationOptions) {
   // Last, since they work with all the others.
   const landChapter = createChapterLanding(services);
   const toolDispatcher = createToolDispatcher({ handlers: createToolHandlers(services), allowedPaths, log });
+  const agyBridge = createAgyBridge({
+    ...services,
+    toolDispatcher,
+    resolveModel: models.resolveModel,
+    agentRuntime: () => agentHost.getAgentRuntime(),
+  });
+  const { commandLineLane } = agyBridge;
+  const agentHost: AgentHost = createAgentHost({ ...services, toolDispatcher, landChapter, commandLineLane });
   return {
     ...services,
     smokeMode,
     isOnlyInstance,
     toolDispatcher,
     landChapter,
-    agentHost: createAgentHost({ ...services, toolDispatcher, landChapter }),
+    agyBridge,
+    agentHost,
     projectLifecycle: createProjectLifecycle(services),
     createWindow: () =>
       createWindow({ ...options, channels, updates, preferences: preferencesFile.readUserPreferences }),

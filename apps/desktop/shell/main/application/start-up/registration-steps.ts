@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { registerAgentIpc } from "../../agents/agent/agent-channels";
 import { registerTessaryChainIpc } from "../../agents/chapter-chain/chain-channels";
+import { registerAgyBridgeIpc } from "../../agents/command-line-agent/bridge/channels";
 import { registerCommandLineAgentIpc } from "../../agents/command-line-agent/command-line-agent-channels";
 import { registerLintIpc } from "../../agents/prose-lint/lint-channels";
 import { registerTaskIpc } from "../../agents/task-records/task-records";
@@ -77,6 +78,7 @@ export const registrationSteps: readonly Step<Application>[] = [
   { name: "model lists", run: ({ channels, modelSettings }) => registerModelListIpc(channels, modelSettings) },
   { name: "preferences", run: (application) => registerPreferencesIpc(application.channels, application) },
   { name: "models", run: ({ channels, modelGateway }) => registerModelGatewayIpc(channels, modelGateway) },
+  { name: "command-line bridge", run: (application) => registerAgyBridgeIpc(application.channels, application) },
   { name: "command-line agent", run: (application) => registerCommandLineAgentIpc(application.channels, application) },
   { name: "usage", run: (application) => registerUsageIpc(application.channels, application) },
   { name: "story sync", run: ({ channels, models }) => registerStorySyncIpc(channels, models) },

@@ -16,7 +16,7 @@ export type ShutDownStep = Step<ShutDown> & { warning: string };
 
 /**
  * What is stopped before the database closes. Services still to come enter at their place here: watchers of asset
- * cards, settings documents, chapters, global and project materials; bridge, bridge sessions.
+ * cards, settings documents, chapters, global and project materials.
  */
 const shutDownSteps = ({ indexWatchers, materials }: Application): readonly ShutDownStep[] => [
   {
@@ -40,9 +40,19 @@ const shutDownSteps = ({ indexWatchers, materials }: Application): readonly Shut
     warning: "disposeAntigravityCliDriver on quit failed",
   },
   {
+    name: "command-line bridge",
+    run: ({ agyBridge }) => agyBridge.core.pool.dispose(),
+    warning: "disposeAgyBridgeRuntime on quit failed",
+  },
+  {
+    name: "sessions of the command-line bridge",
+    run: ({ agyBridge }) => agyBridge.registry.disposeAll(),
+    warning: "agy-bridge registry disposeAll on quit failed",
+  },
+  {
     name: "command-line agent",
-    run({ modelGateway, askForGrace }) {
-      if (modelGateway.wasAntigravityCliUsed()) askForGrace();
+    run({ modelGateway, agyBridge, askForGrace }) {
+      if (modelGateway.wasAntigravityCliUsed() || agyBridge.turns.wasAgyBridgeUsed()) askForGrace();
     },
     warning: "command-line agent on quit failed",
   },

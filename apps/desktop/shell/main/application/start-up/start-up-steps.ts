@@ -3,6 +3,7 @@ import { setBudgetGate, setGenerationUsageSink } from "@tessary/model-protocols"
 import { LOCAL_FILE_SCHEME } from "@tessary/shared-contracts";
 import { reconcileStaleProjectRuns } from "../../agents/agent/left-runs";
 import { installTextAgentDegradationEventFace } from "../../agents/agent/text-agent-toast";
+import { sweepStaleAgyTempSessionDirs } from "../../agents/command-line-agent/bridge/leftovers";
 import { installGlobalErrorHandlers } from "../../ground/logging/global-errors";
 import { resolveBrimelFilePath } from "../../ground/path-safety/local-file-path";
 import { setTurnPreparation } from "../../workspace/project-document/project-lock";
@@ -39,7 +40,7 @@ const indexingSteps: readonly Step<Application>[] = [
 /**
  * The start, from top to bottom. Services still to come enter at their place here:
  * ground (local files, error handlers, registry), usage metering and budget, old usage entries, work that the last run
- * left unfinished, research proxy, model cores, command-line bridge and its leftovers, background indexing and its
+ * left unfinished, research proxy, model cores, background indexing and its
  * watchers, channels, window, key probes, activation.
  */
 export const startUpSteps: readonly Step<Application>[] = [
@@ -106,6 +107,20 @@ export const startUpSteps: readonly Step<Application>[] = [
       await researchProxy.applyResearchProxyFromDisk();
     },
     warning: "research proxy startup apply failed - continuing",
+  },
+  {
+    name: "homes that the command-line agent left",
+    async run({ isOnlyInstance, agyBridge }) {
+      if (isOnlyInstance) await agyBridge.core.sweepStaleHomes();
+    },
+    background: true,
+    warning: "agy-bridge: startup sweep of stale bridge homes failed (non-fatal)",
+  },
+  {
+    name: "working folders that the command-line agent left",
+    run({ isOnlyInstance, log }) {
+      if (isOnlyInstance) sweepStaleAgyTempSessionDirs(log);
+    },
   },
   {
     name: "file of the command-line text agent",

@@ -59,11 +59,17 @@ export function derivedRelPathForMaterial(material: Placed): string | undefined 
 }
 
 /** What the library reads of a source. Undefined when it cannot be read, or a link leads out of the lane. */
-export async function readDerivedText({ materialsRoot }: Lane, relPath: string): Promise<string | undefined> {
+export async function readDerivedText(lane: Lane, relPath: string): Promise<string | undefined> {
+  const bytes = await readDerivedBytes(lane, relPath);
+  return bytes && normalizeMaterialText(decodeFileToUtf8(bytes));
+}
+
+/** The same for the thread that works on long texts. */
+export async function readDerivedBytes({ materialsRoot }: Lane, relPath: string): Promise<Buffer | undefined> {
   const file = join(materialsRoot, derivedRelPathFor(relPath));
   try {
     assertWithinProject(materialsRoot, file);
-    return normalizeMaterialText(decodeFileToUtf8(await readRegularFile(file)));
+    return await readRegularFile(file);
   } catch {
     // Whoever needs the text says what its absence means.
     return undefined;

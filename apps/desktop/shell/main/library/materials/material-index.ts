@@ -15,10 +15,10 @@ import { inPortions } from "../../story/story-index/in-portions";
 import { CRAFT_VECTOR_STORE } from "../craft/cards/claim-vectors";
 import { sizeOfSource } from "./ingestion/locate-source";
 import type { Lane } from "./lane";
-import { readDerivedText, relInMaterialsOfSourcePath } from "./lanes";
+import { readDerivedBytes, relInMaterialsOfSourcePath } from "./lanes";
 import type { MaterialStore, RegisteredSource } from "./material-store";
 import { type PassageToStore, passageIndexOf } from "./passage-index";
-import { type MaterialPassages, materialPassagesJob } from "./passage-text-job";
+import { type MaterialPassages, type MaterialToCut, materialPassagesJob } from "./passage-text-job";
 
 export interface MaterialReindexOptions {
   /** Embeds anew, with whichever model is configured now, even what has not changed. */
@@ -43,7 +43,7 @@ export interface MaterialReindex {
 export interface MaterialIndexNeeds {
   database: StoryDatabase;
   store: MaterialStore;
-  textThreads: Pick<TextThreads, "run">;
+  textThreads: Pick<TextThreads, "answers">;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   embed: Embed;
   log: Logger;
@@ -76,6 +76,16 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
   const embedding = { database, embed, noteSilence: () => undefined, log };
   const embedForStory = createTextEmbedding(embedding);
   const embedForCraft = createTextEmbedding(embedding, CRAFT_VECTOR_STORE);
+
+  const cutIntoPassages = async (material: MaterialToCut): Promise<MaterialPassages> => {
+    let found: MaterialPassages | undefined;
+    for await (const part of textThreads.answers(materialPassagesJob, material)) {
+      if (found) found.passages.push(...part.passages);
+      else found = part;
+    }
+    if (!found) throw new Error("material reindex: the text came back without an answer");
+    return found;
+  };
 
   /** After a crash the passages are a mixture, or the record does not know them yet. */
   const isWhole = ({ projectId }: Lane, { materialId, chunkCount }: RegisteredSource, passageCount: number): boolean =>
@@ -162,15 +172,13 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
       );
       return nothingDone("no-strategy");
     }
-    const derived = await readDerivedText(lane, relPath);
-    if (derived === undefined) {
+    const bytes = await readDerivedBytes(lane, relPath);
+    if (bytes === undefined) {
       log.warn({ materialId }, "material reindex: derived .md missing - skip (register/backfill will regenerate)");
       return nothingDone("missing-derived");
     }
 
-    const found = await textThreads.run(materialPassagesJob, { materialId, kind, derived });
-    // What a long novel is made of takes a moment to arrive.
-    await nextTurn();
+    const found = await cutIntoPassages({ materialId, kind, bytes });
     const { passages } = found;
     const chunkCount = passages.length;
     const refreshed = refreshedRecord(material, found);

@@ -179,6 +179,30 @@ it("embeds what is new, once, and all anew for another model", async () => {
   expect(craftRows().map(({ model }) => model)).toEqual(["second", "second", "second"]);
 });
 
+it("renews the vectors of all that can be read once after the model has changed, and none at the next start", async () => {
+  const { provider, documents } = library;
+  let requests = 0;
+  provider.embed = async (_, texts) => {
+    requests += 1;
+    return texts.map(vectorFor);
+  };
+  provider.model = "first";
+  const damaged = library.write(library.globalRoot, "a.txt", NOVEL);
+  library.write(library.globalRoot, "b.txt", NOVEL);
+  await library.materialIndexer.backfillGlobalMaterials();
+  writeFileSync(damaged, " ");
+  await library.register(globalLane, "a.txt");
+
+  provider.model = "second";
+  await documents.renewStaleVectors();
+  // The passages of the damaged one are still found by their words.
+  expect(craftRows().map(({ model }) => model)).toEqual([null, null, null, "second", "second", "second"]);
+  expect(vectorCount("tessary_craft_vec")).toBe(3);
+  requests = 0;
+  await documents.renewStaleVectors();
+  expect(requests).toBe(0);
+});
+
 it("leaves no passage of a material that is deleted while its vectors are made", async () => {
   const { lane } = library.addProject("长夜");
   library.write(join(library.home, "长夜"), "materials/a.txt", NOVEL);

@@ -5,6 +5,7 @@ import {
   type ResolvedModel,
 } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { createWorkQueues } from "../../ground/work-queues";
 import { inPortions } from "../../story/story-index/in-portions";
 import { deleteCraftVector } from "../craft/craft-entries";
@@ -24,6 +25,7 @@ export interface MaterialsNeeds
     MaterialIngestionNeeds,
     Omit<MaterialIndexNeeds, "store" | "textThreads">,
     Pick<LaneWatchersNeeds, "allowedPaths"> {
+  textThreads: Pick<TextThreads, "run" | "answers">;
   channels: Pick<DesktopChannels, "push">;
 }
 

@@ -1,3 +1,4 @@
+import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import {
   buildChapterHeadings,
   type ChapterChunk,
@@ -9,6 +10,7 @@ import {
   type MaterialChapterDetection,
   type MaterialChunkSpan,
   mapParagraphRanges,
+  normalizeMaterialText,
   parseChapterMarkers,
   rebuildChaptersFromMarkers,
   scanParagraphBlocks,
@@ -33,9 +35,20 @@ export interface MaterialPassages {
 
 const WHOLE_TEXT_LABEL = "全文";
 
-export const materialPassagesJob: TextJob<{ materialId: string; kind: string; derived: string }, MaterialPassages> = {
+/** Thousands at once would keep the window waiting while they arrive. */
+const PASSAGES_TOGETHER = 1000;
+
+export interface MaterialToCut {
+  materialId: string;
+  kind: string;
+  bytes: Uint8Array;
+}
+
+/** The first answer tells of the chapters; more passages may follow. */
+export const materialPassagesJob: TextJob<MaterialToCut, MaterialPassages> = {
   name: "passages of a material",
-  *answers({ materialId, kind, derived }) {
+  *answers({ materialId, kind, bytes }) {
+    const derived = normalizeMaterialText(decodeFileToUtf8(bytes));
     const divided = chaptersOf(derived);
     const units = divided?.chapters ?? [wholeText(derived)];
     const headings = buildChapterHeadings(derived, units);
@@ -57,7 +70,10 @@ export const materialPassagesJob: TextJob<{ materialId: string; kind: string; de
       });
     });
     const hash = hashOf({ titles: units.map(({ title }) => title), chunks: passages.map(({ text }) => text) });
-    yield { divided, passages, hash };
+    yield { divided, passages: passages.slice(0, PASSAGES_TOGETHER), hash };
+    for (let at = PASSAGES_TOGETHER; at < passages.length; at += PASSAGES_TOGETHER) {
+      yield { passages: passages.slice(at, at + PASSAGES_TOGETHER), hash };
+    }
   },
 };
 

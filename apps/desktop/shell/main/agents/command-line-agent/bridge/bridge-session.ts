@@ -30,6 +30,7 @@ export interface BridgeSession
   abortController: AbortController;
   /** Oldest first. */
   callRecords: BridgeCallRecord[];
+  callsUnderWay: number;
   presentResult: PresentedResult;
   /** Milliseconds. */
   createdAt: number;

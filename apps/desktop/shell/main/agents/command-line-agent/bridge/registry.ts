@@ -81,6 +81,7 @@ export function createAgyBridgeRegistry({
       token,
       abortController: new AbortController(),
       callRecords: [],
+      callsUnderWay: 0,
       presentResult: { called: false },
       createdAt: now(),
       lastActivityAt: now(),
@@ -118,7 +119,8 @@ export function createAgyBridgeRegistry({
   async function answerCall(session: BridgeSession, { id, toolId, ...frame }: Frame, send: SendFrame): Promise<void> {
     const tool = typeof toolId === "string" ? toolId : "";
     try {
-      const outcome = await executeCall(session, tool, frame.arguments);
+      session.callsUnderWay++;
+      const outcome = await executeCall(session, tool, frame.arguments).finally(() => session.callsUnderWay--);
       const given = "arguments" in frame ? { arguments: frame.arguments } : {};
       const call: BridgeCallRecord = { id: ++lastCallId, toolId: tool, ...given, ...outcome, at: now() };
       session.callRecords.push(withoutLongReply(call));

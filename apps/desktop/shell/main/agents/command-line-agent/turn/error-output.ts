@@ -1,11 +1,13 @@
 const KEPT_CHARS = 200_000;
 const EXCERPT_CHARS = 2_000;
+/** Our own tool server speaks through the agent, and says goodbye after it. */
+const TOOL_SERVER_LABEL = "[agy-bridge-mcp]";
 
 /** What the process said on standard error during a turn. */
 export interface ErrorOutput {
   append(chunk: string): void;
   excerpt(): string;
-  /** The last thing it said, which is mostly why it ended. */
+  /** The last thing the agent itself said, which is mostly why it ended. */
   lastLine(): string | undefined;
 }
 
@@ -27,6 +29,10 @@ export function keepErrorOutput(): ErrorOutput {
       if (length > 2 * KEPT_CHARS) text();
     },
     excerpt,
-    lastLine: () => excerpt().trim().split("\n").at(-1)?.trim() || undefined,
+    lastLine: () =>
+      excerpt()
+        .split("\n")
+        .map((line) => line.trim())
+        .findLast((line) => line && !line.startsWith(TOOL_SERVER_LABEL)),
   };
 }

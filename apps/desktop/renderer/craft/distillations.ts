@@ -1,4 +1,4 @@
-import type { CraftDistillLedger, CraftDistillProgressEvent } from "@tessary/shared-contracts";
+import type { CraftDistillLedger, CraftDistillProgressEvent, MaterialSummary } from "@tessary/shared-contracts";
 import type { Lookup } from "../locales/translate";
 import { craftPhaseLabelKey, formatElapsedMs } from "./craft-view";
 
@@ -27,4 +27,15 @@ export function distillationText(run: RunningDistillation, t: Lookup): string {
   if (run.status === "pending") return t("craft.distill.pendingBadge");
   const { phase, elapsed } = phaseAndTime(run, t);
   return `${phase}·${elapsed}`;
+}
+
+export type PoolMaterial = Pick<MaterialSummary, "materialId" | "status">;
+
+/** The materials that were never distilled, or in vain. */
+export function distillTargets(pool: readonly PoolMaterial[], ledgers: readonly CraftDistillLedger[]): string[] {
+  const statuses = new Map(ledgers.map(({ materialId, status }) => [materialId, status]));
+  return pool
+    .filter(({ status }) => status === "ready" || status === "low-confidence")
+    .map(({ materialId }) => materialId)
+    .filter((materialId) => (statuses.get(materialId) ?? "failed") === "failed");
 }
