@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentStreamEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -72,6 +72,7 @@ test("the command-line agent answers a conversation as plain text, on one proces
     resolvedExecutable: agent.executable,
     models: [{ id: "writer-large", alias: "大笔" }],
   });
+  await application.page.evaluate(() => window.brimelDesktop.agyBridgeSetConsent({ consent: "declined" }));
   const sessionId = await createSession();
   agent.behave({ replies: [[{ text: "雾起" }, { text: "了。" }], [{ text: "灯灭了。" }]] });
   expect(await say(sessionId, "写第一句。")).toEqual({ answer: { status: "completed" }, texts: ["雾起了。"] });
@@ -97,4 +98,32 @@ test("the command-line agent answers a conversation as plain text, on one proces
   await application.close();
   for (const pid of pids) expect(() => process.kill(pid, 0)).toThrow("ESRCH");
   expect(readdirSync(temporary).filter((name) => name.startsWith("agy-"))).toEqual([]);
+});
+
+test("once the author has agreed, the command-line agent works with the project's own tools", async () => {
+  const login = join(home, ".gemini", "login.json");
+  mkdirSync(join(home, ".gemini"));
+  writeFileSync(login, "{}");
+  await useAgentForDialogue();
+  const sessionId = await createSession();
+  agent.behave({ replies: [[{ call: "list_files" }, { text: "都看过了。" }]] });
+  const asked = await say(sessionId, "看看项目。");
+  expect(asked.answer).toMatchObject({ message: expect.stringMatching(/^agy_bridge_consent\|state=missing-consent/) });
+
+  await application.page.evaluate(() => window.brimelDesktop.agyBridgeSetConsent({ consent: "allowed" }));
+  expect(await say(sessionId, "看看项目。")).toMatchObject({
+    answer: { status: "completed" },
+    texts: ["", "都看过了。"],
+  });
+  const session = await application.page.evaluate(
+    ({ sessionId, folder }) => window.brimelDesktop.getAgentSession(sessionId, folder),
+    { sessionId, folder },
+  );
+  const listed = { toolName: "list_files", output: expect.stringContaining("project.yaml") };
+  expect(session?.messages.at(-2)).toMatchObject({ role: "tool", toolResults: [listed] });
+
+  await application.close();
+  expect(readdirSync(temporary).filter((name) => name.startsWith("agy-"))).toEqual([]);
+  expect(readdirSync(join(home, ".brimel", "agy-bridge", "home"))).toEqual([]);
+  expect(readFileSync(login, "utf8")).toBe("{}");
 });

@@ -33,5 +33,5 @@ it("reads the latest log where no link names one", () => {
   writeFileSync(join(agyCliLogDirFor(home), "cli-20260101_000000.log"), started(false, false));
   writeFileSync(join(agyCliLogDirFor(home), "cli-20260102_000000.log"), started(true, true));
   expect(inspect()).toMatchObject({ state: "agent-loaded" });
-  expect(inspect("../s")).toMatchObject({ state: "unknown", detail: "假宿路径段派生拒绝（sessionId 非法）" });
+  expect(inspect("..")).toMatchObject({ state: "unknown", detail: "假宿路径段派生拒绝（sessionId 非法）" });
 });
