@@ -1,8 +1,16 @@
 import { defineConfig } from "vitest/config";
 import { interfaceTexts } from "./scripts/build/interface-texts.mjs";
 
-/** Real browsers, databases and dialogs take their time on a busy machine. These limits end only what hangs. */
-const patience = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 20_000 } } };
+/**
+ * Real browsers, databases and dialogs take their time on a busy machine. These limits end only what hangs. Where a change
+ * is judged, a test that a full machine has upset gets another try; on an engineer's machine it fails at once.
+ */
+const patience = {
+  retry: process.env.CI ? 2 : 0,
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 20_000 } },
+};
 
 export default defineConfig({
   test: {

@@ -3,11 +3,14 @@ import {
   copyFileSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
+import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -70,6 +73,11 @@ const DEFAULT_SCRIPT: AgentScript = {
   login: { stdout: "hi\n" },
 };
 
+// Each start of the application removes empty working folders of agents, also those of a test beside this one.
+const temporaryFolder = mkdtempSync(join(tmpdir(), "agents-"));
+process.env.TMPDIR = temporaryFolder;
+process.on("exit", () => rmSync(temporaryFolder, { recursive: true, force: true }));
+
 const SCRIPT_VARIABLE = "COMMAND_LINE_AGENT_SCRIPT";
 
 /**
@@ -90,7 +98,9 @@ export function installCommandLineAgent(executable: string) {
     for (const name of readdirSync(folder)) {
       if (name.startsWith(`${basename(scriptFile)}.reply-`)) rmSync(join(folder, name));
     }
-    writeFileSync(scriptFile, JSON.stringify({ ...DEFAULT_SCRIPT, ...script }));
+    // Whole at once: a process may be reading it.
+    writeFileSync(`${scriptFile}.new`, JSON.stringify({ ...DEFAULT_SCRIPT, ...script }));
+    renameSync(`${scriptFile}.new`, scriptFile);
   }
   behave({});
 

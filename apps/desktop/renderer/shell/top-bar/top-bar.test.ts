@@ -1,7 +1,6 @@
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
 import { expect, it, onTestFinished } from "vitest";
 import { startStoreInMemory } from "../../../../../tests/support/store-in-memory";
@@ -15,10 +14,11 @@ import { saveEverything, withCountedSections } from "./save-everything";
 
 it("saves for the project in which it was asked, and leaves no sign of it in the next", async () => {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "save-everything-")));
+  let hasSwitched = Promise.resolve();
   const { store, application } = await startStoreInMemory(home, (desktop) => ({
-    writeFile: async (path, content) => {
-      if (content === "慢") await delay(100);
-      return desktop.writeFile(path, content);
+    wordCount: async (path) => {
+      if (path === first.path) await hasSwitched;
+      return desktop.wordCount(path);
     },
   }));
   onTestFinished(() => {
@@ -42,10 +42,15 @@ it("saves for the project in which it was asked, and leaves no sign of it in the
   expect(store.getState().saveStatus).toBe("saved");
 
   useToastStore.setState({ toasts: [] });
-  type("慢");
+  type("灯灭了。");
+  let letGo: () => void = () => undefined;
+  hasSwitched = new Promise((resolve) => {
+    letGo = resolve;
+  });
   const overtaken = saveEverything(store);
-  const switching = store.getState().openProject(second);
-  await Promise.all([overtaken, switching]);
+  await store.getState().openProject(second);
+  letGo();
+  await overtaken;
   expect(store.getState().currentProject).toEqual(second);
   expect(store.getState().saveStatus).not.toBe("saving");
   expect(useToastStore.getState().toasts).toEqual([]);

@@ -157,7 +157,7 @@ it("repeats a turn that succeeds without a word, once and on a fresh process", a
   });
   expect(attempts).toHaveLength(2);
 
-  agent.behave({ replies: [[{ stderr: "Error: not logged in\n" }, { pauseMs: 50 }]] });
+  agent.behave({ replies: [[{ stderr: "Error: not logged in\n" }, { pauseMs: 1000 }]] });
   expect(await failureOf(ask([user("写")]))).toEqual({
     kind: "auth",
     message: expect.stringContaining("interactive login"),
