@@ -1,6 +1,6 @@
 import type { AssetCardStatus, AssetCardTier, AssetCardType } from "@tessary/shared-contracts";
 import type { Lookup } from "../locales/translate";
-import type { CardGroupKey } from "./field-specification";
+import type { CardGroupKey } from "./field-table";
 
 const COMMON_GROUP_PATH_PREFIXES = ["narrative.", "writingCheatSheet.", "secrets.", "worldAndCanon."];
 const BASE_FIELD_PATHS = ["summary", "tags", "sourceRefs", "firstAppearance"];

@@ -11,7 +11,7 @@ import {
 } from "@tessary/shared-contracts";
 import type { SettingTypeFilter } from "../store/setting-view/setting-view-slice";
 import type { CardRecord } from "./card-paths";
-import { type CardGroupKey, cardGroupKey } from "./field-specification";
+import { type CardGroupKey, cardGroupKey } from "./field-table";
 
 /** A stored card that can be shown. */
 export interface CardRow {

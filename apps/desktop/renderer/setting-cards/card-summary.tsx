@@ -3,7 +3,7 @@ import type { Lookup } from "../locales/translate";
 import { CardBadges } from "./card-badges";
 import { typeLabelFor } from "./card-labels";
 import type { CardRow } from "./card-rows";
-import { cardGroupKey } from "./field-specification";
+import { cardGroupKey } from "./field-table";
 import styles from "./setting-page.module.css";
 
 /** A card of a type that has no form: shown as it is stored. */

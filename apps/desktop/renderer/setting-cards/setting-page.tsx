@@ -15,7 +15,7 @@ import { removeCardById, replaceCardById } from "./card-list-edits";
 import type { CardRecord } from "./card-paths";
 import { type CardRow, cardStatus, coerceAssetCards, shownCard } from "./card-rows";
 import { CardSummary } from "./card-summary";
-import { isKnownCardType } from "./field-specification";
+import { isKnownCardType } from "./field-table";
 import { NewCardMenu } from "./new-card-menu";
 import { SettingCardList } from "./setting-card-list";
 import { SettingDocsList } from "./setting-docs-list";

@@ -18,7 +18,7 @@ import {
   setCardDetails,
   setPathValue,
 } from "../card-paths";
-import { type CardField, displayGroups, type FieldGroup, isMainGroup, isUntitledGroup } from "../field-specification";
+import { type CardField, displayGroups, type FieldGroup, isMainGroup, isUntitledGroup } from "../field-table";
 import styles from "./card-form.module.css";
 import { CardHead } from "./card-head";
 import { FormChipsControl } from "./chips-control";

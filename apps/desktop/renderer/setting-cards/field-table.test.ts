@@ -8,7 +8,7 @@ import { expect, test } from "vitest";
 import { z } from "zod";
 import { translate } from "../locales/translate";
 import { fieldI18nKey, groupLabelFor } from "./card-labels";
-import { displayGroups, FIELD_SPEC } from "./field-specification";
+import { displayGroups, FIELD_SPEC } from "./field-table";
 
 /** What the form edits outside its groups, or only shows. */
 const OUTSIDE_GROUPS = ["id", "type", "name", "status", "tier", "relationships", "details"];
