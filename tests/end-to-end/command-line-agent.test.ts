@@ -1,13 +1,18 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { AgentStreamEvent } from "@tessary/shared-contracts";
+import type { AgentStreamEvent, ProjectDocument } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
-import { type CommandLineAgentInTest, installCommandLineAgent } from "../support/command-line-agent/install-agent";
+import {
+  type AgentStep,
+  type CommandLineAgentInTest,
+  installCommandLineAgent,
+} from "../support/command-line-agent/install-agent";
 import { makeSampleProject } from "../support/sample-project";
 
 let home: string;
 let folder: string;
+let project: ProjectDocument;
 let temporary: string;
 let agent: CommandLineAgentInTest;
 let application: RunningApplication;
@@ -17,14 +22,16 @@ beforeEach(async () => {
   folder = join(home, "Documents", "Tessary", "雾江灯谱");
   temporary = join(home, "tmp");
   mkdirSync(temporary);
-  makeSampleProject({ folder, chapters: 3 });
+  project = makeSampleProject({ folder, chapters: 3 });
   agent = installCommandLineAgent(join(home, ".local", "bin", "agy"));
-  application = await startBuiltApplication({ home, env: { ...agent.environment, TMPDIR: temporary } });
+  application = await start();
 });
 afterEach(async () => {
   await application.kill();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
+
+const start = () => startBuiltApplication({ home, env: { ...agent.environment, TMPDIR: temporary } });
 
 /** As the settings page does it: the agent is found without a path, and its models become those of a key. */
 const useAgentForDialogue = () =>
@@ -100,30 +107,80 @@ test("the command-line agent answers a conversation as plain text, on one proces
   expect(readdirSync(temporary).filter((name) => name.startsWith("agy-"))).toEqual([]);
 });
 
-test("once the author has agreed, the command-line agent works with the project's own tools", async () => {
-  const login = join(home, ".gemini", "login.json");
-  mkdirSync(join(home, ".gemini"));
-  writeFileSync(login, "{}");
+test("once the author has agreed, the agent keeps its tools and its memory through every change", async () => {
+  const ownFolder = join(home, ".gemini");
+  mkdirSync(ownFolder);
+  writeFileSync(join(ownFolder, "login.json"), "{}");
   await useAgentForDialogue();
-  const sessionId = await createSession();
-  agent.behave({ replies: [[{ call: "list_files" }, { text: "都看过了。" }]] });
-  const asked = await say(sessionId, "看看项目。");
-  expect(asked.answer).toMatchObject({ message: expect.stringMatching(/^agy_bridge_consent\|state=missing-consent/) });
+  const { page } = application;
+  await page.evaluate(async (localFingerprint) => {
+    const api = window.brimelDesktop;
+    await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
+    await api.ensureProjectRegistration({ name: "雾江灯谱", type: "novel", localFingerprint });
+  }, folder);
+  await page.reload();
+  await page.getByRole("button", { name: "雾江灯谱" }).first().click();
 
-  await application.page.evaluate(() => window.brimelDesktop.agyBridgeSetConsent({ consent: "allowed" }));
-  expect(await say(sessionId, "看看项目。")).toMatchObject({
-    answer: { status: "completed" },
-    texts: ["", "都看过了。"],
-  });
-  const session = await application.page.evaluate(
-    ({ sessionId, folder }) => window.brimelDesktop.getAgentSession(sessionId, folder),
-    { sessionId, folder },
-  );
-  const listed = { toolName: "list_files", output: expect.stringContaining("project.yaml") };
-  expect(session?.messages.at(-2)).toMatchObject({ role: "tool", toolResults: [listed] });
+  const conversation = page.getByRole("log");
+  const ask = async (content: string) => {
+    await page.getByPlaceholder("向 Agent 提问").fill(content);
+    await page.getByPlaceholder("向 Agent 提问").press("Enter");
+  };
+  /** Whatever else the application asks of it meanwhile is answered without tools. */
+  const answerWith = (
+    text: string,
+    tool: string,
+    input: object = {},
+    withoutTools: AgentStep[] = [{ text: "灯在江底" }],
+  ) => agent.behave({ replies: [[{ text: "先看看。" }, { call: tool, arguments: input }, { text }]], withoutTools });
+  const allowChanges = async (mode: string) => {
+    await page.getByRole("combobox", { name: /执行权限/ }).click();
+    await page.getByRole("option", { name: mode }).click();
+  };
 
+  await ask("改简介。");
+  const question = page.getByRole("dialog", { name: "开启 MCP 工具桥？" });
+  await question.getByRole("button", { name: "立即授权" }).click();
+  await question.waitFor({ state: "hidden" });
+  answerWith("简介等你看。", "overview_update", { logline: "灯灭了。" });
+  await ask("改简介。");
+  await conversation.getByText("先看看。简介等你看。").waitFor();
+  await page.getByRole("button", { name: "应用选中" }).waitFor();
+
+  await allowChanges("全权");
+  const chapter = { episodeId: project.episode_outlines?.at(-1)?.id, chapterBrief: { goal: "靠岸" } };
+  answerWith("写好了。", "write_chapter", chapter, [{ isSilent: true }]);
+  await ask("写最后一章。");
+  await expect.poll(() => agent.turns().at(-1)?.content).toContain("现在安排这一章");
+  answerWith("接着来。", "list_files");
+  await page.getByRole("button", { name: "停止" }).click();
+  await ask("先不写了。");
+  await conversation.getByText("先看看。接着来。").waitFor();
+
+  await page.getByRole("button", { name: "压缩上下文" }).click();
+  await page.getByText(/上下文已自动压缩/).waitFor();
+  answerWith("记得。", "list_files");
+  await ask("灯在哪里？");
+  await conversation.getByText("先看看。记得。").waitFor();
+  const told = agent.turns().at(-1)?.content;
+  expect(told).toContain("灯在江底");
+  expect(told, "the project's own settings").toContain("过江带灯");
+  expect(told).not.toContain("改简介。");
+
+  const calls = agent.entries().flatMap(({ event, name, reply }) => (event === "tool" ? [[name, reply]] : []));
+  const worked = { result: { content: [{ text: expect.stringContaining("project.yaml") }] } };
+  expect(calls.slice(-2)).toMatchObject([
+    ["list_files", worked],
+    ["list_files", worked],
+  ]);
   await application.close();
+  for (const { pid } of agent.starts()) expect(() => process.kill(pid, 0)).toThrow("ESRCH");
   expect(readdirSync(temporary).filter((name) => name.startsWith("agy-"))).toEqual([]);
   expect(readdirSync(join(home, ".brimel", "agy-bridge", "home"))).toEqual([]);
-  expect(readFileSync(login, "utf8")).toBe("{}");
+  expect(readdirSync(ownFolder)).toEqual(["login.json"]);
+
+  application = await start();
+  const restored = application.page.getByRole("log");
+  await restored.getByText("先看看。记得。").waitFor();
+  await restored.getByText("列出文件").last().waitFor();
 });

@@ -1,13 +1,13 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 
-const desktopFolder = fileURLToPath(new URL("../../apps/desktop", import.meta.url));
-const startScript = fileURLToPath(new URL("./start-on-open-port.mjs", import.meta.url));
+// Tests and benches run in the repository's folder; a bench lies elsewhere itself by then.
+const builtFolder = resolve("apps/desktop/dist");
+const startScript = resolve("tests/support/start-on-open-port.mjs");
 const START_LIMIT_MS = 60_000;
 
 export interface ApplicationSettings {
@@ -103,7 +103,7 @@ export async function startBuiltApplication(settings: ApplicationSettings = {}):
 
 /** The process alone, for runs that show no window to drive. */
 export function runBuiltApplication({ home, env, buildDir }: ApplicationSettings & { home: string }) {
-  const child = spawn(process.execPath, [startScript, buildDir ?? join(desktopFolder, "dist")], {
+  const child = spawn(process.execPath, [startScript, buildDir ?? builtFolder], {
     // The author's own settings and log folders stay out of it.
     env: { ...process.env, XDG_CONFIG_HOME: "", BRIMEL_LOG_DIR: "", HOME: home, USERPROFILE: home, ...env },
     stdio: ["ignore", "pipe", "pipe"],

@@ -6,10 +6,16 @@ import { buildProgram } from "./build-program";
 
 const PROCESSES_AT_ONCE = 6;
 
-/** Ends the process for good right before the write, link, rename or removal with the number CHANGE. */
+/**
+ * Ends the process for good right before the write, link, rename or removal with the number CHANGE. A program that changes
+ * more than files calls `beforeChange` itself.
+ */
 const END_BEFORE_CHANGE = `
 const fs = require("node:fs");
 let left = Number(process.env.CHANGE);
+globalThis.beforeChange = () => {
+  if (--left === 0) process.kill(process.pid, "SIGKILL");
+};
 const changes = [
   [fs, ["writeSync", "writeFileSync", "renameSync", "linkSync", "rmSync", "unlinkSync"]],
   [fs.promises, ["open", "writeFile", "rename", "rm", "unlink", "cp"]],
@@ -18,7 +24,7 @@ for (const [holder, names] of changes) {
   for (const name of names) {
     const change = holder[name];
     holder[name] = (...args) => {
-      if (--left === 0) process.kill(process.pid, "SIGKILL");
+      globalThis.beforeChange();
       return change(...args);
     };
   }

@@ -2,6 +2,9 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { MaterialChangedEvent, ResolvedModel, ToolEvent } from "@tessary/shared-contracts";
 import type { TextThreads } from "../../apps/desktop/shell/main/ground/text-thread/text-threads";
+import { createForgetMaterial } from "../../apps/desktop/shell/main/library/deconstruction/forget-material";
+import { createKeptReplies } from "../../apps/desktop/shell/main/library/deconstruction/pass-frame/kept-replies";
+import { createDeconRecords } from "../../apps/desktop/shell/main/library/deconstruction/records/deconstruction-records";
 import { createDocumentReading } from "../../apps/desktop/shell/main/library/document-reading/parse-document";
 import { createMaterials, type Materials } from "../../apps/desktop/shell/main/library/materials/materials";
 import { createProjectRepository } from "../../apps/desktop/shell/main/workspace/project-registry/project-repository";
@@ -14,8 +17,8 @@ export type MaterialLibrary = ReturnType<typeof openMaterialLibrary>;
 export const SHORT_NOVEL = "第一章 风起\n雨下了一夜。\n第二章 云涌\n街上没有人。\n第三章 灯火\n他推开门。\n";
 
 /** Reference materials in real folders and a real database, beside the craft cards that they teach. */
-export function openMaterialLibrary(textThreads: TextThreads) {
-  const craft = openCraftLibrary(undefined, (resolveModel) =>
+export function openMaterialLibrary(textThreads: TextThreads, dataHome?: string) {
+  const craft = openCraftLibrary(dataHome, (resolveModel) =>
     materials.materialIndexer.renewSharedMaterials(resolveModel),
   );
   const { home, database, cards, distillLedgers, provider } = craft;
@@ -56,6 +59,14 @@ export function openMaterialLibrary(textThreads: TextThreads) {
     ...materials,
     materials,
     toolEvents,
+    deconstruction: {
+      forgetMaterial: createForgetMaterial({
+        records: createDeconRecords({ database }),
+        jobs: { cancelInflightDeconPipelinesForMaterial: () => undefined },
+        keptReplies: createKeptReplies(),
+        log,
+      }),
+    },
     log,
     logged,
     /** What the pages hear of materials, and of files. */

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { buildToolServer } from "../../../scripts/build/tool-server.mjs";
 import { readLines } from "../shell/main/agents/command-line-agent/read-lines";
 
@@ -84,7 +84,7 @@ it("introduces itself and its tools, and needs nobody for that", async () => {
     call(5, "present_result", { awaiting_intent_confirmation: true }),
     call(6, "search", {}),
   );
-  await vi.waitFor(() => expect(answers).toHaveLength(8));
+  await expect.poll(() => answers).toHaveLength(8);
   expect(answers).toEqual([
     { jsonrpc: "2.0", id: 0, error: { code: -32601, message: "Method not found: server/discover" } },
     expect.objectContaining({ id: "a", result: expect.objectContaining({ protocolVersion: "2025-06-18" }) }),
@@ -112,7 +112,7 @@ it("hands calls to the application once it is welcome, and answers each when it 
   });
   const { answers, exit, send } = startToolServer({ BRIMEL_BRIDGE_PIPE: path });
   send(call(10, "write_chapter", { chapter: 3 }), call(11, "search"), call(12, "present_result", {}));
-  await vi.waitFor(() => expect(answers).toHaveLength(3));
+  await expect.poll(() => answers).toHaveLength(3);
   expect(answers).toEqual([text(12, "已呈现（本轮完成）。"), text(11, ""), text(10, "工具执行失败：没有这一章", true)]);
   expect(frames).toEqual([
     { op: "hello", token: "t" },

@@ -84,7 +84,7 @@ export * from "./sessions/session-store";
 export { formatAttachmentTimestamp } from "./sessions/user-message";
 export * from "./skills/package-switches";
 export * from "./skills/skill-packages";
-export { parseStyleSections, type StyleSection, type StyleSectionKey } from "./style-card/card-sections";
+export { cardLines, parseStyleSections, type StyleSection, type StyleSectionKey } from "./style-card/card-sections";
 export * from "./style-card/style-context";
 export * from "./tools/tool-executor";
 export * from "./tools/tool-policy";

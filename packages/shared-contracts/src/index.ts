@@ -251,6 +251,7 @@ export * from "./text/error-message";
 export * from "./text/escape-reg-exp";
 export * from "./text/id-list";
 export * from "./text/limited-text";
+export * from "./text/name-finder";
 export * from "./text/record";
 export * from "./text/shingle-similarity";
 export * from "./text/statistics";

@@ -45,7 +45,7 @@ function serveTurns() {
   createInterface({ input: process.stdin })
     .on("line", (line) => {
       log({ event: "line", line });
-      work = work.then(() => answer(nextReply(), bridge));
+      work = work.then(() => answer((!bridge && script().withoutTools) || nextReply(), bridge));
     })
     .on("close", () => {
       log({ event: "end" });

@@ -46,6 +46,8 @@ export interface ShortRun {
 export interface AgentScript {
   /** One list of steps a turn; the last one serves all later turns too. */
   replies: AgentStep[][];
+  /** Every turn of processes that are given no tools; these take nothing from `replies` then. */
+  withoutTools?: AgentStep[];
   /** Written to standard error when a process begins to serve turns. */
   early?: string;
   /** `agy models`. */

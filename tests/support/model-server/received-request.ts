@@ -87,7 +87,7 @@ export async function receiveRequest(incoming: IncomingMessage): Promise<Receive
   };
 }
 
-function plainText(content: unknown): string {
+export function plainText(content: unknown): string {
   if (typeof content === "string") return content;
   if (!Array.isArray(content)) return "";
   return content.map((block: WireBlock) => block.text ?? plainText(block.content)).join("\n");

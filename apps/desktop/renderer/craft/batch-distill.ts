@@ -1,30 +1,17 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { translate } from "../locales/translate";
-import { isDerivedText } from "../materials/open-derived-text";
-import { saveOpenTexts } from "../store/file-tabs/save-open-texts";
-import { loadMaterialPool } from "../store/materials/material-pool";
+import { useMemo, useState } from "react";
+import { saveDerivedTexts } from "../materials/save-derived-texts";
+import { useMaterialPool } from "../store/materials/use-material-pool";
+import { sendAndTell } from "../store/send-and-tell";
 import { tellAuthor } from "../store/tell-author";
 import { useAppStore } from "../store/use-app-store";
-import { distillTargets, type PoolMaterial } from "./distillations";
-import { sendAndTell } from "./send-and-tell";
+import { distillTargets } from "./distillations";
 
 /** Distils at one press all materials that wait for it, of the library and of the open project. */
 export function useBatchDistill() {
-  const projectId = useAppStore((state) => state.currentProject?.projectId);
   const ledgers = useAppStore((state) => state.craftDistillLedgers);
-  const [pool, setPool] = useState<readonly PoolMaterial[]>([]);
+  const { pool, reload } = useMaterialPool();
   const [isBusy, setIsBusy] = useState(false);
-  const lastLoad = useRef<Promise<unknown>>(undefined);
-
-  const reload = useCallback(async () => {
-    const load = loadMaterialPool(useAppStore.desktop, projectId).catch(() => []);
-    lastLoad.current = load;
-    const materials = await load;
-    if (lastLoad.current === load) setPool(materials);
-  }, [projectId]);
-  useEffect(() => void reload(), [reload]);
-
-  const targets = useMemo(() => distillTargets(pool, ledgers), [pool, ledgers]);
+  const targets = useMemo(() => distillTargets(pool ?? [], ledgers), [pool, ledgers]);
   async function run() {
     if (isBusy || targets.length === 0) return;
     setIsBusy(true);
@@ -36,12 +23,7 @@ export function useBatchDistill() {
 
 async function distil(materialIds: string[]) {
   const reply = await sendAndTell(async () => {
-    // The texts are read from the disk.
-    const unsaved = await saveOpenTexts(useAppStore.getState, isDerivedText);
-    if (unsaved !== undefined) {
-      const { resolvedLocale } = useAppStore.getState();
-      throw new Error(translate(resolvedLocale, "fileEditor.saveFailedToast", { names: unsaved }));
-    }
+    await saveDerivedTexts();
     return useAppStore.getState().runCraftDistill(materialIds);
   }, "craft.distill.failedToast");
   if (!reply) return;

@@ -34,7 +34,7 @@ interface StatusBadgeProps {
 export function StatusBadge({ status, sealed, t }: StatusBadgeProps) {
   const text = t(craftStatusBadgeKey(status));
   if (status === "rejected") return <Badge tone="danger">{text}</Badge>;
-  if (status === "verified") return <Badge className={styles.settled}>{text}</Badge>;
+  if (status === "verified") return <Badge tone="settled">{text}</Badge>;
   return sealed ? <Badge tone="author">{text}</Badge> : <Badge className={styles.waiting}>{text}</Badge>;
 }
 
@@ -47,7 +47,7 @@ export function ConfidenceChip({ confidence, t }: { confidence: number; t: Looku
 }
 
 export const CategoryChip = ({ category, t }: { category: CraftCardCategory; t: Lookup }) => (
-  <Badge className={styles.settled}>{t(`craft.category.${category}`)}</Badge>
+  <Badge tone="settled">{t(`craft.category.${category}`)}</Badge>
 );
 
 export const TermChip = ({ name }: { name: string }) => <Badge className={styles.term}>{name}</Badge>;

@@ -1,9 +1,11 @@
-import { useEffect, useMemo } from "react";
+import { type ReactNode, type RefObject, useEffect, useMemo, useRef } from "react";
 import { FilterChip } from "../kit/chip";
 import { EmptyState } from "../kit/empty-state";
 import { IconButton } from "../kit/icon-button";
 import { Notice } from "../kit/notice";
-import { Tabs } from "../kit/tabs";
+import { scrollerOf } from "../kit/rows-on-demand";
+import { TabbedPage } from "../kit/tabbed-page";
+import { WindowedRows } from "../kit/windowed-rows";
 import { useI18n } from "../locales/use-i18n";
 import { materialLabel } from "../materials/material-label";
 import { useAppStore } from "../store/use-app-store";
@@ -14,7 +16,6 @@ import styles from "./craft-page.module.css";
 import { craftStats, filterCraftCards } from "./craft-view";
 import { CraftMergeReviewView } from "./merge-review";
 import { CraftQueueView } from "./queue-view";
-import { RowsOnDemand } from "./rows-on-demand";
 import { RunningStrip } from "./running-strip";
 import { CraftTermsView } from "./terms-view";
 
@@ -36,14 +37,42 @@ export function CraftPage() {
     void state.loadCraftTerms();
     void state.loadCraftMergeReviews();
     void state.loadCraftDistillLedgers();
-    void state.loadCraftMaterialNames();
   }, []);
-  if (cardId !== null) return <CraftCardDetail key={cardId} cardId={cardId} />;
-  if (reviewId !== null) return <CraftMergeReviewView key={reviewId} reviewId={reviewId} />;
-  return <CraftDesk batch={batch} />;
+  const projectId = useAppStore((state) => state.currentProject?.projectId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each project has materials of its own
+  useEffect(() => void useAppStore.getState().loadCraftMaterialNames(), [projectId]);
+  const listPlace = useRef(0);
+  if (cardId !== null) {
+    return (
+      <FromItsTop key={cardId}>
+        <CraftCardDetail cardId={cardId} />
+      </FromItsTop>
+    );
+  }
+  if (reviewId !== null) {
+    return (
+      <FromItsTop key={reviewId}>
+        <CraftMergeReviewView reviewId={reviewId} />
+      </FromItsTop>
+    );
+  }
+  return <CraftDesk batch={batch} listPlace={listPlace} />;
 }
 
-function CraftDesk({ batch }: { batch: ReturnType<typeof useBatchDistill> }) {
+/** Wherever the list was that it takes the place of. */
+const FromItsTop = ({ children }: { children: ReactNode }) => <div ref={showTop}>{children}</div>;
+
+const showTop = (view: HTMLElement | null) => {
+  if (view) scrollerOf(view)?.scrollTo(0, 0);
+};
+
+interface CraftDeskProps {
+  batch: ReturnType<typeof useBatchDistill>;
+  /** The list comes back as the author left it for a card. */
+  listPlace: RefObject<number>;
+}
+
+function CraftDesk({ batch, listPlace }: CraftDeskProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const tab = useAppStore((state) => state.craftTab);
   const materialNames = useAppStore((state) => state.craftMaterialNames);
@@ -60,31 +89,22 @@ function CraftDesk({ batch }: { batch: ReturnType<typeof useBatchDistill> }) {
     void batch.reload();
   }
   return (
-    <div className={styles.desk}>
-      <h1>{t("craft.title")}</h1>
-      <Tabs
-        value={tab}
-        onValueChange={setCraftTab}
-        items={CRAFT_TABS.map(({ id, labelKey }) => ({ value: id, label: t(labelKey) }))}
-        aria-label={t("craft.title")}
-        className={styles.tabs}
-        panelClassName={styles.body}
-      >
-        <Stats />
-        <RunningStrip progress={progress} ledgers={ledgers} materialNames={materialNames} t={t} />
-        <ActiveFilters />
-        {tab === "queue" && <Queue batch={batch} />}
-        {(tab === "all" || tab === "rejected") && <CardList key={tab} isRejected={tab === "rejected"} />}
-        {tab === "terms" && <CraftTermsView />}
-      </Tabs>
-      <IconButton
-        icon="refresh"
-        label={t("craft.action.refresh")}
-        placement="top"
-        className={styles.refresh}
-        onClick={refresh}
-      />
-    </div>
+    <TabbedPage
+      title={t("craft.title")}
+      value={tab}
+      onValueChange={setCraftTab}
+      items={CRAFT_TABS.map(({ id, labelKey }) => ({ value: id, label: t(labelKey) }))}
+      actions={<IconButton icon="refresh" label={t("craft.action.refresh")} placement="top" onClick={refresh} />}
+    >
+      <Stats />
+      <RunningStrip progress={progress} ledgers={ledgers} materialNames={materialNames} t={t} />
+      <ActiveFilters />
+      {tab === "queue" && <Queue batch={batch} listPlace={listPlace} />}
+      {(tab === "all" || tab === "rejected") && (
+        <CardList key={tab} isRejected={tab === "rejected"} listPlace={listPlace} />
+      )}
+      {tab === "terms" && <CraftTermsView />}
+    </TabbedPage>
   );
 }
 
@@ -130,7 +150,7 @@ function ActiveFilters() {
 
 const openCard = (cardId: string) => void useAppStore.getState().loadCraftCard(cardId, false);
 
-function Queue({ batch }: { batch: ReturnType<typeof useBatchDistill> }) {
+function Queue({ batch, listPlace }: CraftDeskProps) {
   const { openCraftMergeReview, toggleCraftTagFilter } = useAppStore.getState();
   return (
     <CraftQueueView
@@ -144,6 +164,7 @@ function Queue({ batch }: { batch: ReturnType<typeof useBatchDistill> }) {
       onOpenCard={openCard}
       onOpenReview={openCraftMergeReview}
       onToggleTag={toggleCraftTagFilter}
+      listPlace={listPlace}
       batchTargets={batch.targets}
       batchBusy={batch.isBusy}
       onBatchDistill={() => void batch.run()}
@@ -151,7 +172,7 @@ function Queue({ batch }: { batch: ReturnType<typeof useBatchDistill> }) {
   );
 }
 
-function CardList({ isRejected }: { isRejected: boolean }) {
+function CardList({ isRejected, listPlace }: { isRejected: boolean; listPlace: RefObject<number> }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const cards = useAppStore((state) => state.craftCards);
   const terms = useAppStore((state) => state.craftTerms);
@@ -181,7 +202,8 @@ function CardList({ isRejected }: { isRejected: boolean }) {
       {isEmpty && !isLoading && error === null && (
         <EmptyState title={t(isRejected ? "craft.rejected.empty" : "craft.list.empty")} />
       )}
-      <RowsOnDemand
+      <WindowedRows
+        place={listPlace}
         rows={rows.map((card) => ({ key: card.cardId, view: () => <CraftCardRow card={card} {...row} /> }))}
       />
     </>

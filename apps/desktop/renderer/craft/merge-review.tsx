@@ -13,13 +13,13 @@ import { Notice } from "../kit/notice";
 import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
 import { craftRequests } from "../store/craft/craft-requests";
+import { sendAndTell } from "../store/send-and-tell";
 import { tellAuthor } from "../store/tell-author";
 import { useAppStore } from "../store/use-app-store";
 import { ClaimList } from "./claim-list";
 import { CategoryChip, ConfidenceChip, SimilarityChip, StatusBadge, TermChip } from "./craft-chips";
 import { craftRankLabelKey, termDisplay } from "./craft-view";
 import styles from "./merge-review.module.css";
-import { sendAndTell } from "./send-and-tell";
 
 const DECIDED_KEYS = {
   merge: "craft.toast.mergeMerged",

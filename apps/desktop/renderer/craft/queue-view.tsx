@@ -4,11 +4,13 @@ import type {
   CraftMergeReview,
   CraftTerm,
 } from "@tessary/shared-contracts";
-import { useMemo } from "react";
+import { type RefObject, useMemo } from "react";
 import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
 import { EmptyState } from "../kit/empty-state";
+import type { RowOnDemand } from "../kit/rows-on-demand";
 import { Tooltip } from "../kit/tooltip";
+import { WindowedRows } from "../kit/windowed-rows";
 import { useI18n } from "../locales/use-i18n";
 import { materialLabel } from "../materials/material-label";
 import { useAppStore } from "../store/use-app-store";
@@ -16,7 +18,6 @@ import { CraftCardRow } from "./card-row";
 import styles from "./craft-page.module.css";
 import { craftQueueCards, filterCraftCards, filterCraftMergeReviews, groupCraftCardsByMaterial } from "./craft-view";
 import { ReviewRow } from "./review-row";
-import { type RowOnDemand, RowsOnDemand } from "./rows-on-demand";
 import { LiveBadge } from "./running-strip";
 
 interface CraftQueueViewProps {
@@ -27,6 +28,7 @@ interface CraftQueueViewProps {
   progress: Readonly<Record<string, CraftDistillProgressEvent>>;
   tagFilter: readonly string[];
   materialFilter: string | null;
+  listPlace?: RefObject<number>;
   onOpenCard: (cardId: string) => void;
   onOpenReview: (reviewId: string) => void;
   onToggleTag: (tag: string) => void;
@@ -79,7 +81,11 @@ export function CraftQueueView(props: CraftQueueViewProps) {
   return (
     <>
       <BatchHead {...props} />
-      {rows.length > 0 ? <RowsOnDemand rows={rows} /> : <EmptyState title={t("craft.queue.empty")} />}
+      {rows.length > 0 ? (
+        <WindowedRows rows={rows} place={props.listPlace} />
+      ) : (
+        <EmptyState title={t("craft.queue.empty")} />
+      )}
     </>
   );
 }

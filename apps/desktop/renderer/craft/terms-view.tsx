@@ -2,15 +2,15 @@ import type { CraftTerm } from "@tessary/shared-contracts";
 import { useMemo, useState } from "react";
 import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
+import { RowsOnDemand } from "../kit/rows-on-demand";
 import { Select } from "../kit/select";
 import { useI18n } from "../locales/use-i18n";
+import { sendAndTell } from "../store/send-and-tell";
 import { tellAuthor } from "../store/tell-author";
 import { useAppStore } from "../store/use-app-store";
 import { CategoryChip } from "./craft-chips";
 import page from "./craft-page.module.css";
 import { termDisplay } from "./craft-view";
-import { RowsOnDemand } from "./rows-on-demand";
-import { sendAndTell } from "./send-and-tell";
 import styles from "./terms-view.module.css";
 
 /** The vocabulary: proposed terms to be approved or merged, then all others. */

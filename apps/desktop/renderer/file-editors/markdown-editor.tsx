@@ -11,6 +11,7 @@ import { EditorStatusBar } from "./editor-status-bar";
 import styles from "./file-editor.module.css";
 import { headingAt, revealInEditor } from "./file-places";
 import type { TabText } from "./tab-text";
+import { useKeyboardRequest } from "./use-keyboard-request";
 import { readWrittenFile } from "./written-file";
 
 /** A chapter or note to write in. Front matter and chapter markers are held aside meanwhile. */
@@ -26,6 +27,7 @@ export function MarkdownEditor({ file, tabText }: { file: FileTab; tabText: TabT
     const page = pageIn(root.current);
     if (page && file.scrollTop && !file.reveal) page.scrollTop = file.scrollTop;
   }, [written]);
+  useKeyboardRequest(root, path);
   const keepPlace = () => {
     const page = pageIn(root.current);
     if (page) useAppStore.getState().updateFileViewport(path, { scrollTop: page.scrollTop });

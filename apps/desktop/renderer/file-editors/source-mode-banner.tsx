@@ -4,8 +4,8 @@ import { useAppStore } from "../store/use-app-store";
 import styles from "./file-editor.module.css";
 import type { SourceModeReason } from "./needs-source-mode";
 
-/** Why the file stands here as it is stored. A long one only says that it does: nothing of it would be lost elsewhere. */
-export function SourceModeBanner({ reason }: { reason: SourceModeReason }) {
+/** Says that the file stands here as it is stored, and why when some of it would be lost elsewhere. */
+export function SourceModeBanner({ reason }: { reason?: SourceModeReason }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   return (
     <Notice icon="code" role="status" className={styles.banner}>

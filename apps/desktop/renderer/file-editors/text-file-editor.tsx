@@ -44,11 +44,11 @@ function sourceModeOf(tabId: string, text: string): SourceModeReason | undefined
 function WrittenFileEditor({ file }: { file: FileTab }) {
   const tabText = useTabText(file);
   const reason = useMemo(() => sourceModeOf(file.id, tabText.text), [file.id, tabText]);
-  if (!reason) return <MarkdownEditor file={file} tabText={tabText} />;
+  if (!reason && !file.asSource) return <MarkdownEditor file={file} tabText={tabText} />;
   return (
     <>
       <SourceModeBanner reason={reason} />
-      <CodeEditor file={file} isStory={reason === "long"} />
+      <CodeEditor file={file} isStory={reason !== "lossy"} />
     </>
   );
 }

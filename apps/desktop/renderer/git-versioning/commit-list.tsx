@@ -39,7 +39,7 @@ export function CommitList({ t, commits, history, onRestore, onBranch }: CommitL
   return (
     <>
       <ol className={styles.commits}>
-        {nodes.map((node) => {
+        {nodes.map((node, at) => {
           const { oid, message, tag, timestamp } = node.commit;
           return (
             <li
@@ -51,7 +51,7 @@ export function CommitList({ t, commits, history, onRestore, onBranch }: CommitL
               onPointerEnter={() => setHoveredCol(node.col)}
               onPointerLeave={() => setHoveredCol(undefined)}
             >
-              <GraphRow node={node} width={graphWidth} />
+              <GraphRow node={node} above={nodes[at - 1]} width={graphWidth} />
               <button
                 type="button"
                 className={styles.message}
@@ -82,10 +82,25 @@ export function CommitList({ t, commits, history, onRestore, onBranch }: CommitL
   );
 }
 
-function GraphRow({ node, width }: { node: GraphNode; width: number }) {
+interface GraphRowProps {
+  node: GraphNode;
+  /** The newer neighbour: what leaves its row arrives in this one. */
+  above: GraphNode | undefined;
+  width: number;
+}
+
+function GraphRow({ node, above, width }: GraphRowProps) {
+  const arriving = [...new Set(above?.lines.map(({ fromCol }) => fromCol))];
+  // The column of a merged branch begins here, with its curve.
+  const leaving = node.lines.filter(
+    ({ type, fromCol }) => type === "merge" || fromCol === node.col || arriving.includes(fromCol),
+  );
   return (
     <svg className={styles.graph} width={width} height={ROW_HEIGHT} aria-hidden="true">
-      {node.lines.map((line) => (
+      {arriving.map((col) => (
+        <path key={col} className={branchColour(col)} d={`M ${centreOf(col)} 0 V ${ROW_HEIGHT / 2}`} />
+      ))}
+      {leaving.map((line) => (
         <path key={`${line.type} ${line.fromCol}`} className={branchColour(line.fromCol)} d={pathOf(line)} />
       ))}
       <circle className={branchColour(node.col)} cx={centreOf(node.col)} cy={ROW_HEIGHT / 2} r={NODE_RADIUS} />
@@ -97,7 +112,7 @@ const centreOf = (col: number): number => col * COL_WIDTH + COL_WIDTH / 2;
 
 function pathOf({ fromCol, toCol, type }: GraphLine): string {
   const [from, to, middle] = [centreOf(fromCol), centreOf(toCol), ROW_HEIGHT / 2];
-  if (type === "straight") return `M ${from} 0 V ${ROW_HEIGHT}`;
+  if (type === "straight") return `M ${from} ${middle} V ${ROW_HEIGHT}`;
   return `M ${from} ${ROW_HEIGHT} C ${from} ${middle}, ${to} ${middle}, ${to} ${middle}`;
 }
 

@@ -3,8 +3,8 @@ import styles from "./badge.module.css";
 import { classNames } from "./class-names";
 import { Icon, type IconName } from "./icon";
 
-/** Whose move it is, or how it went. "author" is the seal: it waits for the author. */
-export type BadgeTone = "plain" | "work" | "success" | "warning" | "danger" | "author";
+/** Whose move it is, or how it went. "author" is the seal: it waits for the author. "settled" needs nobody any more. */
+export type BadgeTone = "plain" | "settled" | "work" | "success" | "warning" | "danger" | "author";
 
 interface BadgeProps {
   tone?: BadgeTone;

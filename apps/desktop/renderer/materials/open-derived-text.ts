@@ -13,7 +13,7 @@ export type DerivedTextOpening =
   | { outcome: "opened" | "missing" | "failed" | "left" }
   | { outcome: "copied"; path: string };
 
-/** Opens the text of a material in a tab, at the passage if one is given. */
+/** Opens the text of a material in a tab: at a passage, or with the marks of its chapters in sight, to be corrected. */
 export async function openDerivedText(
   { getState, desktop }: Pick<AppStore, "getState" | "desktop">,
   materialId: string,
@@ -36,7 +36,8 @@ export async function openDerivedText(
     const path = normalizePath(fullPath);
     // A tab that is open keeps its text, which may be newer.
     const shown = getState().openFiles.find((tab) => tab.path === path)?.content ?? text;
-    getState().openFile(path, baseName(path), text, passage && { reveal: findPassage(shown, passage) });
+    const view = passage ? { reveal: findPassage(shown, passage) } : { asSource: true };
+    getState().openFile(path, baseName(path), text, view);
     return { outcome: "opened" };
   } catch {
     return { outcome: "failed" };

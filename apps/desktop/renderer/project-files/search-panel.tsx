@@ -25,6 +25,8 @@ function Search({ projectPath }: { projectPath: string | undefined }) {
   const [hits, setHits] = useState<readonly SearchHit[]>([]);
   const [isSearching, setIsSearching] = useState(false);
   const [error, setError] = useState<string>();
+  /** What the hits answer. */
+  const [answered, setAnswered] = useState("");
   const list = useRef<HTMLOListElement>(null);
 
   function search(event: KeyboardEvent) {
@@ -33,6 +35,7 @@ function Search({ projectPath }: { projectPath: string | undefined }) {
     const end = (found: readonly SearchHit[], reason?: string) => {
       setIsSearching(false);
       setHits(found);
+      setAnswered(sought);
       setError(reason);
       list.current?.scrollTo({ top: 0 });
     };
@@ -48,9 +51,12 @@ function Search({ projectPath }: { projectPath: string | undefined }) {
     void requests.restart(sought, load);
   }
 
+  // Nothing has been sought yet while the author types.
+  const hasAnswer = answered !== "" && answered === query.trim();
   return (
     <section className={styles.panel} aria-label={t("nav.search")}>
       <TextInput
+        autoFocus
         icon="search"
         className={styles.query}
         aria-label={t("nav.search")}
@@ -62,7 +68,7 @@ function Search({ projectPath }: { projectPath: string | undefined }) {
       <div role="status">
         {isSearching && <p className={styles.waiting}>搜索中...</p>}
         {!isSearching && error !== undefined && <p className={styles.error}>{error}</p>}
-        {!isSearching && error === undefined && hits.length === 0 && query !== "" && <p>无结果</p>}
+        {!isSearching && error === undefined && hits.length === 0 && hasAnswer && <p>无结果</p>}
       </div>
       <ol ref={list}>
         {hits.map((hit) => (

@@ -2,6 +2,10 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import type { FindMode } from "../store/panels/editor-command";
 import { useAppStore } from "../store/use-app-store";
 
+/** What the key opens together with Control; Caps Lock makes its letter a capital. */
+export const findModeOf = ({ key, shiftKey }: Pick<KeyboardEvent, "key" | "shiftKey">): FindMode | undefined =>
+  shiftKey ? undefined : ({ f: "find", h: "replace" } as const)[key.toLowerCase() as "f" | "h"];
+
 /** The editors with a find bar, by when each last had the keyboard. */
 const editors = new Map<object, number>();
 let focusCount = 0;

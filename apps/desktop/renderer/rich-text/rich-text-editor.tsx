@@ -13,7 +13,7 @@ import { KEEP_WHITE_SPACE, textKit } from "./editor-kit";
 import { editorMenu } from "./editor-menu";
 import { findInRichText } from "./find-in-rich-text";
 import { FindReplaceBar } from "./find-replace-bar";
-import { useFindRequest } from "./find-requests";
+import { findModeOf, useFindRequest } from "./find-requests";
 import { keptLineEnds } from "./kept-line-ends";
 import { placeIn, takeUpPlace } from "./kept-place";
 import { ownIndent } from "./own-indent";
@@ -65,10 +65,14 @@ export function RichTextEditor(props: RichTextEditorProps) {
 
   const hearKey = (event: KeyboardEvent) => {
     const isShortcut = (event.ctrlKey || event.metaKey) && !event.defaultPrevented && !isComposing(event);
-    const mode = { f: "find", h: "replace" }[event.key] as FindMode | undefined;
+    const mode = findModeOf(event);
     if (!canFind || !isShortcut || !mode) return;
     event.preventDefault();
     setFindMode(mode);
+  };
+  const closeFind = () => {
+    setFindMode(undefined);
+    editor?.view.focus();
   };
   const openMenu = (event: MouseEvent) => {
     if (!editor || !editable || !event.currentTarget.contains(event.target as Node)) return;
@@ -88,9 +92,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
       onKeyDown={hearKey}
       onContextMenu={openMenu}
     >
-      {editor && findMode && canFind && (
-        <FindBar editor={editor} mode={findMode} onClose={() => setFindMode(undefined)} />
-      )}
+      {editor && findMode && canFind && <FindBar editor={editor} mode={findMode} onClose={closeFind} />}
       {editor && editable && <FormattingToolbar editor={editor} />}
       <div ref={page} className={styles.page} />
       {editor && editable && bubbleMenu && <BubbleToolbar editor={editor} />}

@@ -98,13 +98,12 @@ export function SettingPage() {
 }
 
 function NoCards({ isLocked, t }: { isLocked: boolean; t: Lookup }) {
-  const { setAgentPanelOpen } = useAppStore.getState();
   return (
     <EmptyState
       title={t("settingPage.empty.title")}
       actions={
         <>
-          <Button primary onClick={() => setAgentPanelOpen(true)}>
+          <Button primary onClick={() => useAppStore.getState().turnToAgent()}>
             {t("settingPage.empty.ctaAi")}
           </Button>
           <NewCardMenu variant="cta" disabled={isLocked} t={t} />

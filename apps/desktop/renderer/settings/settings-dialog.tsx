@@ -10,7 +10,7 @@ import { SETTINGS_PAGES, type SettingsPageId } from "./settings-pages";
 /** Every setting of the application. What is changed here counts at once: closing neither saves nor takes back. */
 export function SettingsDialog({ onClose }: { onClose: () => void }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const [activePage, setActivePage] = useState<SettingsPageId>("general");
+  const [activePage, setActivePage] = useState<SettingsPageId>(() => useAppStore.getState().settingsStartPage);
   const page = SETTINGS_PAGES.find(({ id }) => id === activePage);
   return (
     <Dialog open bare onClose={onClose} title={t("nav.settings")} className={styles.settings}>

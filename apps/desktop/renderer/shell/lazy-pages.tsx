@@ -1,6 +1,5 @@
 import { lazy, type ReactNode } from "react";
 import type { PageId, SidebarPanel } from "../store/panels/panels-slice";
-import { ComingPage } from "./coming";
 
 interface MainPage {
   view: ReactNode;
@@ -27,6 +26,8 @@ const AssetsPanel = lazy(async () => ({ default: (await import("../asset-library
 const ImageGenEditor = lazy(async () => ({
   default: (await import("../image-generation/image-gen-editor")).ImageGenEditor,
 }));
+const MaterialsPage = lazy(async () => ({ default: (await import("../materials/materials-page")).MaterialsPage }));
+const DeconPage = lazy(async () => ({ default: (await import("../deconstruction/deconstruction-page")).DeconPage }));
 const CraftPage = lazy(async () => ({ default: (await import("../craft/craft-page")).CraftPage }));
 
 /** The page behind each button of the rail. */
@@ -37,9 +38,9 @@ const pages = {
   writing: { view: <WritingPage />, edgeToEdge: true },
   assets: { view: <AssetsPanel />, edgeToEdge: true },
   setting: { view: <SettingPage />, edgeToEdge: true },
-  materials: { view: <ComingPage nameKey="nav.materials" /> },
+  materials: { view: <MaterialsPage /> },
   craft: { view: <CraftPage /> },
-  decon: { view: <ComingPage nameKey="nav.decon" /> },
+  decon: { view: <DeconPage />, edgeToEdge: true },
   image_gen: { view: <ImageGenEditor />, edgeToEdge: true },
 } satisfies Partial<Record<PageId, MainPage>>;
 

@@ -37,6 +37,29 @@ it("lets only the newest load write, and joins an equal one under way", async ()
   expect(written).toEqual(["third", "next"]);
 });
 
+it("refreshes once for all who ask during a load, and not when something else is wanted by then", async () => {
+  const detail = createLatestRequest();
+  const begun: string[] = [];
+  const answers: (() => void)[] = [];
+  const load = (name: string) => () => {
+    begun.push(name);
+    return new Promise<void>((resolve) => answers.push(resolve));
+  };
+  const first = detail.refresh("a", load("first"));
+  void detail.refresh("a", load("second"));
+  void detail.refresh("a", load("third"));
+  expect(begun).toEqual(["first"]);
+  answers[0]?.();
+  await first;
+  expect(begun).toEqual(["first", "second"]);
+
+  const dropped = detail.refresh("a", load("dropped"));
+  void detail.refresh("b", load("other"));
+  answers[1]?.();
+  await dropped;
+  expect(begun).toEqual(["first", "second", "other"]);
+});
+
 it("begins anew after a failure, which reaches who asked", async () => {
   const list = createLatestRequest();
   await expect(list.join("a", async () => Promise.reject(new Error("offline")))).rejects.toThrow("offline");

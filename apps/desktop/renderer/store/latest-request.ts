@@ -23,6 +23,8 @@ export interface LatestRequest {
   join(key: string, load: Load): Promise<void>;
   /** Always begins a new load, which supersedes those under way. */
   restart(key: string, load: Load): Promise<void>;
+  /** For loads that cost much: one with the same key begins when the one under way has ended, once for all who ask. */
+  refresh(key: string, load: Load): Promise<void>;
   /** No load under way may write any more. */
   supersede(): void;
 }
@@ -30,7 +32,7 @@ export interface LatestRequest {
 /** Keeps the loads of one kind apart: one for each list or detail that a page shows. */
 export function createLatestRequest(): LatestRequest {
   let newest = 0;
-  let underWay: { key: string; ended: Promise<void> } | undefined;
+  let underWay: { key: string; ended: Promise<void>; next?: Promise<void> } | undefined;
 
   function restart(key: string, load: Load) {
     newest += 1;
@@ -43,8 +45,17 @@ export function createLatestRequest(): LatestRequest {
     return ended;
   }
 
+  function refresh(key: string, load: Load) {
+    if (underWay?.key !== key) return restart(key, load);
+    const before = newest;
+    const beginNext = () => (before === newest ? restart(key, load) : undefined);
+    underWay.next ??= underWay.ended.then(beginNext, beginNext);
+    return underWay.next;
+  }
+
   return {
     restart,
+    refresh,
     join: (key, load) => (underWay?.key === key ? underWay.ended : restart(key, load)),
     supersede() {
       newest += 1;

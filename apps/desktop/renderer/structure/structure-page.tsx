@@ -94,13 +94,12 @@ function clearHighlight() {
 
 function TimelineEmptyState() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const setAgentPanelOpen = useAppStore((state) => state.setAgentPanelOpen);
   return (
     <EmptyState
       title={t("structure.emptyTitle")}
       text={t("structure.emptyDesc")}
       actions={
-        <Button primary icon="smart_toy" onClick={() => setAgentPanelOpen(true)}>
+        <Button primary icon="smart_toy" onClick={() => useAppStore.getState().turnToAgent()}>
           {t("structure.emptyCta")}
         </Button>
       }

@@ -51,7 +51,7 @@ interface AnchorRowProps extends Pick<MomentSpineProps, "onEnterSlice" | "t"> {
   isFresh: boolean;
 }
 
-/** Half way down a long story the list draws half of them: a scroll must not draw them all again. */
+/** A scroll must not draw again what is there already. */
 const AnchorRow = memo(({ anchor, isFresh, onEnterSlice, t }: AnchorRowProps) => {
   const { t: moment, label, epRange, title, subjectCount, patchCount, axisCounts } = anchor;
   const activity = t("worldState.anchorActivity", { subjects: subjectCount, patches: patchCount });

@@ -28,6 +28,8 @@ const OVERSCAN_ROWS = 6;
 const FALLBACK_ROW_ESTIMATE = 30;
 /** A list that is not much higher than its box is drawn whole. */
 const WHOLE_UP_TO_VIEWS = 1.5;
+/** A list is drawn ahead by as much as lies above, but half way down a hero's history that would be thousands of rows. */
+const MOST_DRAWN_PX = 3_000;
 
 /** For long lists whose rows differ in height: which of them to draw. `onScroll` belongs on the scrolling box. */
 export function useWindowedRows({ containerRef, rowCount, rowEstimates, overscan = OVERSCAN_ROWS }: WindowedRows) {
@@ -69,9 +71,10 @@ export function rowsToDraw(offsets: readonly number[], { top, height }: View, ov
     return { startIndex: 0, endIndex: lastRow, padTop: 0, padBottom: 0, virtualized: false };
   }
   const startIndex = Math.max(0, firstRowBelow(offsets, top) - 1 - overscan);
+  // A quick scroll downwards meets rows that are there already.
+  const end = Math.max(top + height, offsetOf(startIndex) + Math.min(top + height, MOST_DRAWN_PX));
   let endIndex = startIndex;
-  // Measured from the first row that is drawn, so that a quick scroll downwards meets rows that are there already.
-  while (endIndex < lastRow && offsetOf(endIndex + 1) - offsetOf(startIndex) < top + height) endIndex++;
+  while (endIndex < lastRow && offsetOf(endIndex + 1) < end) endIndex++;
   endIndex = Math.min(lastRow, endIndex + overscan);
   const padBottom = Math.max(0, total - offsetOf(endIndex + 1));
   return { startIndex, endIndex, padTop: offsetOf(startIndex), padBottom, virtualized: true };

@@ -92,16 +92,17 @@ interface SubjectRowProps extends Pick<SubjectPickerProps, "onEnterSubject" | "t
 const SubjectRow = memo(({ subject, isSelected, onEnterSubject, t }: SubjectRowProps) => {
   const { id, axes, lastStoryTime } = subject;
   const name = subjectDisplayName(subject);
+  const slug = subjectSlug(subject);
   return (
     <Row
       as="button"
       className={styles.subject}
-      title={`${name} ${subjectSlug(subject)}`}
+      title={slug === name ? name : `${name} ${slug}`}
       aria-current={isSelected || undefined}
       lead={<AxisDots axes={axes} t={t} />}
       name={
         <>
-          {name} <small>{subjectSlug(subject)}</small>
+          {name} {slug !== name && <small>{slug}</small>}
         </>
       }
       note={lastStoryTime === null ? t("worldState.neverWritten") : t("worldState.lastChangeAt", { t: lastStoryTime })}

@@ -13,7 +13,8 @@ const NOTICE_MS = 4000;
 export const openWriting = (chapter?: ChapterRecord): Promise<void> => openChapter(useAppStore, chapter);
 
 export async function openChapter(app: Pick<AppStore, "getState" | "desktop">, chapter?: ChapterRecord): Promise<void> {
-  const { currentProject, novelChapters, openFile, openFiles, setActivePage, resolvedLocale } = app.getState();
+  const { currentProject, novelChapters, openFile, openFiles, setActivePage, requestKeyboard, resolvedLocale } =
+    app.getState();
   const target = chapter ?? novelChapters.reduce<ChapterRecord | undefined>(later, undefined);
   const file = target?.sections[0]?.contentFile;
   if (!currentProject?.path || !isFilledText(file)) {
@@ -28,7 +29,10 @@ export async function openChapter(app: Pick<AppStore, "getState" | "desktop">, c
   const text = isInTab ? "" : await readManuscript(app, path);
   if (!isStillOpen()) return;
   if (text === undefined) setActivePage("outline");
-  else openFile(path, baseName(file), text);
+  else {
+    openFile(path, baseName(file), text);
+    requestKeyboard(path);
+  }
 }
 
 const later = (last: ChapterRecord | undefined, chapter: ChapterRecord) =>

@@ -1,5 +1,8 @@
 import { lintChaptersJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
+import { nameCandidatesJob } from "./library/deconstruction/first-passes/name-candidates";
+import { deconstructionTextJobs } from "./library/deconstruction/pass-frame/book-text-job";
+import { bookStatisticsJob } from "./library/deconstruction/statistics/book-statistics";
 import { epubTextJob, pdfTextJob, plainTextJob, wordTextJob } from "./library/document-reading/extract-jobs";
 import { materialTextJobs } from "./library/materials/ingestion/material-text-jobs";
 import { materialPassagesJob } from "./library/materials/passage-text-job";
@@ -27,4 +30,7 @@ serveTextJobs([
   plainTextJob,
   ...materialTextJobs,
   materialPassagesJob,
+  ...deconstructionTextJobs,
+  nameCandidatesJob,
+  bookStatisticsJob,
 ]);

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { type AddressInfo, connect, type Socket } from "node:net";
+import { errorMessage } from "@tessary/shared-contracts";
 import { afterEach, expect, it, vi } from "vitest";
 import { createAllowedOrigins } from "./allowed-origins";
 import { readBodyWithCap, readTextWithCap } from "./capped-body";
@@ -158,7 +159,9 @@ it("ends when the caller stops or the server falls silent, also in the middle of
   });
   const netFetch = await prepare();
   const late = { reason: "timeout", message: `请求超时（300ms）：${origin}/half` };
-  await expect(netFetch(`${origin}/silent`, {}, { timeoutMs: 300 })).rejects.toMatchObject({ reason: "timeout" });
+  const silence = await netFetch(`${origin}/silent`, {}, { timeoutMs: 300 }).catch((error: unknown) => error);
+  // As the author reads it.
+  expect(errorMessage(silence)).toBe(`请求超时（300ms）：${origin}/silent`);
   const half = await netFetch(`${origin}/half`, {}, { timeoutMs: 300 });
   await expect(readBodyWithCap(half, 1000)).rejects.toMatchObject(late);
   const slow = await netFetch(`${origin}/slow`, {}, { timeoutMs: 300 });
@@ -180,10 +183,9 @@ it("ends when the caller stops or the server falls silent, also in the middle of
   expect(heard.length).toBe(5);
 
   const port = await serve({}).then(({ port, server }) => new Promise((resolve) => server.close(() => resolve(port))));
-  await expect(netFetch(`http://127.0.0.1:${port}/`)).rejects.toMatchObject({
-    reason: "network",
-    message: expect.stringContaining("ECONNREFUSED"),
-  });
+  const refused = await netFetch(`http://127.0.0.1:${port}/`).catch((error: unknown) => error);
+  expect(refused).toMatchObject({ reason: "network" });
+  expect(errorMessage(refused)).toMatch(/^网络请求失败：[^ ]+（connect ECONNREFUSED [\d.:]+）$/);
 });
 
 it("reads a body of at most the given size", async () => {

@@ -91,9 +91,11 @@ function watchRequest(
 
   const explain = (error: unknown): ResearchNetworkError => {
     if (error instanceof ResearchNetworkError) return error;
-    if (isLate) return new ResearchNetworkError(`请求超时（${timeoutMs}ms）：${address}`, "timeout", error);
-    if (callerSignal?.aborted) return new ResearchNetworkError(`请求已取消：${address}`, "abort", error);
-    return new ResearchNetworkError(`网络请求失败：${address}（${failureText(error)}）`, "network", error);
+    // Causes stand behind a message wherever it is shown, so that only one which it names already is kept.
+    if (isLate) return new ResearchNetworkError(`请求超时（${timeoutMs}ms）：${address}`, "timeout");
+    if (callerSignal?.aborted) return new ResearchNetworkError(`请求已取消：${address}`, "abort");
+    const cause = failureCause(error);
+    return new ResearchNetworkError(`网络请求失败：${address}（${failureText(cause)}）`, "network", cause);
   };
 
   return {
@@ -144,8 +146,9 @@ async function* readWatched(
 }
 
 /** The client only says "fetch failed", and keeps the reason as the cause. */
-function failureText(error: unknown): string {
-  const cause = error instanceof TypeError ? (error.cause ?? error) : error;
+const failureCause = (error: unknown): unknown => (error instanceof TypeError ? (error.cause ?? error) : error);
+
+function failureText(cause: unknown): string {
   const text = errorMessage(cause);
   return text || (cause instanceof Error && "code" in cause ? String(cause.code) : "unknown");
 }

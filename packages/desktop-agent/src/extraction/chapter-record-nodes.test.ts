@@ -104,11 +104,14 @@ it("keeps what the summary says of itself", async () => {
 });
 
 it("sums up no chapter that the world state knows only in part: it has to be read again", async () => {
-  const calls = answerTools({ materialize_chapter_summary: () => ({ ok: true }) });
+  const calls = answerTools({
+    materialize_chapter_summary: () => ({ ok: true }),
+    degrade_episode_mentions: () => ({ ok: true }),
+  });
   const half = { ...chapter, "world_state.events": { failedAxes: ["cognitive"] } };
   const reason = expect.stringContaining("认知轴没有读成");
   expect(await runNode(createChapterSummaryNode(), half)).toMatchObject({ ok: false, reason });
-  expect(calls).toEqual([]);
+  expect(calls).toEqual([{ id: "degrade_episode_mentions", parameters: { episodeId: "e1" } }]);
 });
 
 const refusal = { ok: false, reason: "write_failed", error: "disk full" };

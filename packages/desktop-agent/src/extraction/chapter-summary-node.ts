@@ -52,7 +52,15 @@ async function summarise({ runId, projectPath, artifacts }: RunSnapshot): Promis
   }
   // A chapter with a summary counts as read, and the author could not have it read again.
   const [fault] = worldStateFaults(artifacts["world_state.events"]);
-  if (fault) return without(fault, "skip: the world state lacks a part of the chapter");
+  if (fault) {
+    // The summary of a former text may still be there. The mention ledger is written anew right after this.
+    await callTool(
+      "degrade_episode_mentions",
+      { episodeId },
+      { projectPath, warning: "chapter-summary-node: former summary not marked as outdated", details: { episodeId } },
+    );
+    return without(fault, "skip: the world state lacks a part of the chapter");
+  }
 
   const { missing, error, metadata } = await callTool(
     "materialize_chapter_summary",

@@ -20,7 +20,6 @@ import { logger } from "../runs/logger";
 import { addMessage } from "../sessions/session-store";
 import { createUserMessage } from "../sessions/user-message";
 import { parseStyleSections } from "../style-card/card-sections";
-import { setExecuteToolFn, ToolNotAvailableError } from "../tools/tool-executor";
 import { planningTools } from "./planning-tools";
 
 useShippedPrompts();
@@ -35,7 +34,6 @@ beforeEach(() => {
   const abort = new AbortController().signal;
   const { leader, runtime: skillExecutor } = agents;
   context = { sessionId: leader.id, projectPath: story.projectDir, abort, skillExecutor };
-  setExecuteToolFn(async (id) => ({ title: id, output: "" }));
   story.plan({});
 });
 afterEach(() => {
@@ -124,7 +122,7 @@ it("tells the leader how to plan without the planner", async () => {
   expect(agents.generate).toHaveBeenCalledTimes(asked);
 });
 
-it("sends the researcher out with the task alone, once there is something to search", async () => {
+it("sends the researcher out with the task alone", async () => {
   agents.generate.mockResolvedValueOnce(says("## 简要理解\n挂灯。"));
   const researchQuestion = " 渡船夜里怎么打灯 ";
   const task = { researchQuestion, creativeContext: " \n", constraints: " 只认县志 " };
@@ -136,12 +134,6 @@ it("sends the researcher out with the task alone, once there is something to sea
   expect(requestAt(0)).toContain("】\n研究问题（要澄清什么）：渡船夜里怎么打灯\n约束（原则、采信偏好）：只认县志\n");
   agents.generate.mockResolvedValueOnce(says(""));
   expect(await dispatch("dispatch_researcher", task)).toMatchObject({ metadata: { reason: "empty-report" } });
-
-  // Whatever else the tool says to a call without a search term, it is there.
-  setExecuteToolFn(async () => Promise.reject(new Error("query must be a string")));
-  expect(await dispatch("dispatch_researcher", task)).toMatchObject({ metadata: { ok: true } });
-  setExecuteToolFn(async (id) => Promise.reject(new ToolNotAvailableError(id)));
-  await expect(dispatch("dispatch_researcher", task)).rejects.toThrow("web_search is not available yet");
 });
 
 const submit = (fragment: string, notes?: string) =>

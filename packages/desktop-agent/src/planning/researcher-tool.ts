@@ -2,8 +2,7 @@ import { z } from "zod";
 import { askAgent } from "../child-agents/ask-agent";
 import type { ToolContext, ToolResult } from "../contracts/tool";
 import { logger } from "../runs/logger";
-import { defineTool, executeRemoteTool } from "../tools/define-tool";
-import { ToolNotAvailableError } from "../tools/tool-executor";
+import { defineTool } from "../tools/define-tool";
 import { withParameters } from "../tools/with-parameters";
 import { refusal } from "./refusal";
 
@@ -51,7 +50,6 @@ export const researcherTool = defineTool({
 });
 
 async function research(task: ResearchTask, context: ToolContext): Promise<ToolResult> {
-  await assertWebCanBeSearched(context);
   const { content, error, unavailable } = await askAgent(context, "researcher-agent", {
     variables: { brief: writeBrief(task) },
     allowedTools: RESEARCH_TOOLS,
@@ -69,18 +67,6 @@ async function research(task: ResearchTask, context: ToolContext): Promise<ToolR
     return refusal(toolId, "empty-report", output);
   }
   return { title: toolId, output: content, metadata: { ok: true, researchQuestion: task.researchQuestion } };
-}
-
-/**
- * A researcher who cannot look anything up invents its sources. Without a search term the tool refuses as well, but
- * differently.
- */
-async function assertWebCanBeSearched(context: ToolContext): Promise<void> {
-  try {
-    await executeRemoteTool("web_search", {}, context);
-  } catch (error) {
-    if (error instanceof ToolNotAvailableError) throw error;
-  }
 }
 
 function writeBrief(task: ResearchTask): string {

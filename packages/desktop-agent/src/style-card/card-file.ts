@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { normalizeSettingMdContent } from "@tessary/shared-contracts";
+import { decodeFileToUtf8 } from "../files/decode-text";
 import { readRegularFile } from "../files/read-regular-file";
 
 /** The setting document with the prose that the author has chosen to imitate. */
@@ -11,7 +12,7 @@ export const styleCardPath = (projectPath: string) => join(projectPath, STYLE_CA
 /** Undefined when there is none. Throws when the file cannot be read. */
 export async function readStyleCard(projectPath: string): Promise<string | undefined> {
   try {
-    return normalizeSettingMdContent((await readRegularFile(styleCardPath(projectPath))).toString());
+    return normalizeSettingMdContent(decodeFileToUtf8(await readRegularFile(styleCardPath(projectPath))));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     throw error;

@@ -45,7 +45,7 @@ export function buildStyleBrief(body: string): string {
     .join("\n\n");
 }
 
-function sectionText({ heading, content }: StyleSection): string {
+export function sectionText({ heading, content }: StyleSection): string {
   return `${heading}\n${content.trim()}`.trimEnd();
 }
 

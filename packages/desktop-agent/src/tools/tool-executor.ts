@@ -10,12 +10,3 @@ export function getExecuteToolFn(): ToolExecutor {
   if (!executeTool) throw new Error("executeTool not initialized — call setExecuteToolFn first");
   return executeTool;
 }
-
-/** Agents are offered some tools before anything stands behind them. */
-export class ToolNotAvailableError extends Error {
-  override name = "ToolNotAvailableError";
-
-  constructor(toolId: string) {
-    super(`${toolId} is not available yet`);
-  }
-}

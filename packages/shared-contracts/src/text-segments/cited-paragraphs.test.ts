@@ -45,7 +45,7 @@ test("portions keep to the chapters, and a paragraph on the edge of two is read 
 });
 
 test("paragraphs carry the numbers that they have in the whole text", () => {
-  const text = "甲\n\n乙\n\n丙";
+  const text = '甲\n\n乙\n<!-- mat-chapter index=1 title="丁" method=regex confidence=high -->\n\n丙';
   expect(numberedParagraphs(text, splitParagraphBlocks(text), { paraStart: 1, paraEnd: 3 })).toBe(
     "【P1】乙\n\n【P2】丙\n（本片段段落号范围 P1–P2；paraRange 只能引用该范围内实际出现的段落号）",
   );

@@ -1,4 +1,4 @@
-import { blocksOfRanges, type CharacterRange, type ParagraphRange } from "./derived-text";
+import { blocksOfRanges, type CharacterRange, type ParagraphRange, stripChapterMarkerLines } from "./derived-text";
 import type { ParagraphBlock } from "./paragraph-blocks";
 
 // How a model reads a long text in portions and says on which paragraphs its answer rests.
@@ -47,17 +47,23 @@ export function buildBlockChapterMap(
 }
 
 /** The paragraphs with the numbers by which they are cited, and which numbers these are. */
-export function numberedParagraphs(
+export const numberedParagraphs = (text: string, blocks: readonly ParagraphBlock[], shown: ParagraphRange): string =>
+  `${markedParagraphs(text, blocks, shown)}\n${citableParagraphs(shown)}`;
+
+/** Without the marker lines that paragraphs take in where no blank lines part them. */
+export const markedParagraphs = (
   text: string,
   blocks: readonly ParagraphBlock[],
   { paraStart, paraEnd }: ParagraphRange,
-): string {
-  const paragraphs = blocks
+): string =>
+  blocks
     .slice(paraStart, paraEnd)
-    .map(({ start, end }, at) => `【P${paraStart + at}】${text.slice(start, end)}`);
-  return `${paragraphs.join("\n\n")}
-（本片段段落号范围 P${paraStart}–P${paraEnd - 1}；paraRange 只能引用该范围内实际出现的段落号）`;
-}
+    .map(({ start, end }, at) => `【P${paraStart + at}】${stripChapterMarkerLines(text.slice(start, end))}`)
+    .join("\n\n");
+
+/** Closes a prompt that shows these paragraphs. */
+export const citableParagraphs = ({ paraStart, paraEnd }: ParagraphRange): string =>
+  `（本片段段落号范围 P${paraStart}–P${paraEnd - 1}；paraRange 只能引用该范围内实际出现的段落号）`;
 
 /** Models lay quotes out anew, but may not change a word of them. */
 export function isQuoteInSpan(quote: string, spanText: string): boolean {

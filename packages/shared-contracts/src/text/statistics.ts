@@ -15,8 +15,11 @@ export function median(values: readonly number[]): number {
 
 /** The standard deviation of all values, not the estimate from a sample of them. */
 export function populationDeviation(values: readonly number[]): number {
+  if (values.length === 0) return 0;
   const centre = mean(values);
-  return Math.sqrt(mean(values.map((value) => (value - centre) ** 2)));
+  let sum = 0;
+  for (const value of values) sum += (value - centre) ** 2;
+  return Math.sqrt(sum / values.length);
 }
 
 /** The deviation as a share of the mean: how uneven the values are, whatever their size. */

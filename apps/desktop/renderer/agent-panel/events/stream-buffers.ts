@@ -82,13 +82,20 @@ function streamOf(place: EventPlace, messageId: string, child: ChildSpeaker | un
 export function settleStreamPlaceholder(place: EventPlace, settled: AgentMessage, child?: ChildSpeaker): void {
   const speaker = speakerOf(place.sessionId, child);
   const current = streams.get(speaker);
-  streams.delete(speaker);
-  timer.stopWhenIdle();
   const isOther = current && current.messageId !== settled.id;
+  if (isOther && current.text && isCallAlone(settled)) {
+    // The command-line agent calls tools in the middle of an answer. What it has said comes back below the call.
+    current.toolName = undefined;
+  } else {
+    streams.delete(speaker);
+    timer.stopWhenIdle();
+  }
   changeShownMessages(place, (messages) =>
     withSettled(isOther ? withoutPlaceholders(messages, current.messageId) : messages, settled),
   );
 }
+
+const isCallAlone = ({ content, toolCalls = [] }: AgentMessage): boolean => !content && toolCalls.length > 0;
 
 /** Writes what has arrived into the list in view, at once for all streams. */
 export function flushStreamBuffers(store: AppStore): void {

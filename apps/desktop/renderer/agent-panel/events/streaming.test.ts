@@ -97,6 +97,21 @@ describe("an answer that is being written", () => {
     expect(store.getState()).toMatchObject({ agentError: "no route", runOutcomeBySession: { [leader]: "error" } });
   });
 
+  it("stays below the calls that the command-line agent makes in the middle of it", () => {
+    const calls = [{ id: "1", name: "list_files", arguments: "{}" }];
+    tell(piece("m1", "先看看。"));
+    tell(piece("m1", "", { channel: "tool", toolName: "list_files" }));
+    tell({ type: "assistant", data: { id: "call-1", content: "", toolCalls: calls } });
+    tell({ type: "tool", data: { id: "result-1", results: [] } });
+    flush();
+    tell(piece("m1", "看过了。"));
+    flush();
+    expect(shown()).toMatchObject([{ id: "call-1" }, { id: "result-1" }, { id: "m1", content: "先看看。看过了。" }]);
+    expect(shown()[2]).not.toHaveProperty("streamingToolName");
+    tell(answer("m1", "先看看。看过了。"));
+    expect(shown()).toHaveLength(3);
+  });
+
   it("has no hole when the author looks elsewhere meanwhile", () => {
     tell(piece("m1", "雨下了"));
     store.setState({ agentSessionId: "other", agentMessages: [] });

@@ -99,13 +99,16 @@ function usePresetText(box: RefObject<HTMLTextAreaElement | null>): void {
   }, [preset, box]);
 }
 
-/** The box loses the focus while a run disables it. It comes back afterwards, unless the author has gone elsewhere. */
+/**
+ * The box loses the focus while a run disables it, and a button that began the run may have gone. It comes to the box
+ * afterwards, unless the author has gone elsewhere.
+ */
 function useReturningFocus(box: RefObject<HTMLTextAreaElement | null>, isBusy: boolean): void {
   const hadFocus = useRef(false);
   // Before the browser takes the focus from the disabled box.
   useLayoutEffect(() => {
     if (isBusy) {
-      hadFocus.current = document.activeElement === box.current;
+      hadFocus.current = [box.current, document.body].includes(document.activeElement as HTMLElement);
       return;
     }
     if (hadFocus.current && document.activeElement === document.body) box.current?.focus();

@@ -22,18 +22,10 @@ test("names tools and roles; what has no row or no text is shown by its id", () 
   ]);
 });
 
-test("knows a failed call by the first word of its output", () => {
-  const outputs = [
-    "Error: no such file",
-    "  ERROR",
-    "errors: 3",
-    "error_count 2",
-    "Failed",
-    "出错：error",
-    undefined,
-    7,
-  ];
-  expect(outputs.filter(isToolErrorOutput)).toEqual(["Error: no such file", "  ERROR"]);
+test("knows a failed call by the beginning of its output", () => {
+  const failed = ["Error: no such file", "  ERROR", "status: error\nerrors: no brief"];
+  const others = ["status: completed", "errors: 3", "error_count 2", "Failed", "出错：error", undefined, 7];
+  expect([...failed, ...others].filter(isToolErrorOutput)).toEqual(failed);
 });
 
 describe("one line about a call", () => {

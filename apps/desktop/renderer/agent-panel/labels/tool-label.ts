@@ -10,7 +10,7 @@ export function toolLabel(toolId: string, t: Lookup): string {
   return textOr(toolId, TOOL_META.get(toolId)?.i18nKey, t);
 }
 
-/** A failed call's output begins with the word "error". */
+/** A failed call's output begins with the word "error", that of a chapter's run with its status. */
 export function isToolErrorOutput(output: unknown): boolean {
-  return typeof output === "string" && /^\s*error(?!\w)/i.test(output);
+  return typeof output === "string" && /^\s*(status: )?error(?!\w)/i.test(output);
 }

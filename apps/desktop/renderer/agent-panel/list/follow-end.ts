@@ -1,4 +1,13 @@
-import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useRef } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  type WheelEvent,
+} from "react";
 import { prefersReducedMotion } from "../../kit/motion";
 
 /** New text pulls the view along only while its end is this near. */
@@ -7,6 +16,11 @@ const NEAR_END_PX = 120;
 const MAX_JUMP_FRAMES = 15;
 /** What grows so soon after a press on a fold is what the reader has opened. */
 const UNFOLDING_MS = 300;
+/** For so long after a wheel, a finger or a key has turned the view back, nothing else moves it. */
+const TURNING_BACK_MS = 1000;
+/** Nothing tells how long the scroll bar is held. */
+const DRAGGING_MS = 10_000;
+const BACKWARD_KEYS = ["ArrowUp", "PageUp", "Home"];
 
 /**
  * Keeps a scrolling view at the end of a conversation while that grows: a reply that is written, a card, a picture that
@@ -16,24 +30,34 @@ export function useFollowEnd(sessionId: string | null) {
   const view = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   /** `distance`: from the end, when last seen. `isGliding`: on the way there. */
-  const seen = useRef({ top: 0, distance: 0, isGliding: false, unfoldedAt: 0 });
+  const seen = useRef({ top: 0, height: 0, room: 0, distance: 0, isGliding: false, unfoldedAt: 0, heldUntil: 0 });
 
   const look = useCallback(() => {
     const element = view.current;
     if (!element) return;
-    const { top } = seen.current;
-    seen.current.top = element.scrollTop;
-    seen.current.distance = element.scrollHeight - element.scrollTop - element.clientHeight;
-    // The reader has turned back, or the end is reached.
-    if (element.scrollTop < top || seen.current.distance < 1) seen.current.isGliding = false;
+    const { top, heldUntil } = seen.current;
+    const { scrollTop, scrollHeight, clientHeight } = element;
+    const distance = scrollHeight - scrollTop - clientHeight;
+    Object.assign(seen.current, { top: scrollTop, height: scrollHeight, room: clientHeight, distance });
+    const hasTurnedBack = scrollTop < top && performance.now() < heldUntil;
+    if (hasTurnedBack || distance < 1) seen.current.isGliding = false;
   }, []);
+  const onScroll = useCallback(() => {
+    const { height, room, heldUntil } = seen.current;
+    const isAsBefore = view.current?.scrollHeight === height && view.current.clientHeight === room;
+    // Where something has changed its size, the browser moves the view too. The observer looks then, and knows how near the
+    // end was before.
+    if (isAsBefore || performance.now() < heldUntil) look();
+    if (seen.current.distance < 1) seen.current.heldUntil = 0;
+  }, [look]);
 
   useEffect(() => {
     const observer = new ResizeObserver(() => {
-      const { distance, isGliding, unfoldedAt } = seen.current;
+      const { distance, isGliding, unfoldedAt, heldUntil } = seen.current;
       const wasNearEnd = distance < NEAR_END_PX || isGliding;
       look();
-      if (!wasNearEnd || seen.current.distance < 1 || performance.now() - unfoldedAt < UNFOLDING_MS) return;
+      const now = performance.now();
+      if (!wasNearEnd || seen.current.distance < 1 || now - unfoldedAt < UNFOLDING_MS || now < heldUntil) return;
       seen.current.isGliding = true;
       const behavior = prefersReducedMotion() ? "instant" : "smooth";
       view.current?.scrollTo({ top: view.current.scrollHeight, behavior });
@@ -65,5 +89,14 @@ export function useFollowEnd(sessionId: string | null) {
   const onClickCapture = useCallback((event: MouseEvent) => {
     if ((event.target as Element).closest("[aria-expanded]")) seen.current.unfoldedAt = performance.now();
   }, []);
-  return { view, content, onScroll: look, onClickCapture };
+  const hold = (duration: number) => {
+    seen.current.heldUntil = performance.now() + duration;
+  };
+  const hands = {
+    onWheel: ({ deltaY }: WheelEvent) => deltaY < 0 && hold(TURNING_BACK_MS),
+    onTouchMove: () => hold(TURNING_BACK_MS),
+    onKeyDown: ({ key }: KeyboardEvent) => BACKWARD_KEYS.includes(key) && hold(TURNING_BACK_MS),
+    onPointerDown: ({ target, currentTarget }: PointerEvent) => target === currentTarget && hold(DRAGGING_MS),
+  };
+  return { view, content, onScroll, onClickCapture, ...hands };
 }

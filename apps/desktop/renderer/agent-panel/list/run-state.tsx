@@ -1,9 +1,6 @@
 import { errorMessage } from "@tessary/shared-contracts";
-import { Button } from "../../kit/button";
 import { Dots } from "../../kit/dots";
 import { Icon } from "../../kit/icon";
-import { Notice } from "../../kit/notice";
-import { errorText } from "../../locales/error-text";
 import { useI18n } from "../../locales/use-i18n";
 import { showBusyToast } from "../../store/agent/busy-toast";
 import { useToastStore } from "../../store/toasts";
@@ -14,6 +11,7 @@ import { parseChainBusyError } from "../run-busy";
 import { ChainRunCard } from "./chain-run-card";
 import { chosenChainRun } from "./chosen-chain-run";
 import { BridgeNoticeStrip, ModelFallbackNoticeStrip } from "./notice-strips";
+import { RunError } from "./run-error";
 import styles from "./run-state.module.css";
 
 interface RunStateProps {
@@ -40,21 +38,7 @@ export function RunState({ loading, isStreaming, error, retryText }: RunStatePro
           {loading && !isStreaming && <Dots label={t("agent.generating")} />}
         </div>
       )}
-      {error && (
-        <Notice
-          tone="danger"
-          role="alert"
-          actions={
-            retry && (
-              <Button small onClick={retry}>
-                {t("agent.retry")}
-              </Button>
-            )
-          }
-        >
-          {errorText(error, t)}
-        </Notice>
-      )}
+      {error && <RunError error={error} onRetry={retry} t={t} />}
     </>
   );
 }

@@ -1,8 +1,8 @@
 import type { CraftCard, CraftCardPatch, CraftCardReviewInput } from "@tessary/shared-contracts";
 import { awaitBeforeClose } from "../../store/saves-under-way";
+import { sendAndTell } from "../../store/send-and-tell";
 import { tellAuthor } from "../../store/tell-author";
 import { useAppStore } from "../../store/use-app-store";
-import { sendAndTell } from "../send-and-tell";
 
 /** Stores a change of a card. False when it was refused; the author knows why. */
 export function savePatch({ cardId, title, status }: CraftCard, patch: CraftCardPatch): Promise<boolean> {

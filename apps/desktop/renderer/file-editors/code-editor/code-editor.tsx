@@ -1,10 +1,11 @@
 import { type KeyboardEvent, useMemo, useRef, useState } from "react";
 import { FindReplaceBar } from "../../rich-text/find-replace-bar";
-import { useFindRequest } from "../../rich-text/find-requests";
+import { findModeOf, useFindRequest } from "../../rich-text/find-requests";
 import { isComposing } from "../../shell/keys";
 import type { FileTab } from "../../store/file-tabs/file-tab";
 import type { FindMode } from "../../store/panels/editor-command";
 import { EditorStatusBar } from "../editor-status-bar";
+import { useKeyboardRequest } from "../use-keyboard-request";
 import styles from "./code-editor.module.css";
 import { findInSource } from "./find-in-source";
 import { type SourceView, useSourceView } from "./use-source-view";
@@ -22,17 +23,22 @@ export function CodeEditor({ file, isStory }: CodeEditorProps) {
   const [findMode, setFindMode] = useState<FindMode>();
   const source = useSourceView(page, file);
   useFindRequest(root, true, setFindMode);
+  useKeyboardRequest(root, file.path);
 
   const hearKey = (event: KeyboardEvent) => {
-    const mode = { f: "find", h: "replace" }[event.key] as FindMode | undefined;
+    const mode = findModeOf(event);
     if (!mode || !(event.ctrlKey || event.metaKey) || event.defaultPrevented || isComposing(event)) return;
     event.preventDefault();
     setFindMode(mode);
   };
+  const closeFind = () => {
+    setFindMode(undefined);
+    source?.view.focus();
+  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the text inside takes the keys, this hears those of the find bar too
     <section ref={root} className={styles.editor} data-story={isStory || undefined} onKeyDown={hearKey}>
-      {source && findMode && <FindBar {...source} mode={findMode} onClose={() => setFindMode(undefined)} />}
+      {source && findMode && <FindBar {...source} mode={findMode} onClose={closeFind} />}
       <div ref={page} className={styles.page} />
       <EditorStatusBar
         content={file.content}

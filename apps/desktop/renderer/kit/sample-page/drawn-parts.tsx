@@ -12,6 +12,7 @@ import { IconButton } from "../icon-button";
 import { KeyHint } from "../key-hint";
 import { lineColour } from "../line-colour";
 import { Notice } from "../notice";
+import { PressableRow } from "../pressable-row";
 import { Progress } from "../progress";
 import { ResizeHandle } from "../resize-handle";
 import { Row } from "../row";
@@ -21,6 +22,7 @@ import { Samples, State, useSay } from "./samples";
 
 export function Rows() {
   const say = useSay();
+  const [open, setOpen] = useState(false);
   const file = { icon: "article", name: say("010 守夜.md", "010 The Watch.md") } as const;
   return (
     <>
@@ -49,6 +51,20 @@ export function Rows() {
         </State>
         <State name={say("可放下", "Drop here")} width="12rem">
           <Row icon="article" name={say("章节", "Chapters")} drop />
+        </State>
+      </Samples>
+      <Samples title={say("可按的行", "Row of cells")}>
+        <State name={say("打开或收起，自有按钮", "Opens, with buttons of its own")} width="24rem">
+          <PressableRow
+            className={styles.cells}
+            name={say("先抑后扬的三段回报", "Three rewards after the fall")}
+            text={say("把情绪压到读者难受为止，再放开。", "Press until it hurts, then let go.")}
+            onOpen={() => setOpen(!open)}
+            expanded={open}
+          >
+            <Badge tone="warning">{say("分歧", "Disputed")}</Badge>
+            <IconButton icon="delete" label={say("删除", "Delete")} />
+          </PressableRow>
         </State>
       </Samples>
       <Samples title={say("树", "Tree")}>
@@ -113,6 +129,7 @@ export function Marks() {
     <>
       <Samples title={say("徽标", "Badge")}>
         <Badge>{say("草稿", "Draft")}</Badge>
+        <Badge tone="settled">{say("已核", "Verified")}</Badge>
         <Badge tone="work">{say("运行中", "Running")}</Badge>
         <Badge tone="success">{say("已完成", "Done")}</Badge>
         <Badge tone="warning">{say("衍生待更新", "Stale")}</Badge>

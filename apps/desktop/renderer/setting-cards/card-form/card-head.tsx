@@ -31,10 +31,17 @@ export function CardHead({ card, type, onChange, disabled, t }: CardHeadProps) {
   });
   const effectiveTier = resolveTier(card);
   const isUnset = card.tier !== effectiveTier;
+  const isUnnamed = stored === t("settingPage.action.untitled");
   return (
     <header className={styles.head}>
       <InPlaceInput
         {...name}
+        // A new card begins with its name.
+        autoFocus={isUnnamed}
+        onFocus={(event) => {
+          name.onFocus();
+          if (isUnnamed) event.target.select();
+        }}
         aria-label={t("settingPage.head.name")}
         disabled={disabled}
         onChange={(event) => onValueChange(event.target.value)}

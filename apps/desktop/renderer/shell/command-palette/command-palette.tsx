@@ -138,9 +138,13 @@ function fileCommand(path: string): Command {
     id: `file:${path}`,
     label: path,
     icon: "description",
-    handler() {
-      const { currentProject } = useAppStore.getState();
-      if (currentProject) return openProjectFile(useAppStore, normalizePath(`${currentProject.path}/${path}`));
+    async handler() {
+      const { currentProject, requestKeyboard } = useAppStore.getState();
+      if (!currentProject) return;
+      const file = normalizePath(`${currentProject.path}/${path}`);
+      await openProjectFile(useAppStore, file);
+      // The palette, too, gives the keyboard to somebody when it goes.
+      requestAnimationFrame(() => requestKeyboard(file));
     },
   };
 }

@@ -1,26 +1,36 @@
 import { Toast, ToastStack } from "../../kit/toast";
-import { useToastStore } from "../../store/toasts";
+import { type Toast as ToastRecord, useToastStore } from "../../store/toasts";
 
-/** The short messages at the foot of the window. */
+/** The short messages at the foot of the window. What is said again while it still stands there shows once. */
 export function Toasts() {
   const toasts = useToastStore((state) => state.toasts);
-  const dismissToast = useToastStore((state) => state.dismissToast);
+  const newest = toasts.filter((toast, at) => !toasts.slice(at + 1).some((later) => saysTheSame(later, toast)));
+  const dismiss = (dismissed: ToastRecord) => {
+    const { dismissToast } = useToastStore.getState();
+    for (const toast of toasts) if (saysTheSame(toast, dismissed)) dismissToast(toast.id);
+  };
   return (
     <ToastStack>
-      {toasts.map(({ id, level, message, action }) => (
-        <Toast
-          key={id}
-          level={level}
-          actionLabel={action?.label}
-          onAction={() => {
-            dismissToast(id);
-            action?.onClick();
-          }}
-          onDismiss={() => dismissToast(id)}
-        >
-          {message}
-        </Toast>
-      ))}
+      {newest.map((toast) => {
+        const { id, level, message, action } = toast;
+        return (
+          <Toast
+            key={id}
+            level={level}
+            actionLabel={action?.label}
+            onAction={() => {
+              dismiss(toast);
+              action?.onClick();
+            }}
+            onDismiss={() => dismiss(toast)}
+          >
+            {message}
+          </Toast>
+        );
+      })}
     </ToastStack>
   );
 }
+
+const saysTheSame = (one: ToastRecord, other: ToastRecord): boolean =>
+  one.message === other.message && one.level === other.level;

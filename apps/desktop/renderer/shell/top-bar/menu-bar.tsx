@@ -51,6 +51,12 @@ export function MenuBar() {
     const at = menus.findIndex(({ key }) => key === openMenu);
     setOpenMenu(menus.at((at + step) % menus.length)?.key ?? null);
   };
+  /** Before anything that the menu opens: a dialog gives the focus back to where it found it. */
+  const close = () => {
+    const before = focusedBefore.current;
+    if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+    setOpenMenu(null);
+  };
   const pressTrigger = (key: TopMenu["key"]) => {
     if (!openMenu) focusedBefore.current = document.activeElement;
     setOpenMenu(openMenu === key ? null : key);
@@ -74,7 +80,7 @@ export function MenuBar() {
           {openMenu === key && (
             <MenuDropdown
               items={items}
-              onClose={() => setOpenMenu(null)}
+              onClose={close}
               onPrevMenu={() => switchMenu(-1)}
               onNextMenu={() => switchMenu(1)}
             />

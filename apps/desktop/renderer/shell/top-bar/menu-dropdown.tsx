@@ -22,8 +22,8 @@ export function MenuDropdown({ items, onClose, onPrevMenu, onNextMenu }: MenuDro
   useEffect(() => sheet.current?.focus(), []);
 
   const run = (item: MenuAction) => {
-    item.handler();
     onClose();
+    item.handler();
   };
   const hearKey = (event: KeyboardEvent) => {
     const marked = items[mark];

@@ -17,8 +17,15 @@ export function MainContent() {
 }
 
 function PageView() {
-  const { view, edgeToEdge } = pageOf(useAppStore((state) => state.activePage));
-  return edgeToEdge ? view : <div className={styles.panel}>{view}</div>;
+  const activePage = useAppStore((state) => state.activePage);
+  const { view, edgeToEdge } = pageOf(activePage);
+  if (edgeToEdge) return view;
+  return (
+    // A panel of its own, or a page would begin where the last one was scrolled to.
+    <div key={activePage} className={styles.panel}>
+      {view}
+    </div>
+  );
 }
 
 /** The active file, and beside or below it a second one. */

@@ -35,15 +35,28 @@ export interface CraftLists {
   loadCraftMergeReviews(force?: boolean): Promise<void>;
   loadCraftDistillLedgers(force?: boolean): Promise<void>;
   loadCraftMaterialNames(force?: boolean): Promise<void>;
+  /** The craft page is to read its lists again when it is shown next, after what was done on the materials page. */
+  outdateCraftLists(): void;
 }
 
 export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => {
   const requests = craftRequests(desktop);
 
+  /** The project whose materials have names here. */
+  let namedProject: string | null | undefined;
   async function readMaterialNames() {
-    const materials = await loadMaterialPool(desktop, get().currentProject?.projectId);
+    namedProject = get().currentProject?.projectId;
+    const materials = await loadMaterialPool(desktop, namedProject);
     return Object.fromEntries(materials.map(({ materialId, name }) => [materialId, name]));
   }
+  const loadMaterialNames = listLoad(
+    () => get().craftMaterialNamesLoaded,
+    loading({
+      ask: readMaterialNames,
+      end: (craftMaterialNames) => set({ craftMaterialNames, craftMaterialNamesLoaded: true }),
+      fail: (reason) => warn("names of materials", reason),
+    }),
+  );
 
   return {
     craftCardsLoaded: false,
@@ -113,18 +126,23 @@ export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => 
       () => get().craftDistillLedgersLoaded,
       loading({
         ask: () => requests.getCraftDistillStatus({}),
-        end: (craftDistillLedgers) => set({ craftDistillLedgers, craftDistillLedgersLoaded: true }),
+        end: (ledgers) =>
+          set({
+            craftDistillLedgers: keepUnchangedRows(get().craftDistillLedgers, ledgers, (ledger) => ledger.materialId),
+            craftDistillLedgersLoaded: true,
+          }),
         fail: (reason) => warn("ledgers", reason),
       }),
     ),
-    loadCraftMaterialNames: listLoad(
-      () => get().craftMaterialNamesLoaded,
-      loading({
-        ask: readMaterialNames,
-        end: (craftMaterialNames) => set({ craftMaterialNames, craftMaterialNamesLoaded: true }),
-        fail: (reason) => warn("names of materials", reason),
+    outdateCraftLists: () =>
+      set({
+        craftCardsLoaded: false,
+        craftTermsLoaded: false,
+        craftMergeReviewsLoaded: false,
+        craftMaterialNamesLoaded: false,
       }),
-    ),
+    loadCraftMaterialNames: (force = false) =>
+      loadMaterialNames(force || namedProject !== get().currentProject?.projectId),
   };
 };
 

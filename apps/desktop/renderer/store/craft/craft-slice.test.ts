@@ -86,11 +86,13 @@ it("shows a saved card at once, unless the author has opened another", async () 
 
 it("follows distillations, and forgets those that ended while nobody looked", () => {
   const { state, setState, ledgers } = openWindow();
+  setState({ craftCardsLoaded: true });
   for (const id of ["a", "b"]) state().handleCraftDistillProgress(progress(id, "running"));
   state().handleCraftDistillProgress(progress("a", "failed"));
   expect(Object.keys(state().craftDistillProgress)).toEqual(["b"]);
   vi.advanceTimersByTime(PUSH_BURST_MS);
   expect(ledgers.asked).toHaveLength(1);
+  expect(state().craftCardsLoaded).toBe(false);
 
   setState({ activePage: "decon" });
   state().handleCraftDistillProgress(progress("b", "done"));

@@ -72,7 +72,10 @@ export const createCraftSlice: CreateSlice<CraftSlice> = (set, get, desktop) => 
     isShown,
     reload() {
       void get().loadCraftDistillLedgers(true);
-      if (get().activePage !== "craft") return;
+      if (get().activePage !== "craft") {
+        get().outdateCraftLists();
+        return;
+      }
       void get().loadCraftCards(true);
       void get().loadCraftMergeReviews(true);
       void get().loadCraftTerms(true);

@@ -34,7 +34,7 @@ function openWindow(members: Partial<BrimelDesktop> = {}) {
   return { state: store.getState, lists, details, reports };
 }
 
-const detail = (jobId: string) => ({ job: { jobId } }) as DeconJobDetail;
+const detail = (jobId: string, status?: DeconJob["status"]) => ({ job: { jobId, status } }) as DeconJobDetail;
 const report = (contentMd: string) =>
   ({ fresh: true, list: [], report: { contentMd } }) as unknown as DeconReportsReply;
 const progress = (status: DeconProgressEvent["status"], note?: string): DeconProgressEvent => ({
@@ -59,6 +59,19 @@ it("shows the selected job, however often the author changes between two", async
   state().selectDeconJob(null);
   await details.asked[3]?.answer(detail("b"));
   expect(state()).toMatchObject({ deconDetail: null, deconDetailLoading: false });
+});
+
+it("learns from a job that is read how it stands, and whether it is still there", async () => {
+  const { state, lists, details } = openWindow();
+  void state().loadDeconJobs();
+  await lists.asked[0]?.answer([detail("a", "done").job, detail("b", "done").job]);
+  state().selectDeconJob("b");
+  await details.asked[0]?.answer(detail("b", "stale"));
+  expect(state().deconJobs.map(({ status }) => status)).toEqual(["done", "stale"]);
+
+  void state().loadDeconJobDetail("b", true);
+  await details.asked[1]?.answer(null);
+  expect(state()).toMatchObject({ deconSelectedJobId: null, deconDetail: null, deconDetailLoading: false });
 });
 
 it("never shows one job's report for another's of the same kind and unit", async () => {

@@ -17,6 +17,7 @@ import type { CreateSlice } from "../create-slice";
 import { withoutKey } from "../keyed-records";
 import { createLatestRequest, listLoad, loading } from "../latest-request";
 import { createPushBurst } from "../push-burst";
+import { keepUnchangedRows } from "../unchanged-rows";
 import { deconstructionRequests } from "./deconstruction-requests";
 import { createJobOutputs, type JobOutputs } from "./job-outputs";
 
@@ -126,7 +127,12 @@ export const createDeconSlice: CreateSlice<DeconSlice> = (set, get, desktop) => 
       loading({
         begin: () => set({ deconJobsLoading: true, deconJobsError: null }),
         ask: () => requests.listDeconJobs(),
-        end: (deconJobs) => set({ deconJobs, deconJobsLoaded: true, deconJobsLoading: false }),
+        end: (jobs) =>
+          set({
+            deconJobs: keepUnchangedRows(get().deconJobs, jobs, (job) => job.jobId),
+            deconJobsLoaded: true,
+            deconJobsLoading: false,
+          }),
         fail: (deconJobsError) => set({ deconJobsError, deconJobsLoading: false }),
       }),
     ),
@@ -134,12 +140,17 @@ export const createDeconSlice: CreateSlice<DeconSlice> = (set, get, desktop) => 
     async loadDeconJobDetail(jobId, force = false) {
       // While another job's detail is on its way, it would replace this one.
       if (!force && get().deconDetail?.job.jobId === jobId && !get().deconDetailLoading) return;
-      await (force ? detailLoads.restart : detailLoads.join)(
+      // The main process reads the whole text of the book for it.
+      await (force ? detailLoads.refresh : detailLoads.join)(
         jobId,
         loading({
           begin: () => set({ deconDetailLoading: true, deconDetailError: null }),
           ask: () => requests.getDecon(jobId),
-          end: (deconDetail) => set({ deconDetail, deconDetailLoading: false }),
+          end(deconDetail) {
+            // It goes with its material.
+            if (!deconDetail && get().deconSelectedJobId === jobId) get().selectDeconJob(null);
+            else set({ deconDetail, deconDetailLoading: false, deconJobs: withNewest(get().deconJobs, deconDetail) });
+          },
           fail: (deconDetailError) => set({ deconDetail: null, deconDetailError, deconDetailLoading: false }),
         }),
       );
@@ -208,3 +219,7 @@ export const createDeconSlice: CreateSlice<DeconSlice> = (set, get, desktop) => 
     },
   };
 };
+
+/** That the text of a job has changed is found out only when it is read: the list still holds what it was before. */
+const withNewest = (jobs: DeconJob[], detail: DeconJobDetail | null): DeconJob[] =>
+  detail ? jobs.map((job) => (job.jobId === detail.job.jobId ? detail.job : job)) : jobs;

@@ -17,6 +17,8 @@ export interface JobOutputs {
   deconReportMetas: DeconReportMeta[];
   deconReportMetasLoadedFor: string | null;
   deconReportsLoading: boolean;
+  /** Why the list could not be read. */
+  deconReportsError: string | null;
   /** The report that is read. */
   deconReportContent: DeconReportRow | null;
   /** The report that was asked for last: its kind, ":" and its unit. */
@@ -71,13 +73,13 @@ export const createJobOutputs: CreateSlice<JobOutputs> = (set, get, desktop) => 
       await (force ? listLoads.restart : listLoads.join)(
         jobId,
         loading({
-          begin: () => set({ deconReportsLoading: true }),
+          begin: () => set({ deconReportsLoading: true, deconReportsError: null }),
           ask: () => requests.fetchDeconReports({ jobId }),
           end: ({ list }) =>
             set({ deconReportMetas: list, deconReportMetasLoadedFor: jobId, deconReportsLoading: false }),
           fail(reason) {
             console.warn("[job-outputs] list of reports:", reason);
-            set({ deconReportsLoading: false });
+            set({ deconReportsLoading: false, deconReportsError: reason });
           },
         }),
       );
@@ -114,6 +116,7 @@ const noReportList = () => ({
   deconReportMetas: [],
   deconReportMetasLoadedFor: null,
   deconReportsLoading: false,
+  deconReportsError: null,
 });
 
 const noReport = { deconReportContent: null, deconReportContentKey: null, deconReportContentLoading: false };

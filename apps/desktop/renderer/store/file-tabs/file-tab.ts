@@ -32,6 +32,8 @@ export interface FileTab extends FileViewport {
   /** The picture of a picture tab. */
   dataUrl?: string;
   reveal?: FileReveal;
+  /** Shown as it stands in the file, for the sake of marks that the rich-text editor keeps out of sight. */
+  asSource?: boolean;
   /** Somebody else changed or deleted the file while the author had something else in the tab, and the author has not decided yet. */
   externalState?: "changed" | "deleted";
   /** What they have left on the disk, until the next save replaces it. Nothing for a deleted file. */

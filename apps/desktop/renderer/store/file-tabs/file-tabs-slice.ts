@@ -15,6 +15,7 @@ export interface OpenFileOptions {
   kind?: FileTabKind;
   dataUrl?: string;
   reveal?: FileReveal;
+  asSource?: boolean;
 }
 
 /** The files open in the editor area. Paths are full, with "/", and compared letter for letter. */
@@ -103,11 +104,16 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
     ...createDiskChanges(session)(set, get, desktop),
     ...noTabs(),
 
-    openFile(path, name, content, { kind = "text", dataUrl, reveal } = {}) {
+    openFile(path, name, content, { kind = "text", dataUrl, reveal, asSource } = {}) {
       set(({ openFiles, recentlyClosed }) => ({
         openFiles: find(path)
-          ? changeTab(openFiles, path, (tab) => (reveal ? { ...tab, reveal } : tab))
-          : [...openFiles, { id: newTabId(), path, name, content, savedContent: content, kind, dataUrl, reveal }],
+          ? changeTab(openFiles, path, (tab) =>
+              reveal || asSource ? { ...tab, reveal: reveal ?? tab.reveal, asSource: asSource ?? tab.asSource } : tab,
+            )
+          : [
+              ...openFiles,
+              { id: newTabId(), path, name, content, savedContent: content, kind, dataUrl, reveal, asSource },
+            ],
         activeFilePath: path,
         recentlyClosed: withoutClosed(recentlyClosed, path),
         mainView: "files",

@@ -11,6 +11,8 @@ export interface InsightInteractionSlice {
   dismissInsight(key: string): void;
   clearAll(): void;
   presetDraft(text: string): void;
+  /** Opens the agent panel, and the author can type there. */
+  turnToAgent(): void;
   /** Gives the text once. */
   consumeDraft(): string | null;
 }
@@ -27,6 +29,10 @@ export const createInsightInteractionSlice: CreateSlice<InsightInteractionSlice>
     dismissInsight: (key) => set(({ dismissed }) => ({ dismissed: { ...dismissed, [key]: true } })),
     clearAll: () => set({ dismissed: {} }),
     presetDraft: (draftPreset) => set({ draftPreset }),
+    turnToAgent() {
+      get().setAgentPanelOpen(true);
+      get().presetDraft("");
+    },
     consumeDraft() {
       const { draftPreset } = get();
       if (draftPreset !== null) set({ draftPreset: null });

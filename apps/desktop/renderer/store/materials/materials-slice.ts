@@ -14,6 +14,7 @@ import { createLatestRequest, loading } from "../latest-request";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
 import { createPushBurst } from "../push-burst";
+import { keepUnchangedRows } from "../unchanged-rows";
 import { createMaterialImport, type MaterialImport } from "./import-files";
 import { materialRequests } from "./material-requests";
 import { openLane } from "./open-lane";
@@ -76,13 +77,16 @@ export const createMaterialsSlice: CreateSlice<MaterialsSlice> = (set, get, desk
     set({ ...noList(), ...noDetail });
   });
 
-  /** An answer that comes late never opens a material again that the author has left. */
   async function update(materialId: string, request: () => Promise<MaterialUpdateReply>) {
     const isStillOpen = stillOpen(get);
-    const wasShown = get().materialDetailId === materialId;
     const reply = await request();
     if (!reply.ok || !isStillOpen()) return reply;
-    if (!wasShown || get().materialDetailId === materialId) void get().loadMaterialDetail(materialId, true);
+    const { materialDetail, materialDetailId } = get();
+    // A field that has just been saved would show the old text until the detail is read again.
+    if (materialDetail?.material.materialId === materialId)
+      set({ materialDetail: { ...materialDetail, material: reply.material } });
+    // An answer that comes late never opens a material again that the author has left.
+    if (materialDetailId === materialId) void get().loadMaterialDetail(materialId, true);
     void get().loadMaterialsList(true);
     return reply;
   }
@@ -115,7 +119,12 @@ export const createMaterialsSlice: CreateSlice<MaterialsSlice> = (set, get, desk
         loading({
           begin: () => set({ materialsListLoading: true, materialsListError: null }),
           ask: () => requests.listMaterials(lane),
-          end: (materialsList) => set({ materialsList, materialsListLoadedFor: key, materialsListLoading: false }),
+          end: (materials) =>
+            set({
+              materialsList: keepUnchangedRows(get().materialsList, materials, (material) => material.materialId),
+              materialsListLoadedFor: key,
+              materialsListLoading: false,
+            }),
           fail: (materialsListError) => set({ materialsListError, materialsListLoading: false }),
         }),
       );
@@ -164,8 +173,10 @@ export const createMaterialsSlice: CreateSlice<MaterialsSlice> = (set, get, desk
     },
 
     handleMaterialChanged(event) {
+      if (!isShown()) return;
+      get().outdateCraftLists();
       const { materialsScope, currentProject, materialsImportProgress: progress } = get();
-      if (!isShown() || event.scope !== materialsScope) return;
+      if (event.scope !== materialsScope) return;
       if (materialsScope === "project" && event.projectId && event.projectId !== currentProject?.projectId) return;
       if (event.reason === "imported" && progress) {
         const { done, total } = progress;

@@ -8,6 +8,12 @@ export interface EditorCommandSlice {
   requestFind(mode: FindMode): void;
   /** For the editor that answers: no other one does then. */
   takeFindRequest(): FindMode | undefined;
+
+  /** The file whose text takes the keyboard as soon as it is shown. */
+  keyboardRequest: string | null;
+  /** For a file that the author has opened to write in. One that could not be opened is passed over. */
+  requestKeyboard(path: string): void;
+  takeKeyboardRequest(): void;
 }
 
 export const createEditorCommandSlice: CreateSlice<EditorCommandSlice> = (set, get) => {
@@ -20,5 +26,9 @@ export const createEditorCommandSlice: CreateSlice<EditorCommandSlice> = (set, g
       set({ findRequest: null });
       return mode;
     },
+
+    keyboardRequest: null,
+    requestKeyboard: (path) => set(({ activeFilePath }) => (path === activeFilePath ? { keyboardRequest: path } : {})),
+    takeKeyboardRequest: () => set({ keyboardRequest: null }),
   };
 };

@@ -20,6 +20,7 @@ export type PageId =
   | "novel"
   | "script";
 export type SidebarPanel = "explorer" | "search" | "timeline" | "world";
+export type SettingsStartPage = "general" | "model";
 export type BottomTab = "output" | "tasks" | "lint";
 /** A second file to the right or below, or the outline beside the file tabs. */
 export type SplitDirection = "none" | "horizontal" | "vertical" | "outline";
@@ -42,6 +43,8 @@ export interface PanelsSlice {
   splitDirection: SplitDirection;
   splitFilePath: string | null;
   settingsDialogOpen: boolean;
+  /** Where the settings open. */
+  settingsStartPage: SettingsStartPage;
   aboutDialogOpen: boolean;
   newProjectDialogOpen: boolean;
 
@@ -60,7 +63,7 @@ export interface PanelsSlice {
   setMainView(view: "page" | "files"): void;
   /** Without a path, or with that of the active tab, the first other tab is shown beside it. */
   setSplit(direction: SplitDirection, filePath?: string | null): void;
-  setSettingsDialogOpen(open: boolean): void;
+  setSettingsDialogOpen(open: boolean, startPage?: SettingsStartPage): void;
   setAboutDialogOpen(open: boolean): void;
   setNewProjectDialogOpen(open: boolean): void;
 }
@@ -93,6 +96,7 @@ export const createPanelsSlice: CreateSlice<PanelsSlice> = (set, get) => {
     splitDirection: "none",
     splitFilePath: null,
     settingsDialogOpen: false,
+    settingsStartPage: "general",
     aboutDialogOpen: false,
     newProjectDialogOpen: false,
 
@@ -144,7 +148,8 @@ export const createPanelsSlice: CreateSlice<PanelsSlice> = (set, get) => {
       else explain("fileEditor.splitNeedsSecondFile");
     },
 
-    setSettingsDialogOpen: (settingsDialogOpen) => set({ settingsDialogOpen }),
+    setSettingsDialogOpen: (settingsDialogOpen, settingsStartPage = "general") =>
+      set({ settingsDialogOpen, settingsStartPage }),
     setAboutDialogOpen: (aboutDialogOpen) => set({ aboutDialogOpen }),
     setNewProjectDialogOpen: (newProjectDialogOpen) => set({ newProjectDialogOpen }),
   };

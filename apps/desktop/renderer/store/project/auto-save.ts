@@ -1,4 +1,5 @@
 import type { CreateSlice } from "../create-slice";
+import { registerProjectReset } from "../project-reset";
 
 export type SaveStatus = "idle" | "saving" | "saved" | "error";
 
@@ -12,11 +13,15 @@ export interface AutoSaveSlice {
   setLastSavedAt(time: number | null): void;
 }
 
-export const createAutoSaveSlice: CreateSlice<AutoSaveSlice> = (set) => ({
-  autoSaveEnabled: true,
-  saveStatus: "idle",
-  lastSavedAt: null,
-  setAutoSaveEnabled: (autoSaveEnabled) => set({ autoSaveEnabled }),
-  setSaveStatus: (saveStatus) => set({ saveStatus }),
-  setLastSavedAt: (lastSavedAt) => set({ lastSavedAt }),
-});
+export const createAutoSaveSlice: CreateSlice<AutoSaveSlice> = (set) => {
+  registerProjectReset(() => set({ saveStatus: "idle", lastSavedAt: null }));
+
+  return {
+    autoSaveEnabled: true,
+    saveStatus: "idle",
+    lastSavedAt: null,
+    setAutoSaveEnabled: (autoSaveEnabled) => set({ autoSaveEnabled }),
+    setSaveStatus: (saveStatus) => set({ saveStatus }),
+    setLastSavedAt: (lastSavedAt) => set({ lastSavedAt }),
+  };
+};

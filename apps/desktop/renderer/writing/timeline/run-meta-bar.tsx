@@ -36,6 +36,7 @@ export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, e
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const status = run?.status ?? "running";
   const clock = useRunClock(status === "running");
+  const stoppedAt = status === "running" ? undefined : run?.updatedAt;
   const entries = timeline?.entries ?? EMPTY_TIMELINE_ENTRIES;
   const { activeSegment, currentLap, completedLaps, startedAt } = useMemo(
     () => projectTimelineFeedMeta(entries),
@@ -57,7 +58,7 @@ export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, e
       <Badge tone={TONES[status]}>{t(`writing.run.status.${status}`)}</Badge>
       {startedAt !== null && (
         <time>
-          <Signs>{`⏱ ${formatElapsed((now ?? clock) - startedAt)}`}</Signs>
+          <Signs>{`⏱ ${formatElapsed((now ?? stoppedAt ?? clock) - startedAt)}`}</Signs>
         </time>
       )}
       {modelChip && <ModelChip {...modelChip} fallback={(from) => t("writing.run.modelFallback", { from })} />}

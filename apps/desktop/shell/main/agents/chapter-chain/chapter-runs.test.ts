@@ -45,9 +45,7 @@ beforeEach(async () => {
   roles.replies["brief-reviewer-agent"] = Array(4).fill(PLAN_PASSES);
   roles.replies["route-agent"] = [ACCEPTED];
   application = await startApplicationInMemory(home);
-  const model = { id: "writer-large", alias: "writer", capability: "text", enabled: true } as const;
-  const key = { id: "key_001", name: "主力", protocol: "openai-compatible", apiKey: "sk-1", models: [model] } as const;
-  await ask("config:save-model", { keys: [{ ...key, models: [...key.models], baseUrl: server.address }] });
+  await useKey("key_001");
   ({ folder, project } = await addProject("长夜"));
 });
 afterEach(async () => {
@@ -55,6 +53,12 @@ afterEach(async () => {
   await server.close();
   rmSync(home, { recursive: true });
 });
+
+async function useKey(id: string) {
+  const model = { id: "writer-large", alias: "writer", capability: "text", enabled: true } as const;
+  const key = { id, name: "主力", protocol: "openai-compatible", apiKey: "sk-1", models: [model] } as const;
+  await ask("config:save-model", { keys: [{ ...key, models: [...key.models], baseUrl: server.address }] });
+}
 
 async function addProject(name: string) {
   const folder = join(home, "Documents", "Tessary", name);
@@ -240,6 +244,33 @@ it("says why an instruction could not be compiled", async () => {
   const compiled = await compile({ anchorContextChars: 2 });
   const anchor = { quote: "灯灭了。", prefix: "了。", suffix: "", rangeHint: { from: 4, to: 4 } };
   expect(compiled.intent?.scope).toEqual({ anchor });
+});
+
+it("marks a rewritten chapter that no model could read back, until it is read again", async () => {
+  const chapterId = project.novel?.chapters.at(-1)?.id ?? "";
+  const isStale = async () =>
+    (await ask("tessary:chapter-derivation-status", { projectPath: folder, chapterId })).chapters[0]?.stale;
+  const readAgain = () => ask("tessary:re-extract-chapter", { projectPath: folder, chapterId });
+  await run();
+  expect(await isStale()).toBe(false);
+
+  roles.replies["draft-writer-agent"] = [JSON.stringify({ title: "靠岸", text: "船没有靠岸。" })];
+  roles.replies["route-agent"] = [ACCEPTED];
+  roles.asked.length = 0;
+  roles.downFrom = READING_ROLES[0];
+  expect(await run()).toMatchObject({ status: "completed", chapterPersisted: true });
+  expect(await isStale()).toBe(true);
+
+  roles.downFrom = undefined;
+  await useKey("key_002");
+  expect(await readAgain()).toMatchObject({ ok: true });
+  expect(await isStale()).toBe(false);
+
+  writeFileSync(chapterFile(), "船沉了。");
+  await ask("project:write-file", chapterFile(), "船沉在江心。");
+  await expect.poll(isStale).toBe(true);
+  expect(await readAgain()).toMatchObject({ ok: true });
+  expect(await isStale()).toBe(false);
 });
 
 it("has a chapter read anew without leaving a conversation behind", async () => {

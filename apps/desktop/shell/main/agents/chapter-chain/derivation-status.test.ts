@@ -12,8 +12,8 @@ it("tells which chapters have a summary, and which were rewritten since", async 
   const [one = "", two = "", three = "", four = "", five = ""] = document.novel?.chapters.map(({ id }) => id) ?? [];
   const [first = "", second = "", third = "", fourth = ""] = document.episode_outlines?.map(({ id }) => id) ?? [];
   for (const episodeId of [first, second, third]) await ledgers.call("materialize_chapter_summary", { episodeId });
-  for (const episodeId of [second, fourth]) worldStore.writeSynopsis(projectId, episodeId, "贺四过江。");
-  worldStore.markSynopsisOutdated(projectId, second);
+  worldStore.writeSynopsis(projectId, fourth, "贺四过江。");
+  await ledgers.degradeMentions(folder, two);
   const stored = worldStore.listChapterSummaries(projectId, { episodeIds: [third] })[0];
   if (!stored) throw new Error("no summary");
   const degradedNote = "缺资料；正文已修订：梗概与出场申报基于修订前版本";

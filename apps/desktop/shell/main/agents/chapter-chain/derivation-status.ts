@@ -37,7 +37,7 @@ export function createDerivationStatus(needs: DerivationStatusNeeds) {
           const episodeId = episodes.get(id)?.id;
           const summary = summaries?.get(episodeId ?? "");
           const summaryPresent = summary !== undefined;
-          const synopsisStale = summary?.isSynopsisOutdated ?? false;
+          const synopsisStale = summary?.isOutdated ?? false;
           return givenFields({
             chapterId: id,
             episodeId,

@@ -24,7 +24,6 @@ import { listFilesHandler } from "../agent-file-tools/list-files";
 import { readFileHandler } from "../agent-file-tools/read-file";
 import { createSearchHandler } from "../agent-file-tools/search";
 import { createWriteFileHandler } from "../agent-file-tools/write-file";
-import { notYetAvailable } from "./not-yet-available";
 
 export type ToolHandlerNeeds = {
   toolEvents: Pick<ToolEvents, "notifyUI">;
@@ -49,8 +48,6 @@ export type ToolHandlerNeeds = {
 /** Every tool that the main process runs for an agent, by its id. */
 export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
   return new Map([
-    // First, so that the subjects replace them as they come.
-    ...notYetAvailable,
     ["read_file", readFileHandler],
     ["write_file", createWriteFileHandler(needs.toolEvents, needs.degradeMentionLedgerForChapterFile)],
     ["list_files", listFilesHandler],

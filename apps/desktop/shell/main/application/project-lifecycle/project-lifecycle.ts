@@ -15,6 +15,8 @@ import type { StoryDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { isSafePath } from "../../ground/path-safety/containment";
+import type { Deconstruction } from "../../library/deconstruction/deconstruction";
+import type { Materials } from "../../library/materials/materials";
 import { nextVersion } from "../../workspace/project-document/new-document";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
@@ -32,6 +34,8 @@ export interface ProjectLifecycleNeeds {
   projectRepository: ProjectRepository;
   projectDocuments: ProjectDocuments;
   openProject: Pick<OpenProject, "letGoOf" | "watchProject">;
+  materials: { materialIndexer: Pick<Materials["materialIndexer"], "copyMaterialRows"> };
+  deconstruction: Pick<Deconstruction, "pauseJobsOfProject">;
   allowedPaths: AllowedPaths;
   log: Logger;
 }
@@ -44,7 +48,8 @@ export type ProjectLifecycle = ReturnType<typeof createProjectLifecycle>;
 
 /** What the list of projects does with a whole project. Nothing here throws: every failure has its code. */
 export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
-  const { database, projectRepository, projectDocuments, openProject, allowedPaths, log } = needs;
+  const { database, projectRepository, projectDocuments, openProject, materials, deconstruction, allowedPaths, log } =
+    needs;
 
   const run = async <Answer>(
     action: Action,
@@ -97,7 +102,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
             await copyProject(source, copy);
             // Someone else may have taken the name meanwhile. From here on nothing can come in between.
             if (isTaken()) return refuse("name-exists");
-            const duplicate = registerCopy(document, { name: newName, source, target, copy });
+            const duplicate = registerCopy(document, { name: newName, source, target, copy }, registration);
             try {
               renameSync(copy, target);
             } catch (error) {
@@ -163,6 +168,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
             }
           }
           allowedPaths.revokePath(folder);
+          deconstruction.pauseJobsOfProject(registration.projectId);
           if (!projectRepository.archiveProject(folder)) throw new Error("Project registration archive failed");
           return { ok: true };
         });
@@ -172,6 +178,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
   function registerCopy(
     { meta, ...document }: ProjectDocument,
     { name, source, target, copy }: { name: string; source: string; target: string; copy: string },
+    original: ProjectRecord,
   ): ProjectRecord {
     const { cover_image, ...kept } = meta;
     const coverImage = remapProjectFile(cover_image, source, target);
@@ -187,6 +194,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
         genre: meta.genre,
         writingStyle: meta.writing_style,
       });
+      materials.materialIndexer.copyMaterialRows(original.projectId, registration.projectId);
       projectDocuments.saveProject(copy, {
         ...document,
         meta: {

@@ -20,6 +20,7 @@ import { createTextThreads } from "../../ground/text-thread/text-threads";
 import { createCraft } from "../../library/craft/craft";
 import { generateCraftDistill } from "../../library/craft/distillation/distill-model";
 import { createCraftDistillation } from "../../library/craft/distillation/distillation";
+import { createDeconstruction } from "../../library/deconstruction/deconstruction";
 import { generateChapterFallback } from "../../library/materials/ingestion/material-model";
 import { createMaterials, type Materials } from "../../library/materials/materials";
 import { createPictureReading } from "../../library/picture-reading/picture-reading";
@@ -209,6 +210,16 @@ export function createApplication(options: ApplicationOptions) {
       materials: materials.materialIndexer,
       generateText: (request) => generateCraftDistill(modelGateway, request),
       notify: (event) => channels.push("craft:distill-progress", event),
+    }),
+    deconstruction: createDeconstruction({
+      ...storyIndexNeeds,
+      modelGateway,
+      modelSettings,
+      materials,
+      craft,
+      allowedPaths,
+      channels,
+      textThreads,
     }),
     craftReaders: {
       getCraftCard: craft.tessaryCraftCardRepository.getCraftCard,

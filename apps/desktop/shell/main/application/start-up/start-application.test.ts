@@ -63,7 +63,10 @@ it("looks after the command-line agent of an author who has one", async () => {
   const key = `id: key_001\nname: 命令行\nprotocol: antigravity-cli\ncliExecutable: ${executable}\n`;
   writeFileSync(join(keysDir, "key_001.yaml"), `${key}models.0.id: writer-large\nmodels.0.capability: text\n`);
   const { platform, settings } = prepare();
-  await startApplication(settings);
+  const textThreadProgram = join(home, "thread.mjs");
+  writeFileSync(textThreadProgram, "");
+  await startApplication({ ...settings, textThreadProgram });
+  platform.windowReports("loaded");
 
   const payload = { type: "cli:auth-dead", keys: [{ keyId: "key_001", keyName: "命令行" }] };
   await vi.waitFor(() => expect(platform.page.heard).toContainEqual({ channel: "tool:event", payload }), 10_000);

@@ -94,6 +94,14 @@ export const startUpSteps: readonly Step<Application>[] = [
     warning: "craft distill: startup ledger reconciliation failed (non-fatal)",
   },
   {
+    name: "interrupted deconstructions",
+    run({ isOnlyInstance, deconstruction, log }) {
+      const paused = isOnlyInstance ? deconstruction.jobs.reconcileStaleDeconJobsOnStartup() : 0;
+      if (paused > 0) log.info({ paused }, "decon: stale running jobs reconciled to paused on startup");
+    },
+    warning: "decon: stale-job startup reconciliation failed (non-fatal)",
+  },
+  {
     name: "interrupted project copies",
     run(application) {
       if (application.isOnlyInstance) finishInterruptedCopies(application);
@@ -107,6 +115,10 @@ export const startUpSteps: readonly Step<Application>[] = [
       await researchProxy.applyResearchProxyFromDisk();
     },
     warning: "research proxy startup apply failed - continuing",
+  },
+  {
+    name: "model core of the deconstruction",
+    run: ({ deconstruction }) => deconstruction.modelCores.installDeconLlmCoreProduction(),
   },
   {
     name: "homes that the command-line agent left",
@@ -171,7 +183,10 @@ export const startUpSteps: readonly Step<Application>[] = [
   {
     name: "logins of command-line keys",
     async run({ smokeMode, platform, keyProbes }) {
-      if (smokeMode) return;
+      const window = platform.windows.current();
+      if (smokeMode || !window) return;
+      // A refused login is known sooner than the page is there to tell of it.
+      await new Promise<void>((resolve) => void window.on("loaded", resolve));
       await platform.credentials.prepare();
       await keyProbes.probeConfiguredCliKeysOnStartup();
     },

@@ -27,18 +27,25 @@ export interface CraftVector extends Pick<CraftEntry, "craftId" | "craftType" | 
 }
 
 /** Inserts the entry or updates it in place. */
-export function storeCraftEntry(db: Database, { tags, summary, ...entry }: CraftEntry): void {
-  db.prepare(UPSERT).run({
+export const storeCraftEntry = (db: Database, entry: CraftEntry): void => storeCraftEntries(db, [entry]);
+
+/** In one statement: behind each one, the index of the words writes down what it has gathered. */
+export function storeCraftEntries(db: Database, entries: readonly CraftEntry[]): void {
+  const rows = entries.map(({ tags, summary, ...entry }) => ({
     ...entry,
     tags: tags && JSON.stringify(tags),
-    summaryText: summary?.text ?? null,
-    summarySource: summary?.source ?? null,
-    summaryHash: summary?.hash ?? null,
-  });
+    summaryText: summary?.text,
+    summarySource: summary?.source,
+    summaryHash: summary?.hash,
+  }));
+  db.prepare(UPSERT).run(JSON.stringify(rows));
 }
 
-export function deleteCraftEntry(db: Database, craftId: string): void {
-  db.prepare("DELETE FROM tessary_craft_entry WHERE craft_id = ?").run(craftId);
+export const deleteCraftEntry = (db: Database, craftId: string): void => deleteCraftEntries(db, [craftId]);
+
+export function deleteCraftEntries(db: Database, craftIds: readonly string[]): void {
+  const statement = "DELETE FROM tessary_craft_entry WHERE craft_id IN (SELECT value FROM json_each(?))";
+  db.prepare(statement).run(JSON.stringify(craftIds));
 }
 
 /** Only while the vector extension is loaded, like everything about vectors here. */
@@ -55,24 +62,29 @@ const INSERT_VECTOR = `
   INSERT INTO ${CRAFT_VECTORS.name} (vector_id, craft_id, craft_type, source_kind, vector_kind, embedding)
   VALUES (@vectorId, @craftId, @craftType, @sourceKind, @kind, @embedding)`;
 
-const COLUMN_VALUES = {
-  craft_type: "@craftType",
-  source_kind: "@sourceKind",
-  name: "@name",
-  body_text: "@bodyText",
-  tags: "@tags",
-  source: "@source",
-  summary_text: "@summaryText",
-  summary_source: "@summarySource",
-  summary_hash: "@summaryHash",
-  content_hash: "@hash",
-  model: "@model",
-  dim: "@dim",
-  updated_at: "datetime('now')",
+const COLUMNS = {
+  craft_id: "craftId",
+  craft_type: "craftType",
+  source_kind: "sourceKind",
+  name: "name",
+  body_text: "bodyText",
+  tags: "tags",
+  source: "source",
+  summary_text: "summaryText",
+  summary_source: "summarySource",
+  summary_hash: "summaryHash",
+  content_hash: "hash",
+  model: "model",
+  dim: "dim",
 };
 
-const columns = Object.keys(COLUMN_VALUES);
+const columns = Object.keys(COLUMNS);
 const UPSERT = `
-  INSERT INTO tessary_craft_entry (craft_id, ${columns.join(", ")})
-  VALUES (@craftId, ${Object.values(COLUMN_VALUES).join(", ")})
-  ON CONFLICT (craft_id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(", ")}`;
+  INSERT INTO tessary_craft_entry (${columns.join(", ")}, updated_at)
+  SELECT ${Object.values(COLUMNS)
+    .map((field) => `value ->> '$.${field}'`)
+    .join(", ")}, datetime('now')
+  FROM json_each(?) WHERE true
+  ON CONFLICT (craft_id) DO UPDATE SET ${[...columns.slice(1), "updated_at"]
+    .map((column) => `${column} = excluded.${column}`)
+    .join(", ")}`;

@@ -1,9 +1,9 @@
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
+import { createSaveCraftDocHandler, type SaveCraftDocumentNeeds } from "./documents/save-craft-document-tool";
 
-// biome-ignore lint/suspicious/noEmptyInterface: filled with the first tool
-export interface CraftToolsNeeds {}
+export type CraftToolsNeeds = SaveCraftDocumentNeeds;
 
 /** The tools on knowledge of the craft. */
-export function createCraftTools(_needs: CraftToolsNeeds): ToolHandlers {
-  return new Map();
+export function createCraftTools(needs: CraftToolsNeeds): ToolHandlers {
+  return new Map([["save_craft_doc", createSaveCraftDocHandler(needs)]]);
 }

@@ -6,6 +6,7 @@ import { type CraftDocumentsNeeds, createCraftDocumentIndex } from "./documents/
 import { createCraftRebuild, type RenewSharedMaterials } from "./documents/rebuild";
 import { createStaleVectorRenewal } from "./documents/renew-stale-vectors";
 import { createCraftMergeReviews } from "./merge-reviews";
+import { createNewClaims } from "./new-claims";
 import { createCraftTerms } from "./terms";
 
 export interface CraftNeeds extends Omit<CraftDocumentsNeeds, "craftFolders"> {
@@ -24,10 +25,13 @@ export function createCraft({ home, resourcesDir, renewMaterials = async () => u
   const documentIndex = createCraftDocumentIndex(needs);
   const reindexAllCraft = createCraftRebuild({ ...needs, documentIndex, cards, renewMaterials });
   const { runCraftMergeResolveTransaction, ...mergeReviews } = createCraftMergeReviews({ database, cards });
+  const terms = createCraftTerms({ database, cards });
   return {
+    craftFolders: needs.craftFolders,
     tessaryCraftCardRepository: { ...cards, runCraftMergeResolveTransaction },
-    tessaryCraftTermRepository: createCraftTerms({ database, cards }),
+    tessaryCraftTermRepository: terms,
     mergeReviews,
+    newClaims: createNewClaims({ ...needs, cards, terms, mergeReviews }),
     distillLedgers: createCraftDistillLedgers(database),
     documents: {
       ...documentIndex,

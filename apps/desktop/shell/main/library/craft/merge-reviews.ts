@@ -1,5 +1,7 @@
+import { randomBytes } from "node:crypto";
 import {
   type CraftCard,
+  type CraftDisputeVerdictOutput,
   type CraftMergeReview,
   type CraftMergeReviewResolution,
   type CraftTeaching,
@@ -9,6 +11,7 @@ import {
 import type { StoryDatabase } from "../../ground/database/connection";
 import type { CardRefusal, CraftCardStore } from "./cards/card-store";
 import { NO_CLAIM_EMBEDDING } from "./cards/claim-vectors";
+import { type CardMatch, toUnitInterval } from "./cards/find-near-cards";
 
 /** What the author's decision does to the cards. */
 export type MergeCardAction =
@@ -95,6 +98,18 @@ export function createCraftMergeReviews({ database, cards }: CraftMergeReviewsNe
       return stored.flatMap((row) => reviewOf(row) ?? []);
     },
 
+    /** What this version of a material has given to decide about, whatever the author has decided. */
+    listReviewedQuotes: (materialId: string, materialContentHash: string): string[] =>
+      database
+        .getDb()
+        .prepare<[string, string], string>(
+          `SELECT claim ->> 'quote' FROM (
+             SELECT iif(json_valid(new_claim_json), new_claim_json, '{}') AS claim FROM tessary_craft_merge_review)
+           WHERE claim ->> 'materialId' = ? AND claim ->> 'materialContentHash' = ? AND claim ->> 'quote' IS NOT NULL`,
+        )
+        .pluck()
+        .all(materialId, materialContentHash),
+
     getCraftMergeReview(reviewId: string): CraftMergeReview | null {
       const stored = database.getDb().prepare<[string], StoredReview>(`${SELECT} WHERE review_id = ?`).get(reviewId);
       return (stored && reviewOf(stored)) ?? null;
@@ -134,6 +149,23 @@ export function createCraftMergeReviews({ database, cards }: CraftMergeReviewsNe
         throw error;
       }
     },
+  };
+}
+
+/** Without a verdict nobody has looked whether the two contradict each other. */
+export function newCraftMergeReview(
+  newClaim: CraftMergeReview["newClaim"],
+  { cardId, similarity }: CardMatch,
+  verdict?: CraftDisputeVerdictOutput,
+): CraftMergeReview {
+  return {
+    reviewId: `mrev-${randomBytes(6).toString("hex")}`,
+    newClaim,
+    existingCardId: cardId,
+    similarity: toUnitInterval(similarity),
+    ...(verdict && { disputeHint: verdict }),
+    resolution: null,
+    createdAt: new Date().toISOString(),
   };
 }
 

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { errorMessage, type MaterialDeletionReply } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
+import { assertWithinProject } from "../../ground/path-safety/containment";
 import { keepFileBeforeLoss } from "../../workspace/local-history/local-history";
 import { coerceMaterialIdInput, type ResolveChannelLane, refuse } from "./channel-lane";
 import { materialSourcePath } from "./ingestion/source-path";
@@ -13,18 +14,22 @@ import type { Materials } from "./materials";
 export interface DeleteMaterialNeeds {
   materials: Pick<Materials, "materialIndexer" | "sendMaterialChanged">;
   resolveLane: ResolveChannelLane;
+  /** Whoever takes novels apart removes what it has found in one. */
+  deconstruction: { forgetMaterial(materialId: string): Promise<void> };
   toolEvents: Pick<ToolEvents, "notifyUI">;
   log: Logger;
 }
 
 /** Deletes a material with its files, which stay in the lane's history. */
-export function createDeleteMaterial({ materials, resolveLane, toolEvents, log }: DeleteMaterialNeeds) {
+export function createDeleteMaterial(needs: DeleteMaterialNeeds) {
+  const { materials, resolveLane, deconstruction, toolEvents, log } = needs;
   const { materialIndexer, sendMaterialChanged } = materials;
 
   const removeFile = (lane: Lane, relPath: string | undefined, warning: string): boolean => {
     if (relPath === undefined) return false;
     const file = join(lane.materialsRoot, relPath);
     try {
+      assertWithinProject(lane.materialsRoot, dirname(file));
       if (existsSync(file)) keepFileBeforeLoss(historyRootOf(lane), file);
       rmSync(file, { force: true });
       return true;
@@ -60,6 +65,7 @@ export function createDeleteMaterial({ materials, resolveLane, toolEvents, log }
       log.warn({ err: errorMessage(error), materialId }, "materials:delete rows cleanup failed");
       return refuse("operation-failed", errorMessage(error));
     }
+    await deconstruction.forgetMaterial(materialId);
     sendMaterialChanged({ scope, projectId, materialId, reason: "deleted" });
     return { ok: true, ...removed };
   };

@@ -1,7 +1,7 @@
 import { join, resolve } from "node:path";
 import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
 import { type Material, normalizeMaterialText } from "@tessary/shared-contracts";
-import { assertWithinProject } from "../../ground/path-safety/containment";
+import { assertWithinProject, isSafePath } from "../../ground/path-safety/containment";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
 import { derivedRelPathFor, normalizeMaterialRelPath } from "./ingestion/source-path";
 import type { Lane, LaneDescriptor } from "./lane";
@@ -16,11 +16,11 @@ export type Lanes = ReturnType<typeof createLanes>;
 /** Finds the folders in which materials lie. A project that is not registered has none. */
 export function createLanes({ home, projectRepository }: LanesNeeds) {
   const globalLane: Lane = { scope: "global", materialsRoot: join(home, ".brimel", "materials"), projectId: null };
-  const projectLane = (projectId: string, projectDir: string): Lane => ({
-    scope: "project",
-    materialsRoot: join(resolve(projectDir), "materials"),
-    projectId,
-  });
+  /** None where the folder of a project that somebody else has made is a link to other folders of the author's. */
+  const projectLane = (projectId: string, projectDir: string): Lane | undefined => {
+    const materialsRoot = join(resolve(projectDir), "materials");
+    return isSafePath(projectDir, materialsRoot) ? { scope: "project", materialsRoot, projectId } : undefined;
+  };
   return {
     getGlobalMaterialsRoot: (): string => globalLane.materialsRoot,
 

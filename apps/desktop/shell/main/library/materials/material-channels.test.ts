@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { createAnsweredChannels } from "../../../../../../tests/support/answered-channels";
 import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
@@ -96,6 +96,22 @@ it("imports what it may, and says of each other file why not", async () => {
   expect(await request("list", global)).toMatchObject([{ name: "a", chapterCount: 3, status: "ready" }]);
 });
 
+it("never follows links out of a project", async () => {
+  const { projectDir, projectId } = library.addProject("收到的项目");
+  const diary = library.write(join(library.home, "私人"), "日记.txt", SHORT_NOVEL);
+  symlinkSync(dirname(diary), join(projectDir, "materials"));
+  const project = { scope: "project", projectId };
+  expect(await library.materialIndexer.backfillProjectMaterials(projectDir)).toMatchObject({ registered: 0 });
+  const absolutePaths = [library.write(library.home, "a.txt", SHORT_NOVEL)];
+  expect(await request("import", { ...project, absolutePaths })).toMatchObject({ error: "unregistered" });
+
+  mkdirSync(library.globalRoot, { recursive: true });
+  symlinkSync(dirname(diary), join(library.globalRoot, "online"));
+  const page = { ...global, url: "https://example.org/a", category: "other" };
+  expect(await request("import-online", page)).toMatchObject({ ok: false, error: "ingest-failed" });
+  expect(readdirSync(dirname(diary))).toEqual(["日记.txt"]);
+});
+
 it("gives each import a derived text of its own", async () => {
   const long = "很长的书名".repeat(16);
   const [one, other] = ["上", "下"].map((part) =>
@@ -122,6 +138,26 @@ it("keeps both files of a deleted material in the history", async () => {
   expect([historyOf("a.txt"), historyOf("b.srt")]).toEqual([[text], [subtitles]]);
   expect(historyOf(".derived/a.md")).toHaveLength(1);
   expect(readdirSync(library.globalRoot).filter((name) => !name.startsWith("."))).toEqual([]);
+});
+
+it("takes along what was found in a deleted material, or says on its jobs what is left", async () => {
+  const { database } = library;
+  await importFiles(library.write(library.home, "a.txt", SHORT_NOVEL), library.write(library.home, "b.txt", "别的书"));
+  const materials = library.materialIndexer.listMaterialSummaries("global");
+  const hash = `sha256:${"0".repeat(64)}`;
+  const addJob = database.getDb().prepare(
+    `INSERT INTO tessary_decon_job (job_id, material_ref, tier, status, budget_json, cost_json, material_content_hash,
+       derived_hash) VALUES (?, ?, 'coarse', 'done', '{}', '{}', '${hash}', '${hash}')`,
+  );
+  for (const [at, { materialId }] of materials.entries()) addJob.run(`decon-00000000000${at}`, `global:${materialId}`);
+  const jobs = () => database.getDb().prepare("SELECT status, error FROM tessary_decon_job").all();
+
+  expect(await request("delete", { materialId: materials[0]?.materialId })).toMatchObject({ ok: true });
+  expect(jobs()).toEqual([{ status: "done", error: null }]);
+  database.getDb().exec("DROP TABLE tessary_decon_report");
+  expect(await request("delete", { materialId: materials[1]?.materialId })).toMatchObject({ ok: true });
+  const error = "材料删除级联清理失败（残留拆书产物）——请逐个删除本拆解会话以完成清理";
+  expect(jobs()).toEqual([{ status: "failed", error }]);
 });
 
 it("brings a page that is imported again to its old place, and keeps an edited copy", async () => {

@@ -56,4 +56,10 @@ export function storedSourcePath({ materialId, scope, projectId, provenance }: M
   return materialId === materialIdFor(scope, sourcePath) ? sourcePath : markedPath(sourcePath, projectId);
 }
 
+/** Where the register keeps a source whose plain path belongs to another project. */
+export function markedPlace(sourcePath: string, projectId: string): { copyId: string; copyPath: string } {
+  const copyPath = markedPath(sourcePath, projectId);
+  return { copyId: materialIdFor("project", copyPath), copyPath };
+}
+
 const markedPath = (path: string, projectId: string | null): string => `${path}@${projectId}`;

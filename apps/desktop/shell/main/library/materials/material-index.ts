@@ -133,6 +133,7 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
         return { passage, hash, embedded: embedded && vector && { vector, modelId: embedded.modelId } };
       }),
     ];
+    await nextTurn();
     await inPortions(database, changes, (db, portion) => {
       // The author may delete it at any time.
       if (!store.isRegistered(materialId)) return;
@@ -184,6 +185,7 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     const refreshed = refreshedRecord(material, found);
     const hasConverged = isDeepStrictEqual(comparable(refreshed), comparable(material));
     const maySkip = !force && hasConverged && isWhole(lane, material, chunkCount);
+    await nextTurn();
     if (maySkip && hasVectors(lane, material, found, resolveModel())) return { outcome: "hash-skip", chunkCount };
     await nextTurn();
 

@@ -8,12 +8,19 @@ import {
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { plainId } from "../../ground/database/stored-ids";
+import { CHAPTER_COUNT } from "../../ground/database/tables/materials";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { CraftCardStore } from "../craft/cards/card-store";
 import type { CraftDistillLedgers } from "../craft/distillation/ledger";
 import { materialSourcePath } from "./ingestion/source-path";
 import type { Lane, MaterialLookup } from "./lane";
-import { decodeMaterialChunkCraftId, materialChunkCraftId, materialIdAt, storedSourcePath } from "./material-ids";
+import {
+  decodeMaterialChunkCraftId,
+  markedPlace,
+  materialChunkCraftId,
+  materialIdAt,
+  storedSourcePath,
+} from "./material-ids";
 import { passageIndexOf, removePassages, removePassagesEverywhere } from "./passage-index";
 
 export interface MaterialStoreNeeds {
@@ -42,10 +49,10 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
   const spansByMaterial = new Map<string, ReadonlyMap<string, MaterialChunkSpan>>();
 
   const selectOfLane = (columns: string, scope: Material["scope"], projectId?: string | null): StoredRow[] => {
-    const select = `SELECT ${columns} FROM tessary_material WHERE scope = ?`;
-    if (scope === "global") return getDb().prepare<[string], StoredRow>(select).all(scope);
-    if (!projectId) throw new Error(NO_PROJECT);
-    return getDb().prepare<[string, string], StoredRow>(`${select} AND project_id = ?`).all(scope, projectId);
+    if (scope === "project" && !projectId) throw new Error(NO_PROJECT);
+    const owner = (scope === "project" && projectId) || null;
+    const select = `SELECT ${columns} FROM tessary_material WHERE scope = ? AND project_id IS ? ORDER BY source_path`;
+    return getDb().prepare<[string, string | null], StoredRow>(select).all(scope, owner);
   };
 
   const getMaterialRow = (materialId: string): Material | undefined => {
@@ -99,18 +106,16 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
       selectOfLane(`${SUMMARY_COLUMNS}, ${LONG_COLUMNS}`, scope, projectId).flatMap((row) => rowToMaterial(row) ?? []),
 
     listMaterialSummaries: (scope: Material["scope"], projectId?: string | null): MaterialSummaryRow[] =>
-      selectOfLane(`${SUMMARY_COLUMNS}, ${CHAPTER_COUNT}`, scope, projectId).flatMap(
+      selectOfLane(`${SUMMARY_COLUMNS}, ${CHAPTER_COUNT} AS chapterCount`, scope, projectId).flatMap(
         (row) => rowToSummaryRow(row) ?? [],
       ),
 
     /** Without reading the records. */
     listSources: ({ scope, projectId }: Lane): { materialId: string; relPath: string }[] =>
-      selectOfLane(`material_id AS materialId, ${plainId("source_path")} AS sourcePath`, scope, projectId).map(
-        ({ materialId, sourcePath = "" }) => ({
-          materialId,
-          relPath: sourcePath.slice(materialSourcePath(scope, "").length),
-        }),
-      ),
+      selectOfLane(SOURCE_COLUMNS, scope, projectId).map(({ materialId, sourcePath = "" }) => ({
+        materialId,
+        relPath: sourcePath.slice(materialSourcePath(scope, "").length),
+      })),
 
     /** The id of a source, whether or not it is registered. */
     materialIdAt: (lane: Lane, relPath: string): string => materialIdAt(getDb(), lane, relPath),
@@ -134,6 +139,17 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
           charCount: material.quality.charCount,
         });
       spansByMaterial.delete(material.materialId);
+    },
+
+    /**
+     * For a copied project, whose folder has the same materials. Without a record, what the author has corrected in a
+     * derived text would pass for the text of an older source.
+     */
+    copyMaterialRows(fromProjectId: string, toProjectId: string): void {
+      const copy = getDb().prepare(COPY);
+      for (const { materialId, sourcePath = "" } of selectOfLane(SOURCE_COLUMNS, "project", fromProjectId)) {
+        copy.run({ materialId, projectId: toProjectId, ...markedPlace(sourcePath, toProjectId) });
+      }
     },
 
     /** What the author enters, in place of what is known. */
@@ -190,12 +206,10 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
 
 type StoredRow = Record<string, unknown> & { materialId: string; sourcePath?: string };
 
+const SOURCE_COLUMNS = `material_id AS materialId, ${plainId("source_path")} AS sourcePath`;
 const SUMMARY_COLUMNS = `material_id AS materialId, scope, project_id AS projectId, kind, name, format,
   provenance_json AS provenance, quality_json AS quality, content_hash AS contentHash, status`;
 const LONG_COLUMNS = "chapters_json AS chapters, chunk_spans_json AS chunkSpans";
-// One damaged list would otherwise fail the whole query.
-const CHAPTER_COUNT = "iif(json_valid(chapters_json), json_array_length(chapters_json), 0) AS chapterCount";
-
 const CHUNK_COUNT = "iif(json_valid(chunk_spans_json), json_array_length(chunk_spans_json), 0) AS chunkCount";
 
 const summarySchema = materialSchema.omit({ chapters: true, chunkSpans: true });
@@ -251,3 +265,10 @@ const UPSERT = `
   INSERT INTO tessary_material (material_id, scope, project_id, chunk_spans_json, ${columns.join(", ")})
   VALUES (@materialId, @scope, @projectId, @chunkSpans, ${Object.values(RENEWED_VALUES).join(", ")})
   ON CONFLICT (material_id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(", ")}`;
+
+/** Its passages are made when the copy is opened. */
+const COPY = `
+  INSERT INTO tessary_material (material_id, scope, project_id, chunk_spans_json, ${columns.join(", ")})
+  SELECT @copyId, scope, @projectId, '[]',
+    ${columns.map((column) => (column === "source_path" ? "@copyPath" : column)).join(", ")}
+  FROM tessary_material WHERE material_id = @materialId`;

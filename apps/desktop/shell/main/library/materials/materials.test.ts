@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ResolvedModel } from "@tessary/shared-contracts";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
@@ -91,6 +91,27 @@ it("keeps the materials of a project and its copy apart", async () => {
   ).toEqual({ outcome: "unregistered" });
 });
 
+it("takes what the author has corrected and entered along into a copied project", async () => {
+  const [original, copy] = [library.addProject("长夜"), library.addProject("长夜 副本")];
+  const { materialIndexer } = library;
+  const text = (projectDir: string) => join(projectDir, "materials/.derived/a.md");
+  library.write(original.projectDir, "materials/a.txt", NOVEL);
+  await materialIndexer.registerMaterial(original.lane, "a.txt", { name: "夜航", provenance: { author: "甲" } });
+  const corrected = readFileSync(text(original.projectDir), "utf8").replace("街上没有人", "街上空无一人");
+  writeFileSync(text(original.projectDir), corrected);
+  cpSync(original.projectDir, copy.projectDir, { recursive: true });
+  materialIndexer.copyMaterialRows(original.projectId, copy.projectId);
+  library.write(original.projectDir, "materials/a.txt", `${NOVEL}第四章 天明\n天亮了。\n`);
+  await library.register(original.lane, "a.txt");
+
+  await materialIndexer.backfillProjectMaterials(copy.projectDir);
+  await library.register(copy.lane, "a.txt");
+  expect(readFileSync(text(copy.projectDir), "utf8")).toBe(corrected);
+  const copied = { name: "夜航", provenance: { author: "甲", sourcePath: "materials/a.txt" }, chapterCount: 3 };
+  expect(materialIndexer.listMaterialRowsForLane(copy.lane)).toMatchObject([copied]);
+  expect(storyRows().filter(({ id }) => id.startsWith(copy.projectId))).toHaveLength(3);
+});
+
 it("keeps what the author has entered, and fills what is missing", async () => {
   library.write(library.globalRoot, "a.txt", NOVEL);
   const { registerMaterial, getMaterialRow } = library.materialIndexer;
@@ -147,6 +168,23 @@ it("records a lasting failure, and removes a material only when its file is real
   expect(await registerMaterial(globalLane, "a.txt")).toEqual({ outcome: "orphaned", materialId });
   expect([getMaterialRow(materialId), craftRows()]).toEqual([undefined, []]);
   expect(library.cards.getCraftCard(cardId)?.teachings).toMatchObject([{ stale: true }]);
+});
+
+it("keeps the author's corrections when a source could not be read for a while", async () => {
+  const file = library.write(library.globalRoot, "a.txt", NOVEL);
+  const materialId = await library.register(globalLane, "a.txt");
+  const derived = join(library.globalRoot, ".derived/a.md");
+  const corrected = readFileSync(derived, "utf8").replace("街上没有人", "街上空无一人");
+  writeFileSync(derived, corrected);
+  for (const [text, status] of [
+    ["", "failed"],
+    [NOVEL, "ready"],
+  ] as const) {
+    writeFileSync(file, text);
+    await library.materialIndexer.registerMaterial(globalLane, "a.txt");
+    expect(library.materialIndexer.getMaterialRow(materialId)?.status).toBe(status);
+  }
+  expect(readFileSync(derived, "utf8")).toBe(corrected);
 });
 
 it("embeds what is new, once, and all anew for another model", async () => {
@@ -216,6 +254,21 @@ it("leaves no passage of a material that is deleted while its vectors are made",
   expect((await library.materialIndexer.reindexMaterial(materialId)).outcome).toBe("unregistered");
   await deleted;
   expect([storyRows(), vectorCount("entry_vec")]).toEqual([[], 0]);
+});
+
+it("finishes a deletion that was cut short", async () => {
+  const { projectDir, lane } = library.addProject("长夜");
+  for (const folder of [join(projectDir, "materials"), library.globalRoot]) {
+    for (const name of ["a.txt", "b.txt", "c.txt"]) library.write(folder, name, NOVEL);
+  }
+  const { backfillMaterials } = library.materialIndexer;
+  for (const descriptor of [lane, globalLane]) {
+    await backfillMaterials(descriptor);
+    rmSync(join(descriptor === lane ? join(projectDir, "materials") : library.globalRoot, "b.txt"));
+  }
+  library.database.getDb().exec("DELETE FROM tessary_material WHERE source_path LIKE '%b.txt'");
+  for (const descriptor of [lane, globalLane]) await backfillMaterials(descriptor);
+  expect([storyRows().length, craftRows().length]).toEqual([6, 6]);
 });
 
 it("brings the register in line with the folder", async () => {

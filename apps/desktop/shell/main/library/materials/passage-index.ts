@@ -4,7 +4,7 @@ import type { StoryDatabase } from "../../ground/database/connection";
 import { deleteVectors } from "../../ground/database/delete-vectors";
 import { inPortions } from "../../story/story-index/in-portions";
 import { deleteEntries, type EntryToStore, storeEntries } from "../../story/story-index/write-entry";
-import { deleteCraftEntry, deleteCraftVector, insertCraftVector, storeCraftEntry } from "../craft/craft-entries";
+import { deleteCraftEntries, deleteCraftVector, insertCraftVector, storeCraftEntries } from "../craft/craft-entries";
 import { materialChapterRef, materialChunkCraftId, materialEntryId } from "./material-ids";
 import type { MaterialPassage } from "./passage-text-job";
 
@@ -26,6 +26,8 @@ type Owned = Pick<Material, "materialId" | "name">;
 export interface PassageIndex {
   idOf(materialId: string, passage: MaterialPassage): string;
   listIds(db: Database, materialId: string): string[];
+  /** The id of the first material behind a place in the order of ids. */
+  nextMaterial(db: Database): (after: string) => string | undefined;
   /** How many have the vector of their present text, from this model if one is named. */
   countEmbedded(db: Database, materialId: string, hash: string, modelId?: string): number;
   /** The text of a passage that waits for its vector. */
@@ -39,6 +41,9 @@ const rangeOf = (materialId: string, prefix = ""): [from: string, to: string] =>
   `${prefix}${materialId}.ch`,
   `${prefix}${materialId}.ci`,
 ];
+
+/** Behind the ids of all materials, whose digits are hexadecimal. */
+const LAST_MATERIAL = "mat-g";
 
 const IS_EMBEDDED = "AND content_hash = ? AND model = coalesce(?, model)";
 
@@ -54,6 +59,12 @@ export function storyPassages(projectId: string): PassageIndex {
         .prepare<string[], string>(`SELECT entry_id ${from}`)
         .pluck()
         .all(projectId, ...rangeOf(materialId)),
+    nextMaterial(db) {
+      const next = db
+        .prepare<string[], string>(`SELECT substr(chapter_id, 1, 16) ${from} ORDER BY chapter_id LIMIT 1`)
+        .pluck();
+      return (after) => next.get(projectId, after, LAST_MATERIAL);
+    },
     countEmbedded: (db, materialId, hash, modelId) =>
       db
         .prepare<unknown[], number>(`SELECT count(*) ${from} ${IS_EMBEDDED}`)
@@ -104,6 +115,16 @@ export const craftPassages: PassageIndex = {
       .prepare<string[], string>("SELECT craft_id FROM tessary_craft_entry WHERE craft_id >= ? AND craft_id < ?")
       .pluck()
       .all(...rangeOf(materialId, MATERIAL_CRAFT_ID_PREFIX)),
+  nextMaterial(db) {
+    const next = db
+      .prepare<string[], string>(
+        `SELECT substr(craft_id, 5, 16) FROM tessary_craft_entry WHERE craft_id >= ? AND craft_id < ?
+         ORDER BY craft_id LIMIT 1`,
+      )
+      .pluck();
+    const place = (id: string) => `${MATERIAL_CRAFT_ID_PREFIX}${id}`;
+    return (after) => next.get(place(after), place(LAST_MATERIAL));
+  },
   countEmbedded: (db, materialId, hash, modelId) =>
     db
       .prepare<unknown[], number>(
@@ -120,10 +141,24 @@ export const craftPassages: PassageIndex = {
     return (id) => find.get(id);
   },
   store(db, { materialId, name }, passages, hasVectors) {
-    for (const { passage, hash, embedded } of passages) {
+    const entries = passages.map(({ passage, hash, embedded }) => {
       const id = craftId(materialId, passage);
-      const entry = { craftId: id, craftType: "material", sourceKind: MATERIAL_CHUNK_SOURCE_KIND };
-      storeCraftEntry(db, {
+      return {
+        passage,
+        hash,
+        embedded,
+        entry: { craftId: id, craftType: "material", sourceKind: MATERIAL_CHUNK_SOURCE_KIND },
+      };
+    });
+    // All vectors come first. After each entry they would make the index of the words write down what it has gathered.
+    for (const { embedded, entry } of hasVectors ? entries : []) {
+      const vectorId = entry.craftId;
+      deleteCraftVector(db, vectorId);
+      if (embedded) insertCraftVector(db, { ...entry, vectorId, kind: "chunk", vector: embedded.vector });
+    }
+    storeCraftEntries(
+      db,
+      entries.map(({ passage, hash, embedded, entry }) => ({
         ...entry,
         name: `${name}·${passage.label}·c${passage.chunkIndex}`,
         bodyText: passage.text,
@@ -132,17 +167,12 @@ export const craftPassages: PassageIndex = {
         hash: embedded ? hash : null,
         model: embedded?.modelId ?? null,
         dim: embedded?.vector.length ?? null,
-      });
-      if (!hasVectors) continue;
-      deleteCraftVector(db, id);
-      if (embedded) insertCraftVector(db, { ...entry, vectorId: id, kind: "chunk", vector: embedded.vector });
-    }
+      })),
+    );
   },
   remove(db, ids, hasVectors) {
-    for (const id of ids) {
-      deleteCraftEntry(db, id);
-      if (hasVectors) deleteCraftVector(db, id);
-    }
+    for (const id of hasVectors ? ids : []) deleteCraftVector(db, id);
+    deleteCraftEntries(db, ids);
   },
 };
 
@@ -156,22 +186,25 @@ export const passageIndexOf = (projectId: string | null): PassageIndex =>
 export async function removeOrphanPassages(database: StoryDatabase, projectId: string | null): Promise<void> {
   const db = database.getDb();
   const index = passageIndexOf(projectId);
-  const orphans =
-    projectId === null
-      ? db.prepare<[], string>(CRAFT_ORPHANS).pluck().all()
-      : db.prepare<[string], string>(`${STORY_ORPHANS} AND project_id = ?`).pluck().all(projectId);
-  await removePassages(database, index, orphans);
+  const isRegistered = db.prepare("SELECT 1 FROM tessary_material WHERE material_id = ?");
+  for (const materialId of materialsIn(index.nextMaterial(db))) {
+    if (!isRegistered.get(materialId)) await removePassages(database, index, index.listIds(db, materialId));
+  }
+}
+
+/** From one material to the next: a library of novels has more than a million passages. */
+function* materialsIn(nextMaterial: (after: string) => string | undefined): Generator<string> {
+  const [, end] = rangeOf("");
+  for (let id = nextMaterial("mat-"); id; id = nextMaterial(`${id}${end}`)) yield id;
 }
 
 /** Of a material without a record, wherever they are. */
 export async function removePassagesEverywhere(database: StoryDatabase, materialId: string): Promise<void> {
   const db = database.getDb();
-  const inProjects = db
-    .prepare<string[], string>(`${STORY_ORPHANS} AND chapter_id >= ? AND chapter_id < ?`)
-    .pluck()
-    .all(...rangeOf(materialId));
-  await removePassages(database, storyPassages(""), inProjects);
-  await removePassages(database, craftPassages, craftPassages.listIds(db, materialId));
+  const projectIds = db.prepare<[], string>("SELECT project_id FROM projects").pluck().all();
+  for (const index of [...projectIds.map(storyPassages), craftPassages]) {
+    await removePassages(database, index, index.listIds(db, materialId));
+  }
 }
 
 /** A material that is registered again meanwhile keeps what it has: its new passages have the same ids. */
@@ -189,9 +222,3 @@ export async function removePassages(
     index.remove(db, orphans, database.isSqliteVecAvailable());
   });
 }
-
-// An id of a material has 16 characters.
-const STORY_ORPHANS = `SELECT entry_id FROM tessary_entry WHERE source_kind = '${MATERIAL_SOURCE_KIND}'
-  AND substr(chapter_id, 1, 16) NOT IN (SELECT material_id FROM tessary_material)`;
-const CRAFT_ORPHANS = `SELECT craft_id FROM tessary_craft_entry WHERE source_kind = '${MATERIAL_CHUNK_SOURCE_KIND}'
-  AND substr(craft_id, 5, 16) NOT IN (SELECT material_id FROM tessary_material)`;

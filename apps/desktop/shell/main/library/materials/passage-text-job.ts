@@ -2,22 +2,17 @@ import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import {
   buildChapterHeadings,
   type ChapterChunk,
-  type ChapterDivision,
   chapterChunkSchema,
   chapterShortLabel,
   type DerivedChapter,
   MATERIAL_CHUNK_STRATEGIES,
-  type MaterialChapterDetection,
   type MaterialChunkSpan,
-  mapParagraphRanges,
   normalizeMaterialText,
-  parseChapterMarkers,
-  rebuildChaptersFromMarkers,
   scanParagraphBlocks,
-  splitChapters,
 } from "@tessary/shared-contracts";
 import { hashOf } from "../../ground/content-hash";
 import type { TextJob } from "../../ground/text-thread/text-job";
+import { chaptersOfText, type DividedText } from "./chapters-of-text";
 
 export interface MaterialPassage extends MaterialChunkSpan {
   /** Names the chapter. */
@@ -27,7 +22,7 @@ export interface MaterialPassage extends MaterialChunkSpan {
 
 export interface MaterialPassages {
   /** As the text shows them now. Missing where it shows none, and what is known of them holds. */
-  divided?: { chapters: DerivedChapter[]; detection: ChapterDivision & Partial<MaterialChapterDetection> };
+  divided?: DividedText;
   passages: MaterialPassage[];
   /** Of all that is searched. */
   hash: string;
@@ -49,7 +44,7 @@ export const materialPassagesJob: TextJob<MaterialToCut, MaterialPassages> = {
   name: "passages of a material",
   *answers({ materialId, kind, bytes }) {
     const derived = normalizeMaterialText(decodeFileToUtf8(bytes));
-    const divided = chaptersOf(derived);
+    const divided = chaptersOfText(derived);
     const units = divided?.chapters ?? [wholeText(derived)];
     const headings = buildChapterHeadings(derived, units);
     const passages = units.flatMap(({ index, charStart, charEnd, paraStart }) => {
@@ -76,21 +71,6 @@ export const materialPassagesJob: TextJob<MaterialToCut, MaterialPassages> = {
     }
   },
 };
-
-/** Marker lines come before headings: the author may have set them. */
-function chaptersOf(derived: string): MaterialPassages["divided"] {
-  if (parseChapterMarkers(derived).length > 0) {
-    const { chapters, division } = rebuildChaptersFromMarkers(derived);
-    return chapters.length > 0 ? { chapters, detection: division } : undefined;
-  }
-  const { chapters, confidence, matchedFormats } = splitChapters(derived);
-  if (confidence === "low" || chapters.length === 0) return undefined;
-  const division = { method: "regex", confidence } as const;
-  return {
-    chapters: mapParagraphRanges(derived, chapters).map((chapter) => ({ ...chapter, ...division })),
-    detection: { ...division, matchedFormats },
-  };
-}
 
 const wholeText = (derived: string): DerivedChapter => ({
   index: 0,

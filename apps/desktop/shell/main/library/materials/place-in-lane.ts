@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync } from "node:fs";
 import { dirname, join, parse } from "node:path";
 import { characterBoundary, DEFAULT_DISK_NAME_MAX_LENGTH } from "@tessary/shared-contracts";
+import { assertWithinProject } from "../../ground/path-safety/containment";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
 import { derivedRelPathFor, formatOf } from "./ingestion/source-path";
 import type { Lane } from "./lane";
@@ -9,6 +10,7 @@ import type { Lane } from "./lane";
 export function makeSourceFolder({ scope, materialsRoot }: Lane, name = ""): string {
   if (scope === "project") assertProjectFolder(dirname(materialsRoot));
   const folder = join(materialsRoot, name);
+  assertWithinProject(materialsRoot, folder);
   mkdirSync(folder, { recursive: true });
   return folder;
 }

@@ -1,5 +1,6 @@
 import { statSync } from "node:fs";
 import { join, posix } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Material, MaterialProvenance } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../ground/content-hash";
 import type { Logger } from "../../ground/logging/process-logger";
@@ -16,7 +17,7 @@ import {
 } from "./ingestion/source-path";
 import type { Lane } from "./lane";
 import type { MaterialReindexOptions, RunReindexMaterial } from "./material-index";
-import type { MaterialStore } from "./material-store";
+import type { MaterialStore, RegisteredSource } from "./material-store";
 
 export interface RegistrationOptions extends MaterialReindexOptions {
   /** What the author says of it. Undefined says nothing, null that it is not known. */
@@ -74,10 +75,14 @@ export function createRegistration({ store, ingestMaterial, runReindexMaterial, 
     relPath: string,
     materialId: string,
     { reason, error }: IngestFailure,
+    former: RegisteredSource | undefined,
   ): MaterialRegistrationResult => {
     const isStillThere = typeof sizeOfSource(lane, relPath) === "number";
     if (!DURABLE_INGEST_FAILURES.has(reason) || !isStillThere) return { outcome: "rejected", reason, error };
-    store.upsertMaterialRow(assembleFailedMaterial(lane, relPath, materialId, { reason, error }));
+    const failed = assembleFailedMaterial(lane, relPath, materialId, { reason, error });
+    // A file may be caught half-written, or its parser service be off. When it can be read again and says the same as before,
+    // what the author has corrected in its text still holds.
+    store.upsertMaterialRow({ ...failed, contentHash: former?.contentHash ?? failed.contentHash });
     return { outcome: "rejected", reason, error, materialId };
   };
 
@@ -105,12 +110,14 @@ export function createRegistration({ store, ingestMaterial, runReindexMaterial, 
     const isDeleted = former !== undefined && !store.isRegistered(materialId);
     if (!ingested.ok) {
       if (ingested.reason === "missing") return orphaned();
-      return isDeleted ? { outcome: "orphaned", materialId } : noteFailure(lane, relPath, materialId, ingested);
+      return isDeleted ? { outcome: "orphaned", materialId } : noteFailure(lane, relPath, materialId, ingested, former);
     }
     const size = sizeOfSource(lane, relPath);
     if (isDeleted || (typeof size === "object" && size.reason === "missing")) return orphaned();
 
     store.upsertMaterialRow(withWishes({ ...ingested.material, materialId }, options));
+    // The records of a long novel take tens of milliseconds to write, and again to read.
+    await nextTurn();
     await runReindexMaterial(lane, materialId, options);
     return { outcome: ingested.outcome === "reused" ? "reused" : "registered", materialId };
   };

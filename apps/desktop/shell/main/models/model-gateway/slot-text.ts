@@ -16,6 +16,7 @@ export interface SlotText {
   text: string;
   /** "length": the text was cut off at `maxTokens`. */
   finishReason?: TextGenerationResponse["finishReason"];
+  usage?: TextGenerationResponse["usage"];
 }
 
 /** One text from the model that the author gave to a kind of work. Fails as the gateway does. */
@@ -24,7 +25,11 @@ export async function generateSlotText(
   { slot, system, user, maxTokens, temperature }: SlotTextRequest,
 ): Promise<SlotText> {
   const { modelRef: ref = AUTOMATIC_MODEL, thinking, fallbacks } = assignmentCallOptions(resolveTaskModel(slot));
-  const { text = "", finishReason } = await modelGateway.handleGenerateText({
+  const {
+    text = "",
+    finishReason,
+    usage,
+  } = await modelGateway.handleGenerateText({
     ref,
     request: {
       model: ref.modelId,
@@ -36,5 +41,5 @@ export async function generateSlotText(
     },
     ...(fallbacks && { fallbacks: [...fallbacks] }),
   });
-  return { text, finishReason };
+  return { text, finishReason, usage };
 }

@@ -49,7 +49,7 @@ export interface EpisodeSignals {
 
 export interface MentionStoreNeeds {
   database: StoryDatabase;
-  worldStore: Pick<WorldStore, "markSynopsisOutdated">;
+  worldStore: Pick<WorldStore, "markSummaryOutdated" | "markSynopsisOutdated">;
   log: Logger;
 }
 
@@ -150,6 +150,7 @@ export function createMentionStore({ database, worldStore, log }: MentionStoreNe
       transaction(() => {
         const changedRows = degradeEpisodeToConservative(projectId, episodeId);
         deleteEpisodeMentionSignals(projectId, episodeId);
+        worldStore.markSummaryOutdated(projectId, episodeId);
         return { changedRows, synopsisMarked: worldStore.markSynopsisOutdated(projectId, episodeId) };
       }),
 

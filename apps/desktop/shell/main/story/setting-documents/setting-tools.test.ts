@@ -2,8 +2,9 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync }
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type IndexedProjects, openIndexedProjects } from "../../../../../../tests/support/story-index-in-folders";
+import { slugifyDocument } from "../../ground/document-slug";
 import { applyAndPersistSettingMd } from "./save-setting";
-import { isSafeSettingSlug, pickConflictFreeSettingSlug, slugifySettingDoc } from "./setting-slug";
+import { isSafeSettingSlug, pickConflictFreeSettingSlug } from "./setting-slug";
 import { createSettingTools } from "./setting-tools";
 
 let projects: IndexedProjects;
@@ -32,7 +33,7 @@ it.each([
   ["CON", "CON-doc"],
   [`${"长".repeat(79)} 夜`, "长".repeat(79)],
 ])("makes a safe id of the title %s", (title, slug) => {
-  expect(slugifySettingDoc(title)).toBe(slug);
+  expect(slugifyDocument(title)).toBe(slug);
   expect(isSafeSettingSlug(slug)).toBe(true);
 });
 

@@ -6,6 +6,7 @@ import {
   settingMdUpdateRequestSchema,
 } from "@tessary/shared-contracts";
 import type { z } from "zod";
+import { slugifyDocument } from "../../ground/document-slug";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { checkedHandler, type ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolReply } from "../../workspace/tool-calls/tool-handler";
@@ -16,13 +17,7 @@ import {
   readSettingMdFile,
   type SettingSaveNeeds,
 } from "./save-setting";
-import {
-  isSafeSettingSlug,
-  pickConflictFreeSettingSlug,
-  type SettingSlugNeeds,
-  settingFile,
-  slugifySettingDoc,
-} from "./setting-slug";
+import { isSafeSettingSlug, pickConflictFreeSettingSlug, type SettingSlugNeeds, settingFile } from "./setting-slug";
 
 export type SettingToolsNeeds = SettingSaveNeeds & SettingSlugNeeds;
 
@@ -79,7 +74,7 @@ async function chooseSettingId(
   }
   const creation = actions.find((action) => action.op === "create_file");
   if (creation)
-    return { settingId: await pickConflictFreeSettingSlug(needs, projectDir, slugifySettingDoc(creation.title)) };
+    return { settingId: await pickConflictFreeSettingSlug(needs, projectDir, slugifyDocument(creation.title)) };
   return {
     refusal:
       '区间编辑和 update_meta 必须提供 settingId（只有 create_file 可以从标题派生）。请传入目标文档 id，如 "magic-system"。',

@@ -159,48 +159,37 @@ export interface EntryToStore {
  * whether there was anything new.
  */
 export function storeEntries(db: Database, entries: readonly EntryToStore[], modelId: string | undefined): boolean {
-  let changed = false;
-  const upsert = db.prepare(UPSERT);
+  const rows = entries.map(({ entryId, entry: { type, summary, passage, hash, ...entry }, vectors }) => ({
+    ...entry,
+    ...passage,
+    entryId,
+    type,
+    hash: vectors && hash,
+    model: vectors && modelId,
+    dim: vectors?.[0]?.length,
+    summaryText: summary?.text,
+    summarySource: summary?.source,
+    summaryHash: summary?.hash,
+  }));
+  // In one statement, and the vectors behind it: after each one the index of the words writes down what it has gathered.
+  const { changes } = db.prepare(UPSERT).run(JSON.stringify(rows));
   const insertVector = askOnce(() => db.prepare(INSERT_VECTOR));
   for (const { entryId, entry, vectors } of entries) {
-    const { projectId, type, sourceKind, name, bodyText, status, summary, passage, hash, vectorTexts } = entry;
-    const { changes } = upsert.run({
-      entryId,
-      projectId,
-      type,
-      sourceKind,
-      name,
-      bodyText,
-      status,
-      hash: vectors && hash,
-      model: vectors && modelId,
-      dim: vectors?.[0]?.length,
-      summaryText: summary?.text,
-      summarySource: summary?.source,
-      summaryHash: summary?.hash,
-      chapterId: passage?.chapterId,
-      chapterIndex: passage?.chapterIndex,
-      charStart: passage?.charStart,
-      charEnd: passage?.charEnd,
-      paraStart: passage?.paraStart,
-      paraEnd: passage?.paraEnd,
-      indexText: passage?.indexText,
-    });
-    changed ||= changes > 0 || vectors !== undefined;
+    const { projectId, type, sourceKind, status, vectorTexts } = entry;
     for (const [at, vector] of vectors?.entries() ?? []) {
       const kind = vectorTexts[at]?.kind ?? "body";
       const row = [vectorIdOf(entryId, kind), projectId, entryId, type, sourceKind, kind, status ?? ""];
       insertVector().run(...row, floatArrayToBuffer(vector));
     }
   }
-  return changed;
+  return changes > 0 || entries.some(({ vectors }) => vectors !== undefined);
 }
 
 /** Takes entries out of the search, with their vectors. The ids are those under which they are stored. */
 export function deleteEntries(db: Database, entryIds: readonly string[], hasVectors: boolean): void {
   if (hasVectors) deleteVectors(db, entryIds);
-  const remove = db.prepare("DELETE FROM tessary_entry WHERE entry_id = ?");
-  for (const entryId of entryIds) remove.run(entryId);
+  const statement = "DELETE FROM tessary_entry WHERE entry_id IN (SELECT value FROM json_each(?))";
+  db.prepare(statement).run(JSON.stringify(entryIds));
 }
 
 const INSERT_VECTOR = `
@@ -208,29 +197,29 @@ const INSERT_VECTOR = `
     (vector_id, project_id, entry_id, entry_type, source_kind, vector_kind, status, visibility, embedding)
   VALUES (?, ?, ?, ?, ?, ?, ?, 'known', ?)`;
 
-const COLUMN_VALUES = {
-  entry_type: "@type",
+const COLUMNS = {
+  entry_type: "type",
   // An asset that happens to have the id of a card does not make a file of the card.
-  source_kind: "@sourceKind",
-  name: "@name",
-  body_text: "@bodyText",
-  status: "@status",
-  content_hash: "@hash",
-  model: "@model",
-  dim: "@dim",
-  summary_text: "@summaryText",
-  summary_source: "@summarySource",
-  summary_hash: "@summaryHash",
-  chapter_id: "@chapterId",
-  chapter_index: "@chapterIndex",
-  char_start: "@charStart",
-  char_end: "@charEnd",
-  para_start: "@paraStart",
-  para_end: "@paraEnd",
-  index_text: "@indexText",
+  source_kind: "sourceKind",
+  name: "name",
+  body_text: "bodyText",
+  status: "status",
+  content_hash: "hash",
+  model: "model",
+  dim: "dim",
+  summary_text: "summaryText",
+  summary_source: "summarySource",
+  summary_hash: "summaryHash",
+  chapter_id: "chapterId",
+  chapter_index: "chapterIndex",
+  char_start: "charStart",
+  char_end: "charEnd",
+  para_start: "paraStart",
+  para_end: "paraEnd",
+  index_text: "indexText",
 };
 
-const columns = Object.keys(COLUMN_VALUES);
+const columns = Object.keys(COLUMNS);
 const updates = columns.map((column) =>
   column === "source_kind"
     ? "source_kind = iif(excluded.source_kind = 'asset_card', source_kind, excluded.source_kind)"
@@ -239,6 +228,7 @@ const updates = columns.map((column) =>
 
 const UPSERT = `
   INSERT INTO tessary_entry (entry_id, project_id, ${columns.join(", ")})
-  VALUES (@entryId, @projectId, ${Object.values(COLUMN_VALUES).join(", ")})
+  SELECT ${["entryId", "projectId", ...Object.values(COLUMNS)].map((field) => `value ->> '$.${field}'`).join(", ")}
+  FROM json_each(?) WHERE true
   ON CONFLICT (entry_id) DO UPDATE SET ${updates.join(", ")}, updated_at = datetime('now')
   WHERE (${columns.join(", ")}) IS NOT (${columns.map((column) => `excluded.${column}`).join(", ")})`;

@@ -8,7 +8,7 @@ import {
   SUMMARY_STORY_TIME_START,
 } from "../../ground/database/tables/world-state";
 import type { WorldCheckpointInput, WorldCheckpoints } from "./checkpoints";
-import { withSynopsis } from "./synopses";
+import { MENTION_SYNOPSIS_STALE_NOTE, withSynopsis } from "./synopses";
 import { allOf } from "./world-rows";
 
 export interface ChapterSummaryInput {
@@ -33,8 +33,8 @@ export interface ChapterSummaryFilter {
 }
 
 export interface SummaryState {
-  /** The chapter was rewritten after its synopsis. */
-  isSynopsisOutdated: boolean;
+  /** The chapter was rewritten since. A synopsis alone may be older: only the next writer can renew that. */
+  isOutdated: boolean;
 }
 
 export interface EpisodeStoryTimeWindow {
@@ -80,6 +80,18 @@ export function createChapterSummaries(
       });
     },
 
+    /** The chapter was rewritten. Until the summary is made anew, it says so itself. */
+    markSummaryOutdated(projectId: string, episodeId: string): void {
+      getDb()
+        .prepare(
+          `UPDATE tessary_chapter_summary SET summary = json_set(summary, '$.degradedNote',
+             concat_ws('；', nullif(summary ->> '$.degradedNote', ''), @note))
+           WHERE project_id = @projectId AND episode_id = @episodeId
+             AND ${SUMMARY_KIND} = 'object' AND NOT ${SUMMARY_SAYS_OUTDATED}`,
+        )
+        .run({ projectId, episodeId, note: MENTION_SYNOPSIS_STALE_NOTE });
+    },
+
     /** In the order of the outline, then the episodes that are not in it. Each with the synopsis of its chapter. */
     listChapterSummaries(projectId: string, filter: ChapterSummaryFilter = {}): ChapterSummary[] {
       const { episodeIds = [], fromIndex, toIndex } = filter;
@@ -111,15 +123,15 @@ export function createChapterSummaries(
     listSummaryStates(projectId: string): ReadonlyMap<string, SummaryState> {
       const rows = getDb()
         .prepare<[Record<string, unknown>], { episodeId: string; isOutdated: number }>(
-          `SELECT episode_id AS episodeId, ifnull(outdated, episode_id IN (
+          `SELECT episode_id AS episodeId, episode_id IN (
              SELECT episode_id FROM tessary_chapter_summary INDEXED BY idx_chapter_summary_outdated
                WHERE project_id = @projectId AND ${SUMMARY_SAYS_OUTDATED}
-           )) AS isOutdated
-           FROM tessary_chapter_summary LEFT JOIN tessary_chapter_synopsis USING (project_id, episode_id)
+           ) AS isOutdated
+           FROM tessary_chapter_summary
            WHERE project_id = @projectId AND ${SUMMARY_KIND} = 'object'`,
         )
         .all({ projectId });
-      return new Map(rows.map(({ episodeId, isOutdated }) => [episodeId, { isSynopsisOutdated: isOutdated === 1 }]));
+      return new Map(rows.map(({ episodeId, isOutdated }) => [episodeId, { isOutdated: isOutdated === 1 }]));
     },
 
     /** Which part of the timeline each summarised episode tells. */

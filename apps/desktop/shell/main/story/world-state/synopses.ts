@@ -1,8 +1,8 @@
 import type { ChapterStateSummary } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 
-/** What a summary says of a synopsis that was written for an earlier text. */
-const MENTION_SYNOPSIS_STALE_NOTE = "正文已修订：梗概与出场申报基于修订前版本";
+/** What a summary says that tells of an earlier text, itself or in its synopsis. */
+export const MENTION_SYNOPSIS_STALE_NOTE = "正文已修订：梗概与出场申报基于修订前版本";
 
 /**
  * What the writer said of each chapter in a sentence or two. It belongs to the text, and outlives the chapter's summary,
@@ -52,8 +52,8 @@ export function withSynopsis(
   isOutdated: boolean,
 ): ChapterStateSummary {
   if (synopsis === null) return summary;
-  const notes = (summary.degradedNote ?? "").split("；").filter((note) => note && note !== MENTION_SYNOPSIS_STALE_NOTE);
-  if (isOutdated) notes.push(MENTION_SYNOPSIS_STALE_NOTE);
-  const { degradedNote, ...others } = summary;
-  return { ...others, synopsis, ...(notes.length > 0 && { degradedNote: notes.join("；") }) };
+  const { degradedNote = "" } = summary;
+  if (!isOutdated || degradedNote.includes(MENTION_SYNOPSIS_STALE_NOTE)) return { ...summary, synopsis };
+  const notes = [degradedNote, MENTION_SYNOPSIS_STALE_NOTE].filter(Boolean);
+  return { ...summary, synopsis, degradedNote: notes.join("；") };
 }

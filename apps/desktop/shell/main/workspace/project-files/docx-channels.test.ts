@@ -69,6 +69,13 @@ it("converts a Word file in its place", async () => {
   expect(await ask("project:docx-to-markdown", join(folder, "a.txt"), folder)).toBeNull();
 });
 
+it("keeps as text what the author has typed like HTML", async () => {
+  const typed = "&lt;b&gt;灯&lt;/b&gt;写作 &amp;lt;b&amp;gt;，&lt;林晚&gt; 3 &lt; 5 &amp; 7";
+  writeFileSync(docx, wordFile([["", typed]]));
+  const file = await ask("project:docx-to-markdown", docx, folder);
+  expect(readFileSync(file ?? "", "utf8")).toBe("\\<b>灯\\</b>写作 \\&lt;b\\&gt;，<林晚> 3 < 5 & 7");
+});
+
 it("brings nothing into a folder of which only the Word file is allowed", async () => {
   const elsewhere = join(home, "报告.docx");
   renameSync(docx, elsewhere);

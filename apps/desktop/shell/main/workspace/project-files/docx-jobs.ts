@@ -17,9 +17,14 @@ export const docxToMarkdownJob: TextJob<string, string> = {
   async *answers(path) {
     const { default: TurndownService } = await import("turndown");
     const converter = new TurndownService({ headingStyle: "atx", codeBlockStyle: "fenced" });
+    const escapeMarks = converter.escape;
+    converter.escape = (text) => escapeMarks(text).replace(LOOKS_LIKE_HTML, "\\$&");
     yield converter.turndown(await convertDocxToHtml(path));
   },
 };
+
+/** The converter leaves a tag or an entity that the author has typed, and Markdown would take it for one. */
+const LOOKS_LIKE_HTML = /<(?=[a-z/!?])|&(?=#?\w+;)/gi;
 
 async function convertDocxToHtml(path: string): Promise<string> {
   const { default: mammoth } = await import("mammoth");

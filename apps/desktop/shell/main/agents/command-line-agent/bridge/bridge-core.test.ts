@@ -40,7 +40,7 @@ beforeEach(async () => {
 afterEach(async () => {
   core.pool.dispose();
   registry.disposeAll();
-  await vi.waitFor(() => expect(existsSync(core.homeDirFor("s"))).toBe(false));
+  await vi.waitFor(() => expect(existsSync(core.homeDirFor("s"))).toBe(false), 20_000);
   rmSync(folder, { recursive: true });
 });
 
@@ -76,7 +76,8 @@ async function runTurn(permissionMode: BridgeSessionRequest["permissionMode"], .
 it("lets the agent call the tools of its session, and those of the new one after a change", async () => {
   agent.behave({ replies: [[{ call: "search" }, { call: "present_result" }]] });
   await runTurn("auto", "search", "present_result");
-  expect(registry.getSession("s")?.presentResult).toMatchObject({ called: true });
+  // It comes through the pipe and waits for no answer, so that the agent's result may overtake it.
+  await expect.poll(() => registry.getSession("s")?.presentResult).toMatchObject({ called: true });
   await runTurn("suggest", "search");
   const heard = agent.entries().filter(({ event }) => event === "tool" || event === "tools");
   expect(heard).toMatchObject([

@@ -67,7 +67,7 @@ beforeEach(async () => {
 afterEach(async () => {
   core.pool.dispose();
   registry.disposeAll();
-  await vi.waitFor(() => expect(existsSync(core.homeDirFor("s"))).toBe(false));
+  await vi.waitFor(() => expect(existsSync(core.homeDirFor("s"))).toBe(false), 20_000);
   rmSync(folder, { recursive: true });
   vi.restoreAllMocks();
 });

@@ -60,7 +60,7 @@ it("answers the calls of one connection as each finishes", async () => {
     { op: "call", id: 3, toolId: "broken" },
     { op: "present_result", awaiting: "yes", summary: "写完了" },
   );
-  await vi.waitFor(() => expect(frames).toHaveLength(4));
+  await expect.poll(() => frames).toHaveLength(4);
   expect(frames).toEqual([
     { op: "welcome", ok: true },
     { op: "result", id: 2, ok: true, output: "null" },
@@ -75,7 +75,7 @@ it("answers the calls of one connection as each finishes", async () => {
   expect(warnings).toHaveLength(2);
 
   send({ op: "call", id: 4, toolId: "long" });
-  await vi.waitFor(() => expect(frames).toHaveLength(5));
+  await expect.poll(() => frames).toHaveLength(5);
   expect(heard.mock.lastCall?.[0].output).toHaveLength(200_000);
   expect(session?.callRecords.at(-1), "what nobody reads back is not kept").toMatchObject({
     toolId: "long",
@@ -90,7 +90,7 @@ it("talks only with those who know the token", async () => {
   stranger.send({ op: "hello", token: "guess" }, { op: "call", id: 1, toolId: "search" });
   const silent = talkTo(pipeName);
   silent.send({ op: "call", id: 1, toolId: "search" });
-  await vi.waitFor(() => expect([stranger.socket.closed, silent.socket.closed]).toEqual([true, true]));
+  await expect.poll(() => [stranger.socket.closed, silent.socket.closed]).toEqual([true, true]);
   expect(stranger.frames).toEqual([{ op: "welcome", ok: false, error: "token mismatch" }]);
   expect(silent.frames).toEqual([]);
   expect(registry.getSession("s")?.callRecords).toEqual([]);
@@ -108,7 +108,7 @@ it("keeps a session's pipe until its settings change", async () => {
   const second = await registry.openSession({ ...request, face: [] });
   expect(second.token).not.toBe(first.token);
   expect(left?.abortController.signal.aborted).toBe(true);
-  await vi.waitFor(() => expect(existsSync(first.pipeName)).toBe(false));
+  await expect.poll(() => existsSync(first.pipeName)).toBe(false);
   expect(registry.getByToken(first.token)).toBeUndefined();
 });
 

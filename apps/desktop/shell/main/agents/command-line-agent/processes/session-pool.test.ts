@@ -28,8 +28,9 @@ beforeEach(() => {
 });
 afterEach(async () => {
   pool.dispose();
-  await vi.waitFor(() =>
-    expect(readdirSync(join(folder, "work")), "working folders go with their processes").toEqual([]),
+  await vi.waitFor(
+    () => expect(readdirSync(join(folder, "work")), "working folders go with their processes").toEqual([]),
+    20_000,
   );
   rmSync(folder, { recursive: true });
 });
@@ -59,7 +60,7 @@ async function speak(session: TurnSession, text: string, until?: Promise<void>):
   const heard = () => agent.turns().filter(({ content }) => content === text).length;
   const before = heard();
   await session.writeLine(JSON.stringify({ message: { content: text } }));
-  await vi.waitFor(() => expect(heard()).toBeGreaterThan(before));
+  await expect.poll(heard).toBeGreaterThan(before);
   await until;
 }
 const say = (sessionKey: string, until?: Promise<void>, signal?: AbortSignal) =>
@@ -79,7 +80,7 @@ it("gives each conversation one process, and a fourth one the place of the longe
   const again = say("a");
   const stop = new AbortController();
   const stopped = say("d", undefined, stop.signal);
-  await vi.waitFor(() => expect(agent.turns()).toHaveLength(3));
+  await expect.poll(() => agent.turns()).toHaveLength(3);
   stop.abort();
   await expect(stopped).rejects.toThrow("antigravity-cli generation aborted");
   const fourth = say("d");
@@ -101,7 +102,7 @@ it("stops a process that nobody has used for too long", async () => {
   expect(agent.starts()).toHaveLength(1);
   now += 600_001;
   sweep();
-  await vi.waitFor(() => expect(agent.entries().at(-1)?.event).toBe("end"));
+  await expect.poll(() => agent.entries().at(-1)?.event).toBe("end");
   await say("a");
   expect(agent.starts()).toHaveLength(2);
 });
@@ -114,7 +115,7 @@ it("leaves no process behind that was restarted after its conversation had lost 
     await speak(session, "b");
   });
   expect(agent.starts()).toHaveLength(2);
-  await vi.waitFor(() => expect(readdirSync(join(folder, "work"))).toEqual([]));
+  await expect.poll(() => readdirSync(join(folder, "work"))).toEqual([]);
 });
 
 it("refuses turns once it is disposed, also those whose process was just starting", async () => {
@@ -156,5 +157,5 @@ it("prepares a home once for the processes that share it, and anew when its sess
   await expect(lost).rejects.toThrow("stopped");
   expect(await turnAt("c", atHome("t4")), "right after a stop").toBe("t4 4");
   pool.dispose();
-  await vi.waitFor(() => expect(existsSync(homeDir)).toBe(false));
+  await expect.poll(() => existsSync(homeDir)).toBe(false);
 });

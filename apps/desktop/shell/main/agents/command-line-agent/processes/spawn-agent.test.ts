@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import type { AgentProcess } from "./agent-process";
 import { spawnRealCli, treeKillDispatch } from "./spawn-agent";
 
@@ -39,7 +39,7 @@ it("ends the program with everything that it started", async () => {
     `require("child_process").spawn(process.execPath, ["-e", ${JSON.stringify(child)}], { stdio: "inherit" })`,
   );
   const beats = () => readFileSync(join(cwd, "beats")).length;
-  await vi.waitFor(() => expect(beats()).toBeGreaterThan(0));
+  await expect.poll(beats).toBeGreaterThan(0);
   program.kill();
   program.kill();
   expect(await exitOf(program)).toBeUndefined();
@@ -56,6 +56,19 @@ it("reports the exit of a program that left something running with its pipes", a
   );
   expect(await exitOf(program)).toBe(4);
   expect(Date.now() - start).toBeLessThan(5500);
+});
+
+it("refuses a line only after the exit that tells why", async () => {
+  const program = run("process.exit(3)");
+  const events: string[] = [];
+  program.onExit((exitCode) => events.push(`exit ${exitCode}`));
+  await program.writeLine("长".repeat(300_000)).catch(() => events.push("refused"));
+  expect(events).toEqual(["exit 3", "refused"]);
+
+  const deaf = run("require('fs').closeSync(0); setTimeout(() => {}, 60_000)");
+  await expect(deaf.writeLine("长".repeat(300_000))).rejects.toThrow("EPIPE");
+  expect(deaf.hasExited()).toBe(false);
+  deaf.kill();
 });
 
 it("reports a program that cannot start as an exit without a code, after the reason", async () => {

@@ -9,6 +9,8 @@ import type { AgentProcess, AgyPoolDeps, SpawnOptions } from "./agent-process";
 
 /** How long the pipes of a program that has gone may stay open, held by something that it left running. */
 const OPEN_PIPES_MS = 2000;
+/** Longer than that, so that an exit is always heard of first. */
+const REFUSED_INPUT_MS = 3000;
 
 /** Starts the program itself, never through a shell. It does not throw: a program that cannot start exits at once. */
 export function spawnRealCli(executable: string, args: readonly string[], { cwd, env }: SpawnOptions): AgentProcess {
@@ -81,9 +83,13 @@ export function spawnRealCli(executable: string, args: readonly string[], { cwd,
   return {
     writeLine: (line) =>
       new Promise((resolve, reject) => {
-        // Later than the exit, which tells the reason.
-        if (!child) return onExit(() => reject(new Error("the program has not started")));
-        const wasTaken = child.stdin.write(`${line}\n`, (error) => (error ? reject(error) : resolve()));
+        // Later than the exit, which tells the reason. A program may also close its input and live on.
+        const refuse = (error: Error) => {
+          onExit(() => reject(error));
+          setTimeout(() => reject(error), REFUSED_INPUT_MS).unref();
+        };
+        if (!child) return refuse(new Error("the program has not started"));
+        const wasTaken = child.stdin.write(`${line}\n`, (error) => (error ? refuse(error) : resolve()));
         if (wasTaken) resolve();
       }),
     endStdin: () => void child?.stdin.end(),

@@ -1,6 +1,9 @@
 import type { Database } from "better-sqlite3";
 import { createTable } from "../create-table";
 
+/** Of a row of the register. One damaged list would otherwise fail the whole query. */
+export const CHAPTER_COUNT = "iif(json_valid(chapters_json), json_array_length(chapters_json), 0)";
+
 /** The register of reference materials, of single projects and of all. */
 export function createMaterialTables(db: Database): void {
   createTable(db, "tessary_material", {
@@ -24,4 +27,7 @@ export function createMaterialTables(db: Database): void {
     updated_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
   });
   db.exec("CREATE UNIQUE INDEX IF NOT EXISTS idx_tessary_material_scope_path ON tessary_material(scope, source_path)");
+  // Lists would otherwise read through all chapters and passages to reach what stands behind them.
+  db.exec(`CREATE INDEX IF NOT EXISTS idx_tessary_material_summary
+    ON tessary_material(scope, project_id, source_path, content_hash, status, ${CHAPTER_COUNT})`);
 }

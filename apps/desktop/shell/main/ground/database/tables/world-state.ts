@@ -6,7 +6,7 @@ export const SUMMARY_KIND = "CASE WHEN json_valid(summary) THEN json_type(summar
 export const SUMMARY_STORY_TIME_START = `CASE WHEN json_valid(summary) THEN
   iif(json_type(summary, '$.storyTimeStart') IN ('integer', 'real'), summary ->> '$.storyTimeStart', NULL) END`;
 
-/** Summaries once said themselves that their synopsis was written for an earlier text. */
+/** The chapter was rewritten after its summary. */
 export const SUMMARY_SAYS_OUTDATED = "instr(summary, '正文已修订：梗概与出场申报基于修订前版本') > 0";
 
 /**

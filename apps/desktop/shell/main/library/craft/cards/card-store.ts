@@ -171,10 +171,18 @@ export function createCraftCardStore(needs: ClaimVectorsNeeds) {
         return { ok: true, card };
       }),
 
+    /** Of cards in any status. */
     listCraftTeachingIdsByMaterial: (materialId: string): string[] =>
-      readCardRowsTaughtBy(database.getDb(), materialId).flatMap(({ card }) =>
-        card.teachings.filter((teaching) => teaching.materialId === materialId).map(({ teachingId }) => teachingId),
-      ),
+      // Thousands of cards that had to pass their schema would keep the window waiting.
+      database
+        .getDb()
+        .prepare<[string], string>(
+          `SELECT teaching.value ->> 'teachingId'
+           FROM tessary_craft_card, json_each(iif(json_valid(teachings_json), teachings_json, '[]')) AS teaching
+           WHERE teaching.type = 'object' AND teaching.value ->> 'materialId' = ?`,
+        )
+        .pluck()
+        .all(materialId),
 
     /** Asks for another look at all that the material teaches. Answers how many cards that concerned. */
     markCraftTeachingsStaleByMaterial: (materialId: string): number =>

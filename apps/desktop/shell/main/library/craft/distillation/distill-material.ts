@@ -129,7 +129,8 @@ async function runDistillMaterial(
     progress.end("done");
     return { ok: true, outcome: "done", ledger };
   } catch (error) {
-    if (error instanceof MaterialDeleted) {
+    // A call that was under way at the deletion may end in another way.
+    if (error instanceof MaterialDeleted || !materials.isRegistered(materialId)) {
       // The deletion says the same of it, unless it fails half-way.
       const stored = distillLedgers.getCraftDistillLedger(materialId);
       if (stored) distillLedgers.upsertCraftDistillLedger({ ...stored, status: "material-deleted", phase: null });
@@ -195,8 +196,8 @@ async function passPhases(
   enter("categorizing");
   const categorised = await categoriseClaims(anchored, { ...step, terms: craft.tessaryCraftTermRepository });
   enter("dedup");
-  const cards = craft.tessaryCraftCardRepository;
-  const plan = await planLanding(categorised.claims, { ...step, ...needs, cards, stopIfDeleted });
+  const { tessaryCraftCardRepository: cards, newClaims } = craft;
+  const plan = await planLanding(categorised.claims, { ...step, ...needs, cards, newClaims, stopIfDeleted });
   enter("landing");
   return land({ ...plan, ...categorised, run, isRedistilled }, needs);
 }

@@ -281,13 +281,13 @@ it("lands all or nothing", async () => {
   expect(ledger()?.error).toBe(`蒸馏异常中断：讲法挂载失败（${existing.cardId}: not-found）——整体回滚`);
 });
 
-it("stops when the author deletes the material", async () => {
-  answers.categorise = () => {
+it.each(["extract", "categorise"] as const)("stops when the author deletes the material during %s", async (step) => {
+  answers[step] = () => {
     material = undefined;
     return "";
   };
   expect(await run()).toMatchObject({ ok: false, reason: "not-found" });
-  expect(requests).toHaveLength(2);
+  expect(requests).toHaveLength(step === "extract" ? 1 : 2);
   expect([ledger()?.status, ledger()?.phase, await cards()]).toEqual(["material-deleted", null, []]);
 });
 

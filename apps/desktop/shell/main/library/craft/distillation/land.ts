@@ -1,6 +1,5 @@
-import type { CraftCardCategory, CraftDistillLedger } from "@tessary/shared-contracts";
+import type { CraftDistillLedger } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../../ground/database/connection";
-import { NO_CLAIM_EMBEDDING, resolvePrevailingCraftVectorModel } from "../cards/claim-vectors";
 import type { Craft } from "../craft";
 import type { CategorisedClaims } from "./categorise";
 import type { LandAction, LandingPlan } from "./plan-landing";
@@ -12,16 +11,16 @@ export interface LandingInput extends LandingPlan, Pick<CategorisedClaims, "prop
 }
 
 export interface LandingNeeds {
-  craft: Pick<Craft, "tessaryCraftCardRepository" | "tessaryCraftTermRepository" | "mergeReviews" | "distillLedgers">;
+  craft: Pick<Craft, "tessaryCraftCardRepository" | "tessaryCraftTermRepository" | "newClaims" | "distillLedgers">;
   database: StoryDatabase;
 }
 
 /** Stores all that the run has planned and closes its ledger, or throws and leaves everything as it was. */
 export function land(
   { run, isRedistilled, proposedTerms, dropped, actions, dedupeOff }: LandingInput,
-  { craft, database }: LandingNeeds,
+  { craft }: Pick<LandingNeeds, "craft">,
 ): CraftDistillLedger {
-  const { tessaryCraftCardRepository: cards, tessaryCraftTermRepository: terms, mergeReviews, distillLedgers } = craft;
+  const { tessaryCraftCardRepository: cards, newClaims, distillLedgers } = craft;
   const notes = [...droppedNote(dropped), ...(dedupeOff ? [dedupeOff] : [])];
   const ledger: CraftDistillLedger = {
     ...run,
@@ -31,26 +30,11 @@ export function land(
     distilledAt: new Date().toISOString(),
   };
 
-  return database.transaction((db) => {
-    const landedTerms = new Map(proposedTerms.map((term) => [term.termId, terms.landProposedTerm(term)]));
-    /** The author may have merged the term during the run. */
-    const underLiveTerm = <Filed extends { category: CraftCardCategory; termId: string }>(filed: Filed): Filed => {
-      const live = landedTerms.get(filed.termId) ?? terms.resolveTermTombstone(filed.termId);
-      return live ? { ...filed, category: live.category, termId: live.termId } : filed;
-    };
-
+  return newClaims.landClaims(proposedTerms, ({ insertCard, insertReview }) => {
     const carryOut = (action: LandAction) => {
       switch (action.kind) {
-        case "new-card": {
-          // Vectors of another model may have moved in during the run; the next rebuild makes this one.
-          const prevailing = resolvePrevailingCraftVectorModel(db);
-          const isComparable = prevailing === null || prevailing === action.embedding.modelId;
-          cards.insertCraftCardRowSync(
-            underLiveTerm(action.card),
-            isComparable ? action.embedding : NO_CLAIM_EMBEDDING,
-          );
-          return;
-        }
+        case "new-card":
+          return insertCard(action);
         case "append": {
           const { cardId, teaching, dispute } = action;
           const appended = cards.appendCraftTeaching(cardId, teaching);
@@ -59,7 +43,7 @@ export function land(
           return;
         }
         case "review":
-          mergeReviews.insertCraftMergeReview({ ...action.review, newClaim: underLiveTerm(action.review.newClaim) });
+          insertReview(action.review);
       }
     };
 

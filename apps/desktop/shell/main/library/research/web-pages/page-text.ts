@@ -28,5 +28,5 @@ export const createHtmlToMarkdown =
   (textThreads: Pick<TextThreads, "run">): HtmlToMarkdown =>
   (html) =>
     textThreads.run(pageTextJob, html, CONVERSION_LIMIT_MS).catch((error: unknown) => {
-      throw error instanceof TextLimitError ? new Error("页面内容过于庞杂，无法转换", { cause: error }) : error;
+      throw error instanceof TextLimitError ? new Error("页面内容过于庞杂，无法转换") : error;
     });

@@ -1,0 +1,33 @@
+import { useEffect, useRef } from "react";
+import { Badge } from "../kit/badge";
+import type { Lookup } from "../locales/translate";
+import styles from "./cost-estimate.module.css";
+import { type DeconEstimateRow, deconEstimateNoteKey } from "./estimate-rows";
+import { deconPassText } from "./pass-labels";
+
+/** What a job will cost. It takes the place of a form, and so the focus. */
+export function CostEstimate({ rows, t }: { rows: readonly DeconEstimateRow[]; t: Lookup }) {
+  const heading = useRef<HTMLHeadingElement>(null);
+  useEffect(() => heading.current?.focus(), []);
+  return (
+    <section className={styles.estimate}>
+      <h3 ref={heading} tabIndex={-1}>
+        {t("decon.wizard.estimateTitle")}
+      </h3>
+      <ul>
+        {rows.map(({ pass, tokens, inherited }) => (
+          <li key={pass}>
+            <span>{deconPassText(pass, t)}</span>
+            <span>{tokens.toLocaleString()}</span>
+            {inherited && (
+              <Badge tone="settled" className={styles.inherited}>
+                {t("decon.wizard.estimateInherited")}
+              </Badge>
+            )}
+            <small>{t(deconEstimateNoteKey(pass))}</small>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

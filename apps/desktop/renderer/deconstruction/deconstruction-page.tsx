@@ -1,0 +1,55 @@
+import { useEffect, useMemo } from "react";
+import { Button } from "../kit/button";
+import { Codex } from "../kit/codex";
+import { EmptyState } from "../kit/empty-state";
+import { IconButton } from "../kit/icon-button";
+import { useI18n } from "../locales/use-i18n";
+import { useMaterialPool } from "../store/materials/use-material-pool";
+import { useAppStore } from "../store/use-app-store";
+import styles from "./deconstruction-page.module.css";
+import { JobList } from "./job-list";
+import { DeconJobPanel } from "./job-panel/job-panel";
+import { DeconNewJobWizard } from "./new-job-wizard";
+
+/** Where whole novels are taken apart, and what was found in them. */
+export function DeconPage() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const selectedJobId = useAppStore((state) => state.deconSelectedJobId);
+  const isWizardOpen = useAppStore((state) => state.deconWizardOpen);
+  const { loadDeconJobs, setDeconWizardOpen } = useAppStore.getState();
+  useEffect(() => void loadDeconJobs(), [loadDeconJobs]);
+
+  const { pool, reload } = useMaterialPool();
+  const materialNames = useMemo(
+    () => Object.fromEntries((pool ?? []).map(({ materialId, name }) => [materialId, name])),
+    [pool],
+  );
+
+  function refresh() {
+    void loadDeconJobs(true);
+    void reload();
+  }
+  return (
+    <>
+      <div className={styles.page} inert={isWizardOpen}>
+        <Codex
+          title={t("decon.title")}
+          tools={
+            <>
+              <Button onClick={() => setDeconWizardOpen(true)}>{t("decon.list.newJob")}</Button>
+              <IconButton icon="refresh" label={t("decon.action.refresh")} onClick={refresh} />
+            </>
+          }
+          list={<JobList materialNames={materialNames} />}
+        >
+          {selectedJobId === null ? (
+            <EmptyState title={t("decon.list.empty")} />
+          ) : (
+            <DeconJobPanel materialNames={materialNames} />
+          )}
+        </Codex>
+      </div>
+      {isWizardOpen && <DeconNewJobWizard onClose={() => setDeconWizardOpen(false)} />}
+    </>
+  );
+}

@@ -1,0 +1,87 @@
+import { type DeconJob, parseDeconMaterialRef } from "@tessary/shared-contracts";
+import { memo } from "react";
+import { Badge } from "../kit/badge";
+import { Button } from "../kit/button";
+import { CodexRow } from "../kit/codex";
+import { Notice } from "../kit/notice";
+import { useI18n } from "../locales/use-i18n";
+import { materialLabel } from "../materials/material-label";
+import { formatMoment } from "../shell/format-moment";
+import { useAppStore } from "../store/use-app-store";
+import styles from "./job-list.module.css";
+import { deconStatusBadgeClass } from "./job-rules";
+import { deconStatusKey, deconTierLabelKey } from "./pass-labels";
+
+type MaterialNames = Readonly<Record<string, string>>;
+
+function deconJobName(materialRef: string, materialNames: MaterialNames): string {
+  const material = parseDeconMaterialRef(materialRef);
+  return material ? materialLabel(materialNames, material.materialId) : materialRef;
+}
+
+/** All jobs, whatever project their material belongs to. */
+export function JobList({ materialNames }: { materialNames: MaterialNames }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const jobs = useAppStore((state) => state.deconJobs);
+  const isLoading = useAppStore((state) => state.deconJobsLoading);
+  const error = useAppStore((state) => state.deconJobsError);
+  const selectedJobId = useAppStore((state) => state.deconSelectedJobId);
+  const { loadDeconJobs } = useAppStore.getState();
+  const isEmpty = jobs.length === 0;
+  return (
+    <>
+      {error !== null && (
+        <Notice
+          tone="danger"
+          role="alert"
+          actions={
+            <Button small onClick={() => void loadDeconJobs(true)}>
+              {t("decon.list.retry")}
+            </Button>
+          }
+        >
+          {t("decon.list.error", { message: error })}
+        </Notice>
+      )}
+      {isEmpty && isLoading && <p className={styles.hint}>{t("decon.list.loading")}</p>}
+      {isEmpty && !isLoading && error === null && <p className={styles.hint}>{t("decon.list.empty")}</p>}
+      {jobs.map((job) => (
+        <JobRow
+          key={job.jobId}
+          job={job}
+          name={deconJobName(job.materialRef, materialNames)}
+          isSelected={job.jobId === selectedJobId}
+        />
+      ))}
+    </>
+  );
+}
+
+const CREATED_AT = { dateStyle: "short", timeStyle: "short" } as const;
+
+const JobRow = memo(({ job, name, isSelected }: { job: DeconJob; name: string; isSelected: boolean }) => {
+  const locale = useAppStore((state) => state.resolvedLocale);
+  const { t } = useI18n(locale);
+  const failure = job.status === "failed" && job.error;
+  return (
+    <CodexRow
+      name={name}
+      current={isSelected}
+      className={styles.row}
+      onClick={() => useAppStore.getState().selectDeconJob(job.jobId)}
+      badges={<Badge tone={deconStatusBadgeClass(job.status)}>{t(deconStatusKey(job.status))}</Badge>}
+      summary={
+        <>
+          <span>{t(deconTierLabelKey(job.tier))}</span>
+          <time dateTime={job.createdAt}>{formatMoment(job.createdAt, locale, CREATED_AT)}</time>
+          {failure && (
+            <span className={styles.failure} title={failure}>
+              {failure}
+            </span>
+          )}
+        </>
+      }
+    />
+  );
+});
+JobRow.displayName = "JobRow";

@@ -1,0 +1,24 @@
+import type { DeconProductRow } from "@tessary/shared-contracts";
+import { type DeconFindingsLike, isDeconFindingsLike } from "../payload-shapes";
+
+export type FindingLike = DeconFindingsLike["findings"][number];
+
+export interface DimensionFindings {
+  dimension: string;
+  findings: FindingLike[];
+}
+
+/** Those of chapters and arcs together, in the order of the rows. The style has a card of its own. */
+export function findingsByDimension(rows: readonly Pick<DeconProductRow, "pass" | "payload">[]): DimensionFindings[] {
+  const dimensions = new Map<string, FindingLike[]>();
+  for (const { pass, payload } of rows) {
+    if (!pass.startsWith("p4:") || pass === "p4:style" || !isDeconFindingsLike(payload)) continue;
+    const dimension = pass.slice("p4:".length);
+    const found = dimensions.get(dimension);
+    if (found) found.push(...payload.findings);
+    else dimensions.set(dimension, [...payload.findings]);
+  }
+  return [...dimensions]
+    .filter(([, findings]) => findings.length > 0)
+    .map(([dimension, findings]) => ({ dimension, findings }));
+}

@@ -1,0 +1,103 @@
+import type { DeconJob, DeconPassState } from "@tessary/shared-contracts";
+import { useMemo, useState } from "react";
+import { Badge } from "../../kit/badge";
+import { Button, type ButtonProps } from "../../kit/button";
+import { Field } from "../../kit/field";
+import type { Lookup } from "../../locales/translate";
+import { BudgetInput } from "../budget-input";
+import { deconStatusBadgeClass, parseDeconBudgetInput } from "../job-rules";
+import {
+  type ChapterLabels,
+  deconChapterUnitLabel,
+  deconStatusKey,
+  deconTierLabelKey,
+  deconUnitLabelText,
+} from "../pass-labels";
+import { deconResumeNextChapter } from "../pass-progress";
+import type { JobActions } from "./job-actions";
+import styles from "./job-panel.module.css";
+
+interface JobHeaderProps {
+  jobId: string;
+  /** Until it has come, the job can only be deleted. */
+  job: DeconJob | undefined;
+  passStates: readonly DeconPassState[] | undefined;
+  chapterLabels: ChapterLabels | undefined;
+  title: string;
+  isAtGate: boolean;
+  actions: JobActions;
+  t: Lookup;
+}
+
+export function JobHeader({ jobId, job, passStates, chapterLabels, title, isAtGate, actions, t }: JobHeaderProps) {
+  const [isBudgetOpen, setIsBudgetOpen] = useState(false);
+  const [budget, setBudget] = useState("");
+  const nextChapter = useMemo(() => deconResumeNextChapter(passStates ?? []), [passStates]);
+  const status = job?.status;
+  const asksForBudget = isBudgetOpen && status === "capped";
+
+  function startText(): string {
+    if (status === "pending") return t("decon.wizard.start");
+    if (status !== "failed") return t("decon.action.resume");
+    if (nextChapter === null) return t("decon.action.resumeDecon");
+    const chapter = deconUnitLabelText(deconChapterUnitLabel(nextChapter, chapterLabels), t);
+    return t("decon.action.resumeFromChapter", { chapter });
+  }
+  function applyBudget() {
+    const parsed = parseDeconBudgetInput(budget);
+    if (!parsed.ok || parsed.budget === null) return;
+    if (actions.startWithBudget(jobId, Math.round(parsed.budget))) setIsBudgetOpen(false);
+  }
+  const action = (label: string, onClick: () => unknown, look: ButtonProps = {}) => (
+    <Button {...look} disabled={actions.isBusy} onClick={() => void onClick()}>
+      {label}
+    </Button>
+  );
+  return (
+    <>
+      <header className={styles.header}>
+        <h2>{title}</h2>
+        {job && (
+          <>
+            <Badge>{t(deconTierLabelKey(job.tier))}</Badge>
+            <Badge tone={deconStatusBadgeClass(job.status)}>{t(deconStatusKey(job.status))}</Badge>
+            <Badge tone="settled">{t("decon.costLabel", { tokens: job.cost.totalTokens.toLocaleString() })}</Badge>
+          </>
+        )}
+        <div className={styles.actions}>
+          {status === "running" && action(t("decon.action.pause"), () => actions.pause(jobId))}
+          {(status === "pending" || status === "paused" || status === "capped" || status === "failed") &&
+            action(startText(), () => actions.start(jobId), { primary: status !== "capped" && !isAtGate })}
+          {status === "capped" &&
+            action(t("decon.action.resumeWithBudget"), () => setIsBudgetOpen(!isBudgetOpen), {
+              primary: !isBudgetOpen,
+              "aria-expanded": isBudgetOpen,
+            })}
+          {status === "stale" &&
+            action(t("decon.action.confirmRerun"), () => actions.confirmRerun(jobId), { primary: true })}
+          <span className={styles.apart}>
+            {(status === "running" || status === "paused") &&
+              action(t("decon.action.cancel"), () => actions.cancel(jobId), { quiet: true })}
+            {action(t("decon.action.delete"), () => actions.remove(jobId), { quiet: true, danger: true })}
+          </span>
+        </div>
+      </header>
+      {asksForBudget && (
+        <form
+          className={styles.budget}
+          onSubmit={(event) => {
+            event.preventDefault();
+            applyBudget();
+          }}
+        >
+          <Field label={t("decon.budgetPrompt")}>
+            <BudgetInput value={budget} onValueChange={setBudget} />
+          </Field>
+          <Button primary type="submit">
+            {t("decon.budgetApply")}
+          </Button>
+        </form>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,54 @@
+import { HintedBadge } from "../craft/craft-chips";
+import {
+  craftDoneTooltipLines,
+  craftPhaseLabelKey,
+  formatElapsedMs,
+  type MaterialDistillBadge,
+} from "../craft/craft-view";
+import { Badge } from "../kit/badge";
+import { Tooltip } from "../kit/tooltip";
+import type { Lookup } from "../locales/translate";
+import styles from "./material-row.module.css";
+
+interface DistillBadgeProps {
+  badge: MaterialDistillBadge;
+  onDistill: () => void;
+  onOpenCraft: () => void;
+  t: Lookup;
+}
+
+/** How far a material is on its way into craft cards. */
+export function DistillBadge({ badge, onDistill, onOpenCraft, t }: DistillBadgeProps) {
+  switch (badge.state) {
+    case "idle":
+      return <Badge tone="settled">{t("craft.distill.idleBadge")}</Badge>;
+    case "pending":
+      return <Badge tone="work">{t("craft.distill.pendingBadge")}</Badge>;
+    case "running": {
+      const run = { phase: t(craftPhaseLabelKey(badge.phase)), elapsed: formatElapsedMs(badge.elapsedMs) };
+      return (
+        <HintedBadge tone="work" hint={t("craft.distill.runningTooltip", run)}>
+          {t("craft.distill.runningBadge", run)}
+        </HintedBadge>
+      );
+    }
+    case "done":
+      return (
+        <Tooltip label={craftDoneTooltipLines(badge, t).join("\n")} placement="top" multiline>
+          <button type="button" className={styles.badgeButton} title={t("craft.distill.jump")} onClick={onOpenCraft}>
+            <Badge>{t("craft.distill.doneBadge", { count: badge.cardCount })}</Badge>
+          </button>
+        </Tooltip>
+      );
+    case "failed":
+      return (
+        <Tooltip label={badge.error || t("craft.distill.failedBadge")} placement="top" multiline>
+          <button type="button" className={styles.badgeButton} onClick={onDistill}>
+            <Badge tone="danger">{t("craft.distill.failedBadge")}</Badge>
+          </button>
+        </Tooltip>
+      );
+    case "material-deleted":
+      return <Badge tone="settled">{t("craft.distill.deletedBadge")}</Badge>;
+  }
+}

@@ -1,0 +1,109 @@
+import {
+  type ChapterSpan,
+  createNameFinder,
+  type DeconEntity,
+  type FindNames,
+  stripChapterMarkerLines,
+} from "@tessary/shared-contracts";
+import type { Book } from "../pass-frame/open-pass";
+import { mapInTurns } from "../records/in-turns";
+import { isMadeUp } from "./named-entities";
+
+const DECON_P2_RECALL_MAX_PARAGRAPHS = 40;
+/** A longer paragraph is not shown whole. */
+export const DECON_P2_RECALL_PARAGRAPH_DISPLAY_CHARS = 600;
+
+const KEYWORD_SCORE = 1;
+const NAME_SCORE = 2;
+
+export interface CandidateParagraph {
+  /** The number by which it is cited. */
+  paraIndex: number;
+  chapterIndex: number;
+  charStart: number;
+  charEnd: number;
+  /** As the model gets to see it. */
+  text: string;
+}
+
+type ChapteredText = Pick<Book, "derived" | "blocks" | "blocksOverlapping"> & {
+  material: { chapters: readonly Pick<ChapterSpan, "index" | "charStart" | "charEnd">[] };
+};
+
+/** Those with the most keywords and names, the strongest first. */
+export async function recallByWords(
+  book: ChapteredText,
+  keywords: readonly string[],
+  names: readonly string[],
+): Promise<CandidateParagraph[]> {
+  const scores = new Map(keywords.map((word) => [word, KEYWORD_SCORE]));
+  for (const name of new Set(names)) scores.set(name, (scores.get(name) ?? 0) + NAME_SCORE);
+  const findWords = createNameFinder(scores.keys());
+  const chapterOf = mapDeconBlocksToChapters(book);
+  const found: { at: number; score: number }[] = [];
+  await mapInTurns(book.blocks.entries(), ([at, { start, end }]) => {
+    if (!chapterOf.has(at)) return;
+    let score = 0;
+    for (const word of findWords(book.derived.slice(start, end))) score += scores.get(word) ?? 0;
+    if (score > 0) found.push({ at, score });
+  });
+  found.sort((a, b) => b.score - a.score || a.at - b.at);
+  const paragraphs = firstParagraphs(
+    book,
+    chapterOf,
+    found.map(({ at }) => at),
+  );
+  return paragraphs.map((paragraph) => ({ ...paragraph, text: linesWithWords(paragraph.text, findWords) }));
+}
+
+/** Without blank lines a paragraph is a whole chapter, and its two ends seldom hold what it was recalled for. */
+function linesWithWords(text: string, findWords: FindNames): string {
+  const lines = text.split("\n");
+  if (text.length <= DECON_P2_RECALL_PARAGRAPH_DISPLAY_CHARS || lines.length === 1) return text;
+  const shown = lines.map((line) => (findWords(line).size > 0 ? line : "……"));
+  return shown.filter((line, at) => line !== "……" || shown[at - 1] !== line).join("\n");
+}
+
+/** Evenly apart, in the order of the text. */
+export function sampleParagraphs(book: ChapteredText): CandidateParagraph[] {
+  const chapterOf = mapDeconBlocksToChapters(book);
+  const numbers = [...chapterOf.keys()].sort((a, b) => a - b);
+  const stride = Math.max(1, Math.floor(numbers.length / DECON_P2_RECALL_MAX_PARAGRAPHS));
+  return firstParagraphs(
+    book,
+    chapterOf,
+    numbers.filter((_, at) => at % stride === 0),
+  );
+}
+
+/** What the text calls places, organizations and concepts. */
+export const settingNames = (entities: readonly DeconEntity[]): string[] =>
+  entities
+    .filter((entity) => !isMadeUp(entity) && entity.type !== "person" && entity.type !== "item")
+    .flatMap(({ canonicalName, aliases }) => [canonicalName, ...aliases]);
+
+const firstParagraphs = (
+  { derived, blocks }: ChapteredText,
+  chapterOf: ReadonlyMap<number, number>,
+  numbers: readonly number[],
+): CandidateParagraph[] =>
+  numbers.slice(0, DECON_P2_RECALL_MAX_PARAGRAPHS).flatMap((paraIndex) => {
+    const [block, chapterIndex] = [blocks[paraIndex], chapterOf.get(paraIndex)];
+    if (!block || chapterIndex === undefined) return [];
+    const { start: charStart, end: charEnd } = block;
+    const text = stripChapterMarkerLines(derived.slice(charStart, charEnd));
+    return [{ paraIndex, chapterIndex, charStart, charEnd, text }];
+  });
+
+/**
+ * By the number of the paragraph. One on the edge of two chapters belongs to the first; one outside of all chapters takes no
+ * part.
+ */
+function mapDeconBlocksToChapters({ blocksOverlapping, material }: ChapteredText): Map<number, number> {
+  const chapterOf = new Map<number, number>();
+  for (const chapter of material.chapters) {
+    const { paraStart, paraEnd } = blocksOverlapping(chapter);
+    for (let at = paraStart; at < paraEnd; at++) if (!chapterOf.has(at)) chapterOf.set(at, chapter.index);
+  }
+  return chapterOf;
+}

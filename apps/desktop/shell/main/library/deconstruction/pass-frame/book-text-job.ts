@@ -1,0 +1,60 @@
+import { decodeFileToUtf8 } from "@tessary/desktop-agent";
+import {
+  buildChapterHeadings,
+  type ChapterHeading,
+  chapterShortLabel,
+  type Material,
+  normalizeMaterialText,
+  type ParagraphBlock,
+  splitParagraphBlocks,
+} from "@tessary/shared-contracts";
+import { contentHashOf } from "../../../ground/content-hash";
+import type { TextJob } from "../../../ground/text-thread/text-job";
+import { chaptersOfText } from "../../materials/chapters-of-text";
+import { derivedHashJob } from "../jobs/derived-hash-job";
+
+export interface BookFile {
+  bytes: Uint8Array;
+  /** As they are known. */
+  chapters: Material["chapters"];
+}
+
+/** The text comes first, then its paragraphs in portions, then its chapters. */
+export interface BookTextPart {
+  text?: { derived: string; hash: string };
+  blocks?: ParagraphBlock[];
+  chapters?: Material["chapters"];
+  headings?: ChapterHeading[];
+}
+
+/** Tens of thousands at once would keep the window waiting while they arrive. */
+const PARAGRAPHS_TOGETHER = 5000;
+
+/** Of a text that was corrected just now: the register only learns of its chapters once its passages are indexed. */
+const chaptersIn = (derived: string, { chapters }: BookFile) => chaptersOfText(derived)?.chapters ?? chapters;
+
+export const bookTextJob: TextJob<BookFile, BookTextPart> = {
+  name: "text of a novel to take apart",
+  *answers(file) {
+    const derived = normalizeMaterialText(decodeFileToUtf8(file.bytes));
+    yield { text: { derived, hash: contentHashOf(derived) } };
+    const blocks = splitParagraphBlocks(derived);
+    for (let at = 0; at < blocks.length; at += PARAGRAPHS_TOGETHER) {
+      yield { blocks: blocks.slice(at, at + PARAGRAPHS_TOGETHER) };
+    }
+    const chapters = chaptersIn(derived, file);
+    yield { chapters, headings: [...buildChapterHeadings(derived, chapters).values()] };
+  },
+};
+
+export const chapterLabelsJob: TextJob<BookFile, Record<string, string>> = {
+  name: "chapter labels of a novel",
+  *answers(file) {
+    const derived = normalizeMaterialText(decodeFileToUtf8(file.bytes));
+    const chapters = chaptersIn(derived, file);
+    const headings = buildChapterHeadings(derived, chapters);
+    yield Object.fromEntries(chapters.map(({ index }) => [index, chapterShortLabel(headings.get(index), index)]));
+  },
+};
+
+export const deconstructionTextJobs = [bookTextJob, chapterLabelsJob, derivedHashJob];

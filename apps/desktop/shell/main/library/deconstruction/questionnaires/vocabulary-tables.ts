@@ -1,0 +1,61 @@
+import { type VocabularyEntry, vocabularyLines } from "@tessary/shared-contracts";
+import {
+  DECON_CHARACTER_TIERS,
+  DECON_CONTRAST_AXES,
+  DECON_DESIRE_TYPES,
+  DECON_EMOTIONAL_BEAT_VOCAB,
+  DECON_FORESHADOW_LINES,
+  DECON_FORESHADOW_SHAPES,
+  DECON_FUNCTIONAL_CHARACTERS,
+  DECON_FUNNEL_AXES,
+  DECON_HOOK_VOCAB,
+  DECON_IMMERSION_DIMENSIONS,
+  DECON_INFO_DISPLAY_METHODS,
+  DECON_INFO_GAP_VOCAB,
+  DECON_LINE_ORGANIZATION_METHODS,
+  DECON_MAP_CHANGE_PRECURSORS,
+  DECON_MEME_AXES,
+  DECON_OBSTACLE_TYPES,
+  DECON_OVERALL_STRUCTURES,
+  DECON_PERSONA_APPROACHES,
+  DECON_PLOT_LINE_FAMILIES,
+  DECON_PLOT_PHASE_VOCAB,
+  DECON_SIX_STEPS,
+  DECON_TIME_AXES,
+  DECON_TRANSITION_VOCAB,
+  DECON_VIEWPOINT_TYPES,
+  DECON_WORLD_COMPONENTS,
+} from "./vocabularies";
+
+export function formatDeconVocabTable(title: string, entries: readonly VocabularyEntry[]): string {
+  return `【${title}（受控词表——结论只用表内词形，不自造新词）】\n${vocabularyLines(entries)}`;
+}
+
+/** Every vocabulary as the questionnaires show it, so that it has the same title wherever it appears. */
+export const VOCABULARY_TABLES = {
+  funnelAxes: formatDeconVocabTable("获客漏斗拆解词表", DECON_FUNNEL_AXES),
+  hook: formatDeconVocabTable("期待感钩子 11 型", DECON_HOOK_VOCAB),
+  sixSteps: formatDeconVocabTable("情节六步法", DECON_SIX_STEPS),
+  emotionalBeat: formatDeconVocabTable("情绪动态 7 拍", DECON_EMOTIONAL_BEAT_VOCAB),
+  plotPhase: formatDeconVocabTable("剧情段四相位", DECON_PLOT_PHASE_VOCAB),
+  desireTypes: formatDeconVocabTable("欲望 9 型", DECON_DESIRE_TYPES),
+  obstacleTypes: formatDeconVocabTable("阻碍 8 类", DECON_OBSTACLE_TYPES),
+  infoDisplayMethods: formatDeconVocabTable("信息展现 5 法", DECON_INFO_DISPLAY_METHODS),
+  immersionDimensions: formatDeconVocabTable("代入 5 维", DECON_IMMERSION_DIMENSIONS),
+  memeAxes: formatDeconVocabTable("造梗拆解词表", DECON_MEME_AXES),
+  infoGap: formatDeconVocabTable("信息差 6 型", DECON_INFO_GAP_VOCAB),
+  viewpointTypes: formatDeconVocabTable("视角 6 型", DECON_VIEWPOINT_TYPES),
+  timeAxes: formatDeconVocabTable("时间拆解三轴", DECON_TIME_AXES),
+  transition: formatDeconVocabTable("转折 9 型", DECON_TRANSITION_VOCAB),
+  plotLineFamilies: formatDeconVocabTable("剧情线 5 族", DECON_PLOT_LINE_FAMILIES),
+  lineOrganizationMethods: formatDeconVocabTable("线路组织 3 法", DECON_LINE_ORGANIZATION_METHODS),
+  mapChangePrecursors: formatDeconVocabTable("换地图前兆三件", DECON_MAP_CHANGE_PRECURSORS),
+  functionalCharacters: formatDeconVocabTable("功能人物 8 类", DECON_FUNCTIONAL_CHARACTERS),
+  characterTiers: formatDeconVocabTable("人物分级", DECON_CHARACTER_TIERS),
+  personaApproaches: formatDeconVocabTable("人设 3 思路", DECON_PERSONA_APPROACHES),
+  worldComponents: formatDeconVocabTable("世界 8 件套", DECON_WORLD_COMPONENTS),
+  foreshadowShapes: formatDeconVocabTable("伏笔形态 4 种", DECON_FORESHADOW_SHAPES),
+  foreshadowLines: formatDeconVocabTable("伏笔线 3", DECON_FORESHADOW_LINES),
+  contrastAxes: formatDeconVocabTable("对照拆解词表", DECON_CONTRAST_AXES),
+  overallStructures: formatDeconVocabTable("整体结构三式", DECON_OVERALL_STRUCTURES),
+} as const;
