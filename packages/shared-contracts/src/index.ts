@@ -178,7 +178,7 @@ export * from "./record-rules/given-fields";
 export * from "./record-rules/json-value";
 export * from "./record-rules/keyed-list";
 export * from "./record-rules/older-time-stamp";
-export type { Refused } from "./record-rules/refused";
+export * from "./record-rules/refused";
 export * from "./record-rules/valid-items";
 export * from "./record-rules/vocabulary";
 export * from "./scene-graph/causal-cycles";

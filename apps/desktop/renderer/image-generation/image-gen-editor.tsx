@@ -74,7 +74,12 @@ function ProjectPictures() {
             {slot.key.name} <span>· {slot.entry.alias}</span>
           </>
         ) : (
-          t("imageGen.noModel")
+          <>
+            {t("imageGen.noModel")}
+            <Button small quiet onClick={() => useAppStore.getState().setSettingsDialogOpen(true, "model")}>
+              {t("settings.emptyAction")}
+            </Button>
+          </>
         )}
       </p>
       <div className={styles.prompt}>

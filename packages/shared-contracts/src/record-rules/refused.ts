@@ -4,3 +4,9 @@ export interface Refused<Code extends string> {
   error: Code;
   message?: string;
 }
+
+export const refuse = <Code extends string>(error: Code, message?: string): Refused<Code> => ({
+  ok: false,
+  error,
+  ...(message !== undefined && { message }),
+});

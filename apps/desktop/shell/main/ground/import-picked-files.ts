@@ -20,6 +20,7 @@ export async function pickFilesOfKind(
 
 /** Copies a file under this name, in place of one that has it. */
 export function copyFileInto(folder: string, source: string, name: string): Promise<string> {
+  mkdirSync(folder, { recursive: true });
   return copyWhole(folder, source, () => join(folder, name));
 }
 
@@ -28,9 +29,11 @@ export function copyFileBeside(folder: string, source: string): Promise<string> 
   return copyWhole(folder, source, () => uniquePath(folder, basename(source)));
 }
 
-/** Nobody sees half a copy. Its place is chosen when it is whole, since another copy may have come in meanwhile. */
+/**
+ * Nobody sees half a copy. Its place is chosen when it is whole, since another copy may have come in meanwhile. The folder
+ * exists already: one that is gone may have been moved with its project, and would come back beside it.
+ */
 export async function copyWhole(folder: string, source: string, choosePlace: () => string): Promise<string> {
-  mkdirSync(folder, { recursive: true });
   const arriving = join(folder, `.import-${randomUUID()}`);
   try {
     await copyFile(source, arriving);

@@ -15,6 +15,7 @@ import {
   type LintFixResult,
   lintFixPatchSchema,
   recordOf,
+  refuse,
   validationIssues,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
@@ -24,14 +25,7 @@ import { enumerateChapterFiles } from "./chapter-files";
 import { countFindings, lintFullReportPath, persistFullReport, textOfChapters } from "./full-report";
 import { type MendedChapter, mendChapterJob, readReportJob } from "./lint-jobs";
 import { onBothThreads } from "./on-both-threads";
-import {
-  ENGINE_UNAVAILABLE,
-  loadDocument,
-  type ManuscriptNeeds,
-  namedProject,
-  refuse,
-  refusePath,
-} from "./open-manuscript";
+import { ENGINE_UNAVAILABLE, loadDocument, type ManuscriptNeeds, namedProject, refusePath } from "./open-manuscript";
 
 const patchesSchema = z.array(lintFixPatchSchema).min(1);
 

@@ -1,4 +1,11 @@
-import { errorMessage, isFilledText, type ProjectDocument, type Refused, recordOf } from "@tessary/shared-contracts";
+import {
+  errorMessage,
+  isFilledText,
+  type ProjectDocument,
+  type Refused,
+  recordOf,
+  refuse,
+} from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
@@ -11,12 +18,6 @@ export interface ManuscriptNeeds {
   textThreads: Pick<TextThreads, "run" | "answers">;
   log: Logger;
 }
-
-export const refuse = <Code extends string>(error: Code, message?: string): Refused<Code> => ({
-  ok: false,
-  error,
-  ...(message !== undefined && { message }),
-});
 
 export const ENGINE_UNAVAILABLE = refuse("engine-unavailable", "lint rulesets load failed");
 

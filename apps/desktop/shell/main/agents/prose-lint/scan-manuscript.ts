@@ -1,19 +1,18 @@
 import { getLintEngine, getRulesetsRoot } from "@tessary/desktop-agent";
 import { EncodedReply, encodeReply } from "@tessary/desktop-host";
-import { errorMessage, type LintChapterFile, type LintFullReport, type LintScanReply } from "@tessary/shared-contracts";
+import {
+  errorMessage,
+  type LintChapterFile,
+  type LintFullReport,
+  type LintScanReply,
+  refuse,
+} from "@tessary/shared-contracts";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { enumerateChapterFiles } from "./chapter-files";
 import { addStats, persistFullReport } from "./full-report";
 import { type LintedChapters, lintChaptersJob } from "./lint-jobs";
 import { onBothThreads } from "./on-both-threads";
-import {
-  ENGINE_UNAVAILABLE,
-  loadDocument,
-  type ManuscriptNeeds,
-  namedProject,
-  refuse,
-  refusePath,
-} from "./open-manuscript";
+import { ENGINE_UNAVAILABLE, loadDocument, type ManuscriptNeeds, namedProject, refusePath } from "./open-manuscript";
 
 /** Whoever else needs a thread gets it after so many, and the page reads so many at once. */
 const CHAPTERS_AT_ONCE = 20;

@@ -45,6 +45,11 @@ async function createProject(name: string, meta = {}): Promise<string> {
 const listed = async () => (await ask("project:list-registered")).map(({ name }) => name).sort();
 const projectIdIn = async (folder: string) => (await ask("project:load-document", folder))?.meta.project_id;
 
+const write = (folder: string, path: string) => {
+  mkdirSync(dirname(join(folder, path)), { recursive: true });
+  writeFileSync(join(folder, path), path);
+};
+
 describe("the list of projects", () => {
   it("keeps a folder's number, whatever number its document comes back with", async () => {
     const rain = await createProject("雨夜");
@@ -60,8 +65,13 @@ describe("the list of projects", () => {
   });
 
   it("gives no newcomer the number of a project whose disk is not connected", async () => {
-    const disk = join(root, "硬盘");
-    const folder = await createProject("硬盘/旧作");
+    const disk = join(home, "硬盘");
+    const folder = join(disk, "旧作");
+    mkdirSync(folder, { recursive: true });
+    application.platform.author.picksFolder = folder;
+    await ask("project:pick-directory");
+    await register(folder);
+    await ask("project:save-meta", folder, { name: "旧作", projectId: "00001" });
     renameSync(disk, join(home, "unplugged"));
     const newcomer = await createProject("雨夜");
     await ask("project:sync-meta", newcomer, { projectId: "00001" });
@@ -84,6 +94,16 @@ describe("the list of projects", () => {
 
     expect(await register(folder, { projectId: "00001" })).toMatchObject({ projectId: "00001" });
     expect(await ask("project:list-registered")).toMatchObject([{ projectId: "00001", path: folder }]);
+
+    // Another program still had a file of it open.
+    const series = join(root, "系列", "雨夜");
+    mkdirSync(dirname(series));
+    renameSync(folder, series);
+    write(folder, "备注.txt");
+    expect(await register(series, { projectId: "00001" })).toMatchObject({ projectId: "00001" });
+    const renamed = join(root, "长篇", "雨夜");
+    renameSync(dirname(series), dirname(renamed));
+    expect(await register(renamed, { projectId: "00001" })).toMatchObject({ projectId: "00001" });
   });
 
   it("writes its number into documents from before they had one", async () => {
@@ -117,11 +137,6 @@ describe("the list of projects", () => {
 });
 
 describe("a duplicate", () => {
-  const write = (folder: string, path: string) => {
-    mkdirSync(dirname(join(folder, path)), { recursive: true });
-    writeFileSync(join(folder, path), path);
-  };
-
   it("is a project of its own, without the history of the original", async () => {
     const source = await createProject("雨夜", { coverImage: join(root, "雨夜", "封面.png"), genre: "悬疑" });
     await ask("git:init", source);

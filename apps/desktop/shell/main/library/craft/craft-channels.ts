@@ -1,4 +1,4 @@
-import { errorMessage, isRecord, textsIn } from "@tessary/shared-contracts";
+import { errorMessage, isRecord, refuse, textsIn } from "@tessary/shared-contracts";
 import type { z } from "zod";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { Logger } from "../../ground/logging/process-logger";
@@ -124,5 +124,3 @@ function checked<Output>(channel: string, schema: z.ZodType<Output>, input: unkn
 }
 
 const firstFault = ({ issues: [issue] }: z.ZodError): string => issue?.message ?? "";
-
-const refuse = <Code extends string>(error: Code, message?: string) => ({ ok: false as const, error, message });

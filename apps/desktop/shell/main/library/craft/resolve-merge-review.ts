@@ -1,8 +1,9 @@
-import type {
-  CraftMergeReview,
-  CraftMergeReviewInput,
-  CraftMergeReviewReply,
-  CraftMergeReviewResolution,
+import {
+  type CraftMergeReview,
+  type CraftMergeReviewInput,
+  type CraftMergeReviewReply,
+  type CraftMergeReviewResolution,
+  refuse,
 } from "@tessary/shared-contracts";
 import { newCraftCard, newCraftTeaching } from "./cards/new-card";
 import type { Craft } from "./craft";
@@ -56,5 +57,3 @@ function cardActionFor(
   const card = newCraftCard({ ...newClaim, category, termId }, newCraftTeaching(newClaim, note), resolvedAt);
   return { kind: "independent", card };
 }
-
-const refuse = <Code extends string>(error: Code, message: string) => ({ ok: false as const, error, message });

@@ -11,7 +11,7 @@ import {
   deconReportKindSchema,
   errorMessage,
   isRecord,
-  type Refused,
+  refuse,
 } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import {
@@ -204,8 +204,6 @@ export function createDeconIpcHandlers(deconstruction: Deconstruction) {
     exportStyleDecon: (input: unknown) => exportStyleDecon(input, deconstruction),
   };
 }
-
-const refuse = <Code extends string>(error: Code, message: string): Refused<Code> => ({ ok: false, error, message });
 
 function textFieldsOf(input: unknown): { pass?: string; passStem?: string; unit?: string } {
   if (!isRecord(input)) return {};

@@ -51,5 +51,3 @@ export function createChannelLanes(
     return { ...lane, descriptor: { scope, projectDir } };
   };
 }
-
-export const refuse = <Code extends string>(error: Code, message?: string) => ({ ok: false as const, error, message });

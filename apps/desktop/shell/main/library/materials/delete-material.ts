@@ -1,11 +1,11 @@
 import { existsSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { errorMessage, type MaterialDeletionReply } from "@tessary/shared-contracts";
+import { errorMessage, type MaterialDeletionReply, refuse } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import { assertWithinProject } from "../../ground/path-safety/containment";
 import { keepFileBeforeLoss } from "../../workspace/local-history/local-history";
-import { coerceMaterialIdInput, type ResolveChannelLane, refuse } from "./channel-lane";
+import { coerceMaterialIdInput, type ResolveChannelLane } from "./channel-lane";
 import { materialSourcePath } from "./ingestion/source-path";
 import { historyRootOf, type Lane } from "./lane";
 import { derivedRelPathForMaterial, relInMaterialsOfSourcePath } from "./lanes";

@@ -9,9 +9,10 @@ import {
   type MaterialUpdateReply,
   materialProvenanceSchema,
   materialTierSchema,
+  refuse,
 } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
-import { coerceMaterialIdInput, refuse } from "./channel-lane";
+import { coerceMaterialIdInput } from "./channel-lane";
 import type { Materials } from "./materials";
 
 export interface EditMaterialNeeds {

@@ -6,12 +6,13 @@ import {
   type MaterialImportRejection,
   type MaterialImportReply,
   type MaterialImportResult,
+  refuse,
   textsIn,
 } from "@tessary/shared-contracts";
 import { copyWhole } from "../../ground/import-picked-files";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { ImportSources } from "../../workspace/project-files/import-sources";
-import { type ChannelLane, coerceScopeInput, type ResolveChannelLane, refuse } from "./channel-lane";
+import { type ChannelLane, coerceScopeInput, type ResolveChannelLane } from "./channel-lane";
 import { formatOf, MATERIAL_IMPORT_MAX_BATCH, MATERIAL_MAX_FILE_BYTES } from "./ingestion/source-path";
 import type { Materials } from "./materials";
 import { freeSourcePath, hasStemConflict, makeSourceFolder } from "./place-in-lane";

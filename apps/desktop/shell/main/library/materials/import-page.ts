@@ -7,6 +7,7 @@ import {
   isRecord,
   MATERIAL_ONLINE_CATEGORIES,
   type OnlineImportReply,
+  refuse,
 } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { keepBeforeLoss } from "../../workspace/local-history/local-history";
@@ -20,7 +21,7 @@ import {
   ONLINE_STEM_HASH_WIDTHS,
   onlineFileNameFor,
 } from "../research/online-sources/page-file-name";
-import { type ChannelLane, coerceScopeInput, filledText, type ResolveChannelLane, refuse } from "./channel-lane";
+import { type ChannelLane, coerceScopeInput, filledText, type ResolveChannelLane } from "./channel-lane";
 import { materialSourcePath } from "./ingestion/source-path";
 import { historyRootOf } from "./lane";
 import type { Materials } from "./materials";

@@ -5,12 +5,13 @@ import {
   type MaterialDetail,
   type MaterialReingestReply,
   type MaterialSummary,
+  refuse,
 } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createImportSources } from "../../workspace/project-files/import-sources";
 import type { Research } from "../research/research";
-import { coerceMaterialIdInput, coerceScopeInput, createChannelLanes, filledText, refuse } from "./channel-lane";
+import { coerceMaterialIdInput, coerceScopeInput, createChannelLanes, filledText } from "./channel-lane";
 import { createDeleteMaterial, type DeleteMaterialNeeds } from "./delete-material";
 import { createMaterialEdits } from "./edit-material";
 import { createImportFiles } from "./import-files";

@@ -372,7 +372,8 @@ describe("imports", () => {
 
 it("counts the characters of the work, of every chapter however many there are", async () => {
   for (let chapter = 0; chapter < 600; chapter++) write(`chapters/${chapter}.md`, "夜 雨\n");
-  for (const path of ["inbox/资料.md", ".brimel/a.md", "node_modules/a.md", "a.yaml"]) write(path, "资料");
+  for (const path of ["inbox/资料.md", "materials/名著.txt", ".brimel/a.md", "node_modules/a.md", "a.yaml"])
+    write(path, "资料");
   write("大纲.TXT", "  开端  ");
   expect(await ask("word-count", project)).toBe(1202);
   write("chapters/0.md", "夜雨声烦了");

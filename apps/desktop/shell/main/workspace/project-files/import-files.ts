@@ -56,6 +56,8 @@ export async function importFiles(needs: ImportNeeds, request: ImportRequest): P
       continue;
     }
     try {
+      // It may be moved while the author waits, and a copy would bring its old folder back.
+      assertProjectFolder(projectDir);
       const stats = statSync(source);
       if (stats.isFile() && stats.size > MAX_IMPORT_FILE_BYTES) {
         rejected.push(`${name} (超过 50MB 上限)`);

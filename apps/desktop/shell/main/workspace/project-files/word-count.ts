@@ -46,11 +46,11 @@ export function createWordCount() {
   };
 }
 
-/** Every text of the work, however many a folder holds. What the author dropped into the inbox is not theirs. */
+/** Every text of the work, however many a folder holds. What the author has brought in from others is not theirs. */
 function proseFiles(projectDir: string): string[] {
-  const inbox = join(projectDir, "inbox");
+  const notTheirs = ["inbox", "materials"].map((name) => join(projectDir, name));
   const visit = (folder: string, level: number): string[] => {
-    if (level > DEEPEST_LEVEL || folder === inbox) return [];
+    if (level > DEEPEST_LEVEL || notTheirs.includes(folder)) return [];
     return listableEntries(folder).flatMap((entry) => {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) return visit(path, level + 1);

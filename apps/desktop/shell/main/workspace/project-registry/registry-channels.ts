@@ -5,6 +5,8 @@ import type { Dialogs } from "@tessary/desktop-host";
 import { projectRegistrationInputSchema, type RegisteredProject } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { isSafePath } from "../../ground/path-safety/containment";
+import { isProjectRoot } from "../local-history/find-project-root";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import type { ProjectRepository } from "./project-repository";
 import { isRegisteredProject, toRegisteredProject } from "./verify-registration";
@@ -24,12 +26,16 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
   const { dialogs, allowedPaths, projectDocuments, projectRepository } = needs;
 
   /**
-   * A folder that was moved outside the application keeps its number. Where even the folder around the former one is
-   * missing, a disk is not connected, and the number belongs to the project on it.
+   * A project that was moved outside the application keeps its number, also when something else lies in its former folder
+   * by now. Where even the folder around that one is missing, a disk is not connected, and the number belongs to the
+   * project on it.
    */
   const letGoOfFormerFolder = (projectId: string) => {
     const registered = projectRepository.getProjectById(projectId);
-    if (!registered || existsSync(registered.path) || !existsSync(dirname(registered.path))) return;
+    if (!registered || isProjectRoot(registered.path)) return;
+    const { path } = registered;
+    // The projects root is no disk of its own: a folder in it was renamed together with the projects that it holds.
+    if (!existsSync(dirname(path)) && !isSafePath(allowedPaths.getProjectsRoot(), path)) return;
     projectRepository.archiveProject(registered.localFingerprint);
   };
 

@@ -16,6 +16,7 @@ import {
   errorMessage,
   isRecord,
   normalizeSettingMdContent,
+  refuse,
 } from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
 import { readOptionalText } from "../../../ground/optional-text";
@@ -92,9 +93,6 @@ export async function exportStyleDecon(input: unknown, needs: StyleExportNeeds):
     return refuse("operation-failed", message);
   }
 }
-
-type Refusal = Extract<DeconStyleExportReply, { ok: false }>;
-const refuse = (error: Refusal["error"], message: string): Refusal => ({ ok: false, error, message });
 
 /** Replaces the sections that the job has written. All others stay as they are and where they are. */
 export function mergeDeconStyleCard(
