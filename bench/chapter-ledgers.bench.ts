@@ -1,8 +1,7 @@
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import type { MergedMentionRow } from "@tessary/shared-contracts";
 import { openChapterLedgers } from "../tests/support/chapter-ledgers";
 import { sampleDocument } from "../tests/support/sample-project";
-import { measure, record } from "./measure";
+import { longestStep, measure, record } from "./measure";
 
 const CHAPTERS = 3_000;
 const SUBJECTS = 1_500;
@@ -44,13 +43,9 @@ database.transaction(() => {
 });
 
 /** Also tells how long everybody else had to wait at a time. */
-async function measureWithPauses(name: string, work: () => unknown, limitMs?: number): Promise<void> {
-  await work();
-  const blocked = monitorEventLoopDelay({ resolution: 1 });
-  blocked.enable();
-  await measure(name, work, limitMs === undefined ? {} : { limitMs });
-  blocked.disable();
-  record({ name: "  longest pause for everybody else", took: blocked.max / 1e6, limitMs: 50 });
+async function measureWithPauses(name: string, work: () => Promise<unknown>): Promise<void> {
+  await measure(name, work);
+  record({ name: "… its longest step", took: await longestStep(work), limitMs: 50 });
 }
 
 const last = episodeIds.at(-1) ?? "";

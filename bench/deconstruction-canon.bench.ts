@@ -38,15 +38,12 @@ records.transaction(() => {
     const span = { chapterIndex: index, charStart, charEnd: charStart + 60, paraStart, paraEnd: paraStart + 1 };
     // One hero is in every chapter, and each chapter has people of its own.
     const names = Array.from({ length: NAMED_IN_CHAPTER }, (_, at) => personAt(at && (index * 7 + at) % PEOPLE));
-    const facts = {
+    desk.storeFacts(index, {
       synopsis: "一章的概要",
       entities: names.map((name) => ({ name, type: "person" as const, span })),
       events: names.slice(0, 8).map((name) => ({ what: `${name}到了渡口`, span })),
       relationshipEdges: names.slice(1, 7).map((to) => ({ from: personAt(0), to, kind: "相识", span })),
-      foreshadowPlanted: [],
-      infoGap: [],
-    };
-    records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex: index, facts });
+    });
   }
 });
 const state = { jobId, pass: "p1c", unit: "all", outputRef: "entity:all", outputHash: derivedHash };
@@ -66,7 +63,7 @@ const run = async () => {
   if (status !== "done") throw new Error(message);
 };
 // The people are stored as a whole or not at all: 7 MB in one transaction.
-record({ name: `longest step of the canon of ${PEOPLE} people`, took: await longestStep(run), limitMs: 250 });
+record({ name: `longest step of the canon of ${PEOPLE} people`, took: await longestStep(run), limitMs: 150 });
 await measure("pass over the finished canon", run, { rounds: 3 });
 record({ name: "… its longest step", took: await longestStep(run), limitMs: 50 });
 

@@ -1,4 +1,4 @@
-import type { DeconArc, DeconChapterLabels, DeconFindings, DeconSpan } from "@tessary/shared-contracts";
+import type { DeconFindings, DeconSpan } from "@tessary/shared-contracts";
 import { insertCraftVector } from "../apps/desktop/shell/main/library/craft/craft-entries";
 import { runDeconP6 } from "../apps/desktop/shell/main/library/deconstruction/craft-cards/card-pass";
 import { openPass } from "../apps/desktop/shell/main/library/deconstruction/pass-frame/open-pass";
@@ -55,16 +55,7 @@ records.transaction(() => {
       charEnd,
       ...book.blocksOverlapping({ charStart, charEnd }),
     };
-    const labels: DeconChapterLabels = {
-      hooks: [],
-      transitions: [],
-      emotionalBeats: [],
-      plotPhase: null,
-      highlightSpans: [span, span],
-      expositionSpans: [],
-      arcBoundary: null,
-    };
-    records.upsertDeconProduct({ jobId, pass: "p3a", unit: `${index}`, payload: labels, updatedAt });
+    desk.storeLabels(index, { highlightSpans: [span, span] });
   }
   const none = { count: 0, min: 0, avg: 0, max: 0, sigma: 0 };
   const styleStats = { sentenceChars: none, paragraphChars: none, dialogueLineRatio: 0.3 };
@@ -79,14 +70,8 @@ records.transaction(() => {
   const byType = { hooksByType: {}, transitionsByType: {}, emotionalBeatsByType: {}, infoGapByType: {} };
   const statistics = { book: { ...counts, ...lengths, ...byType, foreshadowDensityPer10k: 0 }, arcs: [], styleStats };
   records.upsertDeconProduct({ jobId, pass: "p3b", unit: "stats", payload: statistics, updatedAt });
-  const arcs = Array.from({ length: ARCS }, (_, index): DeconArc => {
-    const [fromChapter = 0, next = 0] = [index, index + 1].map((at) => Math.floor((at * CHAPTERS) / ARCS));
-    const chapterCount = next - fromChapter;
-    return { index, title: null, fromChapter, toChapter: next - 1, chapterCount, charCount: 1, origin: "boundary" };
-  });
-  const audit = { source: "boundary", volumeBoundaries: [], candidatesTotal: 0, candidatesUsed: 0 };
-  const payload = { arcs, audit: { ...audit, arcsMerged: 0, arcsSplit: 0 } };
-  records.upsertDeconProduct({ jobId, pass: "p3b", unit: "arcs", payload, updatedAt });
+  const firstOfArc = (index: number) => Math.floor((index * CHAPTERS) / ARCS);
+  desk.storeArcs(Array.from({ length: ARCS }, (_, index) => [firstOfArc(index), firstOfArc(index + 1) - 1]));
 
   const step = Math.floor(book.blocks.length / FINDINGS);
   for (let at = 0; at < FINDINGS; at++) {

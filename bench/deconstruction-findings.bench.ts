@@ -1,4 +1,3 @@
-import type { DeconArc, DeconFacts } from "@tessary/shared-contracts";
 import { runDeconP4Craft } from "../apps/desktop/shell/main/library/deconstruction/findings/findings-pass";
 import { openPass } from "../apps/desktop/shell/main/library/deconstruction/pass-frame/open-pass";
 import { openDeconstructionDesk } from "../tests/support/deconstruction-desk";
@@ -11,14 +10,13 @@ const ARCS = 83;
 const novel = sampleNovel({ chapters: CHAPTERS, charactersPerChapter: 1700 });
 const desk = await openDeconstructionDesk({ novel, tier: "fine", dimensions: ["duizhao", "wenbi"] });
 const { jobId, records, deps } = desk;
-const { materialRef, derivedHash } = desk.job();
 const { book } = await openPass(jobId, deps, { pass: "p4", unreadable: "" });
 
 records.transaction(() => {
   for (const chapter of book.material.chapters) {
     const { index: chapterIndex, charStart, charEnd } = chapter;
     const span = { chapterIndex, charStart, charEnd, ...book.blocksOverlapping(chapter) };
-    const facts: DeconFacts = {
+    desk.storeFacts(chapterIndex, {
       synopsis: "他进了城，见到了师父。".repeat(10),
       // A few heroes, and a crowd that changes.
       entities: Array.from({ length: 40 }, (_, at) => {
@@ -26,21 +24,12 @@ records.transaction(() => {
         return { name, type: "person" as const, span };
       }),
       events: Array.from({ length: 15 }, (_, at) => ({ what: `他做了第${at}件事，然后走了`, span })),
-      relationshipEdges: [],
       foreshadowPlanted: [{ hint: "门后有人", span }],
-      infoGap: [],
-    };
-    records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts });
+    });
   }
 });
-const arcs = Array.from({ length: ARCS }, (_, index): DeconArc => {
-  const [fromChapter, next] = [index, index + 1].map((at) => Math.floor((at * CHAPTERS) / ARCS)) as [number, number];
-  const chapterCount = next - fromChapter;
-  return { index, title: null, fromChapter, toChapter: next - 1, chapterCount, charCount: 60_000, origin: "boundary" };
-});
-const counted = { candidatesTotal: 0, candidatesUsed: 0, arcsMerged: 0, arcsSplit: 0 };
-const payload = { arcs, audit: { source: "boundary", volumeBoundaries: [], ...counted } };
-records.upsertDeconProduct({ jobId, pass: "p3b", unit: "arcs", payload, updatedAt: "2031-01-01" });
+const firstOfArc = (index: number) => Math.floor((index * CHAPTERS) / ARCS);
+desk.storeArcs(Array.from({ length: ARCS }, (_, index) => [firstOfArc(index), firstOfArc(index + 1) - 1]));
 
 const findings = Array.from({ length: 8 }, () => ({
   insight: "先压后扬",

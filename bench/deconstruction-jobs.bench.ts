@@ -17,12 +17,10 @@ const facts = {
   entities: Array.from({ length: 25 }, (_, at) => ({ name: `人物${at}`, type: "person" as const, span })),
   events: Array.from({ length: 15 }, (_, at) => ({ what: `他做了第${at}件事，然后走了`, span, kernel: true })),
   relationshipEdges: Array.from({ length: 8 }, (_, at) => ({ from: `人物${at}`, to: "人物9", kind: "师徒", span })),
-  foreshadowPlanted: [],
-  infoGap: [],
 };
 records.transaction(() => {
   for (let chapterIndex = 0; chapterIndex < CHAPTERS; chapterIndex++) {
-    records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts });
+    desk.storeFacts(chapterIndex, facts);
   }
 });
 jobs.transitionDeconJob(jobId, "finish");

@@ -7,6 +7,7 @@ import { buildDeconEntityObservations } from "../apps/desktop/shell/main/library
 import { runDeconP1c } from "../apps/desktop/shell/main/library/deconstruction/first-passes/entity-pass";
 import { findNamesInText } from "../apps/desktop/shell/main/library/deconstruction/first-passes/merge-names";
 import { openDeconstructionDesk } from "../tests/support/deconstruction-desk";
+import { factsOf } from "../tests/support/deconstruction-products";
 import { sampleNovel } from "../tests/support/sample-project";
 import { longestStep, measure, record } from "./measure";
 
@@ -26,7 +27,7 @@ const factsWith = (names: number, chapterIndex: number) => {
   const met = Math.floor((chapterIndex * names) / CHAPTERS);
   const people = Array.from({ length: NAMES_IN_CHAPTER }, (_, at) => (at < 5 ? at : (met + at) % names));
   const entities = people.map((at) => ({ name: nameAt(at), type: "person" as const, span }));
-  return { synopsis: "他进了城。", entities, events: [], relationshipEdges: [], foreshadowPlanted: [], infoGap: [] };
+  return factsOf({ entities });
 };
 
 const textThreads = createTextThreads(join(import.meta.dirname, "text-thread.mjs"));
@@ -78,7 +79,7 @@ record({ name: "… its longest step", took: await longestStep(find), limitMs: L
 
 records.transaction(() => {
   for (let chapterIndex = 0; chapterIndex < CHAPTERS; chapterIndex++) {
-    records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts: factsWith(4400, chapterIndex) });
+    desk.storeFacts(chapterIndex, factsWith(4400, chapterIndex));
   }
 });
 desk.answer = () => "[]";

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { DECON_CRAFT_DIMENSION_IDS, type DeconChapterLabels } from "@tessary/shared-contracts";
+import { DECON_CRAFT_DIMENSION_IDS } from "@tessary/shared-contracts";
 import { createTextThreads } from "../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { runDeconP3b } from "../apps/desktop/shell/main/library/deconstruction/arcs/arc-pass";
 import { runDeconP5BookReading } from "../apps/desktop/shell/main/library/deconstruction/reports/book-reading";
@@ -21,7 +21,6 @@ const desk = await openDeconstructionDesk({
   textThreads,
 });
 const { jobId, records } = desk;
-const { materialRef, derivedHash } = desk.job();
 
 const times = <Item>(count: number, item: Item) => Array.from({ length: count }, () => item);
 records.transaction(() => {
@@ -29,7 +28,7 @@ records.transaction(() => {
     const paraStart = chapterIndex * 13;
     const span = { chapterIndex, charStart: chapterIndex * 1700, charEnd: chapterIndex * 1700 + 200, paraStart };
     const place = { ...span, paraEnd: paraStart + 1 };
-    const labels: DeconChapterLabels = {
+    desk.storeLabels(chapterIndex, {
       hooks: times(5, { type: "other", span: place }),
       transitions: times(3, { type: "other", span: place }),
       emotionalBeats: times(6, { beat: chapterIndex % 3 === 0 ? "上行" : "拉扯", span: place }),
@@ -37,15 +36,14 @@ records.transaction(() => {
       highlightSpans: times(3, place),
       expositionSpans: times(2, place),
       arcBoundary: chapterIndex % 36 === 7 ? { isCandidate: true, confidence: 0.8 } : null,
-    };
-    const facts = {
+    });
+    desk.storeFacts(chapterIndex, {
       synopsis: "他进了城，把铜秤压在账本上，等掌柜的先开口，等到灯油烧干也没有等到。",
       entities: times(25, { name: "柳四", type: "person" as const, span: place }),
       events: times(12, { what: "柳四进了城，见到了师父", span: place, kernel: chapterIndex % 9 === 0 }),
-      relationshipEdges: [],
       foreshadowPlanted: times(4, { hint: "钥匙压在碗底", span: place }),
       infoGap: times(6, { type: "悬疑未知" as const, span: place }),
-    };
+    });
     const findings = times(4, {
       insight: "用小事埋下大事，读者没有留意",
       elaboration: "钥匙头一次露面是压咸菜的，第二次压在账本上，两回都没有人多看。".repeat(2),
@@ -53,8 +51,6 @@ records.transaction(() => {
       craftHint: null,
     });
     const product = { jobId, unit: `ch:${chapterIndex}`, updatedAt: "2031-01-01" };
-    records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts });
-    records.upsertDeconProduct({ ...product, pass: "p3a", unit: String(chapterIndex), payload: labels });
     for (const pass of FINDING_PASSES) {
       records.upsertDeconProduct({ ...product, pass, payload: { findings, synthesis: "先压后放" } });
     }

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { DECON_HOOK_TYPES, type DeconChapterLabels } from "@tessary/shared-contracts";
+import { DECON_HOOK_TYPES } from "@tessary/shared-contracts";
 import { createTextThreads } from "../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { runDeconP3b } from "../apps/desktop/shell/main/library/deconstruction/arcs/arc-pass";
 import { segmentDeconArcs } from "../apps/desktop/shell/main/library/deconstruction/arcs/cut-arcs";
@@ -16,7 +16,6 @@ const textThreads = createTextThreads(join(import.meta.dirname, "text-thread.mjs
 const novel = sampleNovel({ chapters: CHAPTERS, charactersPerChapter: 1700 });
 const desk = await openDeconstructionDesk({ novel, textThreads });
 const { jobId, records } = desk;
-const { materialRef, derivedHash } = desk.job();
 
 desk.answer = ({ user }) => JSON.stringify(labelChapter(user));
 record({
@@ -29,7 +28,7 @@ const span = { chapterIndex: 0, charStart: 0, charEnd: 9, paraStart: 0, paraEnd:
 const times = <Item>(count: number, item: Item) => Array.from({ length: count }, () => item);
 records.transaction(() => {
   for (let chapterIndex = 0; chapterIndex < CHAPTERS; chapterIndex++) {
-    const labels: DeconChapterLabels = {
+    desk.storeLabels(chapterIndex, {
       hooks: times(10, { type: DECON_HOOK_TYPES[chapterIndex % 11] ?? "other", span }),
       transitions: times(5, { type: "other", span }),
       emotionalBeats: times(10, { beat: "拉扯", span }),
@@ -37,18 +36,14 @@ records.transaction(() => {
       highlightSpans: times(5, span),
       expositionSpans: times(5, span),
       arcBoundary: chapterIndex % 30 === 7 ? { isCandidate: true, confidence: 0.8 } : null,
-    };
-    const facts = {
+    });
+    desk.storeFacts(chapterIndex, {
       synopsis: "他进了城。",
       entities: times(25, { name: "柳四", type: "person" as const, span }),
       events: times(15, { what: "柳四进了城，见到了师父", span, kernel: chapterIndex % 9 === 0 }),
-      relationshipEdges: [],
       foreshadowPlanted: times(4, { hint: "钥匙压在碗底", span }),
       infoGap: times(6, { type: "悬疑未知" as const, span }),
-    };
-    const updatedAt = "2031-01-01";
-    records.upsertDeconProduct({ jobId, pass: "p3a", unit: String(chapterIndex), payload: labels, updatedAt });
-    records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts });
+    });
   }
 });
 const start = performance.now();

@@ -1,20 +1,13 @@
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join, resolve } from "node:path";
-import { pathToFileURL } from "node:url";
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { dump } from "js-yaml";
 import type { Locator } from "playwright-core";
-import { startBuiltApplication, temporaryHome } from "../tests/support/built-application";
 import { makeSampleProject } from "../tests/support/sample-project";
-import { record } from "./measure";
-
-const { default: buildWhatChanged } = await import(pathToFileURL(resolve("scripts/build/build-what-changed.mjs")).href);
-buildWhatChanged();
-const built = resolve("apps/desktop/dist");
-const home = temporaryHome();
+import { homeForProject, openInWindow } from "./page-work";
 
 // A saga of 3,000 chapters with 2,000 cards, whose hero has changed 20,000 times.
-const title = "雾江灯谱";
-const folder = join(home, "Documents", "Tessary", title);
+const project = homeForProject("雾江灯谱");
+const { home, folder } = project;
 const story = makeSampleProject({ folder, chapters: 3_000, charactersPerChapter: 100 });
 const asset_cards = Array.from({ length: 2_000 }, (_, at) => ({
   ...{ id: `card-${at}`, name: `船客${at}`, type: at % 4 === 0 ? "location" : "character" },
@@ -37,59 +30,11 @@ const patches = Array.from({ length: 20_000 }, (_, at) => ({
   ...{ axis: "physical", source: "derived", storyTime: Math.floor((at * 3) / 20), summary: "他换了一条船。" },
 }));
 
-const buildDir = join(home, "application");
-cpSync(join(built, "renderer"), join(buildDir, "renderer"), { recursive: true });
-mkdirSync(join(buildDir, "page-bridge"));
-const bridge = readFileSync(join(built, "page-bridge", "page-bridge.js"), "utf8")
-  .trim()
-  .replace(/;$/, "");
-writeFileSync(
-  join(buildDir, "page-bridge", "page-bridge.js"),
-  `(wire) => ({
-    ...(${bridge})(wire),
-    worldOverview: () => Promise.resolve(${JSON.stringify(overview)}),
-    worldSubjectDetail: () => Promise.resolve(${JSON.stringify({ patches })}),
-  })`,
+const { page, kill, measureWork } = await openInWindow(
+  project,
+  `worldOverview: () => Promise.resolve(${JSON.stringify(overview)}),
+   worldSubjectDetail: () => Promise.resolve(${JSON.stringify({ patches })}),`,
 );
-
-const { page, kill } = await startBuiltApplication({ home, buildDir });
-await page.evaluate(
-  async ([name = "", localFingerprint = ""]) => {
-    await window.brimelDesktop.ensureProjectRegistration({ name, type: "novel", localFingerprint });
-  },
-  [title, folder],
-);
-await page.reload();
-await page
-  .getByRole("button", { name: new RegExp(title) })
-  .first()
-  .click();
-await page.getByRole("contentinfo").waitFor();
-await page.getByText("3,000", { exact: true }).first().waitFor();
-
-// Processor time of the page alone: other programs do not count.
-const devTools = await page.context().newCDPSession(page);
-await devTools.send("Performance.setTimeDomain", { timeDomain: "threadTicks" });
-await devTools.send("Performance.enable");
-const worked = async () => {
-  const { metrics } = await devTools.send("Performance.getMetrics");
-  return (metrics.find(({ name }) => name === "TaskDuration")?.value ?? 0) * 1_000;
-};
-async function measureWork(name: string, limitMs: number, work: () => Promise<unknown>, steps = 1): Promise<void> {
-  await settled();
-  const before = await worked();
-  await work();
-  await settled();
-  record({ name, took: ((await worked()) - before) / steps, limitMs });
-}
-/** What was begun before must not count. */
-async function settled(): Promise<void> {
-  for (let last = -1, now = await worked(); now - last > 3; ) {
-    await page.waitForTimeout(100);
-    last = now;
-    now = await worked();
-  }
-}
 
 const STEPS = 20;
 /** To the middle of the list in which `row` lies, and from there on as a wheel does. */
@@ -112,7 +57,7 @@ async function measureScroll(name: string, row: Locator): Promise<void> {
       [steps, by],
     );
   const half = await list.evaluate((box) => box.scrollHeight / 2);
-  await measureWork(`${name}: to the middle`, 200, () => scroll(1, half));
+  await measureWork(`${name}: to the middle`, 100, () => scroll(1, half));
   const elements = await list.evaluate((box) => box.querySelectorAll("*").length);
   await measureWork(`${name}: a step among ${elements} elements`, 16, () => scroll(STEPS, 100), STEPS);
 }
@@ -129,7 +74,8 @@ await page.keyboard.press("Escape");
 await button("Codex").click();
 const card = page.getByRole("button", { name: /^船客\d/ });
 await card.first().waitFor();
-await measureWork("one of 2,000 cards chosen", 100, () => card.nth(5).click());
+const chosen = await card.nth(5).elementHandle();
+await measureWork("one of 2,000 cards chosen", 50, async () => chosen?.click());
 await measureScroll("cards", card);
 await page.getByPlaceholder("Search").last().focus();
 await measureWork("a key in the search for cards", 50, () => page.keyboard.type("9"));

@@ -40,10 +40,11 @@ export function record(measurement: Measurement): void {
 export async function longestStep(work: () => Promise<unknown>): Promise<number> {
   let longest = 0;
   let isDone = false;
+  let last = performance.now();
   const end = work().finally(() => {
     isDone = true;
   });
-  for (let last = performance.now(); !isDone; last = performance.now()) {
+  for (; !isDone; last = performance.now()) {
     await nextTurn();
     longest = Math.max(longest, performance.now() - last);
   }

@@ -8,6 +8,7 @@ import {
   type CommandLineAgentInTest,
   installCommandLineAgent,
 } from "../support/command-line-agent/install-agent";
+import { openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 
 let home: string;
@@ -113,13 +114,7 @@ test("once the author has agreed, the agent keeps its tools and its memory throu
   writeFileSync(join(ownFolder, "login.json"), "{}");
   await useAgentForDialogue();
   const { page } = application;
-  await page.evaluate(async (localFingerprint) => {
-    const api = window.brimelDesktop;
-    await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
-    await api.ensureProjectRegistration({ name: "雾江灯谱", type: "novel", localFingerprint });
-  }, folder);
-  await page.reload();
-  await page.getByRole("button", { name: "雾江灯谱" }).first().click();
+  await openProject(page, folder);
 
   const conversation = page.getByRole("log");
   const ask = async (content: string) => {

@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ModelServer, startModelServer } from "../support/model-server";
+import { createProject } from "../support/project-in-window";
 
 let home: string;
 let server: ModelServer;
@@ -31,14 +32,7 @@ models.0.enabled: true
   );
   application = await startBuiltApplication({ home });
   ({ page } = application);
-  await page.evaluate(async () => {
-    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
-    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
-  });
-  await page.reload();
-  await page.getByRole("button", { name: "新建项目" }).click();
-  await page.keyboard.type("雾港引灯人");
-  await page.keyboard.press("Enter");
+  await createProject(page, "雾港引灯人");
   await composer().waitFor();
 });
 afterEach(async () => {

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ScriptedReply, startModelServer } from "../support/model-server";
+import { createProject } from "../support/project-in-window";
 import { sampleNovel } from "../support/sample-project";
 import { storeModelKey } from "../support/stored-model-key";
 
@@ -37,14 +38,7 @@ test("a lecture becomes craft cards, which the author corrects, judges and trace
   const { page } = application;
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const field = (name: string) => page.getByRole("textbox", { name, exact: true });
-  await page.evaluate(async () => {
-    const api = window.brimelDesktop;
-    await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
-  });
-  await page.reload();
-  await press("新建项目");
-  await page.keyboard.type("长夜");
-  await page.keyboard.press("Enter");
+  await createProject(page, "长夜");
   await press("材料");
   const lecture = join(home, "写作课.txt");
   writeFileSync(lecture, [sampleNovel({ chapters: 2 }), ...CLAIMS].join("\n\n"));

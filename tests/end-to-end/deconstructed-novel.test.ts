@@ -30,35 +30,23 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-type Api = typeof window.brimelDesktop;
-/** What a page gets of the main process. */
-const ask = <Member extends keyof Api>(
-  member: Member,
-  ...args: Api[Member] extends (...args: infer Given) => unknown ? Given : never
-): Promise<Api[Member] extends (...args: never[]) => Promise<infer Reply> ? Reply : never> =>
-  application.page.evaluate(
-    ([name, given]) =>
-      (window.brimelDesktop as never as Record<string, (...args: unknown[]) => unknown>)[name]?.(...given),
-    [member, args] as [string, unknown[]],
-  ) as never;
-
 async function importNovel(text: string): Promise<string> {
   const file = join(home, "渡口.txt");
   writeFileSync(file, text);
-  const imported = await ask("importMaterials", { scope: "global", absolutePaths: [file] });
+  const imported = await application.ask("importMaterials", { scope: "global", absolutePaths: [file] });
   const materialId = imported.ok ? imported.imported[0]?.materialId : undefined;
   if (!materialId) throw new Error(JSON.stringify(imported));
   return materialId;
 }
 
 async function createJob(input: DeconCreateInput) {
-  const created = await ask("deconCreate", input);
+  const created = await application.ask("deconCreate", input);
   if (!created.ok) throw new Error(created.message);
   return created;
 }
 
 async function detailOf(jobId: string): Promise<DeconJobDetail> {
-  const detail = await ask("deconGet", { jobId });
+  const detail = await application.ask("deconGet", { jobId });
   if (!detail) throw new Error("The job is gone");
   return detail;
 }
@@ -71,7 +59,8 @@ async function reaches(jobId: string, status: DeconJobStatus): Promise<void> {
   await expect.poll(stand, PATIENCE).toBe(status);
 }
 
-const start = async (jobId: string) => expect(await ask("deconStart", { jobId })).toMatchObject({ ok: true });
+const start = async (jobId: string) =>
+  expect(await application.ask("deconStart", { jobId })).toMatchObject({ ok: true });
 const withoutSpace = (text: string) => text.replace(/\s/g, "");
 const questions = () => server.requests.filter(({ endpoint }) => endpoint === "chat");
 const labelsChapter = ({ prompt }: ReceivedRequest) => prompt.includes("expositionSpans");
@@ -83,14 +72,14 @@ test("the author checks a novel on its way through the passes, and pays for no f
   await start(jobId);
   await reaches(jobId, "paused");
   expect((await detailOf(jobId)).entities.length).toBeGreaterThan(0);
-  expect(await ask("deconApproveReview", { jobId, checkpoint: "dictionary" })).toMatchObject({ ok: true });
+  expect(await application.ask("deconApproveReview", { jobId, checkpoint: "dictionary" })).toMatchObject({ ok: true });
   await reaches(jobId, "paused");
 
   // The fourth chapter is out with the model when the process ends.
   server.answer((request): ScriptedReply | undefined =>
     questions().filter(labelsChapter).length < 4 ? analyst(request) : { connection: "silent" },
   );
-  expect(await ask("deconApproveReview", { jobId, checkpoint: "canon" })).toMatchObject({ ok: true });
+  expect(await application.ask("deconApproveReview", { jobId, checkpoint: "canon" })).toMatchObject({ ok: true });
   await expect.poll(() => questions().filter(labelsChapter).length, PATIENCE).toBe(4);
   await application.kill();
   server.answer(analyst);
@@ -102,9 +91,9 @@ test("the author checks a novel on its way through the passes, and pays for no f
   const repeated = asked.filter((prompt, at) => asked.indexOf(prompt) < at);
   expect(repeated).toEqual([questions().filter(labelsChapter)[3]?.prompt]);
 
-  expect(await ask("deconApproveReview", { jobId, checkpoint: "craft" })).toMatchObject({ ok: true });
+  expect(await application.ask("deconApproveReview", { jobId, checkpoint: "craft" })).toMatchObject({ ok: true });
   await reaches(jobId, "done");
-  const { report } = await ask("deconReports", { jobId, kind: "book_reading", unit: "all" });
+  const { report } = await application.ask("deconReports", { jobId, kind: "book_reading", unit: "all" });
   expect(report?.contentMd).toContain("#");
 
   const second = await createJob({ materialId, tier: "coarse" });
@@ -121,7 +110,7 @@ test("a novel leaves craft cards and a style card, and nothing of a text that wa
   mkdirSync(join(folder, "settings"), { recursive: true });
   writeFileSync(card, "# 我的风格\n\n## ⑤ 对话\n\n让人把话说半句。\n\n## 我的笔记\n\n少用形容词。\n");
   const registration = { name: "长夜", type: "novel", localFingerprint: folder } as const;
-  const { projectId } = await ask("ensureProjectRegistration", registration);
+  const { projectId } = await application.ask("ensureProjectRegistration", registration);
 
   const materialId = await importNovel(NOVEL.replace(/\n+/g, "\n"));
   const dimensions = ["fubi", "style"];
@@ -129,16 +118,16 @@ test("a novel leaves craft cards and a style card, and nothing of a text that wa
   await start(jobId);
   await reaches(jobId, "done");
 
-  const derived = (await ask("getMaterial", { materialId }))?.derivedAbsPath ?? "";
+  const derived = (await application.ask("getMaterial", { materialId }))?.derivedAbsPath ?? "";
   const text = readFileSync(derived, "utf8");
-  const cards = await ask("craftCardList", {});
+  const cards = await application.ask("craftCardList", {});
   expect(cards.length).toBeGreaterThan(0);
   for (const { cardId, status } of cards) {
     expect(status).toBe("pending_review");
-    const found = await ask("craftCardGet", { cardId });
+    const found = await application.ask("craftCardGet", { cardId });
     for (const { quote } of found?.teachings ?? []) expect(withoutSpace(text)).toContain(withoutSpace(quote));
   }
-  expect(await ask("deconExportStyle", { jobId, projectId })).toMatchObject({ ok: true });
+  expect(await application.ask("deconExportStyle", { jobId, projectId })).toMatchObject({ ok: true });
   expect(readFileSync(card, "utf8")).toContain("少用形容词。");
   const versions = join(folder, ".brimel/history/settings/style.md");
   expect(
@@ -157,14 +146,16 @@ test("a novel leaves craft cards and a style card, and nothing of a text that wa
   await expect.poll(() => questions().length, PATIENCE).toBe(1);
   writeFileSync(derived, text.replaceAll(hero, "顾长明先生"));
   expect((await detailOf(second.jobId)).freshReason).toBe("stale");
-  expect(await ask("deconConfirmRerun", { jobId: second.jobId })).toMatchObject({ ok: true });
+  expect(await application.ask("deconConfirmRerun", { jobId: second.jobId })).toMatchObject({ ok: true });
   expect(questions().length).toBe(1);
   await reaches(second.jobId, "done");
-  const { list } = await ask("deconReports", { jobId: second.jobId });
+  const { list } = await application.ask("deconReports", { jobId: second.jobId });
   const stored = JSON.stringify([
     await detailOf(second.jobId),
-    await ask("deconProducts", { jobId: second.jobId }),
-    await Promise.all(list.map(({ kind, unit }) => ask("deconReports", { jobId: second.jobId, kind, unit }))),
+    await application.ask("deconProducts", { jobId: second.jobId }),
+    await Promise.all(
+      list.map(({ kind, unit }) => application.ask("deconReports", { jobId: second.jobId, kind, unit })),
+    ),
   ]);
   expect(stored).toContain("顾长明先生");
   expect(stored).not.toContain(hero);

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ReceivedRequest, type ScriptedReply, startModelServer } from "../support/model-server";
 import { novelAnalyst } from "../support/novel-analyst";
+import { createProject } from "../support/project-in-window";
 import { sampleNovel } from "../support/sample-project";
 import { storeModelKey } from "../support/stored-model-key";
 
@@ -34,16 +35,9 @@ test("the author has a novel taken apart, watches, judges and pays, and takes it
   };
   const application = await start();
   let { page } = application;
-  await page.evaluate(async () => {
-    const api = window.brimelDesktop;
-    await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
-  });
-  await page.reload();
   const press = (name: string | RegExp) => page.getByRole("button", { name, exact: true }).click();
   const see = (text: string) => page.getByRole("main").getByText(text).first().waitFor();
-  await press("新建项目");
-  await page.keyboard.type("长夜");
-  await page.keyboard.press("Enter");
+  await createProject(page, "长夜");
   await press("拆书");
   const novel = join(home, "渡口.txt");
   writeFileSync(novel, sampleNovel({ chapters: 6, charactersPerChapter: 700 }));

@@ -1,11 +1,12 @@
-import { readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { DEFAULT_TESSARY_PROMPT } from "../../packages/desktop-agent/src/runtime/default-prompt";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
 import { ACCEPTED, type ChapterRoles, PLAN_PASSES, playChapterRoles } from "../support/chapter-roles";
 import { type ModelServer, type ScriptedReply, startModelServer } from "../support/model-server";
+import { openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 import { useShippedPrompts } from "../support/shipped-prompts";
 import { storeModelKey } from "../support/stored-model-key";
@@ -42,13 +43,7 @@ beforeEach(async () => {
   storeModelKey(home, server);
   application = await startBuiltApplication({ home });
   ({ page } = application);
-  await page.evaluate(async (localFingerprint) => {
-    const api = window.brimelDesktop;
-    await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
-    await api.ensureProjectRegistration({ name: "雾江灯谱", type: "novel", localFingerprint });
-  }, folder);
-  await page.reload();
-  await page.getByRole("button", { name: "雾江灯谱" }).first().click();
+  await openProject(page, folder);
 });
 afterEach(async () => {
   await application.kill();
@@ -56,13 +51,18 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-test("the author's corrections of a finished draft outlast other pages and a dead provider, and are what is stored", async () => {
+async function reviewDraft(): Promise<Locator> {
   const composer = page.getByPlaceholder("向 Agent 提问");
   await composer.fill("写最后一章。");
   await composer.press("Enter");
   await page.getByRole("button", { name: "到写作页处理" }).click();
   const draft = page.getByRole("region", { name: "终稿审阅" }).locator("[contenteditable=true]");
   await draft.click();
+  return draft;
+}
+
+test("the author's corrections of a finished draft outlast other pages and a dead provider, and are what is stored", async () => {
+  const draft = await reviewDraft();
   await page.keyboard.type("雾先散了。");
 
   await page.getByRole("button", { name: "收起审阅" }).click();
@@ -83,4 +83,22 @@ test("the author's corrections of a finished draft outlast other pages and a dea
   await expect.poll(() => readFileSync(manuscript, "utf8")).toContain("雾先散了。");
   await page.getByRole("button", { name: "打开稿件 →" }).click();
   await page.getByRole("main").getByText("雾先散了。").waitFor();
+});
+
+test("a crash takes no corrections of a draft: they wait for the author at the next start", async () => {
+  const draft = await reviewDraft();
+  await page.keyboard.type("雾先散了。");
+  const corrected = await draft.textContent();
+  const waiting = join(home, "Documents", "Tessary", "雾江灯谱", ".brimel", "chapter-candidates");
+  const kept = () => readdirSync(waiting).map((name) => readFileSync(join(waiting, name), "utf8"));
+  await expect.poll(() => existsSync(waiting) && kept()).toEqual([expect.stringContaining("雾先散了。")]);
+  await application.kill();
+
+  application = await startBuiltApplication({ home });
+  ({ page } = application);
+  await page.getByRole("button", { name: "写作", exact: true }).click();
+  await page.getByText("雾先散了。").first().waitFor();
+  await page.getByRole("button", { name: "应用选中" }).first().click();
+  await expect.poll(() => readFileSync(manuscript, "utf8").replace(/\s/g, "")).toContain(corrected?.replace(/\s/g, ""));
+  await expect.poll(() => readdirSync(waiting)).toEqual([]);
 });

@@ -3,21 +3,15 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication } from "../support/built-application";
 import { startModelServer } from "../support/model-server";
+import { createProject } from "../support/project-in-window";
 
 test("each step of an author's first hour leads to the next, and the keyboard is there already", async () => {
   const server = await startModelServer({ models: ["writer-large"] });
   onTestFinished(server.close);
   const { page, home, kill } = await startBuiltApplication();
   onTestFinished(kill);
-  await page.evaluate(async () => {
-    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
-    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
-  });
-  await page.reload();
   const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
-  await press("新建项目");
-  await page.keyboard.type("雾港引灯人");
-  await page.keyboard.press("Enter");
+  await createProject(page, "雾港引灯人");
 
   await press("我想到一个人物");
   await page.getByRole("alert").getByText("还没有模型").waitFor();

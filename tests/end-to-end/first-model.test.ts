@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ModelServer, startModelServer } from "../support/model-server";
+import { speakChinese } from "../support/project-in-window";
 
 let home: string;
 let server: ModelServer;
@@ -20,11 +21,7 @@ afterEach(async () => {
 
 test("an author with nothing but an address and a key gets an answer, past a refused save", async () => {
   const { page } = application;
-  await page.evaluate(async () => {
-    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
-    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
-  });
-  await page.reload();
+  await speakChinese(page);
   await page.getByRole("button", { name: "视图", exact: true }).click();
   await page.getByRole("menuitem", { name: "设置" }).click();
   const settings = page.getByRole("dialog", { name: "设置" });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
+import { createProject } from "../support/project-in-window";
 
 const page = (window: Page, name: string) =>
   window.getByRole("navigation", { name: "Main Navigation" }).getByRole("button", { name });
@@ -13,14 +14,7 @@ test("a work that is begun in the window comes up again at the next start, as it
 
   const first = await startBuiltApplication({ home });
   onTestFinished(first.kill);
-  await first.page.evaluate(async () => {
-    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
-    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
-  });
-  await first.page.reload();
-  await first.page.getByRole("button", { name: "新建项目" }).click();
-  await first.page.keyboard.type("雾港引灯人");
-  await first.page.keyboard.press("Enter");
+  await createProject(first.page, "雾港引灯人");
   await page(first.page, "大纲").click();
   expect(existsSync(join(home, "Documents", "Tessary", "雾港引灯人", "project.yaml"))).toBe(true);
 

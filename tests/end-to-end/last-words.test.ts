@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
+import { createProject } from "../support/project-in-window";
 
 const closeWindow = (page: Page) => page.evaluate(() => window.brimelDesktop.close()).catch(() => undefined);
 const editor = (page: Page) => page.getByRole("textbox", { name: "001.md" });
@@ -12,14 +13,7 @@ test("what was typed last is on the disk after the window closes, and a save tha
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   const first = await startBuiltApplication({ home });
   onTestFinished(first.kill);
-  await first.page.evaluate(async () => {
-    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
-    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
-  });
-  await first.page.reload();
-  await first.page.getByRole("button", { name: "新建项目" }).click();
-  await first.page.keyboard.type("长夜");
-  await first.page.keyboard.press("Enter");
+  await createProject(first.page, "长夜");
   await first.page.getByText("overview").waitFor();
   const folder = join(home, "Documents", "Tessary", "长夜");
   const chapter = join(folder, "chapters", "001.md");

@@ -1,11 +1,13 @@
 import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { ProjectDocument } from "@tessary/shared-contracts";
 import { load } from "js-yaml";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
 import { startModelServer } from "../support/model-server";
+import { openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 import { storeModelKey } from "../support/stored-model-key";
 
@@ -39,16 +41,7 @@ test("author and leader write into a long work at once; a version, another proje
   const first = await startBuiltApplication({ home });
   onTestFinished(first.kill);
   const { page } = first;
-  await page.evaluate(
-    async ([name = "", localFingerprint = ""]) => {
-      const api = window.brimelDesktop;
-      await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
-      await api.ensureProjectRegistration({ name, type: "novel", localFingerprint });
-    },
-    [TITLE, folder],
-  );
-  await page.reload();
-  await openWork(page);
+  await openProject(page, folder);
 
   await page.getByRole("combobox", { name: "执行权限" }).click();
   await page.getByRole("option", { name: "全权" }).click();
@@ -92,6 +85,9 @@ test("author and leader write into a long work at once; a version, another proje
   await page.getByRole("button", { name: "文件", exact: true }).click();
   await page.getByRole("menuitem", { name: "返回项目列表" }).click();
   await openWork(page);
+  await editor(page, ofAuthor).waitFor();
+  // Which project is open reaches the disk within a second.
+  await delay(1500);
   await first.kill();
 
   const second = await startBuiltApplication({ home });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
 import { startPageServer } from "../support/page-server";
+import { createProject } from "../support/project-in-window";
 import { sampleNovel } from "../support/sample-project";
 
 const WIKI_PAGE = `<!doctype html><title>灯塔 - 海事百科</title><article><h1>灯塔</h1><p>${"灯塔为夜里的船指路。".repeat(20)}</p></article>`;
@@ -21,7 +22,6 @@ test("the author keeps reference texts: from files and the web, with corrected c
   const { page } = application;
   await page.evaluate(async (origin) => {
     const api = window.brimelDesktop;
-    await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
     const { net, docParser } = await api.loadResearchConfig();
     const site = { id: "sea", name: "海事百科", apiBaseUrl: origin, searchKind: "fulltext" } as const;
     await api.saveResearchConfig({
@@ -30,13 +30,10 @@ test("the author keeps reference texts: from files and the web, with corrected c
       search: { searxngLocalhostProbe: false, wikiSitesOverrides: [site] },
     });
   }, wiki.origin);
-  await page.reload();
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const row = (name: string) => page.getByRole("article", { name, exact: true });
   const act = (name: string, action: string) => row(name).getByRole("button", { name: action, exact: true }).click();
-  await press("新建项目");
-  await page.keyboard.type("长夜");
-  await page.keyboard.press("Enter");
+  await createProject(page, "长夜");
   await press("材料");
 
   const files = {

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ModelServer, startModelServer } from "../support/model-server";
 import { plainPicture } from "../support/model-server/plain-picture";
+import { createProject } from "../support/project-in-window";
 import { storeModelKey } from "../support/stored-model-key";
 
 let home: string;
@@ -24,15 +25,8 @@ afterEach(async () => {
 
 test("a picture is generated, masked, cropped and kept, and the library shows what is dropped on it", async () => {
   const { page } = application;
-  await page.evaluate(async () => {
-    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
-    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
-  });
-  await page.reload();
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  await press("新建项目");
-  await page.keyboard.type("雾港引灯人");
-  await page.keyboard.press("Enter");
+  await createProject(page, "雾港引灯人");
   await press("生图");
   await page.getByRole("textbox", { name: "描述你想要的画面" }).fill("雾港的灯塔");
   await press("生成图像");

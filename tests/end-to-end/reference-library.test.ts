@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { AgentStreamEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
@@ -7,6 +7,7 @@ import { pdfFile } from "../support/document-files";
 import { type ModelServer, type ScriptedReply, startModelServer } from "../support/model-server";
 import { startPageServer } from "../support/page-server";
 import { makeSampleProject, sampleNovel } from "../support/sample-project";
+import { storeModelKey } from "../support/stored-model-key";
 
 const PATIENCE = { timeout: 30_000 };
 
@@ -20,7 +21,7 @@ beforeEach(async () => {
   folder = join(home, "Documents", "Tessary", "长夜");
   makeSampleProject({ folder, chapters: 3 });
   server = await startModelServer({ dimensions: 1024 });
-  storeModels();
+  storeModelKey(home, server, "writer", "embedder", "another");
   application = await startBuiltApplication({ home });
 });
 afterEach(async () => {
@@ -28,34 +29,6 @@ afterEach(async () => {
   await server.close();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
-
-/** With the credential in the clear, as an early version left it: it serves where the system keeps none. */
-function storeModels(): void {
-  const file = join(home, ".brimel", "model", "keys", "key_001.yaml");
-  const models = [
-    ["writer", "text"],
-    ["embedder", "embedding"],
-    ["another", "embedding"],
-  ].flatMap(([id, capability], at) => [
-    `models.${at}.id: ${id}`,
-    `models.${at}.capability: ${capability}`,
-    `models.${at}.enabled: true`,
-  ]);
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, ["id: key_001", `baseUrl: ${server.address}`, "apiKey: sk-clear", ...models, ""].join("\n"));
-}
-
-type Api = typeof window.brimelDesktop;
-/** What a page gets of the main process. */
-const ask = <Member extends keyof Api>(
-  member: Member,
-  ...args: Api[Member] extends (...args: infer Given) => unknown ? Given : never
-): Promise<Api[Member] extends (...args: never[]) => Promise<infer Reply> ? Reply : never> =>
-  application.page.evaluate(
-    ([name, given]) =>
-      (window.brimelDesktop as never as Record<string, (...args: unknown[]) => unknown>)[name]?.(...given),
-    [member, args] as [string, unknown[]],
-  ) as never;
 
 /** What the leader reads when it calls the tool. */
 async function leaderFinds(name: string, input: object): Promise<string> {
@@ -88,12 +61,12 @@ test("materials stay as the author corrects them, follow their sources, and are 
   const web = await startPageServer(pages);
   onTestFinished(web.close);
   const registration = { name: "长夜", type: "novel", localFingerprint: folder } as const;
-  const { projectId } = await ask("ensureProjectRegistration", registration);
-  await ask("watchProject", folder);
+  const { projectId } = await application.ask("ensureProjectRegistration", registration);
+  await application.ask("watchProject", folder);
   const lane = { scope: "project", projectId } as const;
   const find = (query: string) => leaderFinds("query_story", { query, k: 1 });
   const chaptersOf = async (name: string) =>
-    (await ask("listMaterials", lane)).find((material) => material.name === name)?.chapterCount;
+    (await application.ask("listMaterials", lane)).find((material) => material.name === name)?.chapterCount;
 
   const novel = sampleNovel({ seed: 3, chapters: 8, charactersPerChapter: 900 });
   const files = {
@@ -104,17 +77,17 @@ test("materials stay as the author corrects them, follow their sources, and are 
   for (const [name, content] of Object.entries(files)) writeFileSync(join(home, name), content);
   server.answer(({ endpoint }) => (endpoint === "chat" ? "大家好，今天讲伏笔。" : undefined));
   const absolutePaths = Object.keys(files).map((name) => join(home, name));
-  const imported = await ask("importMaterials", { ...lane, absolutePaths });
+  const imported = await application.ask("importMaterials", { ...lane, absolutePaths });
   expect(imported).toMatchObject({ ok: true, imported: [{}, {}, {}], rejected: [], failed: [] });
 
   const url = `${web.origin}/talk`;
-  const importPage = () => ask("importOnlineMaterial", { ...lane, url, category: "author-interview" });
+  const importPage = () => application.ask("importOnlineMaterial", { ...lane, url, category: "author-interview" });
   expect(await importPage()).toMatchObject({ ok: false, error: "fetch-failed" });
   expect(web.visits).toEqual([]);
   // What the author has configured may lie on this computer.
-  const { net, docParser } = await ask("loadResearchConfig");
+  const { net, docParser } = await application.ask("loadResearchConfig");
   const search = { searxngLocalhostProbe: false, searxngUrls: [web.origin] };
-  await ask("saveResearchConfig", { net, docParser, search });
+  await application.ask("saveResearchConfig", { net, docParser, search });
   const online = await importPage();
   if (!online.ok) throw new Error(online.message);
   expect(await find("老船工把铜哨埋在柳树底下")).toContain("## 渡口·第 9 章 (material)");
@@ -123,19 +96,20 @@ test("materials stay as the author corrects them, follow their sources, and are 
   expect(await find("开头要让人坐立不安")).toContain("## 访谈·");
 
   // The author corrects a sentence and sets a chapter mark.
-  const materialId = (await ask("listMaterials", lane)).find(({ name }) => name === "渡口")?.materialId ?? "";
-  const derived = (await ask("getMaterial", { materialId }))?.derivedAbsPath ?? "";
+  const materialId =
+    (await application.ask("listMaterials", lane)).find(({ name }) => name === "渡口")?.materialId ?? "";
+  const derived = (await application.ask("getMaterial", { materialId }))?.derivedAbsPath ?? "";
   const corrected = readFileSync(derived, "utf8").replace(
     "老船工把铜哨埋在柳树底下。",
     "老船工把银哨埋在槐树底下。\n\n<!-- mat-chapter -->\n\n水退了。",
   );
-  await ask("writeFile", derived, corrected);
+  await application.ask("writeFile", derived, corrected);
   await expect.poll(() => chaptersOf("渡口"), PATIENCE).toBe(10);
   expect(await find("老船工把银哨埋在槐树底下")).toContain("银哨");
-  expect(await ask("reingestMaterial", { materialId })).toMatchObject({ ok: true });
+  expect(await application.ask("reingestMaterial", { materialId })).toMatchObject({ ok: true });
   expect(readFileSync(derived, "utf8")).toBe(corrected);
 
-  const copy = await ask("duplicateProject", folder, "副本");
+  const copy = await application.ask("duplicateProject", folder, "副本");
   if (!copy.ok) throw new Error(copy.error);
   writeFileSync(join(folder, "materials", "渡口.txt"), `${novel}\n第九章 归人\n老船工把木哨丢进了江心。\n`);
   await expect.poll(() => chaptersOf("渡口"), PATIENCE).toBe(9);
@@ -150,7 +124,7 @@ test("materials stay as the author corrects them, follow their sources, and are 
   expect(versionsOf(online.sourcePath.slice("materials/".length))).toContain(remarked);
   expect(await find("开头只要一盏灯")).toContain("一盏灯");
 
-  expect(await ask("deleteMaterial", { materialId })).toMatchObject({
+  expect(await application.ask("deleteMaterial", { materialId })).toMatchObject({
     removedSourceFile: true,
     removedDerivedFile: true,
   });
@@ -158,8 +132,8 @@ test("materials stay as the author corrects them, follow their sources, and are 
   expect(await find("老船工把木哨丢进了江心")).not.toContain("木哨");
 
   const { path, projectId: copyId } = copy.project;
-  await ask("watchProject", path);
-  const listCopy = () => ask("listMaterials", { scope: "project", projectId: copyId });
+  await application.ask("watchProject", path);
+  const listCopy = () => application.ask("listMaterials", { scope: "project", projectId: copyId });
   await expect.poll(async () => (await listCopy()).length, PATIENCE).toBe(4);
   const kept = { name: "访谈", medium: "interview" };
   expect(await listCopy()).toEqual(expect.arrayContaining([expect.objectContaining(kept)]));
@@ -171,7 +145,7 @@ test("a lecture becomes craft cards, and the leader finds the verified one alone
   const said = [rule, rule.replace("主角", "配角"), "每个人物都要有自己的口头禅。"];
   const lecture = join(home, "写作课.txt");
   writeFileSync(lecture, said.join("\n\n"));
-  const imported = await ask("importMaterials", { scope: "global", absolutePaths: [lecture] });
+  const imported = await application.ask("importMaterials", { scope: "global", absolutePaths: [lecture] });
   const materialIds = imported.ok ? imported.imported.flatMap(({ materialId }) => materialId ?? []) : [];
   server.answer(({ endpoint, prompt }) => {
     if (endpoint !== "chat") return undefined;
@@ -186,15 +160,15 @@ test("a lecture becomes craft cards, and the leader finds the verified one alone
     }));
     return JSON.stringify(claims);
   });
-  expect(await ask("craftDistillRun", { materialIds })).toMatchObject({ queued: materialIds });
-  const ledger = async () => (await ask("craftDistillStatus", { materialIds }))[0];
+  expect(await application.ask("craftDistillRun", { materialIds })).toMatchObject({ queued: materialIds });
+  const ledger = async () => (await application.ask("craftDistillStatus", { materialIds }))[0];
   await expect.poll(ledger, PATIENCE).toMatchObject({ status: "done", stats: { newCards: 2, mergeReviews: 1 } });
 
-  const [review] = await ask("craftMergeReviewList", {});
+  const [review] = await application.ask("craftMergeReviewList", {});
   if (!review) throw new Error("Nothing waits for the author");
   const { reviewId, existingCardId: cardId } = review;
-  expect(await ask("craftMergeReviewResolve", { reviewId, action: "merge" })).toMatchObject({ ok: true });
-  expect(await ask("craftCardReview", { cardId, action: "verify" })).toMatchObject({ ok: true });
+  expect(await application.ask("craftMergeReviewResolve", { reviewId, action: "merge" })).toMatchObject({ ok: true });
+  expect(await application.ask("craftCardReview", { cardId, action: "verify" })).toMatchObject({ ok: true });
   const cardsFound = async () => {
     const found = await leaderFinds("query_craft", { query: `${rule} 口头禅` });
     return found.split("\n\n").filter((block) => block.includes("主张："));
@@ -212,7 +186,7 @@ test("a lecture becomes craft cards, and the leader finds the verified one alone
   await application.close();
 
   server.requests.length = 0;
-  storeModels();
+  storeModelKey(home, server, "writer", "embedder", "another");
   application = await startBuiltApplication({ home });
   await expect.poll(() => application.log(), PATIENCE).toContain("material watcher (global) started");
   expect(server.requests).toEqual([]);

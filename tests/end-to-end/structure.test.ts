@@ -5,6 +5,7 @@ import { dump, load } from "js-yaml";
 import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication } from "../support/built-application";
+import { openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 
 const TITLE = "雾江灯谱";
@@ -22,16 +23,7 @@ async function openStructurePage(fields: object = {}) {
   const { episode_outlines: episodes = [] } = storedPlan();
   const idAt = (index: number) => episodes.find((episode) => episode.index === index)?.id;
 
-  await page.evaluate(
-    async ([name = "", localFingerprint = ""]) => {
-      const api = window.brimelDesktop;
-      await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
-      await api.ensureProjectRegistration({ name, type: "novel", localFingerprint });
-    },
-    [TITLE, folder],
-  );
-  await page.reload();
-  await page.getByText(TITLE).first().click();
+  await openProject(page, folder);
   await page.getByRole("button", { name: "结构" }).click();
   const stored = (sceneId: string | null) => storedPlan().scene_graph?.nodes.find(({ id }) => id === sceneId);
   return { page, idAt, storedScene: stored };
@@ -102,6 +94,16 @@ test("scenes are moved, stretched and written beside the plan, and the project h
   await page.keyboard.press("Escape");
   await expect.poll(() => popover.count()).toBe(0);
   expect(storedScene("S-3")).toBeDefined();
+});
+
+test("the wheel zooms around the scene under the pointer", async () => {
+  const { page } = await openStructurePage({ scene_graph: PLAN });
+  const card = page.locator('.scene-card[data-node-id="S-2"]');
+  await card.hover();
+  await page.keyboard.down("Control");
+  for (const turn of [-60, -60, -60, 100]) await page.mouse.wheel(0, turn);
+  await expect.poll(() => page.getByText("117%", { exact: true }).count()).toBe(1);
+  expect(await card.evaluate((element) => element.matches(":hover"))).toBe(true);
 });
 
 /** As a hand does it: the window's own drag and drop begins after a few pixels. */

@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
+import { openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 
 test("after a day of work every file holds what was typed there, and is otherwise the same to the byte", async () => {
@@ -21,16 +22,7 @@ test("after a day of work every file holds what was typed there, and is otherwis
 
   const { page, kill, exited } = await startBuiltApplication({ home });
   onTestFinished(kill);
-  await page.evaluate(async (localFingerprint) => {
-    const api = window.brimelDesktop;
-    await api.saveUserPreferences({ ...(await api.loadUserPreferences()), locale: "zh-CN" });
-    await api.ensureProjectRegistration({ name: "雾江灯谱", type: "novel", localFingerprint });
-  }, folder);
-  await page.reload();
-  await page
-    .getByRole("button", { name: /雾江灯谱/ })
-    .first()
-    .click();
+  await openProject(page, folder);
   await page.getByRole("contentinfo").waitFor();
 
   await write(page, plain, "灯亮了。");

@@ -4,6 +4,7 @@ import fc from "fast-check";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication } from "../support/built-application";
+import { createProject } from "../support/project-in-window";
 
 const FILES = {
   "001.md": "---\norder: 1\n---\n\n# 潮信\n\n　　他走了。\n　　门开着。\n\n_她_没有回头。\n",
@@ -17,14 +18,7 @@ async function openProject(files: Record<string, string>) {
   const application = await startBuiltApplication();
   onTestFinished(application.kill);
   const { page, home } = application;
-  await page.evaluate(async () => {
-    const { loadUserPreferences, saveUserPreferences } = window.brimelDesktop;
-    await saveUserPreferences({ ...(await loadUserPreferences()), locale: "zh-CN" });
-  });
-  await page.reload();
-  await page.getByRole("button", { name: "新建项目" }).click();
-  await page.keyboard.type("长夜");
-  await page.keyboard.press("Enter");
+  await createProject(page, "长夜");
   await page.getByRole("button", { name: "资源管理器" }).waitFor();
   const folder = join(home, "Documents", "Tessary", "长夜", "chapters");
   mkdirSync(folder, { recursive: true });

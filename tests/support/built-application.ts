@@ -18,9 +18,16 @@ export interface ApplicationSettings {
   buildDir?: string;
 }
 
+type Api = typeof window.brimelDesktop;
+
 export interface RunningApplication {
   /** The application's own window. */
   page: Page;
+  /** What the window's page gets of the main process. */
+  ask<Member extends keyof Api>(
+    member: Member,
+    ...args: Api[Member] extends (...args: infer Given) => unknown ? Given : never
+  ): Promise<Api[Member] extends (...args: never[]) => Promise<infer Reply> ? Reply : never>;
   /** Drives the window anew after its page or its browser has crashed. */
   connect(): Promise<Page>;
   home: string;
@@ -85,6 +92,12 @@ export async function startBuiltApplication(settings: ApplicationSettings = {}):
   };
   return {
     page,
+    ask: (member, ...args) =>
+      page.evaluate(
+        ([name, given]) =>
+          (window.brimelDesktop as never as Record<string, (...args: unknown[]) => unknown>)[name]?.(...given),
+        [member, args] as [string, unknown[]],
+      ) as never,
     home,
     process: mainProcess,
     exited,

@@ -1,4 +1,10 @@
-import type { DeconCreateInput, DeconProgressEvent, DeconTier } from "@tessary/shared-contracts";
+import type {
+  DeconChapterLabels,
+  DeconCreateInput,
+  DeconFacts,
+  DeconProgressEvent,
+  DeconTier,
+} from "@tessary/shared-contracts";
 import type { TextThreads } from "../../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { createDeconJobs } from "../../apps/desktop/shell/main/library/deconstruction/jobs/deconstruction-jobs";
 import { createRunningPipelines } from "../../apps/desktop/shell/main/library/deconstruction/jobs/running-pipelines";
@@ -12,6 +18,7 @@ import {
   type PassServices,
 } from "../../apps/desktop/shell/main/library/deconstruction/pass-frame/pass-deps";
 import { createDeconRecords } from "../../apps/desktop/shell/main/library/deconstruction/records/deconstruction-records";
+import { type ArcRange, arcsOf, factsOf, labelsOf } from "./deconstruction-products";
 import { openMaterialLibrary } from "./material-library";
 import { sampleNovel } from "./sample-project";
 import { textThreadsInPlace } from "./text-threads-in-place";
@@ -88,6 +95,16 @@ export async function openDeconstructionDesk({
   const newDeps = () =>
     createPassDeps(services, { notify: (event) => void events.push(event), isCancelled: () => desk.isCancelled });
 
+  const job = () => {
+    const found = records.getDeconJob(jobId);
+    if (!found) throw new Error("The job is gone");
+    return found;
+  };
+  const storeProduct = (pass: string, unit: string, payload: unknown) => {
+    const isStored = records.upsertDeconProduct({ jobId, pass, unit, payload, updatedAt: "2031-01-01" });
+    if (!isStored) throw new Error(`The product of ${pass} was refused`);
+  };
+
   return Object.assign(desk, {
     library,
     materialId,
@@ -105,10 +122,20 @@ export async function openDeconstructionDesk({
     events,
     logged: library.logged,
     /** The job as it stands now. */
-    job() {
-      const job = records.getDeconJob(jobId);
-      if (!job) throw new Error("The job is gone");
-      return job;
+    job,
+    /** What earlier passes would have stored: a chapter's facts and labels, and the arcs of the book. */
+    storeFacts(chapterIndex: number, found: Partial<DeconFacts> = {}) {
+      const { materialRef, derivedHash } = job();
+      records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts: factsOf(found) });
+    },
+    storeLabels: (chapterIndex: number, found: Partial<DeconChapterLabels> = {}) =>
+      storeProduct("p3a", String(chapterIndex), labelsOf(found)),
+    storeArcs(ranges: readonly ArcRange[]) {
+      const counted = { candidatesTotal: 0, candidatesUsed: 0, arcsMerged: 0, arcsSplit: 0 };
+      storeProduct("p3b", "arcs", {
+        arcs: arcsOf(ranges),
+        audit: { source: "boundary", volumeBoundaries: [], ...counted },
+      });
     },
     /** After a pause, a failure or a cap. */
     restart: () => jobs.startDeconJob(jobId),

@@ -4,7 +4,7 @@
 export * from "./adjudication/dispatch-adjudicator";
 export * from "./background-tasks/task-registry";
 export * from "./built-in-tools/register-built-in-tools";
-export { listWaitingChapters, settleWaitingChapters } from "./chapter-candidates/waiting-chapters";
+export { listWaitingChapters, settleWaitingChapters, storeWaitingChapter } from "./chapter-candidates/waiting-chapters";
 export { askForJson, type JsonCallDependencies } from "./chapter-chain/ask-for-json";
 export * from "./chapter-chain/chapter-chain";
 export { deriveCheckpointPolicy } from "./chapter-chain/checkpoint-policy";
@@ -80,6 +80,7 @@ export * from "./runs/abort";
 export * from "./runs/logger";
 export * from "./runs/run-state-store";
 export * from "./sessions/continuation-files";
+export { withholdPermissions } from "./sessions/received-sessions";
 export * from "./sessions/session-store";
 export { formatAttachmentTimestamp } from "./sessions/user-message";
 export * from "./skills/package-switches";

@@ -78,6 +78,7 @@ export * from "./knowledge/deconstruction/book-statistics";
 export * from "./knowledge/deconstruction/canon";
 export * from "./knowledge/deconstruction/chapter-labels";
 export * from "./knowledge/deconstruction/deconstruction-requests";
+export * from "./knowledge/deconstruction/dimension-faces";
 export * from "./knowledge/deconstruction/dimensions";
 export * from "./knowledge/deconstruction/findings";
 export * from "./knowledge/deconstruction/job-rows";
@@ -174,6 +175,7 @@ export { countNonWhitespace, isProseChar, NON_PROSE_CHARS } from "./prose/style-
 export * from "./prose/style-records";
 export * from "./prose/style-statistics";
 export * from "./prose/word-banks";
+export * from "./record-rules/batches";
 export * from "./record-rules/given-fields";
 export * from "./record-rules/json-value";
 export * from "./record-rules/keyed-list";

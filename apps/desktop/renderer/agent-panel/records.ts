@@ -98,6 +98,7 @@ export interface PausedReview {
   stage: ReviewStage | (string & {});
   resumeOptions: ReviewAction[];
   chapterId?: string;
+  draftTitle?: string;
   draftContent?: string;
   briefContent?: unknown;
   /** What the guard found, as the run reports it. */
@@ -124,8 +125,10 @@ export interface ChainRunState {
   modelSwitch?: { from: ModelRef; to: ModelRef; reason: string; nodeLabel: string; at: number };
   /** The end of what the node is thinking. */
   reasoningPreview?: string;
-  /** Known once the author has taken its text. */
+  /** The chapter that it has written. */
   chapterId?: string;
+  /** What that chapter is called until the story has it. */
+  draftTitle?: string;
 }
 
 /** What each node of a chapter run did, for the writing page. */

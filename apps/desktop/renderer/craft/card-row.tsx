@@ -1,11 +1,12 @@
 import type { CraftCardSummary, CraftTerm } from "@tessary/shared-contracts";
 import { memo } from "react";
+import { Badge } from "../kit/badge";
 import { PressableRow } from "../kit/pressable-row";
 import { useI18n } from "../locales/use-i18n";
 import { formatMoment } from "../shell/format-moment";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./card-row.module.css";
-import { CategoryChip, ConfidenceChip, DisputeBadge, HintedBadge, StatusBadge, TermChip } from "./craft-chips";
+import { CategoryChip, ConfidenceChip, DisputeBadge, StatusBadge, TermChip } from "./craft-chips";
 import { termDisplay } from "./craft-view";
 
 interface CraftCardRowProps {
@@ -32,9 +33,9 @@ export const CraftCardRow = memo(({ card, terms, tagFilter, onOpen, onToggleTag 
       <span className={styles.badges}>
         <StatusBadge status={card.status} t={t} />
         {card.staleTeachingCount > 0 && (
-          <HintedBadge tone="warning" hint={t("craft.badge.staleHint", { count: card.staleTeachingCount })}>
+          <Badge tone="warning" hint={t("craft.badge.staleHint", { count: card.staleTeachingCount })}>
             {t("craft.badge.stale")}
-          </HintedBadge>
+          </Badge>
         )}
         {card.dispute && <DisputeBadge t={t} />}
       </span>

@@ -1,28 +1,10 @@
 import type { CraftCardCategory, CraftCardStatus } from "@tessary/shared-contracts";
-import type { ReactNode } from "react";
-import { Badge, type BadgeTone } from "../kit/badge";
-import { Tooltip } from "../kit/tooltip";
+import { Badge } from "../kit/badge";
 import type { Lookup } from "../locales/translate";
 import styles from "./craft-chips.module.css";
 import { craftConfidenceTier, craftStatusBadgeKey } from "./craft-view";
 
 // What a card or a claim is, in a word each.
-
-interface HintedBadgeProps {
-  hint: string;
-  tone?: BadgeTone;
-  children: ReactNode;
-}
-
-export function HintedBadge({ hint, tone, children }: HintedBadgeProps) {
-  return (
-    <Tooltip label={hint} placement="top" multiline>
-      <span className={styles.hinted}>
-        <Badge tone={tone}>{children}</Badge>
-      </span>
-    </Tooltip>
-  );
-}
 
 interface StatusBadgeProps {
   status: CraftCardStatus;
@@ -40,9 +22,9 @@ export function StatusBadge({ status, sealed, t }: StatusBadgeProps) {
 
 export function ConfidenceChip({ confidence, t }: { confidence: number; t: Lookup }) {
   return (
-    <HintedBadge hint={t("craft.confidence.tooltip", { value: confidence.toFixed(2) })}>
+    <Badge hint={t("craft.confidence.tooltip", { value: confidence.toFixed(2) })}>
       {t(`craft.confidence.${craftConfidenceTier(confidence)}`)}
-    </HintedBadge>
+    </Badge>
   );
 }
 
@@ -53,13 +35,11 @@ export const CategoryChip = ({ category, t }: { category: CraftCardCategory; t: 
 export const TermChip = ({ name }: { name: string }) => <Badge className={styles.term}>{name}</Badge>;
 
 export const DisputeBadge = ({ t }: { t: Lookup }) => (
-  <HintedBadge tone="warning" hint={t("craft.badge.disputeHint")}>
+  <Badge tone="warning" hint={t("craft.badge.disputeHint")}>
     {t("craft.badge.dispute")}
-  </HintedBadge>
+  </Badge>
 );
 
 export const SimilarityChip = ({ similarity, t }: { similarity: number; t: Lookup }) => (
-  <HintedBadge hint={t("craft.merge.similarityHint")}>
-    {t("craft.merge.similarity", { value: similarity.toFixed(2) })}
-  </HintedBadge>
+  <Badge hint={t("craft.merge.similarityHint")}>{t("craft.merge.similarity", { value: similarity.toFixed(2) })}</Badge>
 );

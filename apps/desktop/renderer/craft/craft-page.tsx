@@ -7,7 +7,7 @@ import { scrollerOf } from "../kit/rows-on-demand";
 import { TabbedPage } from "../kit/tabbed-page";
 import { WindowedRows } from "../kit/windowed-rows";
 import { useI18n } from "../locales/use-i18n";
-import { materialLabel } from "../materials/material-label";
+import { materialLabel } from "../material-library/material-label";
 import { useAppStore } from "../store/use-app-store";
 import { useBatchDistill } from "./batch-distill";
 import { CraftCardDetail } from "./card-detail/card-detail";

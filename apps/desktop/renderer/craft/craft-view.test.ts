@@ -13,7 +13,6 @@ import {
   craftStats,
   filterCraftCards,
   filterCraftMergeReviews,
-  formatElapsedMs,
   groupCraftCardsByMaterial,
   linesOf,
   materialDistillBadge,
@@ -106,11 +105,6 @@ it.each<[Live, Partial<CraftDistillLedger> | undefined, object]>([
   const shown = materialDistillBadge("m", ledgers, progress);
   expect(shown).toMatchObject(badge);
   if (shown.state === "done") expect(craftDoneTooltipLines(shown, (key) => key)).toHaveLength(2);
-});
-
-it("writes elapsed times without hours", () => {
-  const times = [-5, 999, 59_999, 60_000, 725_400, 3_600_000].map(formatElapsedMs);
-  expect(times).toEqual(["0s", "0s", "59s", "1m00s", "12m05s", "60m00s"]);
 });
 
 it("reads a list field line by line, without blanks of any kind", () => {

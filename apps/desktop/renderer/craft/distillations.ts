@@ -1,6 +1,7 @@
 import type { CraftDistillLedger, CraftDistillProgressEvent, MaterialSummary } from "@tessary/shared-contracts";
 import type { Lookup } from "../locales/translate";
-import { craftPhaseLabelKey, formatElapsedMs } from "./craft-view";
+import { formatElapsedMs } from "../shell/format-elapsed";
+import { craftPhaseLabelKey } from "./craft-view";
 
 export type RunningDistillation = Pick<CraftDistillProgressEvent, "materialId" | "status" | "phase" | "elapsedMs">;
 
@@ -18,7 +19,7 @@ export function runningDistillations(
   return [...heard, ...stored];
 }
 
-export function phaseAndTime({ phase, elapsedMs }: RunningDistillation, t: Lookup) {
+export function phaseAndTime({ phase, elapsedMs }: Pick<RunningDistillation, "phase" | "elapsedMs">, t: Lookup) {
   return { phase: t(craftPhaseLabelKey(phase ?? "extracting")), elapsed: formatElapsedMs(elapsedMs) };
 }
 

@@ -12,7 +12,7 @@ import type { RowOnDemand } from "../kit/rows-on-demand";
 import { Tooltip } from "../kit/tooltip";
 import { WindowedRows } from "../kit/windowed-rows";
 import { useI18n } from "../locales/use-i18n";
-import { materialLabel } from "../materials/material-label";
+import { materialLabel } from "../material-library/material-label";
 import { useAppStore } from "../store/use-app-store";
 import { CraftCardRow } from "./card-row";
 import styles from "./craft-page.module.css";

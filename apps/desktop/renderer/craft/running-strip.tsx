@@ -1,8 +1,7 @@
 import type { CraftDistillLedger, CraftDistillProgressEvent } from "@tessary/shared-contracts";
 import { Badge } from "../kit/badge";
 import type { Lookup } from "../locales/translate";
-import { materialLabel } from "../materials/material-label";
-import { HintedBadge } from "./craft-chips";
+import { materialLabel } from "../material-library/material-label";
 import styles from "./craft-page.module.css";
 import { distillationText, phaseAndTime, runningDistillations } from "./distillations";
 
@@ -19,9 +18,9 @@ export function RunningStrip({ progress, ledgers, materialNames, t }: RunningStr
   return (
     <div className={styles.chips}>
       {running.map((run) => (
-        <HintedBadge key={run.materialId} tone="work" hint={materialNames[run.materialId] || run.materialId}>
+        <Badge key={run.materialId} tone="work" hint={materialNames[run.materialId] || run.materialId}>
           {`${materialLabel(materialNames, run.materialId)}·${distillationText(run, t)}`}
-        </HintedBadge>
+        </Badge>
       ))}
     </div>
   );
@@ -32,8 +31,8 @@ export function LiveBadge({ run, t }: { run?: CraftDistillProgressEvent; t: Look
   if (run?.status === "pending") return <Badge tone="work">{distillationText(run, t)}</Badge>;
   if (run?.status !== "running") return null;
   return (
-    <HintedBadge tone="work" hint={t("craft.distill.runningTooltip", phaseAndTime(run, t))}>
+    <Badge tone="work" hint={t("craft.distill.runningTooltip", phaseAndTime(run, t))}>
       {distillationText(run, t)}
-    </HintedBadge>
+    </Badge>
   );
 }

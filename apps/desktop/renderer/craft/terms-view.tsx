@@ -5,7 +5,7 @@ import { Button } from "../kit/button";
 import { RowsOnDemand } from "../kit/rows-on-demand";
 import { Select } from "../kit/select";
 import { useI18n } from "../locales/use-i18n";
-import { sendAndTell } from "../store/send-and-tell";
+import { sendAndTell } from "../shell/send-and-tell";
 import { tellAuthor } from "../store/tell-author";
 import { useAppStore } from "../store/use-app-store";
 import { CategoryChip } from "./craft-chips";

@@ -4,7 +4,7 @@ import { Codex } from "../kit/codex";
 import { EmptyState } from "../kit/empty-state";
 import { IconButton } from "../kit/icon-button";
 import { useI18n } from "../locales/use-i18n";
-import { useMaterialPool } from "../store/materials/use-material-pool";
+import { useMaterialPool } from "../material-library/use-material-pool";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./deconstruction-page.module.css";
 import { JobList } from "./job-list";

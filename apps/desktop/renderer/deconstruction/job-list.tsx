@@ -1,15 +1,14 @@
 import { type DeconJob, parseDeconMaterialRef } from "@tessary/shared-contracts";
 import { memo } from "react";
 import { Badge } from "../kit/badge";
-import { Button } from "../kit/button";
 import { CodexRow } from "../kit/codex";
-import { Notice } from "../kit/notice";
 import { useI18n } from "../locales/use-i18n";
-import { materialLabel } from "../materials/material-label";
+import { materialLabel } from "../material-library/material-label";
 import { formatMoment } from "../shell/format-moment";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./job-list.module.css";
 import { deconStatusBadgeClass } from "./job-rules";
+import { LoadFailure } from "./load-failure";
 import { deconStatusKey, deconTierLabelKey } from "./pass-labels";
 
 type MaterialNames = Readonly<Record<string, string>>;
@@ -19,7 +18,7 @@ function deconJobName(materialRef: string, materialNames: MaterialNames): string
   return material ? materialLabel(materialNames, material.materialId) : materialRef;
 }
 
-/** All jobs, whatever project their material belongs to. */
+/** All jobs, whatever project their material belongs to. That there are none yet is said beside the list. */
 export function JobList({ materialNames }: { materialNames: MaterialNames }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const jobs = useAppStore((state) => state.deconJobs);
@@ -27,24 +26,10 @@ export function JobList({ materialNames }: { materialNames: MaterialNames }) {
   const error = useAppStore((state) => state.deconJobsError);
   const selectedJobId = useAppStore((state) => state.deconSelectedJobId);
   const { loadDeconJobs } = useAppStore.getState();
-  const isEmpty = jobs.length === 0;
   return (
     <>
-      {error !== null && (
-        <Notice
-          tone="danger"
-          role="alert"
-          actions={
-            <Button small onClick={() => void loadDeconJobs(true)}>
-              {t("decon.list.retry")}
-            </Button>
-          }
-        >
-          {t("decon.list.error", { message: error })}
-        </Notice>
-      )}
-      {isEmpty && isLoading && <p className={styles.hint}>{t("decon.list.loading")}</p>}
-      {isEmpty && !isLoading && error === null && <p className={styles.hint}>{t("decon.list.empty")}</p>}
+      {error !== null && <LoadFailure message={error} onRetry={() => void loadDeconJobs(true)} t={t} />}
+      {jobs.length === 0 && isLoading && <p className={styles.hint}>{t("decon.list.loading")}</p>}
       {jobs.map((job) => (
         <JobRow
           key={job.jobId}

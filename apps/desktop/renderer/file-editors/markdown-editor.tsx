@@ -57,7 +57,7 @@ export function MarkdownEditor({ file, tabText }: { file: FileTab; tabText: TabT
         placeholder="Start writing..."
         flush
         bubbleMenu
-        onChange={(markdown) => tabText.handOver(written.file.withBody(markdown))}
+        onChange={(markdown, unedited) => tabText.handOver(written.file.withBody(markdown, unedited))}
         onSelectionAction={(action: SelectionAction, passage: ChosenPassage) =>
           askAboutPassage(useAppStore, path, action, passage)
         }

@@ -1,13 +1,22 @@
 // @vitest-environment jsdom
+import { createDocument, getSchema } from "@tiptap/core";
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
-import { writtenBack } from "../rich-text/editor-kit";
+import { editorHtml } from "../markdown/editor-markdown";
+import { documentToMarkdown } from "../rich-text/document-markdown";
+import { KEEP_WHITE_SPACE, textKit } from "../rich-text/editor-kit";
 import { readWrittenFile } from "./written-file";
+
+const schema = getSchema(textKit);
+/** Markdown as an editor gives it back that nobody has typed in. */
+const writtenBack = (markdown: string) =>
+  documentToMarkdown(createDocument(editorHtml(markdown), schema, KEEP_WHITE_SPACE));
 
 /** What the file holds after an editor that shows it has changed its text. */
 function edit(text: string, change: (shown: string) => string): string {
   const file = readWrittenFile(text);
-  return file.withBody(writtenBack(change(writtenBack(file.body))));
+  const unedited = writtenBack(file.body);
+  return file.withBody(writtenBack(change(unedited)), () => unedited);
 }
 const addLine = (text: string) => edit(text, (shown) => `${shown}\n\n新的一段。`);
 

@@ -1,5 +1,4 @@
 import { editorHtml } from "../markdown/editor-markdown";
-import { writtenBack } from "../rich-text/editor-kit";
 import { getFrontmatterBlock, restoreFrontmatter } from "../store/chapter-files/front-matter";
 import { changedLines } from "./changed-lines";
 import { type ChapterMarker, captureAnchor, spliceChapterMarkers, stripChapterMarkers } from "./chapter-markers";
@@ -9,8 +8,11 @@ import { keepUntouched } from "./keep-untouched";
 export interface WrittenFile {
   /** What the author sees: the text without front matter and markers. */
   body: string;
-  /** The file's text with what the editor reports. What the author left alone stays letter for letter. */
-  withBody(reported: string): string;
+  /**
+   * The file's text with what the editor reports. What the author left alone stays letter for letter: `readUnedited` tells
+   * what the editor reports of `body` before anybody has typed.
+   */
+  withBody(reported: string, readUnedited: () => string): string;
 }
 
 export function readWrittenFile(text: string): WrittenFile {
@@ -21,8 +23,7 @@ export function readWrittenFile(text: string): WrittenFile {
   const withEnds = (reported: string) => (reported === "" ? "" : blankHead + reported + blankTail);
   let unedited: { reported: string; content: string; markers: ChapterMarker[] } | undefined;
 
-  function readUnedited() {
-    const reported = writtenBack(body);
+  function anchorIn(reported: string) {
     const written = withEnds(reported);
     const anchored = moveAnchors(markers, body, written);
     return { reported, content: spliceChapterMarkers(written, anchored), markers: anchored };
@@ -30,8 +31,8 @@ export function readWrittenFile(text: string): WrittenFile {
 
   return {
     body,
-    withBody(reported) {
-      unedited ??= readUnedited();
+    withBody(reported, readUnedited) {
+      unedited ??= anchorIn(readUnedited());
       if (reported === unedited.reported) return text;
       const edited = spliceChapterMarkers(withEnds(reported), unedited.markers);
       return restoreFrontmatter(block, keepUntouched(content, unedited.content, edited, readsSame));

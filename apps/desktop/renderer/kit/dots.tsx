@@ -5,8 +5,8 @@ export function Dots({ label }: { label: string }) {
   return (
     <span className={styles.dots} role="status" aria-label={label}>
       <i />
-      <i />
-      <i />
+      <i className={styles.second} />
+      <i className={styles.third} />
     </span>
   );
 }

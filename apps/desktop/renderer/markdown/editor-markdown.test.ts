@@ -4,6 +4,7 @@ import { TaskItem, TaskList } from "@tiptap/extension-list";
 import StarterKit from "@tiptap/starter-kit";
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
+import { documentToMarkdown } from "../rich-text/document-markdown";
 import { editorHtml, htmlToMarkdown, markdownToHtml } from "./editor-markdown";
 
 const editor = new Editor({
@@ -25,13 +26,20 @@ const editorText = () =>
 /** What a file holds after its text went through the rich-text editor. */
 function throughEditor(markdown: string): string {
   editor.commands.setContent(editorHtml(markdown), { parseOptions: { preserveWhitespace: "full" } });
-  return htmlToMarkdown(editor.getHTML());
+  return written();
+}
+
+/** Block by block, it has to be the same as the whole. */
+function written(): string {
+  const markdown = documentToMarkdown(editor.state.doc);
+  expect(markdown).toBe(htmlToMarkdown(editor.getHTML()));
+  return markdown;
 }
 
 /** The file after the author typed this text into an empty document, and what it reads as when opened again. */
 function typed(text: string): { file: string; reopened: string } {
   editor.commands.setContent({ type: "doc", content: [{ type: "paragraph", content: [{ type: "text", text }] }] });
-  const file = htmlToMarkdown(editor.getHTML());
+  const file = written();
   editor.commands.setContent(editorHtml(file), { parseOptions: { preserveWhitespace: "full" } });
   return { file, reopened: editor.getText() };
 }

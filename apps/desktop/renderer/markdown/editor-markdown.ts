@@ -1,5 +1,5 @@
 import { converter } from "./editor-converter";
-import { EMPTY_PARAGRAPH, holdWhiteSpace } from "./held-characters";
+import { BLOCK_END, EMPTY_PARAGRAPH, holdWhiteSpace } from "./held-characters";
 import { isEditorTag } from "./html-elements";
 import { reader } from "./markdown-reader";
 import { settleMarks } from "./prose-escapes";
@@ -27,13 +27,30 @@ export function editorHtml(markdown: string | null | undefined): string {
 }
 
 /** The editor's text as Markdown. What the author left alone comes back as it was written. */
-export function htmlToMarkdown(html: string | null | undefined): string {
-  if (!html) return "";
+export const htmlToMarkdown = (html: string | null | undefined): string => (html ? settle(convert(html)) : "");
+
+/**
+ * The same in two steps, for an editor that converts only the blocks that have changed: `html` holds some, each followed by
+ * a paragraph with `BLOCK_END`. `joinBlocks` makes a text of all.
+ */
+export const convertBlocks = (html: string): string[] =>
+  convert(html)
+    .split(BLOCK_END)
+    .slice(0, -1)
+    .map((block) => block.replace(/^\n+|\n+$/g, ""));
+
+export const joinBlocks = (blocks: readonly string[]): string => settle(blocks.filter(Boolean).join("\n\n"));
+
+function convert(html: string): string {
   const pieces = html
     .replaceAll("\r", "")
     .replace(BETWEEN_BLOCKS, "")
     .split(/(<pre[\s\S]*?<\/pre>|<[^>]*>)/);
   const held = pieces.map((piece, at) => (at % 2 === 0 ? holdWhiteSpace(piece) : piece)).join("");
-  const markdown = converter.turndown(held).replaceAll(`\n\n${EMPTY_PARAGRAPH}`, "\n").replaceAll(EMPTY_PARAGRAPH, "");
+  return converter.turndown(held);
+}
+
+function settle(converted: string): string {
+  const markdown = converted.replaceAll(`\n\n${EMPTY_PARAGRAPH}`, "\n").replaceAll(EMPTY_PARAGRAPH, "");
   return settleMarks(markdown).replace(/^[ \t\r\n]+|[ \t\r\n]+$/g, "");
 }

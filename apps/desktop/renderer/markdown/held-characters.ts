@@ -19,6 +19,9 @@ export const TILDE = held("~");
 /** Stands for a paragraph without text. */
 export const EMPTY_PARAGRAPH = String.fromCharCode(FIRST + HELD.length);
 
+/** Stands for the end of a block, where several are converted together. */
+export const BLOCK_END = String.fromCharCode(FIRST + HELD.length + 1);
+
 /** All held white space, for use in a character class. */
 export const HELD_SPACE = "\uFDD0-\uFDD4";
 

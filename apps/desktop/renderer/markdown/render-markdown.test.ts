@@ -23,6 +23,23 @@ test("nothing in a reply can act, or change how the window looks", () => {
   expect(page.textContent).not.toContain("display");
 });
 
+test("nothing in a reply is loaded from elsewhere; the author may follow a picture's address", () => {
+  const page = document.createElement("div");
+  page.innerHTML = renderMarkdown(
+    [
+      "![灯塔](https://a.cn/1?text=她走了) ![点](data:image/gif;base64,R0lGODlhAQABAAAAACw=)",
+      '<img src="//a.cn/2"><img srcset="https://a.cn/3 1x"><picture><source srcset="https://a.cn/4"></picture>',
+      '<table background="https://a.cn/5"><tr><td background="https://a.cn/6">格</td></tr></table>',
+      '<video src="https://a.cn/7" poster="https://a.cn/8"></video> <audio src="https://a.cn/9"></audio>',
+    ].join("\n\n"),
+  );
+  const links = [...page.querySelectorAll("a")].map(({ textContent, href }) => [textContent, decodeURI(href)]);
+  expect(links).toContainEqual(["灯塔", "https://a.cn/1?text=她走了"]);
+  for (const link of page.querySelectorAll("a")) link.remove();
+  expect(page.innerHTML).not.toContain("a.cn");
+  expect(page.querySelector("img")?.src).toMatch(/^data:/);
+});
+
 test("replies keep words in angle brackets, tables, boxes and emphasis beside Han characters", () => {
   const html = renderMarkdown("**重点：**后面 <林晚> 与 <name>\n\n|甲|\n|-|\n|乙|\n\n- [x] 完\n\n~~删~~");
   for (const part of [

@@ -11,8 +11,29 @@ const FORBIDDEN = {
     ...["style", "form", "input", "button", "select", "option", "optgroup", "textarea"],
     ...["fieldset", "label", "legend", "datalist", "output"],
   ],
-  FORBID_ATTR: ["style"],
+  FORBID_ATTR: ["style", "srcset", "poster", "background"],
 };
+
+/**
+ * What is loaded from elsewhere tells that server what its address holds, and a web page can talk a model into writing the
+ * author's text there. A picture becomes a link, which the author may follow.
+ */
+DOMPurify.addHook("afterSanitizeAttributes", (element) => {
+  const address = element.getAttribute("src");
+  if (address === null || !isElsewhere(address)) return;
+  element.removeAttribute("src");
+  if (element.localName !== "img") return;
+  const link = document.createElement("a");
+  link.href = address;
+  link.textContent = element.getAttribute("alt") || address;
+  element.replaceWith(link);
+});
+
+function isElsewhere(address: string): boolean {
+  if (!URL.canParse(address, document.baseURI)) return false;
+  const { protocol, origin } = new URL(address, document.baseURI);
+  return protocol !== "data:" && origin !== location.origin;
+}
 
 /** The only way in which Markdown becomes markup of the page. */
 export function renderMarkdown(content: string): string {

@@ -1,10 +1,5 @@
-import { HintedBadge } from "../craft/craft-chips";
-import {
-  craftDoneTooltipLines,
-  craftPhaseLabelKey,
-  formatElapsedMs,
-  type MaterialDistillBadge,
-} from "../craft/craft-view";
+import { craftDoneTooltipLines, type MaterialDistillBadge } from "../craft/craft-view";
+import { phaseAndTime } from "../craft/distillations";
 import { Badge } from "../kit/badge";
 import { Tooltip } from "../kit/tooltip";
 import type { Lookup } from "../locales/translate";
@@ -25,11 +20,11 @@ export function DistillBadge({ badge, onDistill, onOpenCraft, t }: DistillBadgeP
     case "pending":
       return <Badge tone="work">{t("craft.distill.pendingBadge")}</Badge>;
     case "running": {
-      const run = { phase: t(craftPhaseLabelKey(badge.phase)), elapsed: formatElapsedMs(badge.elapsedMs) };
+      const run = phaseAndTime(badge, t);
       return (
-        <HintedBadge tone="work" hint={t("craft.distill.runningTooltip", run)}>
+        <Badge tone="work" hint={t("craft.distill.runningTooltip", run)}>
           {t("craft.distill.runningBadge", run)}
-        </HintedBadge>
+        </Badge>
       );
     }
     case "done":

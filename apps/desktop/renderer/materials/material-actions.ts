@@ -1,14 +1,15 @@
 import type { MaterialDetail, MaterialSummary } from "@tessary/shared-contracts";
 import { useMemo, useState } from "react";
+import { requestDistillation } from "../craft/request-distillation";
 import { translate } from "../locales/translate";
+import { openDerivedText } from "../material-library/open-derived-text";
+import { saveDerivedTexts } from "../material-library/save-derived-texts";
 import { requestConfirm } from "../shell/dialogs/request-confirm";
+import { sendAndTell } from "../shell/send-and-tell";
 import { copyMaterialPath, materialRequests } from "../store/materials/material-requests";
 import { stillOpen } from "../store/project/still-open";
-import { sendAndTell } from "../store/send-and-tell";
 import { tellAuthor } from "../store/tell-author";
 import { useAppStore } from "../store/use-app-store";
-import { openDerivedText } from "./open-derived-text";
-import { saveDerivedTexts } from "./save-derived-texts";
 
 type Act = (material: MaterialSummary) => void;
 
@@ -36,7 +37,7 @@ export function useMaterialActions(): { actions: MaterialActions; busyId: string
       reveal: (material) => void reveal(material),
       toggleProvenance,
       reingest: (material) => void whileBusy(material, () => reingest(material)),
-      distill: (material) => void distill(material),
+      distill: ({ materialId }) => void requestDistillation([materialId], "craft.distill.queuedToast"),
       async remove(material) {
         if (await isDeletionMeant(material)) await whileBusy(material, () => remove(material));
       },
@@ -77,19 +78,6 @@ async function reingest({ materialId, name }: MaterialSummary) {
     return useAppStore.getState().reingestMaterialById(materialId);
   }, "materials.toast.reingestFailed");
   if (reply) tellAuthor(useAppStore, "success", "materials.toast.reingested", { name });
-}
-
-async function distill({ materialId }: MaterialSummary) {
-  const reply = await sendAndTell(async () => {
-    await saveDerivedTexts();
-    return useAppStore.getState().runCraftDistill([materialId]);
-  }, "craft.distill.failedToast");
-  if (reply?.queued.includes(materialId)) {
-    tellAuthor(useAppStore, "success", "craft.distill.queuedToast");
-    return;
-  }
-  const skipped = reply?.skipped.find((entry) => entry.materialId === materialId);
-  if (skipped) tellAuthor(useAppStore, "warning", `craft.distill.skip.${skipped.reason}`);
 }
 
 function isDeletionMeant({ name }: MaterialSummary): Promise<boolean> {

@@ -1,6 +1,5 @@
 import type { MaterialSummary } from "@tessary/shared-contracts";
 import { useEffect, useRef } from "react";
-import { HintedBadge } from "../craft/craft-chips";
 import type { MaterialDistillBadge } from "../craft/craft-view";
 import { Badge } from "../kit/badge";
 import { IconButton } from "../kit/icon-button";
@@ -101,9 +100,9 @@ function Chapters({ row: { status, chapterCount, chapterMethod, chapterConfidenc
     <div>
       <Badge>{t("materials.chapter.count", { count: chapterCount })}</Badge>
       {isDoubtful ? (
-        <HintedBadge tone="warning" hint={t("materials.chapter.lowConfidenceHint")}>
+        <Badge tone="warning" hint={t("materials.chapter.lowConfidenceHint")}>
           {t("materials.chapter.lowConfidenceBadge")}
-        </HintedBadge>
+        </Badge>
       ) : (
         <Badge tone="settled">{`${method}·${t(`materials.chapter.confidence.${chapterConfidence}`)}`}</Badge>
       )}

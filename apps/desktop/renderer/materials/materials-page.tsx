@@ -95,7 +95,9 @@ function MaterialList() {
     <div className={styles.list}>
       <div className={rowStyles.head}>
         {COLUMNS.map((column) => (
-          <span key={column}>{t(`materials.list.${column}`)}</span>
+          <span key={column} className={rowStyles.column}>
+            {t(`materials.list.${column}`)}
+          </span>
         ))}
       </div>
       <WindowedRows

@@ -96,7 +96,7 @@ const Hit = ({ hit: { source, title, snippet, url }, t }: { hit: OnlineSourceHit
       <Badge>{t(source.startsWith("wiki:") ? "materials.online.sourceWiki" : "materials.online.sourceWeb")}</Badge>
       {title}
     </span>
-    <span>{snippet}</span>
+    <span className={styles.snippet}>{snippet}</span>
     <span className={styles.address}>{url}</span>
   </span>
 );

@@ -78,6 +78,15 @@ it("stores a phase whose title is being replaced under its last one", () => {
   expect(field("Phase Title").value).toBe("");
 });
 
+it("leaves the keyboard on the button that has added the first episode", () => {
+  const addButton = () =>
+    [...document.querySelectorAll("button")].find(({ textContent }) => textContent?.endsWith("Add episode"));
+  addButton()?.focus();
+  act(() => addButton()?.click());
+  expect(useAppStore.getState().creativeFields.episode_outlines).toHaveLength(1);
+  expect(document.activeElement).toBe(addButton());
+});
+
 it("leaves the typed text of one project out of the next", () => {
   act(() => openProject("/空", undefined));
   type("Main Goal", "活下去");

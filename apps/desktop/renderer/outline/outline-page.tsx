@@ -1,4 +1,5 @@
 import type { OutlinePhase } from "@tessary/shared-contracts";
+import { memo } from "react";
 import { Button } from "../kit/button";
 import { Field } from "../kit/field";
 import { FormGrid, wholeLine } from "../kit/form";
@@ -45,7 +46,13 @@ function Outline() {
       <div ref={page} className={styles.content}>
         <Toolbar flush={edits.flush} />
         <StoryCore {...edits} isHighlighted={pulseTarget === "core"} />
-        <Phases {...edits} pulseTarget={pulseTarget} activePhase={activePhase} trackActivePhase={trackActivePhase} />
+        <Phases
+          phases={phases}
+          edit={edits.edit}
+          pulseTarget={pulseTarget}
+          activePhase={activePhase}
+          trackActivePhase={trackActivePhase}
+        />
         <Auxiliary {...edits} pulseTarget={pulseTarget} />
       </div>
     </Page>
@@ -97,16 +104,17 @@ function StoryCore({ copy, edit, isHighlighted }: OutlineEdits & { isHighlighted
   );
 }
 
-interface PhasesProps extends OutlineEdits {
+interface PhasesProps extends Pick<OutlineEdits, "edit"> {
+  phases: readonly OutlinePhase[];
   pulseTarget: string | undefined;
   activePhase: string | null;
   trackActivePhase: (phaseId: string) => void;
 }
 
-function Phases({ copy, edit, pulseTarget, activePhase, trackActivePhase }: PhasesProps) {
+/** Dozens of phases stay as they are while the author types elsewhere. */
+const Phases = memo(function Phases({ phases, edit, pulseTarget, activePhase, trackActivePhase }: PhasesProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const isLocked = useIsOutlineLocked();
-  const { phases } = copy;
   const dragRow = useDragReorder(phases, (reordered) => edit(() => ({ phases: reordered })), isLocked);
   const openPhase = phases.find(({ id }) => id === activePhase) ?? phases[0];
 
@@ -144,7 +152,7 @@ function Phases({ copy, edit, pulseTarget, activePhase, trackActivePhase }: Phas
       </div>
     </section>
   );
-}
+});
 
 function Auxiliary({ copy, edit, pulseTarget }: OutlineEdits & { pulseTarget: string | undefined }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));

@@ -1,5 +1,5 @@
 import type { EpisodeOutline, EpisodeUpdatePatch, OutlinePhase } from "@tessary/shared-contracts";
-import { useState } from "react";
+import { memo, useState } from "react";
 import { Button } from "../kit/button";
 import { classNames } from "../kit/class-names";
 import { Field } from "../kit/field";
@@ -25,14 +25,15 @@ interface PhaseEpisodesProps {
   isShown: boolean;
 }
 
-/** The planned episodes of one phase. */
-export function PhaseEpisodes({ phase, isShown }: PhaseEpisodesProps) {
+/** The planned episodes of one phase. There can be a hundred: they stay as they are while the author types elsewhere. */
+export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: PhaseEpisodesProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const episodes = useAppStore((state) => episodesForPhase(state.creativeFields.episode_outlines, phase.id));
   const isLocked = useAppStore((state) => state.fieldMetadata.episode_outlines?.locked ?? false);
   const isRunning = useAppStore(isProjectRunActive);
   const form = useEpisodeForm();
   if (!isShown) return null;
+  const isEmpty = episodes.length === 0;
 
   const { sendAgentMessage } = useAppStore.getState();
   const lockedHint = isLocked && t("outline.episodesLockedHint");
@@ -52,58 +53,58 @@ export function PhaseEpisodes({ phase, isShown }: PhaseEpisodesProps) {
 
   return (
     <div className={styles.episodes}>
-      {episodes.length > 0 ? (
-        <>
-          <div className={styles.episodesHead}>
+      {/* One line for both: the button that adds the first episode stays the same, and the keyboard on it. */}
+      <div className={isEmpty ? styles.hint : styles.episodesHead}>
+        {isEmpty ? (
+          t("outline.episodesEmpty")
+        ) : (
+          <>
             <h3>{t("outline.phaseEpisodes")}</h3>
             <span>{t("outline.episodeCount", { count: episodes.length })}</span>
-            {addButton}
-          </div>
-          <ul>
-            {episodes.map((episode) => {
-              const isOpen = form.episodeId === episode.id;
-              const editLabel = t(isOpen ? "outline.episodeFormClose" : "outline.editEpisode");
-              return (
-                <li key={episode.id} className={styles.episode}>
-                  <Row
-                    lead={<span className={styles.number}>E{numOrZero(episode.index) + 1}</span>}
-                    name={
-                      <>
-                        {episode.title}
-                        <span className={styles.purpose}>{episode.purpose || episode.summary}</span>
-                      </>
-                    }
-                  >
-                    <Tooltip label={lockedHint || editLabel} placement="bottom">
-                      <Button
-                        quiet
-                        small
-                        disabled={isLocked}
-                        aria-expanded={isOpen}
-                        onClick={() => (isOpen ? form.close() : form.open(episode))}
-                      >
-                        {editLabel}
-                      </Button>
-                    </Tooltip>
-                    <IconButton
-                      icon="close"
-                      label={t("outline.removeEpisode")}
-                      tooltip={lockedHint || undefined}
+          </>
+        )}
+        {addButton}
+      </div>
+      {!isEmpty && (
+        <ul>
+          {episodes.map((episode) => {
+            const isOpen = form.episodeId === episode.id;
+            const editLabel = t(isOpen ? "outline.episodeFormClose" : "outline.editEpisode");
+            return (
+              <li key={episode.id} className={styles.episode}>
+                <Row
+                  lead={<span className={styles.number}>E{numOrZero(episode.index) + 1}</span>}
+                  name={
+                    <>
+                      {episode.title}
+                      <span className={styles.purpose}>{episode.purpose || episode.summary}</span>
+                    </>
+                  }
+                >
+                  <Tooltip label={lockedHint || editLabel} placement="bottom">
+                    <Button
+                      quiet
+                      small
                       disabled={isLocked}
-                      onClick={() => void removeEpisode(episode, t)}
-                    />
-                  </Row>
-                  {isOpen && <EpisodeForm t={t} form={form} />}
-                </li>
-              );
-            })}
-          </ul>
-        </>
-      ) : (
-        <p className={styles.hint}>
-          {t("outline.episodesEmpty")}
-          {addButton}
-        </p>
+                      aria-expanded={isOpen}
+                      onClick={() => (isOpen ? form.close() : form.open(episode))}
+                    >
+                      {editLabel}
+                    </Button>
+                  </Tooltip>
+                  <IconButton
+                    icon="close"
+                    label={t("outline.removeEpisode")}
+                    tooltip={lockedHint || undefined}
+                    disabled={isLocked}
+                    onClick={() => void removeEpisode(episode, t)}
+                  />
+                </Row>
+                {isOpen && <EpisodeForm t={t} form={form} />}
+              </li>
+            );
+          })}
+        </ul>
       )}
       <Tooltip label={lockedHint} placement="bottom">
         <Button
@@ -117,7 +118,7 @@ export function PhaseEpisodes({ phase, isShown }: PhaseEpisodesProps) {
       </Tooltip>
     </div>
   );
-}
+});
 
 const FIELDS = [
   { name: "title", labelKey: "outline.episodeTitle", isLong: false },

@@ -49,14 +49,14 @@ export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): Out
     return useAppStore.subscribe(takeOver);
   }, [typed, trackActivePhase, show]);
 
-  return {
-    copy,
-    edit(change) {
+  const edit = useCallback<OutlineEdits["edit"]>(
+    (change) => {
       show({ ...latest.current, ...change(latest.current) });
       typed.hold(latest.current);
     },
-    flush: typed.flush,
-  };
+    [typed, show],
+  );
+  return { copy, edit, flush: typed.flush };
 }
 
 const storedOutline = (): unknown => useAppStore.getState().creativeFields.outline;

@@ -28,8 +28,8 @@ function Overview() {
   const worldSetting = useAppStore((state) => state.creativeFields.world_setting);
   const world = useMemo(() => summarizeWorld(assetCards, worldSetting), [assetCards, worldSetting]);
   const [versionHealth] = useState(() => createVersionHealth(useAppStore));
-  const { versions, health, isSaving, refresh, save } = useStore(versionHealth);
-  useEffect(() => void refresh(), [refresh]);
+  const { versions, health, isSaving, follow, save } = useStore(versionHealth);
+  useEffect(follow, [follow]);
   const { setActivePage, setActiveSidebarPanel } = useAppStore.getState();
 
   return (
@@ -50,7 +50,7 @@ function Overview() {
           <Button icon="history" onClick={() => setActiveSidebarPanel("timeline")}>
             {t("overview.openTimeline")}
           </Button>
-          <Button icon="save" disabled={isSaving} onClick={() => void save()}>
+          <Button icon="save" busy={isSaving} onClick={() => void save()}>
             {t(isSaving ? "overview.snapshotSaving" : "overview.saveSnapshot")}
           </Button>
         </ActionLine>

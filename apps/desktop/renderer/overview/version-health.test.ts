@@ -41,6 +41,12 @@ it("tells what is in no version yet, and a press on the button mends it once", a
   expect(health.getState().health).toMatchObject({ status: "ok" });
   expect(health.getState().versions).toHaveLength(before + 1);
   expect(levels()).toEqual(["error", "success"]);
+
+  const leave = health.getState().follow();
+  writeFileSync(join(path, "001.md"), "灯灭了。");
+  await running.desktop.gitCreateNode(path, "在别处存的版本");
+  await expect.poll(() => health.getState().versions[0]?.message).toBe("在别处存的版本");
+  leave();
 });
 
 it("says nothing about a project that was closed meanwhile", async () => {

@@ -22,6 +22,8 @@ export interface VersionHealth {
   health: Health | undefined;
   isSaving: boolean;
   refresh(): Promise<void>;
+  /** Looks now, and whenever anybody changes the versions, until the answered function is called. */
+  follow(): () => void;
   save(): Promise<void>;
 }
 
@@ -64,6 +66,13 @@ export function createVersionHealth(app: Pick<AppStore, "getState" | "desktop">)
         const health = await checkHealth();
         if (isNewest()) set({ health });
       }),
+
+    follow() {
+      void get().refresh();
+      return desktop.onToolEvent(({ type }) => {
+        if (type === "git:changed") void get().refresh();
+      });
+    },
 
     async save() {
       if (!projectPath || get().isSaving) return;

@@ -1,6 +1,7 @@
-import type { Editor } from "@tiptap/core";
-import { htmlToMarkdown } from "../markdown/editor-markdown";
+import { type Editor, getHTMLFromFragment } from "@tiptap/core";
+import type { Node } from "@tiptap/pm/model";
 import { registerEditorContentFlush } from "../store/file-tabs/editor-flush";
+import { convertAhead, documentToMarkdown } from "./document-markdown";
 import type { RichTextEditorProps } from "./rich-text-editor-props";
 
 /** A whole text is written out at most this often while the author types. */
@@ -14,13 +15,16 @@ export function deliverTypedText(
   editor: Editor,
   host: { current: Pick<RichTextEditorProps, "onChange" | "format"> },
 ): () => void {
+  const given = editor.state.doc;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const deliver = () => {
     if (timer === undefined) return;
     clearTimeout(timer);
     timer = undefined;
-    const html = editor.getHTML();
-    host.current.onChange?.(host.current.format === "markdown" ? htmlToMarkdown(html) : html);
+    const { onChange, format } = host.current;
+    const write = (document: Node) =>
+      format === "markdown" ? documentToMarkdown(document) : getHTMLFromFragment(document.content, editor.schema);
+    onChange?.(write(editor.state.doc), () => write(given));
   };
   editor.on("update", () => {
     if (!host.current.onChange) return;
@@ -29,7 +33,9 @@ export function deliverTypedText(
   });
   editor.on("blur", deliver);
   const unregister = registerEditorContentFlush(deliver);
+  const stopConverting = host.current.format === "markdown" && editor.isEditable ? convertAhead(given) : undefined;
   return () => {
+    stopConverting?.();
     deliver();
     unregister();
   };

@@ -1,8 +1,8 @@
-import { createDocument, getHTMLFromFragment, getSchema } from "@tiptap/core";
+import { createDocument, getSchema } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import type { Node, Schema } from "@tiptap/pm/model";
 import StarterKit from "@tiptap/starter-kit";
-import { editorHtml, htmlToMarkdown } from "../markdown/editor-markdown";
+import { editorHtml } from "../markdown/editor-markdown";
 import { buildTextPositionMap } from "./text-position-map";
 
 /** With it, blanks and line ends of the text stay as they are. */
@@ -29,12 +29,6 @@ let schema: Schema | undefined;
 function documentOf(markdown: string): Node {
   schema ??= getSchema(textKit);
   return createDocument(editorHtml(markdown), schema, KEEP_WHITE_SPACE);
-}
-
-/** Markdown as an editor gives it back that nobody has typed in. */
-export function writtenBack(markdown: string): string {
-  const { content, type } = documentOf(markdown);
-  return htmlToMarkdown(getHTMLFromFragment(content, type.schema));
 }
 
 /** Markdown as it reads in an editor, and as it is searched there. */

@@ -33,8 +33,8 @@ export interface RichTextEditorProps {
   format?: "html" | "markdown";
   /** Stands in an empty document. */
   placeholder?: string;
-  /** Gets the whole document. */
-  onChange?: (content: string) => void;
+  /** Gets the whole document. `unedited` tells how the editor writes `content` while nobody has typed in it. */
+  onChange?: (content: string, unedited: () => string) => void;
   /** False gives a view to read. */
   editable?: boolean;
   /** As wide as its place, without a frame. */

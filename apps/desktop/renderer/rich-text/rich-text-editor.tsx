@@ -145,6 +145,9 @@ function useEditor(page: { current: HTMLElement | null }, props: RichTextEditorP
       },
     };
     const made = new Editor(options);
+    // React notes where the caret is before it changes anything in the window, and walks through the whole text for it. The
+    // editor looks after its caret itself.
+    Object.defineProperty(made.view.dom, "contentEditable", { value: "inherit", writable: true });
     made.on("selectionUpdate", () => latest.current.onSelectionChange?.(selectedText(made.state)));
     const stop = deliverTypedText(made, latest);
     const { keptPlace } = latest.current;

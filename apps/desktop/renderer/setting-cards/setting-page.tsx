@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { memo, useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../kit/button";
 import { Codex } from "../kit/codex";
 import { EmptyState } from "../kit/empty-state";
@@ -113,8 +113,14 @@ function NoCards({ isLocked, t }: { isLocked: boolean; t: Lookup }) {
   );
 }
 
+interface ChosenCardProps {
+  row: CardRow;
+  isLocked: boolean;
+  t: Lookup;
+}
+
 /** What is typed here belongs to this card of this project, also when another one is open by the time it is stored. */
-function ChosenCard({ row, isLocked, t }: { row: CardRow; isLocked: boolean; t: Lookup }) {
+const ChosenCard = memo(function ChosenCard({ row, isLocked, t }: ChosenCardProps) {
   const [isStillOpen] = useState(() => stillOpen(useAppStore.getState));
   const card = useMemo(() => ({ ...row.raw, status: cardStatus(row) }), [row]);
   const top = useRef<HTMLDivElement>(null);
@@ -157,4 +163,4 @@ function ChosenCard({ row, isLocked, t }: { row: CardRow; isLocked: boolean; t: 
       )}
     </div>
   );
-}
+});

@@ -2,6 +2,7 @@ import { type MouseEvent, memo, useMemo } from "react";
 import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import { addSceneInChapter } from "./chapter-edits";
+import { chapterWidths } from "./chapter-widths";
 import styles from "./column-headers.module.css";
 import { usePageLayout } from "./stored-structure";
 import { isInRange, type TrackRange } from "./tracks-in-view";
@@ -17,10 +18,14 @@ interface ColumnHeadersProps {
 export const ColumnHeaders = memo(function ColumnHeaders(props: ColumnHeadersProps) {
   const { openColumnMenu, columnsInView, showsTitles = false } = props;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const { cols, chapterTrackCount, causalSlots } = usePageLayout();
+  const layout = usePageLayout();
+  const { cols, chapterTrackCount, causalSlots } = layout;
   const filled = useMemo(() => new Set([...causalSlots.values()].map((cards) => cards[0]?.colValue)), [causalSlots]);
   const built = useMemo(() => new Map(cols.map((column) => [column.index, column])), [cols]);
-  const chapters = Array.from({ length: chapterTrackCount }, (_, index) => index);
+  const chapters = Array.from({ length: chapterTrackCount }, (_, index) => index).filter(
+    // Columns without a known width take it from their headers.
+    (index) => isInRange(columnsInView, index) || !chapterWidths(layout),
+  );
   return (
     <>
       <div className={styles.corner} />
@@ -31,8 +36,8 @@ export const ColumnHeaders = memo(function ColumnHeaders(props: ColumnHeadersPro
           "data-grid-col": index,
           "data-filled": filled.has(index),
         };
-        // A chapter without an episode has a width, but no header. The same goes for those far from the view.
-        if (!column || !isInRange(columnsInView, index)) return <i key={index} className={styles.gap} {...place} />;
+        // A chapter without an episode has a width, but no header.
+        if (!column) return <i key={index} className={styles.gap} {...place} />;
         const addLabel = t("structure.ctx.addSceneAt", { col: index + 1 });
         return (
           // biome-ignore lint/a11y/noStaticElementInteractions: the menu's actions also stand in the header

@@ -23,13 +23,16 @@ const chapterTracksOf = (count: number): number => Math.min(MAX_CHAPTER_TRACKS, 
 /** Columns behind the labels. */
 export const sharedTrackCount = (chapters: number): number => chapterTracksOf(chapters) + 1;
 
-/** The template that the canvas gives to both halves: a chapter is as wide as its widest content in either. */
-export function sharedColumnTracks(chapters: number): string {
+/**
+ * The template that the canvas gives to both halves: a chapter is as wide as its widest content in either, unless its
+ * width is known.
+ */
+export function sharedColumnTracks(chapters: number, widths?: readonly number[]): string {
   const tracks = chapterTracksOf(chapters);
   const chapterTracks = `repeat(${tracks}, minmax(${WORKBENCH_GEOMETRY.chapterMinWidth}px, max-content))`;
   return [
     `${TIMELINE_GEOMETRY.laneLabelWidth}px`,
-    ...(tracks > 0 ? [chapterTracks] : []),
+    ...(widths?.map((width) => `${width}px`) ?? (tracks > 0 ? [chapterTracks] : [])),
     `${WORKBENCH_GEOMETRY.pendingColumnWidth}px`,
   ].join(" ");
 }

@@ -1,7 +1,19 @@
 import { useCallback, useDeferredValue, useLayoutEffect, useMemo, useState } from "react";
-import { PENDING_COLUMN_SENTINEL } from "../store/scene-graph/workbench-layout";
+import {
+  PENDING_COLUMN_SENTINEL,
+  WORKBENCH_GEOMETRY,
+  type WorkbenchLayout,
+} from "../store/scene-graph/workbench-layout";
 import { useAppStore } from "../store/use-app-store";
-import { type CardBand, cumulativeOffsets, isUsableBand, type StackBands, stackBucketKey } from "./grid-geometry";
+import { chapterWidths } from "./chapter-widths";
+import {
+  type CardBand,
+  cumulativeOffsets,
+  isUsableBand,
+  nominalChapterWidths,
+  type StackBands,
+  stackBucketKey,
+} from "./grid-geometry";
 
 // The grid takes its sizes from what stands in it, so what is drawn over it has to ask the page. A rectangle of the page is
 // in pixels of the screen and is divided by the zoom; the layout width and height of an element are not scaled.
@@ -51,9 +63,18 @@ export interface MeasuredTracks {
 export const useGridGeometry = (container: Getter, rowCount: number): MeasuredTracks =>
   useMeasuredTracks(container, rowCount, rowHeights);
 
-/** The widths of the columns, read from the first thing in each: `data-grid-col`. */
-export const useGridColumnWidths = (container: Getter, colCount: number): MeasuredTracks =>
-  useMeasuredTracks(container, colCount, columnWidths);
+/** Where each column begins, and where the last one ends. The first thing in each tells its width: `data-grid-col`. */
+export function useColumnOffsets(container: Getter, layout: WorkbenchLayout): readonly number[] {
+  const { chapterTrackCount } = layout;
+  const known = chapterWidths(layout);
+  const measured = useMeasuredTracks(container, known ? 0 : chapterTrackCount + 1, columnWidths);
+  return useMemo(() => {
+    if (known) return cumulativeOffsets([...known, WORKBENCH_GEOMETRY.pendingColumnWidth]);
+    // Measured and nominal widths do not fit together.
+    const isMeasured = measured.sizes.every((width) => width > 0);
+    return isMeasured ? measured.offsets : cumulativeOffsets(nominalChapterWidths(chapterTrackCount));
+  }, [known, measured, chapterTrackCount]);
+}
 
 function useMeasuredTracks(
   container: Getter,
@@ -84,6 +105,7 @@ function rowHeights(container: Element, count: number): number[] {
 function columnWidths(container: Element, count: number): number[] {
   const widths = Array<number>(count).fill(0);
   let missing = count;
+  if (missing === 0) return widths;
   for (const element of container.querySelectorAll<HTMLElement>("[data-grid-col]")) {
     const column = Number(element.dataset.gridCol);
     if (widths[column] !== 0) continue;

@@ -1,4 +1,4 @@
-import { memo, type PointerEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { memo, type PointerEvent, useCallback, useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
 import { classNames } from "../kit/class-names";
 import { useI18n } from "../locales/use-i18n";
 import type { CausalCard } from "../store/scene-graph/workbench-layout";
@@ -21,7 +21,9 @@ export function PageMinimap({ page }: { page: HTMLElement | null }) {
   const { contentWidth, pageWidth } = usePageWidths(page, zoom, chapterTrackCount);
   // A long book is drawn narrower, or its end could not be reached.
   const trackWidth = Math.min(minimapTrackWidth(columnCount), Math.max(1, pageWidth - STRIP_MARGIN));
-  const slotWidth = trackWidth / columnCount;
+
+  // Thousands of blocks, of which nobody waits for one: the page comes first.
+  const showsBlocks = useDeferredValue(true, false);
 
   const track = useRef<HTMLElement>(null);
   const isDragging = useRef(false);
@@ -58,8 +60,8 @@ export function PageMinimap({ page }: { page: HTMLElement | null }) {
         }}
         onPointerMove={(event) => isDragging.current && seek(event)}
       >
-        <Volumes slotWidth={slotWidth} />
-        <Blocks slotWidth={slotWidth} />
+        <Volumes columnCount={columnCount} />
+        {showsBlocks && <Blocks columnCount={columnCount} />}
         <Viewport page={page} zoom={zoom} contentWidth={contentWidth} trackWidth={trackWidth} />
       </nav>
     </div>
@@ -93,13 +95,16 @@ function usePageWidths(page: HTMLElement | null, zoom: number, chapters: number)
   return { contentWidth: measured || nominalTimelineRegionWidth(chapters), pageWidth };
 }
 
-function Volumes({ slotWidth }: { slotWidth: number }) {
+/** A length on the track, which changes its width without drawing its blocks anew. */
+const share = (columns: number, columnCount: number) => `${(columns / columnCount) * 100}%`;
+
+function Volumes({ columnCount }: { columnCount: number }) {
   return useVolumeBands().map(({ fromCol }) => (
-    <i key={fromCol} className={styles.volume} style={{ left: fromCol * slotWidth }} />
+    <i key={fromCol} className={styles.volume} style={{ left: share(fromCol, columnCount) }} />
   ));
 }
 
-const Blocks = memo(function Blocks({ slotWidth }: { slotWidth: number }) {
+const Blocks = memo(function Blocks({ columnCount }: { columnCount: number }) {
   const { rows, causalSlots, causalPending, chapterTrackCount } = usePageLayout();
   const lines = useSceneGraph()?.lines;
   const nameOf = useMemo(() => new Map(lines?.map(({ id, name }) => [id, name])), [lines]);
@@ -110,8 +115,8 @@ const Blocks = memo(function Blocks({ slotWidth }: { slotWidth: number }) {
       className={classNames(styles.block, lineHueClass(lineId))}
       style={{
         ...minimapLaneRow(laneOf.get(lineId) ?? 0, rows.length),
-        left: (colValue < 0 ? chapterTrackCount : colValue) * slotWidth + (subIndex > 0 ? slotWidth / 4 : 0),
-        width: slotWidth * 0.75,
+        left: share((colValue < 0 ? chapterTrackCount : colValue) + (subIndex > 0 ? 0.25 : 0), columnCount),
+        width: share(0.75, columnCount),
       }}
       title={`${nameOf.get(lineId) ?? lineId} · ${nodeId}`}
       data-mm-node={nodeId}

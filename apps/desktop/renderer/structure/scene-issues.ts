@@ -33,8 +33,12 @@ function checkWhenIdle(graph: SceneGraph, project: string | undefined) {
   cancelIdleCallback(waiting);
   waiting = requestIdleCallback(
     () => {
-      found = { project, issues: issuesOf(graph) };
-      for (const listener of listeners) listener();
+      const issues = issuesOf(graph);
+      // Drawing them takes as long again: the author gets a word in between.
+      setTimeout(() => {
+        found = { project, issues };
+        for (const listener of listeners) listener();
+      });
     },
     { timeout: 1000 },
   );

@@ -6,6 +6,7 @@ import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import { AssocLayer } from "./association-layer";
 import { NarrativeTimelinePanel } from "./causal-timeline/timeline-panel";
+import { chapterWidths } from "./chapter-widths";
 import { sharedColumnTracks } from "./grid-geometry";
 import { StructureLegend } from "./legend";
 import { useLineHover } from "./line-hover";
@@ -29,11 +30,11 @@ export function StructurePage() {
 function Structure() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const zoom = useAppStore((state) => state.canvasZoom);
-  const { chapterTrackCount } = usePageLayout();
+  const layout = usePageLayout();
   const [page, setPage] = useState<HTMLDivElement | null>(null);
   useLineHover(page);
   useWheel(page);
-  const columns = useMemo(() => sharedColumnTracks(chapterTrackCount), [chapterTrackCount]);
+  const columns = useMemo(() => sharedColumnTracks(layout.chapterTrackCount, chapterWidths(layout)), [layout]);
 
   return (
     <div
@@ -64,11 +65,7 @@ function Structure() {
 const paddingUnderPinned = (zoom: number) => `84px ${232 * zoom}px 12px ${172 * zoom}px`;
 
 function useWheel(page: HTMLElement | null) {
-  useEffect(() => {
-    // React listens passively, and could not keep the window from scrolling.
-    page?.addEventListener("wheel", answerWheel, { passive: false });
-    return () => page?.removeEventListener("wheel", answerWheel);
-  }, [page]);
+  useEffect(() => (page ? answerWheel(page) : undefined), [page]);
 }
 
 /** Scenes that the agent added since the page was last shown stand out for a moment. */

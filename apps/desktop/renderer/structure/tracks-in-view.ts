@@ -1,11 +1,11 @@
-import { useEffect, useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
 import type { WorkbenchLayout } from "../store/scene-graph/workbench-layout";
 import { colIndexAtX, type GridOffsets, TIMELINE_GEOMETRY } from "./grid-geometry";
 
 // A long serial has thousands of scenes, and a page with all their cards would stutter at every step. A short work is drawn
-// whole; of a long one, only the cells near the view. Headers and labels are always there, so columns
-// and lanes keep their sizes.
+// whole; of a long one, only the cells near the view. Its columns have widths of their own (`chapter-widths.ts`), and the
+// labels of its lanes are always there, so that both keep their sizes.
 
 /** Columns or lanes; `to` is the first one behind them. */
 export interface TrackRange {
@@ -28,12 +28,14 @@ export const isTooLargeToDraw = ({ chapterTrackCount, rows, primaryCellByNode }:
 export const isInRange = ({ from, to }: TrackRange, track: number): boolean => from <= track && track < to;
 
 /** Zoomed far out, an empty cell cannot be seen. */
-const MOST_EMPTY_COLUMNS = 96;
+const MOST_EMPTY_COLUMNS = 24;
 export const drawsEmptyCells = ({ from, to }: TrackRange): boolean =>
   to === Number.POSITIVE_INFINITY || to - from <= MOST_EMPTY_COLUMNS;
 
 /** The range moves in steps, so that scrolling rarely draws anything. */
 const STEP = 4;
+/** Drawn beyond each edge of the view, at least. */
+const SPARE = 2;
 
 /** Which cells of a grid to draw. */
 export interface GridWindow {
@@ -42,29 +44,32 @@ export interface GridWindow {
 }
 
 const EVERYTHING: GridWindow = { columns: EVERY_TRACK, lanes: EVERY_TRACK };
-/** Until the view is known. */
-const FIRST_CELLS: GridWindow = { columns: { from: 0, to: 3 * STEP }, lanes: { from: 0, to: 3 * STEP } };
+/** Until the view is known, which is before anything is on the screen. */
+const NOTHING: GridWindow = { columns: NO_TRACK, lanes: NO_TRACK };
 
 /** What the page shows of a grid, with some to spare. `headerHeight` lies above its lanes, unscaled. */
 export function useGridWindow(
-  getGrid: () => Element | null,
+  getGrid: () => HTMLElement | null,
   { rowOffsets, colOffsets }: GridOffsets,
   headerHeight: number,
   zoom: number,
   isWindowed: boolean,
 ): GridWindow {
-  const [window, setWindow] = useState(FIRST_CELLS);
-  useEffect(() => {
+  const [window, setWindow] = useState(NOTHING);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom shows more or less of the grid
+  useLayoutEffect(() => {
     const grid = getGrid();
     const page = grid?.closest(".structure-page");
     if (!isWindowed || !grid || !page) return;
     const update = () => {
       const [view, drawn] = [page.getBoundingClientRect(), grid.getBoundingClientRect()];
-      const left = (view.left - drawn.left) / zoom - TIMELINE_GEOMETRY.laneLabelWidth;
-      const top = (view.top - drawn.top) / zoom - headerHeight;
+      // While the page is being zoomed, it is drawn in another size than the one that was settled last.
+      const scale = drawn.width / grid.offsetWidth;
+      const left = (view.left - drawn.left) / scale - TIMELINE_GEOMETRY.laneLabelWidth;
+      const top = (view.top - drawn.top) / scale - headerHeight;
       const next = {
-        columns: tracksBetween(colOffsets, left, left + view.width / zoom),
-        lanes: tracksBetween(rowOffsets, top, top + view.height / zoom),
+        columns: tracksBetween(colOffsets, left, left + view.width / scale),
+        lanes: tracksBetween(rowOffsets, top, top + view.height / scale),
       };
       setWindow((known) => keepUnchanged(known, next) as GridWindow);
     };
@@ -81,6 +86,6 @@ export function useGridWindow(
 }
 
 const tracksBetween = (offsets: readonly number[], start: number, end: number): TrackRange => ({
-  from: Math.max(0, (Math.floor(colIndexAtX(offsets, start) / STEP) - 1) * STEP),
-  to: (Math.floor(colIndexAtX(offsets, end) / STEP) + 2) * STEP,
+  from: Math.max(0, Math.floor((colIndexAtX(offsets, start) - SPARE) / STEP) * STEP),
+  to: Math.ceil((colIndexAtX(offsets, end) + 1 + SPARE) / STEP) * STEP,
 });

@@ -62,16 +62,70 @@ export function ZoomBar({ page }: { page: HTMLElement | null }) {
 }
 
 const PIXELS_PER_LINE = 16;
+/** After so long without a turn, in milliseconds, the wheel has come to rest. */
+const WHEEL_REST = 150;
 
-/** With Ctrl the wheel zooms, with Shift it scrolls sideways. For a listener that may cancel what the window would do. */
-export function answerWheel(event: WheelEvent): void {
-  const delta = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? event.deltaY * PIXELS_PER_LINE : event.deltaY;
-  const page = event.currentTarget as HTMLElement;
-  if (event.ctrlKey) {
-    event.preventDefault();
-    changeZoom(page, (present) => zoomFromWheel(present, delta), event);
-  } else if (event.shiftKey && delta !== 0) {
-    event.preventDefault();
-    page.scrollLeft += delta;
-  }
+/** With Ctrl the wheel zooms, with Shift it scrolls sideways. Returns what ends it. */
+export function answerWheel(page: HTMLElement): () => void {
+  const zooming = zoomAsPicture(page);
+  const hearWheel = (event: WheelEvent) => {
+    const delta = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? event.deltaY * PIXELS_PER_LINE : event.deltaY;
+    if (event.ctrlKey) {
+      event.preventDefault();
+      zooming.turn(delta, event);
+    } else if (event.shiftKey && delta !== 0) {
+      event.preventDefault();
+      page.scrollLeft += delta;
+    }
+  };
+  // React listens passively, and could not keep the window from scrolling.
+  page.addEventListener("wheel", hearWheel, { passive: false });
+  return () => {
+    page.removeEventListener("wheel", hearWheel);
+    zooming.leave();
+  };
+}
+
+/**
+ * While the wheel turns, the canvas is stretched like a picture, around the place where the turning began. To lay out all
+ * its texts in a new size takes longer than the time between two turns, so that waits until the wheel rests.
+ */
+function zoomAsPicture(page: HTMLElement) {
+  let turning: { zoom: number; anchor: { x: number; y: number }; left: number; top: number } | undefined;
+  let rest = 0;
+  const canvas = () => page.querySelector<HTMLElement>(".structure-canvas");
+
+  const settle = () => {
+    clearTimeout(rest);
+    const drawn = canvas();
+    if (!turning || !drawn) return;
+    const { zoom, anchor, left, top } = turning;
+    turning = undefined;
+    drawn.style.transform = "";
+    // A smaller picture can have moved the page.
+    page.scrollTo(left, top);
+    changeZoom(page, () => zoom, anchor);
+  };
+  return {
+    /** The page has gone from the screen: only its zoom is left to keep. */
+    leave() {
+      clearTimeout(rest);
+      if (turning) useAppStore.getState().setCanvasZoom(turning.zoom);
+      turning = undefined;
+    },
+    turn(delta: number, { clientX, clientY }: WheelEvent) {
+      const drawn = canvas();
+      if (!drawn) return;
+      const { canvasZoom } = useAppStore.getState();
+      if (!turning) {
+        const { left, top } = drawn.getBoundingClientRect();
+        turning = { zoom: canvasZoom, anchor: { x: clientX, y: clientY }, left: page.scrollLeft, top: page.scrollTop };
+        drawn.style.transformOrigin = `${(clientX - left) / canvasZoom}px ${(clientY - top) / canvasZoom}px`;
+      }
+      turning.zoom = zoomFromWheel(turning.zoom, delta);
+      drawn.style.transform = `scale(${turning.zoom / canvasZoom})`;
+      clearTimeout(rest);
+      rest = window.setTimeout(settle, WHEEL_REST);
+    },
+  };
 }

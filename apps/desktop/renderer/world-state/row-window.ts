@@ -31,6 +31,9 @@ const WHOLE_UP_TO_VIEWS = 1.5;
 /** A list is drawn ahead by as much as lies above, but half way down a hero's history that would be thousands of rows. */
 const MOST_DRAWN_PX = 3_000;
 
+/** The view moves in steps: most turns of the wheel draw nothing. */
+const STEP_PX = 240;
+
 /** For long lists whose rows differ in height: which of them to draw. `onScroll` belongs on the scrolling box. */
 export function useWindowedRows({ containerRef, rowCount, rowEstimates, overscan = OVERSCAN_ROWS }: WindowedRows) {
   // Nothing is measured before the first drawing; no box is higher than the window.
@@ -38,7 +41,8 @@ export function useWindowedRows({ containerRef, rowCount, rowEstimates, overscan
   const measure = useCallback(() => {
     const box = containerRef.current;
     if (!box) return;
-    const { scrollTop: top, clientHeight: height } = box;
+    const top = Math.floor(box.scrollTop / STEP_PX) * STEP_PX;
+    const height = box.clientHeight && box.clientHeight + STEP_PX;
     setView((known) => (known.top === top && known.height === height ? known : { top, height }));
   }, [containerRef]);
   useLayoutEffect(measure);

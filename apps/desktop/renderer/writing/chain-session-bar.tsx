@@ -28,7 +28,7 @@ export function ChainSessionBar({ observedChainId }: { observedChainId: string |
     // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a look and a layout of its own
     <div className={styles.bar} role="group" aria-label={label}>
       <span>{label}</span>
-      {chips.map(({ sessionId, status, awaitingReview, chapterNumber }) => {
+      {chips.map(({ sessionId, status, awaitingReview, chapterNumber, draftTitle }) => {
         const statusText = t(`writing.run.status.${status}`);
         return (
           <Tooltip key={sessionId} label={statusText} placement="bottom">
@@ -38,7 +38,7 @@ export function ChainSessionBar({ observedChainId }: { observedChainId: string |
                 onPress={() => useAppStore.getState().setSelectedChainSessionId(sessionId)}
               >
                 {chapterNumber === null
-                  ? t("writing.run.fallbackTitle")
+                  ? (draftTitle ?? t("writing.run.fallbackTitle"))
                   : t("writing.chip.chapter", { n: chapterNumber })}
                 {awaitingReview && <Badge tone="author">{t("writing.chip.badge")}</Badge>}
                 {!awaitingReview && status !== "running" && <small>{statusText}</small>}

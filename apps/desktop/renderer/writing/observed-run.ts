@@ -1,5 +1,4 @@
 import { isFilledText } from "@tessary/shared-contracts";
-import type { PausedReview } from "../agent-panel/records";
 import type { Lookup } from "../locales/translate";
 import type { AppState } from "../store/app-store";
 import type { ChapterRecord } from "../store/chapter-files/chapter-record";
@@ -39,10 +38,22 @@ export function waitsForReview(
   return hasBrokenOff && !!pausedReviewBySession[sessionId] && !reviewResumingBySession[sessionId];
 }
 
-export const chapterOfReview = (
-  review: PausedReview | undefined,
-  chapters: readonly ChapterRecord[],
-): ChapterRecord | undefined => chapters.find(({ id }) => id === review?.chapterId);
+type RunState = Pick<AppState, "chainRunBySession" | "pausedReviewBySession">;
+
+/** The chapter that a run is about, or has written. Nothing while the story does not have it yet. */
+export function chapterOfRun(
+  { chainRunBySession, pausedReviewBySession, novelChapters }: RunState & Pick<AppState, "novelChapters">,
+  sessionId: string,
+): ChapterRecord | undefined {
+  const chapterId = pausedReviewBySession[sessionId]?.chapterId ?? chainRunBySession[sessionId]?.chapterId;
+  return chapterId === undefined ? undefined : novelChapters.find(({ id }) => id === chapterId);
+}
+
+/** The only name of a chapter that the story does not have yet. */
+export const draftTitleOfRun = (
+  { chainRunBySession, pausedReviewBySession }: RunState,
+  sessionId: string,
+): string | undefined => pausedReviewBySession[sessionId]?.draftTitle ?? chainRunBySession[sessionId]?.draftTitle;
 
 /** From 1; nothing for a chapter without a place. */
 export const chapterNumber = ({ sortOrder }: ChapterRecord): number | null =>

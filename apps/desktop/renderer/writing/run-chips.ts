@@ -1,14 +1,15 @@
 import type { ChainRunState } from "../agent-panel/records";
 import type { AppState } from "../store/app-store";
 import { sameProjectPath } from "../store/project/project-paths";
-import { chapterNumber, chapterOfReview, waitsForReview } from "./observed-run";
+import { chapterNumber, chapterOfRun, draftTitleOfRun, waitsForReview } from "./observed-run";
 
 export interface ChainChip {
   sessionId: string;
   status: ChainRunState["status"];
   awaitingReview: boolean;
-  /** Only a run that waits for review tells its chapter. */
+  /** Null until the story has the run's chapter. */
   chapterNumber: number | null;
+  draftTitle: string | undefined;
   updatedAt: number;
 }
 
@@ -22,16 +23,17 @@ const STATUSES: readonly string[] = ["running", "paused", "completed", "error", 
 
 /** The chapter runs of the open project, the one that changed last first. */
 export function projectChainChips(input: ChipsInput): ChainChip[] {
-  const { projectPath, sessionProjects, chainRunBySession, pausedReviewBySession, novelChapters } = input;
+  const { projectPath, sessionProjects, chainRunBySession } = input;
   if (!projectPath) return [];
   const chips = Object.entries(chainRunBySession).flatMap(([sessionId, run]) => {
     if (!run || !sameProjectPath(sessionProjects(sessionId), projectPath)) return [];
-    const chapter = chapterOfReview(pausedReviewBySession[sessionId], novelChapters);
+    const chapter = chapterOfRun(input, sessionId);
     return {
       sessionId,
       status: STATUSES.includes(run.status) ? run.status : "running",
       awaitingReview: waitsForReview(input, sessionId),
       chapterNumber: chapter ? chapterNumber(chapter) : null,
+      draftTitle: draftTitleOfRun(input, sessionId),
       updatedAt: run.updatedAt,
     };
   });

@@ -113,3 +113,22 @@ it("follows the chosen run, and offers chapters whose run has gone", async () =>
   act(() => useAppStore.getState().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] }));
   expect(find('section[aria-label="第 1 章 · 灯油"] strong')?.textContent).toBe("不对");
 });
+
+it("calls a chapter that the story does not have yet by its draft, and by its place once it has it", async () => {
+  const names = () => [find("h1"), find('button[aria-pressed="true"]')].map((element) => element?.textContent);
+  const tellResult = (metadata: object) =>
+    tell("tool", { id: crypto.randomUUID(), results: [{ toolName: "write_chapter", metadata }] });
+  const summary = { status: "paused", errors: [], draftTitle: "靠岸" };
+  write("雨", 3);
+  expect(names()).toEqual(["写章链", "写章链"]);
+  tellResult({ type: "chapter_review", stage: "draft", summary });
+  endRun("paused");
+  expect(names()).toEqual(["靠岸", "靠岸待审"]);
+
+  const candidate = { field: "chapter_candidate", data: { chapterId: "c2", candidate: {} } };
+  tellResult({ type: "field_patch", summary: { ...summary, status: "completed" }, ...candidate });
+  endRun("completed");
+  expect(names()).toEqual(["靠岸", "靠岸已完成"]);
+  await change({ novelChapters: [chapter, { ...chapter, id: "c2", title: "靠岸", sortOrder: 1 }] });
+  expect(names()).toEqual(["第 2 章 · 靠岸", "第 2 章已完成"]);
+});

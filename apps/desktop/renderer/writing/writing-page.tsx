@@ -5,7 +5,13 @@ import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import { ChainSessionBar } from "./chain-session-bar";
 import { ChapterList } from "./chapter-list";
-import { chapterOfReview, chapterTitle, resolveObservedChainSession, waitsForReview } from "./observed-run";
+import {
+  chapterOfRun,
+  chapterTitle,
+  draftTitleOfRun,
+  resolveObservedChainSession,
+  waitsForReview,
+} from "./observed-run";
 import { ChainOutcome } from "./outcome/chain-outcome";
 import { ReviewPhaseView } from "./review/review-phase";
 import { modelChipView } from "./timeline/model-chip";
@@ -60,8 +66,9 @@ function ObservedRun({ sessionId, isWaiting, isInReview, t }: ObservedRunProps) 
   const timeline = useAppStore((state) => state.chainTimelineBySession[sessionId]);
   const modelConfig = useAppStore((state) => state.modelConfig);
   const waiting = useWaitingSessions(useAppStore((state) => state.currentProject?.path));
-  const chapter = useAppStore((state) => chapterOfReview(state.pausedReviewBySession[sessionId], state.novelChapters));
-  const title = chapter && chapterTitle(chapter, t);
+  const chapter = useAppStore((state) => chapterOfRun(state, sessionId));
+  const draftTitle = useAppStore((state) => draftTitleOfRun(state, sessionId));
+  const title = chapter ? chapterTitle(chapter, t) : draftTitle;
   if (!run) return null;
   const openReview = () => useAppStore.getState().setWritingPhase("review");
   return (

@@ -19,8 +19,11 @@ it("keeps calls to one host apart, also those of callers who wait together", asy
   const { acquire } = createHostSpacing(60);
   const start = performance.now();
   const call = (host: string) => acquire(host).then(() => performance.now() - start);
-  const [first = 0, second = 0, third = 0, other = 0] = await Promise.all(["a", "a", "a", "b"].map(call));
+  const other = call("b");
+  // Of those who wait, any may be the next.
+  const sameHost = await Promise.all(["a", "a", "a"].map(call));
+  const [first = 0, second = 0, third = 0] = sameHost.sort((one, another) => one - another);
   expect(second - first).toBeGreaterThanOrEqual(55);
   expect(third - second).toBeGreaterThanOrEqual(55);
-  expect(other).toBeLessThan(second);
+  expect(await other).toBeLessThan(second);
 });

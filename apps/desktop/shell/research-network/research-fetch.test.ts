@@ -85,6 +85,20 @@ it("follows redirects as browsers do, and tells where they led", async () => {
   expect(other.heard[0]?.headers).not.toHaveProperty("authorization");
 });
 
+it("signs in with the name and password of an address, and tells them to nobody else", async () => {
+  const { port, heard, server } = await serve({});
+  const netFetch = await prepare();
+  const address = `http://lin:p%40ss@127.0.0.1:${port}/search`;
+  const { url } = await netFetch(address);
+  expect(url).toBe(`http://127.0.0.1:${port}/search`);
+  expect(heard[0]?.headers.authorization).toBe(`Basic ${btoa("lin:p@ss")}`);
+  server.close();
+  server.closeAllConnections();
+  const refused = await netFetch(address).catch((error: unknown) => error);
+  expect(errorMessage(refused)).toContain(`网络请求失败：http://127.0.0.1:${port}/search`);
+  expect(errorMessage(refused)).not.toContain("ss@");
+});
+
 it("asks the guard before each hop, and stops after five", async () => {
   const secret = await serve({ "/": say("secret") });
   const { origin, port } = await serve({

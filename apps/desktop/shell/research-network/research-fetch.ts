@@ -54,7 +54,8 @@ export interface ResearchFetchNeeds {
 
 /** The one way in which research asks for anything outside the hidden browser. */
 export function createNetFetch({ connections, allowedOrigins }: ResearchFetchNeeds): NetFetch {
-  return async (address, { method = "GET", headers: given, body } = {}, options = {}) => {
+  return async (given, { method = "GET", headers: givenHeaders, body } = {}, options = {}) => {
+    const { address, authorization } = takeCredentials(given);
     const { signal: callerSignal, ua = RESEARCH_UA, guard } = options;
     if (callerSignal?.aborted) throw new ResearchNetworkError(`请求在发出前已被取消：${address}`, "abort");
     const watch = watchRequest(address, options);
@@ -68,14 +69,28 @@ export function createNetFetch({ connections, allowedOrigins }: ResearchFetchNee
     };
 
     const { response, url } = await watch.within(async () => {
-      const headers = new Headers(given);
+      const headers = new Headers(givenHeaders);
       if (!headers.has("user-agent")) headers.set("user-agent", ua);
+      if (authorization && !headers.has("authorization")) headers.set("authorization", authorization);
       const first = { url: new URL(address), method, headers, body };
       return followRedirects(first, guard ? NET_FETCH_MAX_REDIRECTS : UNGUARDED_MAX_REDIRECTS, send);
     });
     const { status, ok, headers } = response;
     return { status, ok, headers, url: url.href, body: readWatched(response.body, watch), discard: watch.end };
   };
+}
+
+/**
+ * The author's own services may ask for a name and password, which stand in their address. They travel as a header:
+ * failures name the address, in the log and in conversations.
+ */
+function takeCredentials(given: string): { address: string; authorization?: string } {
+  const url = URL.canParse(given) ? new URL(given) : undefined;
+  if (!url?.username && !url?.password) return { address: given };
+  const credentials = `${decodeURIComponent(url.username)}:${decodeURIComponent(url.password)}`;
+  url.username = "";
+  url.password = "";
+  return { address: url.href, authorization: `Basic ${Buffer.from(credentials).toString("base64")}` };
 }
 
 type RequestWatch = ReturnType<typeof watchRequest>;

@@ -18,14 +18,19 @@ const nameOf = (chapterId: string): string => `${ledgerNameOf(chapterId)}.json`;
  * the chapter takes the place of the older one. A failure costs no more than that.
  */
 export function keepWaitingChapter(projectPath: string, chapter: WaitingChapter): void {
-  const { chapterId } = chapter.data;
   try {
-    const folder = makeHiddenFolder(projectPath, FOLDER);
-    atomicWriteFileSync(join(folder, nameOf(chapterId)), JSON.stringify(chapter, null, 2));
+    storeWaitingChapter(projectPath, chapter);
   } catch (error) {
+    const { chapterId } = chapter.data;
     const err = errorMessage(error);
     logger.warn({ projectPath, chapterId, err }, "waiting chapter not kept → it waits only as long as its window");
   }
+}
+
+/** The same for whoever has to know that it is kept. */
+export function storeWaitingChapter(projectPath: string, chapter: WaitingChapter): void {
+  const folder = makeHiddenFolder(projectPath, FOLDER);
+  atomicWriteFileSync(join(folder, nameOf(chapter.data.chapterId)), JSON.stringify(chapter, null, 2));
 }
 
 /** The one offered first comes first. */

@@ -5,6 +5,7 @@ import {
   recordOf,
   recordsIn,
   textsIn,
+  trimmed,
   truncateChars,
 } from "@tessary/shared-contracts";
 
@@ -70,7 +71,7 @@ function excerptOf(text: string): string {
 /** Whether the program itself has hit what the reviewer says it took from the lint report. */
 export function isLintSourceMechanicallyConfirmed(finding: Record<string, unknown>, lintReport: unknown): boolean {
   const quote = withoutSpaces(finding.quote);
-  const subClass = typeof finding.subClass === "string" ? finding.subClass.trim() : "";
+  const subClass = trimmed(finding.subClass);
   const isRule = (ruleId: unknown) => subClass !== "" && ruleId === subClass;
   const isQuoted = (text: unknown) => {
     const hit = withoutSpaces(text);

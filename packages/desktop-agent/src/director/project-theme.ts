@@ -1,4 +1,11 @@
-import { isFilledText, type ProjectTheme, recordOf, recordsIn, type ThemeMapping } from "@tessary/shared-contracts";
+import {
+  isFilledText,
+  type ProjectTheme,
+  recordOf,
+  recordsIn,
+  type ThemeMapping,
+  trimmed,
+} from "@tessary/shared-contracts";
 
 /** Fields of the project document as they were stored, unchecked. */
 export interface ThemedProject {
@@ -23,8 +30,4 @@ function mappingOf({ id, type, name, themeMapping }: Record<string, unknown>): T
   });
   if (layers.length === 0) return [];
   return [{ cardId: id, cardName: typeof name === "string" ? name : id, ...Object.fromEntries(layers) }];
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

@@ -10,3 +10,7 @@ export const waitingChapterSchema = z.object({
   data: z.looseObject({ chapterId: nonEmptyText, candidate: z.looseObject({ content: nonEmptyText }) }),
 });
 export type WaitingChapter = z.infer<typeof waitingChapterSchema>;
+
+/** The draft of a run that waits for the author's decision, as they have corrected it so far. */
+export const reviewedDraftSchema = z.object({ sessionId: nonEmptyText, chapterId: nonEmptyText, text: nonEmptyText });
+export type ReviewedDraft = z.infer<typeof reviewedDraftSchema>;

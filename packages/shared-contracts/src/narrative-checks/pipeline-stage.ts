@@ -1,4 +1,4 @@
-import { isFilledText, isRecord, listOf, recordsIn } from "../text/record";
+import { isFilledText, isRecord, listOf, recordsIn, trimmed } from "../text/record";
 import { findArcCoverageGaps } from "./arc-coverage";
 
 /** The parts of a project as they were stored, unchecked. */
@@ -75,8 +75,4 @@ export function preferencesIndicateSet(preferences: unknown): boolean {
   if (!isRecord(preferences)) return false;
   const { outline_depth, arc_timing, world_depth, character_depth, note } = preferences;
   return [outline_depth, arc_timing, world_depth, character_depth].some(isFilledText) || trimmed(note) !== "";
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

@@ -3,7 +3,7 @@ import type { AssetCardType, assetCardSchema } from "../setting-cards/card-recor
 import { resolveTier } from "../setting-cards/card-tier";
 import type { creativeBriefSchema } from "../story-planning/creative-brief";
 import type { worldSettingSchema } from "../story-planning/world-setting";
-import { recordOf } from "../text/record";
+import { recordOf, trimmed } from "../text/record";
 import { CORE_FIELD_SPEC, type FieldRender } from "./core-fields";
 import type { SettingPrefixItem } from "./prefix-item";
 
@@ -144,7 +144,7 @@ function labelledLines(lead: string, entries: readonly (readonly [string, string
 }
 
 function filledText(value: unknown): string | undefined {
-  return (typeof value === "string" && value.trim()) || undefined;
+  return trimmed(value) || undefined;
 }
 
 function joined(items: readonly unknown[] | undefined, separator: string): string | undefined {

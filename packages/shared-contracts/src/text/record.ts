@@ -27,3 +27,8 @@ export function textsIn(value: unknown): string[] {
 export function isFilledText(value: unknown): value is string {
   return typeof value === "string" && value !== "";
 }
+
+/** The text without the blanks around it; empty for whatever is no text. */
+export function trimmed(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}

@@ -77,9 +77,12 @@ function takeReview({ store, sessionId }: EventPlace, result: StoredToolResult):
   } else if (toolIdOf(result) === "write_chapter" && isChapterRunSummaryLike(metadata?.summary)) {
     // Only a run that took place ends the pause; a refused one leaves the draft waiting.
     store.getState().clearPausedReviewFor(sessionId);
-    const written = recordOf(recordOf(metadata?.summary)?.chapter_accept)?.chapterId;
+    const { chapter_accept: accepted, draftTitle } = metadata.summary;
+    // A chapter that the story did not have yet is told of by its candidate alone.
+    const chapterId = [recordOf(accepted)?.chapterId, recordOf(metadata.data)?.chapterId].find(isFilledText);
+    const written = { chapterId, draftTitle: isFilledText(draftTitle) ? draftTitle : undefined };
     store.setState(({ chainRunBySession }) => ({
-      chainRunBySession: withWrittenChapter(chainRunBySession, sessionId, isFilledText(written) ? written : undefined),
+      chainRunBySession: withWrittenChapter(chainRunBySession, sessionId, written),
     }));
   }
 }

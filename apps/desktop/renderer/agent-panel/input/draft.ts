@@ -1,7 +1,14 @@
 import { create } from "zustand";
+import { storage } from "../../store/storage";
 
-/** The message that the author is typing. It outlives the composer, which goes whenever history or settings open. */
-export const useDraft = create<{ text: string }>(() => ({ text: "" }));
+const DRAFT_KEY = "agentDraft";
+
+/**
+ * The message that the author is typing. It outlives the composer, which goes whenever history or settings open, and the
+ * window.
+ */
+export const useDraft = create<{ text: string }>(() => ({ text: storage.getString(DRAFT_KEY, "") }));
+useDraft.subscribe(({ text }) => storage.set(DRAFT_KEY, text));
 
 export const setDraft = (text: string): void => useDraft.setState({ text });
 

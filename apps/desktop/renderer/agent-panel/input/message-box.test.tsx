@@ -84,3 +84,10 @@ it("uploads each pasted picture once", () => {
   expect(paste.defaultPrevented).toBe(false);
   expect(uploadChatImages.mock.calls.map(([files]) => files.length)).toEqual([1]);
 });
+
+it("keeps an unsent message beyond the window", async () => {
+  type("灯在江底。");
+  vi.resetModules();
+  const nextWindow = await import("./draft");
+  expect(nextWindow.useDraft.getState().text).toBe("灯在江底。");
+});

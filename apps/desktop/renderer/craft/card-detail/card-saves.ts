@@ -1,6 +1,6 @@
 import type { CraftCard, CraftCardPatch, CraftCardReviewInput } from "@tessary/shared-contracts";
+import { sendAndTell } from "../../shell/send-and-tell";
 import { awaitBeforeClose } from "../../store/saves-under-way";
-import { sendAndTell } from "../../store/send-and-tell";
 import { tellAuthor } from "../../store/tell-author";
 import { useAppStore } from "../../store/use-app-store";
 

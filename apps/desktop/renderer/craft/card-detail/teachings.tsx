@@ -9,10 +9,9 @@ import { Button } from "../../kit/button";
 import { Segmented } from "../../kit/segmented";
 import { Tooltip } from "../../kit/tooltip";
 import type { Lookup } from "../../locales/translate";
-import { openDerivedText } from "../../materials/open-derived-text";
+import { openDerivedText } from "../../material-library/open-derived-text";
 import { tellAuthor } from "../../store/tell-author";
 import { useAppStore } from "../../store/use-app-store";
-import { HintedBadge } from "../craft-chips";
 import { craftRankLabelKey } from "../craft-view";
 import styles from "./card-detail.module.css";
 
@@ -72,9 +71,9 @@ function Source({ teaching, t }: { teaching: CraftTeaching; t: Lookup }) {
       )}
       {originTier && <Badge>{t(ORIGIN_TIER_BADGE[originTier])}</Badge>}
       {stale && (
-        <HintedBadge tone="warning" hint={t("craft.card.staleHint")}>
+        <Badge tone="warning" hint={t("craft.card.staleHint")}>
           {t("craft.badge.stale")}
-        </HintedBadge>
+        </Badge>
       )}
       <Tooltip label={t("craft.card.anchorHint", { para, chars })} placement="top" multiline>
         <Button small quiet icon="open_in_new" onClick={() => void jumpTo(teaching)}>

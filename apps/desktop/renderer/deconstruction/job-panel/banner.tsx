@@ -1,9 +1,9 @@
 import type { DeconJobDetail, DeconReviewRow } from "@tessary/shared-contracts";
-import { formatElapsedMs } from "../../craft/craft-view";
 import { Button } from "../../kit/button";
 import type { IconName } from "../../kit/icon";
 import { Notice, type NoticeTone } from "../../kit/notice";
 import type { Lookup } from "../../locales/translate";
+import { formatElapsedMs } from "../../shell/format-elapsed";
 import { type DeconBannerKind, deconBannerKind } from "../job-rules";
 import { deconPassText } from "../pass-labels";
 import styles from "./job-panel.module.css";

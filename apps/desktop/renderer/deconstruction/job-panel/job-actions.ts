@@ -1,9 +1,9 @@
 import type { DeconReviewCheckpoint } from "@tessary/shared-contracts";
 import { useMemo, useRef, useState } from "react";
 import { translate } from "../../locales/translate";
-import { saveDerivedTexts } from "../../materials/save-derived-texts";
+import { saveDerivedTexts } from "../../material-library/save-derived-texts";
 import { requestConfirm } from "../../shell/dialogs/request-confirm";
-import { sendAndTell } from "../../store/send-and-tell";
+import { sendAndTell } from "../../shell/send-and-tell";
 import { tellAuthor } from "../../store/tell-author";
 import { useAppStore } from "../../store/use-app-store";
 

@@ -2,7 +2,7 @@ import { type DeconJobDetail, deconArcsPayloadSchema, parseDeconMaterialRef } fr
 import { useEffect, useMemo, useRef, useState } from "react";
 import { Notice } from "../../kit/notice";
 import { useI18n } from "../../locales/use-i18n";
-import { materialLabel } from "../../materials/material-label";
+import { materialLabel } from "../../material-library/material-label";
 import { useAppStore } from "../../store/use-app-store";
 import { deconPendingReview } from "../job-rules";
 import { openReadingMap } from "../outputs/open-report";

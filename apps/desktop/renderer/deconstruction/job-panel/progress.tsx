@@ -1,9 +1,9 @@
 import type { DeconJobDetail, DeconJobStatus } from "@tessary/shared-contracts";
 import { memo, useMemo } from "react";
-import { formatElapsedMs } from "../../craft/craft-view";
 import { Icon } from "../../kit/icon";
 import { Progress } from "../../kit/progress";
 import type { Lookup } from "../../locales/translate";
+import { formatElapsedMs } from "../../shell/format-elapsed";
 import { useAppStore } from "../../store/use-app-store";
 import { deconPassText, deconStatusKey } from "../pass-labels";
 import { type DeconPassSummary, deconPassEtaMs, summarizeDeconPassStates } from "../pass-progress";

@@ -1,9 +1,11 @@
 import {
   DECON_CANON_DOMAINS,
   DECON_CRAFT_DIMENSION_IDS,
+  DECON_P4_GRANULARITY,
   type DeconJobDetail,
   type DeconReviewCheckpoint,
   type DeconReviewRow,
+  deconChaptersRead,
 } from "@tessary/shared-contracts";
 import { deconPendingReview } from "../job-rules";
 
@@ -39,20 +41,17 @@ function isReached(checkpoint: DeconReviewCheckpoint, { job, passStates }: JobSo
   if (!dimensions.every((id) => begun.has(`p4:${id}`))) return false;
 
   // Paused in the middle of the last dimension, the findings are not complete.
-  const lastChapterRead = CHAPTERS_READ[last];
-  if (lastChapterRead === undefined && lastArc === undefined) return false;
-  const end =
-    lastChapterRead === undefined
-      ? lastArc !== null && `arc:${lastArc}`
-      : `ch:${lastLabelledChapter(done, lastChapterRead)}`;
+  const readsArcs = DECON_P4_GRANULARITY[last]?.includes("arc");
+  if (readsArcs && lastArc === undefined) return false;
+  const end = readsArcs ? lastArc !== null && `arc:${lastArc}` : `ch:${lastLabelledChapter(done, last)}`;
   return end === false || done.some(({ pass, unit }) => pass === `p4:${last}` && unit === end);
 }
 
-/** The dimensions that read chapters alone, not arcs, with the number of chapters they read at most. */
-const CHAPTERS_READ: Readonly<Record<string, number>> = { huoke: 12, wenbi: Number.POSITIVE_INFINITY };
-
-const lastLabelledChapter = (done: JobSoFar["passStates"], limit: number): number =>
-  done.reduce((last, { pass, unit }) => {
+/** Of those that a dimension reads. */
+function lastLabelledChapter(done: JobSoFar["passStates"], dimension: string): number {
+  const limit = deconChaptersRead(dimension, Number.POSITIVE_INFINITY);
+  return done.reduce((last, { pass, unit }) => {
     const chapter = pass === "p3a" ? Number(unit) : -1;
     return chapter < limit ? Math.max(last, chapter) : last;
   }, -1);
+}

@@ -1,4 +1,4 @@
-import { type DeconCanonEntry, groupByKey, isRecord } from "@tessary/shared-contracts";
+import { type DeconCanonEntry, groupByKey, isRecord, trimmed } from "@tessary/shared-contracts";
 import type { Lookup } from "../../locales/translate";
 
 /** The entries of each domain, the domains in the order of their first entries. */
@@ -62,7 +62,7 @@ export function canonEntryFields(domain: string, payload: Readonly<Record<string
 type Payload = Readonly<Record<string, unknown>>;
 type FieldOf = (key: string, ...values: unknown[]) => CanonField[];
 
-const textOf = (value: unknown): string | undefined => (typeof value === "string" && value.trim()) || undefined;
+const textOf = (value: unknown): string | undefined => trimmed(value) || undefined;
 
 function relationshipFields({ pair }: Payload, field: FieldOf, t: Lookup): CanonField[] {
   if (!isRecord(pair)) return [];

@@ -2,10 +2,11 @@ import { Fragment } from "react";
 import { useAppStore } from "../../store/use-app-store";
 import { Wallpaper } from "../wallpaper";
 import { Buttons, Choices, IconButtons, Inputs, Selects, SwitchesAndSliders } from "./buttons-and-fields";
-import { Cards, Comparison, LineColours, Marks, Panes, Reports, Rows } from "./drawn-parts";
+import { Comparison, LineColours, Marks, Panes, Reports } from "./drawn-parts";
 import { Dialogs, Menus, Toasts } from "./floating-parts";
 import { LookSwitches } from "./look-switches";
 import { PageParts } from "./page-parts";
+import { Cards, Rows } from "./rows-and-cards";
 import styles from "./sample-page.module.css";
 import { SampleLanguage } from "./samples";
 

@@ -80,7 +80,7 @@ export function AgyBridgeSection({ t }: { t: Lookup }) {
       )}
       {note && <p className={styles.note}>{t(note)}</p>}
       <div className={styles.actions}>
-        <Button disabled={isBusy} onClick={run}>
+        <Button busy={isBusy} onClick={run}>
           {t(action)}
         </Button>
       </div>

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Icon } from "../../kit/icon";
 import { IconButton } from "../../kit/icon-button";
 import { TextInput } from "../../kit/text-input";
@@ -17,6 +17,8 @@ export function VersionNote({ projectPath }: { projectPath: string }) {
   const [isOpen, setIsOpen] = useState(false);
   const [isSaving, setIsSaving] = useState(false);
   const [note, setNote] = useState("");
+  const form = useRef<HTMLSpanElement>(null);
+  const focusedBefore = useRef<Element>(null);
   useEffect(() => followChangeCount(useAppStore.desktop, projectPath, setCount), [projectPath]);
 
   const message = note.trim();
@@ -28,19 +30,29 @@ export function VersionNote({ projectPath }: { projectPath: string }) {
     setIsSaving(false);
     if (!isSaved) return;
     setNote("");
-    setIsOpen(false);
+    close();
     setCount(0);
+  }
+
+  /** The keyboard goes back to where the author was, unless it has gone elsewhere meanwhile. */
+  function close() {
+    const { activeElement, body } = document;
+    setIsOpen(false);
+    if (activeElement !== body && !form.current?.contains(activeElement)) return;
+    const before = focusedBefore.current;
+    const target = before?.isConnected ? before : document.getElementById("main-content");
+    if (target instanceof HTMLElement) target.focus({ preventScroll: true });
   }
 
   function hearKey(event: KeyboardEvent) {
     if (isComposing(event)) return;
     if (event.key === "Enter") void save();
-    if (event.key === "Escape") setIsOpen(false);
+    if (event.key === "Escape") close();
   }
 
   if (isOpen) {
     return (
-      <span className={styles.note}>
+      <span ref={form} className={styles.note}>
         <TextInput
           autoFocus
           value={note}
@@ -57,14 +69,20 @@ export function VersionNote({ projectPath }: { projectPath: string }) {
           busy={isSaving}
           onClick={save}
         />
-        <IconButton icon="close" label={t("common.cancel")} placement="top" onClick={() => setIsOpen(false)} />
+        <IconButton icon="close" label={t("common.cancel")} placement="top" onClick={close} />
       </span>
     );
   }
   if (count === 0) return null;
   return (
     <Tooltip label={t("statusBar.saveVersion")} placement="top">
-      <button type="button" onClick={() => setIsOpen(true)}>
+      <button
+        type="button"
+        onFocus={({ relatedTarget }) => {
+          focusedBefore.current = relatedTarget;
+        }}
+        onClick={() => setIsOpen(true)}
+      >
         <Icon name="commit" />
         {t("statusBar.changes", { n: count })}
       </button>

@@ -26,6 +26,8 @@ export interface NovelChapterSlice {
 
   /** The project document follows in the background. */
   setNovelChapters(chapters: readonly ChapterRecord[]): void;
+  /** Resolves when the project document has followed, or has refused to. */
+  whenChaptersWritten(): Promise<void>;
   moveNovelChapter(fromIndex: number, toIndex: number): void;
   selectChapter(chapterId: string): void;
   startChapterRun(chapterId: string, mode: string, instruction: string): Promise<void>;
@@ -51,15 +53,16 @@ export const createNovelChapterSlice: CreateSlice<NovelChapterSlice> = (set, get
 
     setNovelChapters(chapters) {
       set({ novelChapters: chapters.toSorted((a, b) => a.sortOrder - b.sortOrder) });
-      writeBack();
+      writeBack.schedule();
     },
+    whenChaptersWritten: writeBack.settled,
     moveNovelChapter(fromIndex, toIndex) {
       const { novelChapters } = get();
       const moved = novelChapters[fromIndex];
       if (!moved || !novelChapters[toIndex] || fromIndex === toIndex) return;
       const reordered = novelChapters.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, moved);
       set({ novelChapters: reordered.map((chapter, sortOrder) => ({ ...chapter, sortOrder })) });
-      writeBack();
+      writeBack.schedule();
     },
     selectChapter: (activeChapterId) => set({ activeChapterId, ...NO_CANDIDATE }),
 

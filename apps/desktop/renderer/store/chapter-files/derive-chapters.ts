@@ -45,6 +45,15 @@ export async function deriveChaptersFromDisk(
 /** What the files of the project read last said, by their paths. */
 const lastRead = new WeakMap<BrimelDesktop, { projectPath: string; chapters: Map<string, DiskChapter> }>();
 
+/** What this window has written since. Nobody sends it an event for that. */
+const writtenSince = new WeakMap<BrimelDesktop, Set<string>>();
+
+/** A chapter in that file is read again the next time that the list is derived. */
+export function noteWrittenFile(desktop: BrimelDesktop, path: string): void {
+  const written = writtenSince.get(desktop) ?? new Set();
+  writtenSince.set(desktop, written.add(normalizePath(path)));
+}
+
 async function readChapterFiles(
   desktop: BrimelDesktop,
   projectPath: string,
@@ -53,8 +62,11 @@ async function readChapterFiles(
 ) {
   const former = lastRead.get(desktop);
   const known = former?.projectPath === projectPath ? former.chapters : new Map<string, DiskChapter>();
-  const isChanged = changedPaths ? isAmong(changedPaths) : () => true;
   const folder = normalizePath(projectPath).replace(/\/$/, "");
+  const written = [...(writtenSince.get(desktop) ?? [])].map((path) => path.slice(folder.length));
+  // What is written from now on may be read too early.
+  writtenSince.delete(desktop);
+  const isChanged = changedPaths ? isAmong([...changedPaths, ...written]) : () => true;
   const chapters: DiskChapter[] = [];
   const unread = new Set<DiskChapter>();
 

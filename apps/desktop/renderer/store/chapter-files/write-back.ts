@@ -11,11 +11,17 @@ import { storedChaptersOf } from "./stored-chapters";
 /** How often in a row the list is derived anew because somebody else wrote. The next change of it begins again. */
 const MAX_REREADS = 3;
 
+export interface ChapterWriteBack {
+  schedule(): void;
+  /** Resolves when every list scheduled before has been written, or refused. */
+  settled(): Promise<void>;
+}
+
 /**
  * Brings the window's chapter list into the project document whenever the two differ. The list is built on the document
  * read last: once somebody else has written, the document is read again instead, or what they wrote would be lost.
  */
-export function createChapterWriteBack(set: SetState, get: GetState, desktop: BrimelDesktop): () => void {
+export function createChapterWriteBack(set: SetState, get: GetState, desktop: BrimelDesktop): ChapterWriteBack {
   const enqueue = createQueue();
   const knownVersion = knownVersionOf(desktop);
   const storedChapters = storedChaptersOf(desktop);
@@ -47,7 +53,10 @@ export function createChapterWriteBack(set: SetState, get: GetState, desktop: Br
     }
   }
 
-  return () => void enqueue(writeLatest).catch(reportFailure);
+  return {
+    schedule: () => void enqueue(writeLatest).catch(reportFailure),
+    settled: () => enqueue(async () => undefined),
+  };
 }
 
 /** A folder that cannot be read for a moment looks empty: an empty list never replaces chapters. */

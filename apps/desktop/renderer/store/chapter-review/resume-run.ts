@@ -70,8 +70,13 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
         tell(interrupted(status === "error" ? errors.join("; ") : ""));
         return;
       }
-      const written = action === "abort" ? undefined : (answer.chapter_accept?.chapterId ?? paused?.chapterId);
-      set((state) => ({ chainRunBySession: withWrittenChapter(state.chainRunBySession, sessionId, written) }));
+      if (action !== "abort") {
+        const written = {
+          chapterId: answer.chapter_accept?.chapterId ?? paused?.chapterId,
+          draftTitle: answer.draftTitle ?? paused?.draftTitle,
+        };
+        set((state) => ({ chainRunBySession: withWrittenChapter(state.chainRunBySession, sessionId, written) }));
+      }
       get().clearPausedReviewFor(sessionId);
       if (isNewDraft()) setFindings(null);
       const { patches, toasts } = runOutcome({ sessionId, action, paused, answer, locale: get().resolvedLocale });

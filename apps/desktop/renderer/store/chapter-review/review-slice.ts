@@ -5,6 +5,7 @@ import type { CreateSlice } from "../create-slice";
 import { filterKeyed, withEntry, withoutKey } from "../keyed-records";
 import { registerProjectReset } from "../project-reset";
 import { createCompileIntent } from "./compile-intent";
+import { createDraftKeeping } from "./keep-reviewed-draft";
 import { createResumeRun, type ReviewDecision } from "./resume-run";
 
 /** A passage of the draft that the author selected. */
@@ -36,6 +37,8 @@ export interface ChapterReviewSlice extends ReviewMaps {
   reviewContinue(sessionId?: string): Promise<void>;
   reviewRedo(feedback?: string, sessionId?: string): Promise<void>;
   reviewAbort(sessionId?: string): Promise<void>;
+  /** Has the final draft, as the author has corrected it so far, outlast the window and its run. */
+  keepReviewedDraft(sessionId: string, text: string): void;
   /** `editedDraft`: the final draft as the author changed it, also when nothing is left of it. */
   reviewAcceptFinal(editedDraft?: string, sessionId?: string, feedback?: string): Promise<void>;
   confirmRedoWithIntent(revisionIntent: RevisionIntent, sessionId?: string): Promise<void>;
@@ -88,7 +91,10 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
     if (reviewed && !get().reviewResumingBySession[reviewed]) await decide(reviewed, decision);
   }
 
+  const keepReviewedDraft = createDraftKeeping(get, desktop);
+
   return {
+    keepReviewedDraft,
     pausedReviewBySession: {},
     reviewResumingBySession: {},
     reviewSelectionBySession: {},
@@ -96,8 +102,10 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
     intentCompilingBySession: {},
     intentCompileErrorBySession: {},
 
-    setPausedReview: (sessionId, review) =>
-      set((state) => ({ pausedReviewBySession: withEntry(state.pausedReviewBySession, sessionId, review) })),
+    setPausedReview(sessionId, review) {
+      set((state) => ({ pausedReviewBySession: withEntry(state.pausedReviewBySession, sessionId, review) }));
+      if (review?.stage === "final" && review.draftContent) keepReviewedDraft(sessionId, review.draftContent);
+    },
     clearPausedReviewFor: (sessionId) => get().setPausedReview(sessionId, null),
     setReviewSelection: (sessionId, selection) =>
       set((state) => ({ reviewSelectionBySession: withEntry(state.reviewSelectionBySession, sessionId, selection) })),

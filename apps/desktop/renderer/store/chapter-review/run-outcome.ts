@@ -34,6 +34,7 @@ export function nextPause(answer: ResumedChapterRun, paused: PausedReview | unde
     stage,
     resumeOptions: researchSuspension ? ["redo", "abort"] : [onwards, "redo", "abort"],
     ...(paused?.chapterId && { chapterId: paused.chapterId }),
+    ...(answer.draftTitle && { draftTitle: answer.draftTitle }),
     ...(draftContent !== undefined && { draftContent }),
     ...(briefContent !== undefined && { briefContent }),
     ...(researchSuspension && { researchSuspension }),

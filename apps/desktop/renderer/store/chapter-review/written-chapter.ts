@@ -5,8 +5,9 @@ import { withEntry } from "../keyed-records";
 export function withWrittenChapter(
   runs: Record<string, ChainRunState>,
   sessionId: string,
-  chapterId: string | undefined,
+  { chapterId, draftTitle }: Pick<ChainRunState, "chapterId" | "draftTitle">,
 ): Record<string, ChainRunState> {
   const run = runs[sessionId];
-  return run && chapterId ? withEntry(runs, sessionId, { ...run, chapterId }) : runs;
+  if (!run || !(chapterId || draftTitle)) return runs;
+  return withEntry(runs, sessionId, { ...run, ...(chapterId && { chapterId }), ...(draftTitle && { draftTitle }) });
 }

@@ -1,5 +1,6 @@
 import { errorMessage, type FieldPatchEntry, type FieldPatchSet, type PatchField } from "@tessary/shared-contracts";
 import { rememberSessionProject } from "../../agent-panel/events/session-memory";
+import { isReviewedHere } from "../chapter-review/keep-reviewed-draft";
 import type { CreateSlice } from "../create-slice";
 import { withoutKey } from "../keyed-records";
 import { stillOpen } from "../project/still-open";
@@ -114,6 +115,7 @@ export const createPendingPatches =
         });
         if (!isStillOpen()) return;
         for (const { sessionId, createdAt, data } of chapters) {
+          if (data.isUnderReview && isReviewedHere(sessionId)) continue;
           rememberSessionProject(sessionId, projectPath);
           const patch = { field: "chapter_candidate", action: "set", data, fieldVersion: 1 } as const;
           const waiting = { runId: sessionId, createdAt, patches: [{ ...patch, generatedBy: "write_chapter" }] };

@@ -1,4 +1,5 @@
 import { errorMessage } from "@tessary/shared-contracts";
+import { noteWrittenFile } from "../chapter-files/derive-chapters";
 import type { CreateSlice } from "../create-slice";
 import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, textToReplace } from "./file-tab";
@@ -48,6 +49,7 @@ export const createTabSaving: CreateSlice<TabSaving> = (set, get, desktop) => {
       console.warn(`[save-tabs] "${path}" was not saved:`, errorMessage(error));
       return false;
     }
+    noteWrittenFile(desktop, path);
     const saved = (tab: FileTab): FileTab => {
       if (tab.id !== id) return tab;
       // This save settles the conflict that the author saw, not one that was found during it.

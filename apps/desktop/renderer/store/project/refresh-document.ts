@@ -13,6 +13,7 @@ import { stillOpen } from "./still-open";
 
 /** The store itself, or what a slice was given of it. */
 export type RefreshedStore = Pick<AppStore, "getState" | "setState" | "desktop">;
+type ReadingStore = Pick<RefreshedStore, "getState" | "desktop">;
 
 /** One opening of a project. Its refreshes run one after another, so that each builds on what the one before read. */
 interface Visit {
@@ -49,7 +50,7 @@ export async function refreshProjectDocument(
  * project folder; without them every file is read. If the document is among them, it is read first.
  */
 export async function refreshChapterList(
-  store: RefreshedStore,
+  store: ReadingStore,
   projectPath: string,
   changedPaths?: readonly string[],
 ): Promise<void> {
@@ -72,7 +73,7 @@ function visitOf(desktop: BrimelDesktop): Visit {
 }
 
 async function enqueue(
-  { getState, desktop }: RefreshedStore,
+  { getState, desktop }: ReadingStore,
   projectPath: string,
   refresh: (isStillOpen: StillOpen) => Promise<void>,
 ): Promise<void> {
@@ -110,7 +111,7 @@ async function readForeignChanges(store: RefreshedStore, projectPath: string, is
   await takeOverChapters(store, projectPath, isStillOpen, []);
 }
 
-async function takeOverDocument({ getState, desktop }: RefreshedStore, projectPath: string, isStillOpen: StillOpen) {
+async function takeOverDocument({ getState, desktop }: ReadingStore, projectPath: string, isStillOpen: StillOpen) {
   let askedAt = 0;
   let takeOverDetails = getState().beginDetailsRead();
   const document = await readDocument(desktop, projectPath, {
@@ -132,7 +133,7 @@ async function takeOverDocument({ getState, desktop }: RefreshedStore, projectPa
 }
 
 async function takeOverChapters(
-  { getState, desktop }: RefreshedStore,
+  { getState, desktop }: ReadingStore,
   projectPath: string,
   isStillOpen: StillOpen,
   changedPaths?: readonly string[],

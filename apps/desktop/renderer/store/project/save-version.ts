@@ -2,6 +2,7 @@ import { errorMessage } from "@tessary/shared-contracts";
 import type { AppStore } from "../app-store";
 import { tellAuthor } from "../tell-author";
 import { baseName } from "./project-paths";
+import { refreshChapterList } from "./refresh-document";
 import { stillOpen } from "./still-open";
 
 /** Puts everything typed on the disk, where versions are made from. Rejects with what could not be saved. */
@@ -28,10 +29,20 @@ export async function saveVersion(
   const isStillOpen = stillOpen(getState);
   try {
     await saveUnsavedWork({ getState });
+    await countWrittenChapters({ getState, desktop }, projectPath);
     await desktop.gitCreateNode(projectPath, message, tag);
     return true;
   } catch (error) {
     if (isStillOpen()) tellAuthor({ getState }, "error", failureKey, { reason: errorMessage(error) });
     return false;
   }
+}
+
+/** The project document notes how long each chapter is: counted later, that would be a change since this version. */
+async function countWrittenChapters(store: Pick<AppStore, "getState" | "desktop">, projectPath: string): Promise<void> {
+  const { whenChaptersWritten } = store.getState();
+  // The list is derived from what the document holds: an order changed just now has to be there.
+  await whenChaptersWritten();
+  await refreshChapterList(store, projectPath, []);
+  await whenChaptersWritten();
 }

@@ -8,7 +8,6 @@ import type { ResolvedEdge } from "../edge-paths";
 import {
   cumulativeOffsets,
   type GridOffsets,
-  nominalChapterWidths,
   resolveEndpointPixel,
   type StackBands,
   stackBandsEqual,
@@ -16,7 +15,7 @@ import {
   TIMELINE_GEOMETRY,
 } from "../grid-geometry";
 import { lineHueIndex } from "../line-colour";
-import { collectStackBands, useGridColumnWidths, useGridGeometry, useSettledZoom } from "../measure-grid";
+import { collectStackBands, useColumnOffsets, useGridGeometry, useSettledZoom } from "../measure-grid";
 import { type GridWindow, type TrackRange, useGridWindow } from "../tracks-in-view";
 import type { Lane } from "./lanes";
 
@@ -32,23 +31,20 @@ const NOT_MEASURED: StackBands = new Map();
 
 /** Where everything stands in the drawn grid, for what is drawn over it. */
 export function useGridMeasures(
-  getGrid: () => Element | null,
+  getGrid: () => HTMLElement | null,
   lanes: readonly Lane[],
-  chapters: number,
+  layout: WorkbenchLayout,
   isWindowed: boolean,
 ): GridMeasures {
   const zoom = useSettledZoom();
   const rows = useGridGeometry(getGrid, lanes.length);
-  const columns = useGridColumnWidths(getGrid, chapters + 1);
+  const colOffsets = useColumnOffsets(getGrid, layout);
   const offsets = useMemo(
     () => ({
       rowOffsets: cumulativeOffsets(rows.sizes.map((height) => height || TIMELINE_GEOMETRY.rowHeight)),
-      // Measured and nominal widths do not fit together.
-      colOffsets: columns.sizes.every((width) => width > 0)
-        ? columns.offsets
-        : cumulativeOffsets(nominalChapterWidths(chapters)),
+      colOffsets,
     }),
-    [rows, columns, chapters],
+    [rows, colOffsets],
   );
 
   const { laneLabelWidth, headerHeight } = TIMELINE_GEOMETRY;

@@ -1,8 +1,7 @@
+import { recordOf, recordsIn } from "@tessary/shared-contracts";
 import { Checkbox } from "../../kit/checkbox";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
-import { resolveEmotionCurve } from "../emotion-tint";
-import { resolvePacingCurve } from "../pacing-heat";
 import { CURVE_OVERLAY_KEYS, OVERLAY_KEYS } from "../vocabularies";
 import styles from "./timeline-panel.module.css";
 
@@ -12,8 +11,8 @@ export function OverlayToolbar() {
   const overlays = useAppStore((state) => state.overlayToggles);
   const toggleOverlay = useAppStore((state) => state.toggleOverlay);
   const hasCurve = {
-    emotion: useAppStore((state) => Boolean(resolveEmotionCurve(state.creativeFields.emotion_curve)?.points.length)),
-    pacing: useAppStore((state) => Boolean(resolvePacingCurve(state.creativeFields.pacing_curve)?.points.length)),
+    emotion: useAppStore((state) => hasPoints(state.creativeFields.emotion_curve)),
+    pacing: useAppStore((state) => hasPoints(state.creativeFields.pacing_curve)),
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: boxes in a bar are no form
@@ -39,3 +38,6 @@ export function OverlayToolbar() {
     </div>
   );
 }
+
+/** Thousands of points are checked one by one only when they are to be shown. */
+const hasPoints = (curve: unknown): boolean => recordsIn(recordOf(curve)?.points).length > 0;

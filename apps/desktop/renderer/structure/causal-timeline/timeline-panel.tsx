@@ -58,7 +58,7 @@ function CausalGrid() {
   useIssueFocus(getGrid);
 
   const isWindowed = isTooLargeToDraw(layout);
-  const measures = useGridMeasures(getGrid, lanes, chapterTrackCount, isWindowed);
+  const measures = useGridMeasures(getGrid, lanes, layout, isWindowed);
   const edges = useMemo(() => resolveEdges(layout, lanes, measures), [layout, lanes, measures]);
   const heights = useMemo(() => (isWindowed ? lanes.map(laneHeight) : []), [isWindowed, lanes]);
 

@@ -3,7 +3,7 @@ import { type CausalCard, WORKBENCH_GEOMETRY } from "../../store/scene-graph/wor
 import styles from "./timeline-panel.module.css";
 
 /** Thousands of scenes can wait on one line: they are drawn as the stack is scrolled. */
-const CARDS_AT_FIRST = 20;
+const CARDS_AT_FIRST = 8;
 /** With the gap to the next one, in pixels. */
 const CARD_HEIGHT = 54;
 

@@ -1,8 +1,7 @@
 import { useMemo } from "react";
 import { type ColumnRect, columnIndexFromRects } from "../../store/scene-graph/chapter-drop";
 import type { WorkbenchLayout } from "../../store/scene-graph/workbench-layout";
-import { cumulativeOffsets, nominalChapterWidths } from "../grid-geometry";
-import { useGridColumnWidths } from "../measure-grid";
+import { useColumnOffsets } from "../measure-grid";
 
 /** The chapters as they stand in the grid. */
 export interface ChapterColumns {
@@ -17,20 +16,18 @@ export interface ChapterColumns {
 }
 
 export function useChapterColumns(getGrid: () => Element | null, layout: WorkbenchLayout): ChapterColumns {
-  const { cols, chapterTrackCount } = layout;
-  const measured = useGridColumnWidths(getGrid, chapterTrackCount + 1);
+  const { cols } = layout;
+  const offsets = useColumnOffsets(getGrid, layout);
   return useMemo(() => {
     const built = new Set<unknown>(cols.map(({ index }) => index));
-    // Measured and nominal widths do not fit together.
-    const isMeasured = measured.sizes.every((width) => width > 0);
     return {
-      offsets: isMeasured ? measured.offsets : cumulativeOffsets(nominalChapterWidths(chapterTrackCount)),
+      offsets,
       firstBuilt: cols[0]?.index ?? 0,
       lastBuilt: cols.at(-1)?.index ?? -1,
       isBuilt: (column): column is number => built.has(column),
       at: (clientX) => columnUnderPointer(getGrid(), clientX),
     };
-  }, [getGrid, cols, chapterTrackCount, measured]);
+  }, [getGrid, cols, offsets]);
 }
 
 /** A wide scene covers several cells, so the place of the pointer decides, and not what lies under it. */

@@ -16,7 +16,7 @@ interface WorkbenchPendingSlotProps {
 }
 
 /** Thousands of scenes can wait on one line: they are drawn as the stack is scrolled. */
-const CHIPS_A_STEP = 24;
+const CHIPS_A_STEP = 12;
 
 /** The scenes of a line that wait for a chapter, pinned at the right edge. */
 export function WorkbenchPendingSlot(props: WorkbenchPendingSlotProps) {

@@ -6,6 +6,7 @@ import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { RichTextEditor } from "../../rich-text/rich-text-editor";
 import { useAppStore } from "../../store/use-app-store";
+import { useLatestFlush } from "../../store/use-latest-flush";
 import { countChars } from "../timeline/run-times";
 import type { FinalReviewCardProps } from "./card-props";
 import { countEditRegions } from "./edit-regions";
@@ -54,7 +55,8 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
   const isDirty = text !== draft;
   const isEmptied = isDirty && !text.trim();
   const regions = useMemo(() => countEditRegions(draft, text), [draft, text]);
-  const { reviewAcceptFinal, reviewAbort, setReviewSelection } = useAppStore.getState();
+  const { reviewAcceptFinal, reviewAbort, setReviewSelection, keepReviewedDraft } = useAppStore.getState();
+  const correction = useLatestFlush((changed: string) => keepReviewedDraft(sessionId, changed));
 
   return (
     <section className={styles.final} aria-label={t("writing.review.final.title")}>
@@ -73,6 +75,7 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
           editable={!isResuming}
           onChange={(changed) => {
             keepCorrection(review, { text: changed, chapterTitle });
+            correction.hold(changed);
             setEdited(changed);
           }}
           onSelectionChange={(selection) => setReviewSelection(sessionId, selection ?? null)}

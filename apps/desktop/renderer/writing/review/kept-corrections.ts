@@ -1,4 +1,5 @@
 import type { PausedReview } from "../../agent-panel/records";
+import { outlastsWindow } from "../../store/chapter-review/keep-reviewed-draft";
 import { registerUnsavedWork } from "../../store/file-tabs/unsaved-work";
 import { useAppStore } from "../../store/use-app-store";
 
@@ -17,11 +18,12 @@ export function keepCorrection(review: PausedReview, correction: Correction): vo
   corrections.set(review, correction);
 }
 
-/** The chapters whose corrections would be gone with the window: it ends the paused run. */
+/** The chapters whose corrections would be gone with the window. */
 export function correctedChapters(reviews: readonly PausedReview[]): string[] {
   return reviews.flatMap((review) => {
-    const correction = corrections.get(review);
-    return correction && correction.text !== (review.draftContent ?? "") ? [correction.chapterTitle] : [];
+    const { text, chapterTitle } = corrections.get(review) ?? {};
+    if (text === undefined || text === (review.draftContent ?? "") || outlastsWindow(review, text)) return [];
+    return chapterTitle ?? [];
   });
 }
 

@@ -11,7 +11,7 @@ import type {
   ResumeChapterChainInput,
   RunChapterChainRequest,
 } from "../../chapter-run/run-requests";
-import type { WaitingChapter } from "../../chapter-run/waiting-chapter";
+import type { ReviewedDraft, WaitingChapter } from "../../chapter-run/waiting-chapter";
 import { request } from "../member-kinds";
 
 /** The chapter chain. */
@@ -31,6 +31,8 @@ export const chapterChainMembers = {
   >(),
   /** Written chapters on which the author has not decided yet, also from before the last start. */
   listWaitingChapters: request("tessary:waiting-chapters").as<(projectPath: string) => WaitingChapter[]>(),
+  /** With the window its run ends. From the next start on the text is one of the waiting chapters. */
+  keepReviewedDraft: request("tessary:keep-reviewed-draft").as<(projectPath: string, draft: ReviewedDraft) => void>(),
   rejectWaitingChapters: request("tessary:reject-waiting-chapters").as<
     (projectPath: string, chapterIds: string[]) => void
   >(),

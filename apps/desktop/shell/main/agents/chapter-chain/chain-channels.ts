@@ -5,6 +5,7 @@ import { type ChapterLanding, createAcceptedTexts } from "./accept-chapter";
 import { createDerivationStatus, type DerivationStatusNeeds } from "./derivation-status";
 import { createReExtractChapter, type ReExtractNeeds } from "./re-extract-chapter";
 import { createResumeChapter, type ResumeChapterNeeds } from "./resume-chapter";
+import { createDraftKeeping } from "./reviewed-drafts";
 import { createCompileRevisionIntent } from "./revision-intent";
 import { createRunChapter } from "./run-chapter";
 
@@ -22,9 +23,14 @@ export function registerTessaryChainIpc(channels: DesktopChannels, services: Tes
   channels.answer("tessary:chapter-derivation-status", createDerivationStatus(needs));
 
   const { allowedPaths } = services;
+  const keepReviewedDraft = createDraftKeeping(services);
   channels.answer("tessary:waiting-chapters", (projectPath) => {
     allowedPaths.assertSafePath(projectPath);
     return listWaitingChapters(projectPath);
+  });
+  channels.answer("tessary:keep-reviewed-draft", (projectPath, draft) => {
+    allowedPaths.assertSafePath(projectPath);
+    keepReviewedDraft(projectPath, draft);
   });
   channels.answer("tessary:reject-waiting-chapters", (projectPath, chapterIds) => {
     allowedPaths.assertSafePath(projectPath);

@@ -34,6 +34,7 @@ import {
 import { handleEscalateAutoTrust } from "./escalation-trust";
 import { leaderReportOf } from "./leader-report";
 import { persistChapterAcceptIfNeeded } from "./persist-accepted";
+import { forgetReviewedDraft } from "./reviewed-drafts";
 import { placesIn, RUN_SESSION_AGENT, type RunChapterNeeds } from "./run-chapter";
 import { type StorySyncFeedbackNeeds, stageStorySyncFeedback } from "./story-sync-feedback";
 
@@ -94,6 +95,7 @@ function abort(needs: ResumeChapterNeeds, projectPath: string, sessionId: string
   const isCleared = findRun(needs, projectPath, sessionId) !== undefined && runtime.clearChainSnapshot(sessionId);
   needs.log.info({ projectPath, sessionId, isCleared }, "chapter chain aborted by the author");
   if (!isCleared) return { status: "aborted", errors: ["no paused chain to abort (chainSnapshot absent)"] };
+  forgetReviewedDraft(projectPath, sessionId);
   tellRunEnded(makeChainEventSender(needs.channels, sessionId, projectPath), "aborted");
   return { status: "aborted", errors: [] };
 }

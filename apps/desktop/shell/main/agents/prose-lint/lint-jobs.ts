@@ -8,6 +8,7 @@ import {
 } from "@tessary/desktop-agent";
 import { encodeReply } from "@tessary/desktop-host";
 import {
+  batchesOf,
   errorMessage,
   type LintChapterFile,
   type LintChapterReport,
@@ -119,9 +120,7 @@ export const readReportJob: TextJob<string, string | LintChapterReport[]> = {
     const report = readReport(file);
     if (!report) return;
     yield report.generatedAt;
-    for (let at = 0; at < report.chapters.length; at += CHAPTERS_AT_ONCE) {
-      yield report.chapters.slice(at, at + CHAPTERS_AT_ONCE);
-    }
+    yield* batchesOf(report.chapters, CHAPTERS_AT_ONCE);
   },
 };
 

@@ -1,6 +1,7 @@
 import { getLintEngine, getRulesetsRoot } from "@tessary/desktop-agent";
 import { EncodedReply, encodeReply } from "@tessary/desktop-host";
 import {
+  batchesOf,
   errorMessage,
   type LintChapterFile,
   type LintFullReport,
@@ -68,8 +69,7 @@ async function lintAll(
   projectPath: string,
   files: readonly LintChapterFile[],
 ): Promise<LintedChapters[]> {
-  const lots: LintChapterFile[][] = [];
-  for (let at = 0; at < files.length; at += CHAPTERS_AT_ONCE) lots.push(files.slice(at, at + CHAPTERS_AT_ONCE));
+  const lots = batchesOf(files, CHAPTERS_AT_ONCE);
   return (await onBothThreads(lots, (lot) => lintLot(needs, projectPath, lot))).flat();
 }
 

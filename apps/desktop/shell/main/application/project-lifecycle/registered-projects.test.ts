@@ -106,6 +106,19 @@ describe("the list of projects", () => {
     expect(await register(renamed, { projectId: "00001" })).toMatchObject({ projectId: "00001" });
   });
 
+  it("lets agents propose in the conversations of a received project, until its author allows more", async () => {
+    const received = join(root, "别人的稿");
+    const folder = await createProject("雨夜");
+    const { id } = await ask("agent:create-session", { agentName: "writer", projectPath: folder, mode: "auto" });
+    renameSync(folder, received);
+    await register(received);
+    const modeOf = async () => (await ask("agent:get-session", id, received))?.permissionMode;
+    expect(await modeOf()).toBe("suggest");
+    await ask("agent:set-session-mode", id, received, "auto");
+    await register(received, { projectId: await projectIdIn(received) });
+    expect(await modeOf()).toBe("auto");
+  });
+
   it("writes its number into documents from before they had one", async () => {
     const folder = await createProject("雨夜", { projectId: null });
     const database = new Database(join(home, ".brimel", "data", "projects.db"));

@@ -25,7 +25,11 @@ function describe(code: string, details: string): string {
 }
 
 function damagedFile(file: string): string {
-  return `数据库文件已损坏：${file}\n请把这个文件移到别处，再重新启动：程序会重新建立索引。作品都在各自的项目文件夹里，不受影响。`;
+  return [
+    `数据库文件已损坏：${file}`,
+    "请把这个文件移到别处，再重新启动：程序会重新建立索引。作品都在各自的项目文件夹里，不受影响。",
+    "手艺卡和拆书结果只存在这个文件里，请留着它，也许还能找回。",
+  ].join("\n");
 }
 
 function detailsOf(error: unknown): string {

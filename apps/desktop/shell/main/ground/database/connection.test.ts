@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createDatabase, type StoryDatabase } from "./connection";
@@ -40,6 +41,24 @@ it("offers what the tables rely on", () => {
   add.run("up", new Float32Array([0, 1]));
   const nearest = db.prepare("SELECT id FROM near WHERE face MATCH ? AND k = 1").pluck();
   expect(nearest.get(new Float32Array([0.9, 0.1]))).toBe("left");
+});
+
+it("moves what a long transaction has written to its place once others had their turn", async () => {
+  const write = () =>
+    database.transaction((db) => db.exec("CREATE TABLE long (text); INSERT INTO long VALUES (zeroblob(5000000))"));
+  const pages = () => database.getDb().pragma("wal_checkpoint(NOOP)") as { log: number; checkpointed: number }[];
+  write();
+  expect(pages()).toMatchObject([{ log: expect.toSatisfy((log) => log > 1000), checkpointed: 0 }]);
+  await nextTurn();
+  const [{ log, checkpointed } = { log: 0, checkpointed: -1 }] = pages();
+  expect(checkpointed).toBe(log);
+
+  // Whoever closes the database at once has it closed.
+  database.transaction((db) => db.exec("DROP TABLE long"));
+  write();
+  database.closeDb();
+  await nextTurn();
+  expect(database.isSqliteVecAvailable()).toBe(false);
 });
 
 it("fails when the file is no database, and opens once that is mended", () => {

@@ -35,6 +35,10 @@ export interface StoryDatabase {
   isSqliteVecAvailable(): boolean;
 }
 
+/** Of 4 KB each. A commit that leaves more than the second number behind does not wait for the turn of its own. */
+const PAGES_PER_CHECKPOINT = 500;
+const PAGES_WITHOUT_TURN = 4000;
+
 export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: DatabaseOptions): StoryDatabase {
   let open: { db: Database.Database; hasVectors: boolean } | undefined;
   let isClosedForGood = false;
@@ -46,6 +50,7 @@ export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: Dat
     const db = new Database(file);
     try {
       db.pragma("journal_mode = WAL");
+      db.pragma(`wal_autocheckpoint = ${PAGES_WITHOUT_TURN}`);
       const hasVectors = loadSqliteVec(db, resourcesDir, log);
       initSchema(db, hasVectors, log);
       try {
@@ -69,6 +74,24 @@ export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: Dat
     return open.db;
   };
 
+  let isCheckpointPlanned = false;
+  /**
+   * Moves changed pages from the log to their place, in a turn of its own. Left to itself the database does so at the end of
+   * a transaction, which then holds up the window twice as long.
+   */
+  const planCheckpoint = () => {
+    if (isCheckpointPlanned) return;
+    isCheckpointPlanned = true;
+    setImmediate(() => {
+      isCheckpointPlanned = false;
+      try {
+        if (open && pagesInLog(open.db) >= PAGES_PER_CHECKPOINT) open.db.pragma("wal_checkpoint(PASSIVE)");
+      } catch (error) {
+        log.warn({ err: errorMessage(error) }, "database checkpoint failed - changes stay in its log");
+      }
+    });
+  };
+
   const closeDb = () => {
     open?.db.close();
     open = undefined;
@@ -79,7 +102,9 @@ export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: Dat
     getDb,
     transaction(work) {
       const db = getDb();
-      return db.transaction(() => work(db))();
+      const result = db.transaction(() => work(db))();
+      planCheckpoint();
+      return result;
     },
     closeDb,
     closeForGood() {
@@ -88,4 +113,9 @@ export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: Dat
     },
     isSqliteVecAvailable: () => open?.hasVectors ?? false,
   };
+}
+
+function pagesInLog(db: Database.Database): number {
+  const [state] = db.pragma("wal_checkpoint(NOOP)") as { log: number; checkpointed: number }[];
+  return state ? state.log - state.checkpointed : 0;
 }

@@ -11,6 +11,9 @@ export interface FullTextIndex {
   searched: readonly string[];
 }
 
+/** Now and then a commit merges a few hundred pages. Half of the usual size halves the time that it takes. */
+const PAGE_BYTES = 2000;
+
 /**
  * Creates the index with the triggers that keep it in step with its table. An index that lacks a searched column is
  * replaced and filled again; the answer tells whether that happened.
@@ -23,7 +26,8 @@ export function createFullTextIndex(db: Database, index: FullTextIndex): boolean
     if (!isCurrent) {
       db.exec(`DROP TABLE IF EXISTS ${name};
         CREATE VIRTUAL TABLE ${name} USING fts5(${id} UNINDEXED, ${searched.join(", ")},
-          content='${content}', content_rowid='rowid', tokenize='trigram')`);
+          content='${content}', content_rowid='rowid', tokenize='trigram');
+        INSERT INTO ${name}(${name}, rank) VALUES ('pgsz', ${PAGE_BYTES})`);
     }
     for (const [trigger, statement] of Object.entries(triggers(index))) {
       if (storedStatement(db, trigger) !== statement) db.exec(`DROP TRIGGER IF EXISTS ${trigger}; ${statement}`);

@@ -192,6 +192,21 @@ it("keeps the vector table at the dimension of the embedding model", () => {
   expect(add.run(new Float32Array(1536)).changes).toBe(1);
 });
 
+it("keeps the vectors of a table that did not store them apart by kind", () => {
+  const former = "vector_id TEXT PRIMARY KEY, craft_id TEXT, craft_type TEXT, source_kind TEXT, vector_kind TEXT";
+  const db = database.getDb();
+  db.exec(`DROP TABLE tessary_craft_vec; CREATE VIRTUAL TABLE tessary_craft_vec USING vec0(
+    ${former}, embedding float[2] distance_metric=cosine)`);
+  const add = db.prepare("INSERT INTO tessary_craft_vec VALUES (?, ?, 'opening', 'material_chunk', ?, ?)");
+  add.run("a", "mat:a", "chunk", new Float32Array([1, 0]));
+  add.run("b#claim", "card:b", "claim", new Float32Array([0, 1]));
+  const nearest = reopen().prepare(`
+    SELECT vector_id, craft_id, craft_type, source_kind, distance FROM tessary_craft_vec
+    WHERE embedding MATCH ? AND k = 2 AND vector_kind = 'claim'`);
+  expect(nearest.raw().all(new Float32Array([1, 0]))).toEqual([["b#claim", "card:b", "opening", "material_chunk", 1]]);
+  expect(database.getDb().prepare("SELECT vector_id FROM tessary_craft_vec").all()).toHaveLength(2);
+});
+
 describe("full-text search", () => {
   const write = (name: string, indexText: string | null = null) =>
     database

@@ -15,8 +15,10 @@ export function uniquePath(folder: string, name: string): string {
  */
 export function unusedStampedPath(pathWith: (stamp: string) => string): string {
   for (let moment = Date.now(); ; moment++) {
-    // In UTC: such names sort by time, and every file system takes them.
-    const path = pathWith(new Date(moment).toISOString().replace(/[:.]/g, "-"));
+    const path = pathWith(stampOf(moment));
     if (!existsSync(path)) return path;
   }
 }
+
+/** In UTC: such names sort by time, and every file system takes them. */
+export const stampOf = (moment: number): string => new Date(moment).toISOString().replace(/[:.]/g, "-");

@@ -1,4 +1,5 @@
 import type { Database } from "better-sqlite3";
+import { keptStatement } from "../../ground/database/kept-statement";
 import { CRAFT_VECTORS } from "../../ground/database/tables/craft-entries";
 import type { DocumentSummary } from "../../story/story-index/document-summary";
 import { floatArrayToBuffer } from "../../story/story-index/vector-table";
@@ -50,12 +51,12 @@ export function deleteCraftEntries(db: Database, craftIds: readonly string[]): v
 
 /** Only while the vector extension is loaded, like everything about vectors here. */
 export function insertCraftVector(db: Database, { vector, ...row }: CraftVector): void {
-  db.prepare(INSERT_VECTOR).run({ ...row, embedding: floatArrayToBuffer(vector) });
+  keptStatement(db, INSERT_VECTOR).run({ ...row, embedding: floatArrayToBuffer(vector) });
 }
 
 /** By its own id: any other way to find it walks through all vectors. */
 export function deleteCraftVector(db: Database, vectorId: string): void {
-  db.prepare(`DELETE FROM ${CRAFT_VECTORS.name} WHERE vector_id = ?`).run(vectorId);
+  keptStatement(db, `DELETE FROM ${CRAFT_VECTORS.name} WHERE vector_id = ?`).run(vectorId);
 }
 
 const INSERT_VECTOR = `

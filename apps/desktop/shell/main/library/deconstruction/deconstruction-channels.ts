@@ -14,6 +14,7 @@ import {
   refuse,
 } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import { replyInPieces } from "../../ground/channels/reply-in-pieces";
 import {
   BAD_BUDGET,
   coerceBudget,
@@ -28,7 +29,7 @@ import { estimateDeconCost } from "./jobs/cost-estimate";
 import { exportStyleDecon } from "./style/card-export";
 import { resolveDeconThinkingFactors } from "./thinking-factors";
 
-const BELT = "background pipeline threw (belt - per-pass failures already landed in pass_state/job rows)";
+const PIPELINE_THREW = "background pipeline threw (belt - per-pass failures already landed in pass_state/job rows)";
 const UNKNOWN_KIND = "须为 book_reading|chapter_review|scene_annotation|style_report 之一";
 
 export interface DeconChannelsNeeds {
@@ -43,7 +44,10 @@ export function registerDeconIpc(channels: DesktopChannels, { deconstruction }: 
   channels.answer("decon:pause", decon.pauseDecon);
   channels.answer("decon:cancel", decon.cancelDecon);
   channels.answer("decon:delete", decon.deleteDecon);
-  channels.answer("decon:get", decon.getDecon);
+  channels.answer("decon:get", async (input) => {
+    const detail = await decon.getDecon(input);
+    return detail && replyInPieces(detail, ["passStates", "entities", "canon"]);
+  });
   channels.answer("decon:list", decon.listDecon);
   channels.answer("decon:approve-review", decon.approveDeconReview);
   channels.answer("decon:confirm-rerun", decon.confirmRerunDecon);
@@ -94,7 +98,7 @@ export function createDeconIpcHandlers(deconstruction: Deconstruction) {
       const budget = coerceBudget(given);
       if (given !== undefined && !budget) return refuse("invalid-input", `decon:start ${BAD_BUDGET}`);
       const started = await jobs.startDeconJob(jobId, budget);
-      if (started.ok && !started.noop) void launchPipeline(jobId, `decon:start ${BELT}`);
+      if (started.ok && !started.noop) void launchPipeline(jobId, `decon:start ${PIPELINE_THREW}`);
       return started;
     },
 
@@ -148,7 +152,7 @@ export function createDeconIpcHandlers(deconstruction: Deconstruction) {
       records.upsertDeconReview(approved);
       const started = await jobs.startDeconJob(jobId);
       if (!started.ok) return refuse("invalid-state", `闸门已确认但续跑被拒：${started.message}`);
-      if (!started.noop) void launchPipeline(jobId, `decon:approve-review ${BELT}`);
+      if (!started.noop) void launchPipeline(jobId, `decon:approve-review ${PIPELINE_THREW}`);
       return { ok: true, review: approved };
     },
 
@@ -163,7 +167,7 @@ export function createDeconIpcHandlers(deconstruction: Deconstruction) {
         const refusal = refuse("invalid-state", `已确认重跑但续跑被拒：${started.message}`);
         return { ...refusal, ...(started.job && { job: started.job }) };
       }
-      if (!started.noop) void launchPipeline(jobId, `decon:confirm-rerun ${BELT}`);
+      if (!started.noop) void launchPipeline(jobId, `decon:confirm-rerun ${PIPELINE_THREW}`);
       return { ok: true, job: started.job };
     },
 

@@ -15,18 +15,25 @@ import { runDeconP4Style } from "./style/style-pass";
 
 /** By pass. A job that comes to a pass without a runner fails there. */
 export interface PassRunners {
+  /** The names that the book uses. */
   p1a?: PassRunner;
+  /** What each chapter tells. */
   p1b?: PassRunner;
+  /** Which names are one person or thing. */
   p1c?: PassRunner;
+  /** What holds in the world of the book. */
   p2?: PassRunner;
+  /** What keeps readers reading, chapter by chapter. */
   p3a?: PassRunner;
+  /** The arcs of the book, and its figures. */
   p3b?: PassRunner;
-  /** For each craft dimension that the author chose. */
+  /** How the book does it, for each craft dimension that the author chose. */
   p4?(jobId: string, deps: PassDeps, dimension: string): Promise<PassResult>;
   "p4:style"?: PassRunner;
   "p5:book_reading"?: PassRunner;
   "p5:chapter_review"?: PassRunner;
   "p5:scene_annotation"?: PassRunner;
+  /** Craft cards of what was found. */
   p6?: PassRunner;
 }
 

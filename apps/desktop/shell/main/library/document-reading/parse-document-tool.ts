@@ -1,10 +1,10 @@
-import { capFetchedText, cutText, recordOf } from "@tessary/shared-contracts";
+import { capFetchedText, cutText, recordOf, trimmed } from "@tessary/shared-contracts";
+import { wantedCount } from "../../ground/wanted-count";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
 import { type ParseDocument, scannedPdf } from "./parse-document";
 import type { ParsedDocument, ParseFailure, ParseRoute } from "./parse-result";
 
-const DEFAULT_MAX_CHARS = 32_000;
-const MAX_CHARS_LIMIT = 64_000;
+const CHAR_LIMITS = { usual: 32_000, most: 64_000 };
 
 const ROUTE_LABELS: Readonly<Record<ParseRoute, string>> = {
   "endpoint-mineru": "端点 MinerU",
@@ -32,11 +32,7 @@ export function createParseDocumentHandler(parseDocumentToMarkdown: ParseDocumen
 
 function coerceParseDocParams(params: unknown): { filePath: string; maxChars: number } {
   const { filePath, maxChars } = recordOf(params) ?? {};
-  const wanted = typeof maxChars === "number" && Number.isFinite(maxChars) ? Math.round(maxChars) : DEFAULT_MAX_CHARS;
-  return {
-    filePath: typeof filePath === "string" ? filePath.trim() : "",
-    maxChars: Math.min(Math.max(wanted, 1), MAX_CHARS_LIMIT),
-  };
+  return { filePath: trimmed(filePath), maxChars: wantedCount(maxChars, CHAR_LIMITS) };
 }
 
 type Reply = Omit<ToolReply, "title">;

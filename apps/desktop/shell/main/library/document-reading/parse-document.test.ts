@@ -133,7 +133,7 @@ it("says what is wrong with a document, and keeps reading others", async () => {
     ["README", "不支持的文档格式：(无扩展名)", { kind: "unsupported" }],
     ["huge.pdf", /^PDF 过大（150MB，/, { kind: "pdf", bytes: 157286400 }],
     ["folder.txt", /^读取文件失败：/],
-    ["broken.pdf", /^PDF 解析失败：.+（文件可能已损坏或加密）$/, { kind: "pdf" }],
+    ["broken.pdf", /^PDF 解析失败：[^[]+（文件可能已损坏或加密）$/, { kind: "pdf" }],
     ["broken.docx", /^DOCX 解析失败：.+（文件可能已损坏）$/, { kind: "docx" }],
     ["broken.epub", /^EPUB 解析失败：zip 结构损坏（.+）（文件可能已损坏或加密）$/, { kind: "epub" }],
     ["bomb.docx", "DOCX 解析失败：内容太大，超出可处理的范围（文件可能已损坏）", { kind: "docx" }],

@@ -4,6 +4,7 @@ import {
   type InboxDocumentAnswer,
   type InboxFileRefusal,
   isRecord,
+  trimmed,
 } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { ToolEvents } from "../../ground/channels/tool-events";
@@ -138,12 +139,11 @@ interface InboxInput {
 
 function coerceInboxInput(input: unknown): InboxInput {
   const given = isRecord(input) ? input : {};
-  const textOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
   const { capturedMtime } = given;
   return {
-    projectPath: textOf(given.projectPath),
-    filePath: textOf(given.filePath),
-    description: textOf(given.description),
+    projectPath: trimmed(given.projectPath),
+    filePath: trimmed(given.filePath),
+    description: trimmed(given.description),
     ...(typeof capturedMtime === "number" && Number.isFinite(capturedMtime) ? { capturedMtime } : {}),
   };
 }

@@ -35,7 +35,7 @@ export function createBackfill(needs: BackfillNeeds) {
       const size = sizeOfSource(lane, relPath);
       if (typeof size === "number" || size.reason !== "missing") continue;
       try {
-        await store.deleteMaterialRows(materialId);
+        await store.setMissingAside(materialId);
         orphaned += 1;
       } catch (error) {
         const err = errorMessage(error);

@@ -1,5 +1,5 @@
 import { dirname } from "node:path";
-import { isRecord, type Material } from "@tessary/shared-contracts";
+import { type Material, recordOf, trimmed } from "@tessary/shared-contracts";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { Lane, LaneDescriptor } from "./lane";
 import type { Lanes } from "./lanes";
@@ -10,16 +10,14 @@ export interface LaneInput {
   projectId?: string;
 }
 
-export const filledText = (value: unknown): string | undefined =>
-  typeof value === "string" && value.trim() !== "" ? value.trim() : undefined;
-
 export function coerceScopeInput(input: unknown): LaneInput {
-  const { scope, projectId } = isRecord(input) ? input : {};
-  return { scope: scope === "project" || scope === "global" ? scope : undefined, projectId: filledText(projectId) };
+  const { scope, projectId } = recordOf(input) ?? {};
+  const isKnown = scope === "project" || scope === "global";
+  return { scope: isKnown ? scope : undefined, projectId: trimmed(projectId) || undefined };
 }
 
 export const coerceMaterialIdInput = (input: unknown): string | undefined =>
-  isRecord(input) ? filledText(input.materialId) : undefined;
+  trimmed(recordOf(input)?.materialId) || undefined;
 
 export interface ChannelLane extends Lane {
   /** As the register wants it named. */

@@ -7,7 +7,9 @@ import {
   isRecord,
   MATERIAL_ONLINE_CATEGORIES,
   type OnlineImportReply,
+  recordOf,
   refuse,
+  trimmed,
 } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { keepBeforeLoss } from "../../workspace/local-history/local-history";
@@ -21,7 +23,7 @@ import {
   ONLINE_STEM_HASH_WIDTHS,
   onlineFileNameFor,
 } from "../research/online-sources/page-file-name";
-import { type ChannelLane, coerceScopeInput, filledText, type ResolveChannelLane } from "./channel-lane";
+import { type ChannelLane, coerceScopeInput, type ResolveChannelLane } from "./channel-lane";
 import { materialSourcePath } from "./ingestion/source-path";
 import { historyRootOf } from "./lane";
 import type { Materials } from "./materials";
@@ -57,7 +59,7 @@ export function createImportPage({ materials, resolveLane, fetchOnlinePageAsMark
 
   return async function importOnlineMaterial(input: unknown): Promise<OnlineImportReply> {
     const { scope, projectId } = coerceScopeInput(input);
-    const url = isRecord(input) ? filledText(input.url) : undefined;
+    const url = trimmed(recordOf(input)?.url);
     const category = MATERIAL_ONLINE_CATEGORIES.find((known) => isRecord(input) && input.category === known);
     if (!url || !scope || !category) {
       return refuse("invalid-input", "需要 url、scope（project|global）与 category（四档类别）");

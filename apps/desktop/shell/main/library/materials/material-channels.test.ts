@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { createAnsweredChannels } from "../../../../../../tests/support/answered-channels";
 import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
 import {
@@ -110,6 +110,22 @@ it("never follows links out of a project", async () => {
   const page = { ...global, url: "https://example.org/a", category: "other" };
   expect(await request("import-online", page)).toMatchObject({ ok: false, error: "ingest-failed" });
   expect(readdirSync(dirname(diary))).toEqual(["日记.txt"]);
+});
+
+it("leaves a project where its author has moved it during an import", async () => {
+  const { projectDir, projectId } = library.addProject("雨夜");
+  const files = ["a.txt", "b.txt"].map((name) => library.write(library.home, name, SHORT_NOVEL));
+  const moved = `${projectDir} 旧稿`;
+  vi.spyOn(library.events, "push").mockImplementationOnce(() => {
+    renameSync(projectDir, moved);
+    return 1;
+  });
+  expect(await request("import", { scope: "project", projectId, absolutePaths: files })).toMatchObject({
+    imported: [{ name: "a.txt" }],
+    failed: [{ name: "b.txt" }],
+  });
+  expect(existsSync(projectDir)).toBe(false);
+  expect(existsSync(join(moved, "materials/a.txt"))).toBe(true);
 });
 
 it("gives each import a derived text of its own", async () => {

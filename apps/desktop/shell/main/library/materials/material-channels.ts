@@ -6,18 +6,19 @@ import {
   type MaterialReingestReply,
   type MaterialSummary,
   refuse,
+  trimmed,
 } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createImportSources } from "../../workspace/project-files/import-sources";
 import type { Research } from "../research/research";
-import { coerceMaterialIdInput, coerceScopeInput, createChannelLanes, filledText } from "./channel-lane";
+import { coerceMaterialIdInput, coerceScopeInput, createChannelLanes } from "./channel-lane";
 import { createDeleteMaterial, type DeleteMaterialNeeds } from "./delete-material";
 import { createMaterialEdits } from "./edit-material";
 import { createImportFiles } from "./import-files";
 import { createImportPage } from "./import-page";
 import { derivedRelPathForMaterial, relInMaterialsOfSourcePath } from "./lanes";
-import type { MaterialSummaryRow } from "./material-store";
+import type { MaterialSummaryRow } from "./material-rows";
 
 export interface MaterialChannelsNeeds extends Omit<DeleteMaterialNeeds, "resolveLane"> {
   home: string;
@@ -91,7 +92,7 @@ export function registerMaterialIpc(channels: DesktopChannels, given: MaterialCh
   channels.answer("materials:import-online", createImportPage(needs));
   channels.answer("materials:search-online", (input: unknown) => {
     const { query, limit } = isRecord(input) ? input : {};
-    const wanted = filledText(query);
+    const wanted = trimmed(query);
     if (!wanted) throw new Error("materials:search-online 需要 query（关键词）");
     return research.searchOnlineSourcesCore(wanted, Number.isFinite(limit) ? Number(limit) : undefined);
   });

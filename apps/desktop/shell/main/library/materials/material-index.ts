@@ -160,7 +160,7 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     const size = sizeOfSource(lane, relPath);
     if (typeof size === "object") {
       if (size.reason === "missing") {
-        await store.deleteMaterialRows(materialId);
+        await store.setMissingAside(materialId);
         return nothingDone("orphan");
       }
       log.warn({ materialId, err: size.error }, "material reindex: source out of reach - skipping");
@@ -206,7 +206,9 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     if (maySkip && !embedded && (await hasSameWords(lane, material, found))) {
       return { outcome: "hash-skip", chunkCount };
     }
+    await nextTurn();
     await replacePassages(lane, material, found, embedded);
+    await nextTurn();
     const chunkSpans = passages.map(({ label: _label, text: _text, ...span }): MaterialChunkSpan => span);
     const isStored = store.storeIndexed({ ...refreshed, materialId, chunkSpans });
     return isStored ? { outcome: "written", chunkCount } : nothingDone("unregistered");

@@ -7,7 +7,6 @@ import {
   parseJson,
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
-import { plainId } from "../../ground/database/stored-ids";
 import { CHAPTER_COUNT } from "../../ground/database/tables/materials";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { CraftCardStore } from "../craft/cards/card-store";
@@ -21,6 +20,16 @@ import {
   materialIdAt,
   storedSourcePath,
 } from "./material-ids";
+import {
+  CHUNK_COUNT,
+  LONG_COLUMNS,
+  type MaterialSummaryRow,
+  rowToMaterial,
+  rowToSummaryRow,
+  SOURCE_COLUMNS,
+  type StoredRow,
+  SUMMARY_COLUMNS,
+} from "./material-rows";
 import { passageIndexOf, removePassages, removePassagesEverywhere } from "./passage-index";
 
 export interface MaterialStoreNeeds {
@@ -29,9 +38,6 @@ export interface MaterialStoreNeeds {
   distillLedgers: Pick<CraftDistillLedgers, "getCraftDistillLedger" | "upsertCraftDistillLedger">;
   log: Logger;
 }
-
-/** What lists need of a material: its chapters can be thousands. */
-export type MaterialSummaryRow = Omit<Material, "chapters" | "chunkSpans"> & { chapterCount: number };
 
 export type RegisteredSource = Omit<Material, "chunkSpans"> & { chunkCount: number };
 
@@ -75,7 +81,7 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
     if (known) return known;
     const select = "SELECT chunk_spans_json FROM tessary_material WHERE material_id = ?";
     const json = getDb().prepare<[string], string>(select).pluck().get(materialId);
-    const spans = materialSchema.shape.chunkSpans.safeParse(parsed(json ?? "[]")).data ?? [];
+    const spans = materialSchema.shape.chunkSpans.safeParse(parseJson(json ?? "[]")).data ?? [];
     const byCraftId = new Map(
       spans.map((span) => [materialChunkCraftId(materialId, span.chapterIndex, span.chunkIndex), span]),
     );
@@ -95,6 +101,24 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
         "material delete: craft card stale hook failed - continuing (cards keep quote snapshots)",
       );
     }
+  };
+
+  /**
+   * The material is gone at once, for all who ask; its passages follow in portions. A registration that is under way looks
+   * whether the files are still there.
+   */
+  const removeRows = async (materialId: string): Promise<void> => {
+    const owner = getDb()
+      .prepare<[string], { projectId: string | null }>(
+        "SELECT project_id AS projectId FROM tessary_material WHERE material_id = ?",
+      )
+      .get(materialId);
+    getDb().prepare("DELETE FROM tessary_material WHERE material_id = ?").run(materialId);
+    spansByMaterial.delete(materialId);
+    notifyCraftDistillMaterialDeleted(materialId);
+    if (!owner) return removePassagesEverywhere(database, materialId);
+    const index = passageIndexOf(owner.projectId);
+    await removePassages(database, index, index.listIds(getDb(), materialId));
   };
 
   const lookup: MaterialLookup = { getMaterialRow };
@@ -176,23 +200,28 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
       return changes > 0;
     },
 
-    /**
-     * The material is gone at once, for all who ask; its passages follow in portions. Its files are left to the caller, who
-     * should not wait in between: a registration that is under way looks whether they are there.
-     */
-    async deleteMaterialRows(materialId: string): Promise<void> {
-      const owner = getDb()
-        .prepare<[string], { projectId: string | null }>(
-          "SELECT project_id AS projectId FROM tessary_material WHERE material_id = ?",
-        )
-        .get(materialId);
-      getDb().prepare("DELETE FROM tessary_material WHERE material_id = ?").run(materialId);
-      spansByMaterial.delete(materialId);
-      notifyCraftDistillMaterialDeleted(materialId);
-      if (!owner) return removePassagesEverywhere(database, materialId);
-      const index = passageIndexOf(owner.projectId);
-      await removePassages(database, index, index.listIds(getDb(), materialId));
+    /** For a material that the author deletes. Its files are left to the caller, who should not wait in between. */
+    deleteMaterialRows(materialId: string): Promise<void> {
+      getDb().prepare("DELETE FROM tessary_missing_material WHERE material_id = ?").run(materialId);
+      return removeRows(materialId);
     },
+
+    /**
+     * For a material whose source is gone. It may come back: from an earlier version of the project, or by the program that
+     * keeps the folder in step with another computer.
+     */
+    setMissingAside(materialId: string): Promise<void> {
+      getDb().prepare(SET_ASIDE).run(materialId);
+      return removeRows(materialId);
+    },
+
+    /** What was known of a source that is there again. Answers false when nothing was set aside. */
+    bringBack: (materialId: string): boolean =>
+      database.transaction((db) => {
+        const { changes } = db.prepare(BRING_BACK).run(materialId);
+        db.prepare("DELETE FROM tessary_missing_material WHERE material_id = ?").run(materialId);
+        return changes > 0;
+      }),
 
     /** Those of all passages of the materials that the ids name. */
     lookupMaterialChunkSpans(craftIds: readonly string[]): ReadonlyMap<string, MaterialChunkSpan> {
@@ -202,34 +231,6 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
       return only && found.length === 1 ? only : new Map(found.flatMap((spans) => [...spans]));
     },
   };
-}
-
-type StoredRow = Record<string, unknown> & { materialId: string; sourcePath?: string };
-
-const SOURCE_COLUMNS = `material_id AS materialId, ${plainId("source_path")} AS sourcePath`;
-const SUMMARY_COLUMNS = `material_id AS materialId, scope, project_id AS projectId, kind, name, format,
-  provenance_json AS provenance, quality_json AS quality, content_hash AS contentHash, status`;
-const LONG_COLUMNS = "chapters_json AS chapters, chunk_spans_json AS chunkSpans";
-const CHUNK_COUNT = "iif(json_valid(chunk_spans_json), json_array_length(chunk_spans_json), 0) AS chunkCount";
-
-const summarySchema = materialSchema.omit({ chapters: true, chunkSpans: true });
-
-const parsed = (json: unknown): unknown => parseJson(String(json));
-
-function rowToSummaryRow(row: StoredRow): MaterialSummaryRow | undefined {
-  const provenance = parsed(row.provenance);
-  const { data } = summarySchema.safeParse({ ...row, provenance, quality: parsed(row.quality) });
-  return data && { ...data, chapterCount: Number(row.chapterCount) };
-}
-
-function rowToMaterial(row: StoredRow): Material | undefined {
-  return materialSchema.safeParse({
-    ...row,
-    provenance: parsed(row.provenance),
-    quality: parsed(row.quality),
-    chapters: parsed(row.chapters),
-    chunkSpans: parsed(row.chunkSpans),
-  }).data;
 }
 
 function preserveCuratedProvenance(fresh: MaterialProvenance, former?: MaterialProvenance): MaterialProvenance {
@@ -272,3 +273,9 @@ const COPY = `
   SELECT @copyId, scope, @projectId, '[]',
     ${columns.map((column) => (column === "source_path" ? "@copyPath" : column)).join(", ")}
   FROM tessary_material WHERE material_id = @materialId`;
+
+const ALL_COLUMNS = `material_id, scope, project_id, ${columns.join(", ")}`;
+const SET_ASIDE = `INSERT OR REPLACE INTO tessary_missing_material (${ALL_COLUMNS})
+  SELECT ${ALL_COLUMNS} FROM tessary_material WHERE material_id = ?`;
+const BRING_BACK = `INSERT OR IGNORE INTO tessary_material (${ALL_COLUMNS})
+  SELECT ${ALL_COLUMNS} FROM tessary_missing_material WHERE material_id = ?`;

@@ -187,6 +187,29 @@ it("keeps the author's corrections when a source could not be read for a while",
   expect(readFileSync(derived, "utf8")).toBe(corrected);
 });
 
+it("knows a source again that was away, with all that the author has said and corrected", async () => {
+  const file = library.write(library.globalRoot, "a.txt", NOVEL);
+  const materialId = await library.register(globalLane, "a.txt");
+  const { updateName, getMaterialRow, backfillGlobalMaterials } = library.materialIndexer;
+  updateName(materialId, "情绪课");
+  const derived = join(library.globalRoot, ".derived/a.md");
+  const corrected = readFileSync(derived, "utf8").replace("街上没有人", "街上空无一人");
+  writeFileSync(derived, corrected);
+
+  renameSync(file, `${file}.away`);
+  expect(await backfillGlobalMaterials()).toMatchObject({ orphaned: 1 });
+  renameSync(`${file}.away`, file);
+  await backfillGlobalMaterials();
+  expect(getMaterialRow(materialId)).toMatchObject({ name: "情绪课", chunkSpans: [{}, {}, {}] });
+  expect(readFileSync(derived, "utf8")).toBe(corrected);
+
+  rmSync(file);
+  await backfillGlobalMaterials();
+  writeFileSync(file, "另一份讲义。");
+  await backfillGlobalMaterials();
+  expect(getMaterialRow(materialId)?.name).toBe("a");
+});
+
 it("embeds what is new, once, and all anew for another model", async () => {
   const { provider } = library;
   const asked: string[] = [];

@@ -1,5 +1,6 @@
 import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import {
+  batchesOf,
   buildChapterHeadings,
   type ChapterChunk,
   chapterChunkSchema,
@@ -65,10 +66,9 @@ export const materialPassagesJob: TextJob<MaterialToCut, MaterialPassages> = {
       });
     });
     const hash = hashOf({ titles: units.map(({ title }) => title), chunks: passages.map(({ text }) => text) });
-    yield { divided, passages: passages.slice(0, PASSAGES_TOGETHER), hash };
-    for (let at = PASSAGES_TOGETHER; at < passages.length; at += PASSAGES_TOGETHER) {
-      yield { passages: passages.slice(at, at + PASSAGES_TOGETHER), hash };
-    }
+    const [first = [], ...others] = batchesOf(passages, PASSAGES_TOGETHER);
+    yield { divided, passages: first, hash };
+    for (const more of others) yield { passages: more, hash };
   },
 };
 

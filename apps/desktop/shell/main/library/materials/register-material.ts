@@ -65,7 +65,7 @@ export function createRegistration({ store, ingestMaterial, runReindexMaterial, 
     for (const other of others.filter((source) => placeOf(source.relPath) === place)) {
       const size = sizeOfSource(lane, other.relPath);
       if (typeof size === "number" || size.reason !== "missing") return other.relPath;
-      await store.deleteMaterialRows(other.materialId);
+      await store.setMissingAside(other.materialId);
     }
     return undefined;
   };
@@ -93,15 +93,17 @@ export function createRegistration({ store, ingestMaterial, runReindexMaterial, 
     options: RegistrationOptions,
   ): Promise<MaterialRegistrationResult> => {
     const orphaned = async (): Promise<MaterialRegistrationResult> => {
-      await store.deleteMaterialRows(materialId);
+      await store.setMissingAside(materialId);
       return { outcome: "orphaned", materialId };
     };
+    let isBack = false;
     if (formatOf(relPath) && typeof sizeOfSource(lane, relPath) === "number") {
       const owner = await findOwnerOfDerivedText(lane, relPath);
       if (owner !== undefined) {
         log.warn({ relPath, owner }, "material register: another source has the same derived text - rejected");
         return { outcome: "rejected", reason: "stem-conflict" };
       }
+      isBack = store.bringBack(materialId);
     }
 
     const former = store.getRegisteredSource(materialId);
@@ -112,6 +114,8 @@ export function createRegistration({ store, ingestMaterial, runReindexMaterial, 
       if (ingested.reason === "missing") return orphaned();
       return isDeleted ? { outcome: "orphaned", materialId } : noteFailure(lane, relPath, materialId, ingested, former);
     }
+    // It has the name of the one that was here before, and is another text.
+    if (isBack && ingested.material.contentHash !== former?.contentHash) await store.deleteMaterialRows(materialId);
     const size = sizeOfSource(lane, relPath);
     if (isDeleted || (typeof size === "object" && size.reason === "missing")) return orphaned();
 

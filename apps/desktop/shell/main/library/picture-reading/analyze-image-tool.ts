@@ -1,6 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import { extname, resolve } from "node:path";
-import { cutText, errorMessage, isFilledText, recordOf } from "@tessary/shared-contracts";
+import { cutText, errorMessage, recordOf, trimmed } from "@tessary/shared-contracts";
 import { readBodyWithCap } from "../../../research-network/capped-body";
 import { assertPublicHttpUrl } from "../../../research-network/public-address";
 import { SsrfBlockedError } from "../../../research-network/research-errors";
@@ -68,8 +68,7 @@ export function createAnalyzeImageHandler(needs: AnalyzeImageNeeds): ToolHandler
 
 function coerceAnalyzeImageParams(params: unknown) {
   const given = recordOf(params) ?? {};
-  const textOf = (value: unknown) => (isFilledText(value) ? value.trim() : "");
-  return { imagePath: textOf(given.imagePath), imageUrl: textOf(given.imageUrl), prompt: textOf(given.prompt) };
+  return { imagePath: trimmed(given.imagePath), imageUrl: trimmed(given.imageUrl), prompt: trimmed(given.prompt) };
 }
 
 /** Throws for a path that leads out of the project. */

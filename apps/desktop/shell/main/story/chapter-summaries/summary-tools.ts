@@ -20,8 +20,8 @@ export interface SummaryToolsNeeds extends RegisteredProjectNeeds, MaterializeNe
   storyIndex: Pick<StoryIndex, "reindexChapterSummaryEntry">;
 }
 
-/** Of a long story they are read within some 20 ms. */
-const SUMMARIES_TOGETHER = 10;
+/** Of a long story they are read within some 10 ms. */
+const SUMMARIES_TOGETHER = 5;
 
 const TOO_LONG = "（摘要太长，没有全部随结果保存。可用 episodeIds 缩小范围。）";
 

@@ -38,7 +38,8 @@ export async function gapView(needs: GapViewNeeds, projectId: string, query: Men
   const isNarrowed = Object.values(query).some((value) => value !== undefined);
   const mentions = isNarrowed
     ? await readLedgerInTurns(needs, projectId, query)
-    : mentionStore.aggregateMentionAppearance(projectId).flatMap(buildGapStatsMentionRows);
+    : (await mentionStore.aggregateMentionAppearance(projectId)).flatMap(buildGapStatsMentionRows);
+  await nextTurn();
   const stats = buildAppearanceGapStats(mentions, patches, windows, anchorStoryTime);
   return {
     title: `query_mentions: gap_stats (${stats.length})`,

@@ -1,4 +1,5 @@
 import {
+  compareCodeUnits,
   type MentionPresence,
   type MentionSignal,
   type MergedMentionRow,
@@ -6,8 +7,10 @@ import {
   type StoredMentionSignal,
   type TessaryMentionRow,
 } from "@tessary/shared-contracts";
+import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { SUMMARY_KIND, SUMMARY_STORY_TIME_START } from "../../ground/database/tables/world-state";
+import { mapInTurns } from "../../ground/in-turns";
 import type { Logger } from "../../ground/logging/process-logger";
 import { allOf } from "../world-state/world-rows";
 import type { WorldStore } from "../world-state/world-store";
@@ -118,32 +121,26 @@ export function createMentionStore({ database, worldStore, log }: MentionStoreNe
         .all(projectId),
 
     /** How often and where last each card appears, by card. */
-    getMentionAggregates: (projectId: string): MentionAggregate[] =>
-      getDb()
-        .prepare<[Record<string, unknown>], EntryRow>(lastEpisodeByEntry("episode_index", "place, episode_id"))
-        .all({ projectId })
-        .map(({ entryId, episodeCount, episodeId }) => ({
-          entryId,
-          chapterCount: episodeCount,
-          lastEpisodeId: episodeId,
-        })),
+    async getMentionAggregates(projectId: string): Promise<MentionAggregate[]> {
+      const found = await lastEpisodes(getDb(), projectId, "episode_index", "place, episodeId");
+      return found.map(({ entryId, episodeCount, episodeId }) => ({
+        entryId,
+        chapterCount: episodeCount,
+        lastEpisodeId: episodeId,
+      }));
+    },
 
     /** By card. */
-    aggregateMentionAppearance: (projectId: string): MentionAppearance[] =>
-      getDb()
-        .prepare<[Record<string, unknown>], EntryRow>(
-          lastEpisodeByEntry(
-            `iif(${SUMMARY_KIND} = 'object', ifnull(story_time_end, ${SUMMARY_STORY_TIME_START}), NULL)`,
-            "place, episode_id DESC",
-          ),
-        )
-        .all({ projectId })
-        .map(({ entryId, episodeCount, placedCount, episodeId, place }) => ({
-          entryId,
-          bestStoryTime: place,
-          bestEpisodeId: place === null ? null : episodeId,
-          hasUnresolvedWindow: placedCount < episodeCount,
-        })),
+    async aggregateMentionAppearance(projectId: string): Promise<MentionAppearance[]> {
+      const storyTime = `iif(${SUMMARY_KIND} = 'object', ifnull(story_time_end, ${SUMMARY_STORY_TIME_START}), NULL)`;
+      const found = await lastEpisodes(getDb(), projectId, storyTime, "place, episodeId DESC");
+      return found.map(({ entryId, episodeCount, placedCount, episodeId, place }) => ({
+        entryId,
+        bestStoryTime: place,
+        bestEpisodeId: place === null ? null : episodeId,
+        hasUnresolvedWindow: placedCount < episodeCount,
+      }));
+    },
 
     /** For a chapter whose text was rewritten: what the writer declared of the old one holds no more. */
     degradeEpisodeMentions: (projectId: string, episodeId: string): { changedRows: number; synopsisMarked: boolean } =>
@@ -177,7 +174,7 @@ export function createMentionStore({ database, worldStore, log }: MentionStoreNe
   };
 }
 
-interface EntryRow {
+interface LastEpisode {
   entryId: string;
   episodeCount: number;
   /** Episodes that have a place. */
@@ -188,20 +185,28 @@ interface EntryRow {
 }
 
 /**
- * Reads each card with its last episode. `place` is told by the episode's summary, and episodes without one come first in
- * the order. With MAX the other columns are those of the same row.
+ * Each card with its last episode, by card. `place` is told by the episode's summary, and episodes without one come first in
+ * the order. The database would need four times as long to group a long novel's mentions by card itself.
  */
-function lastEpisodeByEntry(place: string, order: string): string {
-  return `WITH episode AS MATERIALIZED (
-      SELECT episode_id, place, ROW_NUMBER() OVER (ORDER BY place IS NOT NULL, ${order}) AS position
-      FROM (
-        SELECT recorded.episode_id, ${place} AS place
-        FROM (SELECT DISTINCT episode_id FROM tessary_mention WHERE project_id = @projectId) AS recorded
-        LEFT JOIN tessary_chapter_summary AS told
-          ON told.project_id = @projectId AND told.episode_id = recorded.episode_id))
-    SELECT entry_id AS entryId, COUNT(*) AS episodeCount, COUNT(place) AS placedCount, episode_id AS episodeId, place,
-      MAX(position)
-    -- Left to itself the database goes through all episodes for every single mention.
-    FROM episode CROSS JOIN tessary_mention USING (episode_id)
-    WHERE project_id = @projectId GROUP BY entry_id ORDER BY entry_id`;
+async function lastEpisodes(db: Database, projectId: string, place: string, order: string): Promise<LastEpisode[]> {
+  const episodes = db
+    .prepare<[object], Pick<LastEpisode, "episodeId" | "place"> & { entryIds: string }>(
+      `SELECT recorded.episode_id AS episodeId, ${place} AS place, entryIds
+       FROM (SELECT episode_id, json_group_array(entry_id) AS entryIds FROM tessary_mention
+         WHERE project_id = @projectId GROUP BY episode_id) AS recorded
+       LEFT JOIN tessary_chapter_summary AS told
+         ON told.project_id = @projectId AND told.episode_id = recorded.episode_id
+       ORDER BY place IS NOT NULL, ${order}`,
+    )
+    .all({ projectId });
+  const byEntry = new Map<string, LastEpisode>();
+  await mapInTurns(episodes, ({ entryIds, ...last }) => {
+    for (const entryId of JSON.parse(entryIds) as string[]) {
+      const entry = byEntry.get(entryId) ?? { entryId, episodeCount: 0, placedCount: 0, ...last };
+      entry.episodeCount += 1;
+      if (last.place !== null) entry.placedCount += 1;
+      byEntry.set(entryId, Object.assign(entry, last));
+    }
+  });
+  return [...byEntry.values()].sort((one, other) => compareCodeUnits(one.entryId, other.entryId));
 }

@@ -174,7 +174,7 @@ it("finds whom the story has forgotten, by their chapters or else by their last 
   ]);
   expect((await query({ view: "gap_stats", entry_id: "c-lin" })).output).toContain("实体 c-lin 没有可统计的出场记录");
 
-  expect(mentionStore.getMentionAggregates(projectId)).toEqual([
+  expect(await mentionStore.getMentionAggregates(projectId)).toEqual([
     { entryId: "c-an", chapterCount: 1, lastEpisodeId: "番外" },
     { entryId: "c-he", chapterCount: 2, lastEpisodeId: "e1" },
     { entryId: "c-lin", chapterCount: 2, lastEpisodeId: "e2" },

@@ -1,4 +1,4 @@
-import { isRecord, splitSettingMd, withoutByteOrderMark } from "@tessary/shared-contracts";
+import { isRecord, splitSettingMd, trimmed, withoutByteOrderMark } from "@tessary/shared-contracts";
 import { readYaml } from "../../workspace/project-document/yaml-text";
 
 /** A Markdown file with what its author may have written above it between two lines of "---". */
@@ -23,9 +23,7 @@ function readFrontMatter(yaml: string): Record<string, unknown> {
   }
 }
 
-export function filledText(value: unknown): string | undefined {
-  return typeof value === "string" ? value.trim() || undefined : undefined;
-}
+export const filledText = (value: unknown): string | undefined => trimmed(value) || undefined;
 
 /** Authors write a list of names as YAML has it, or on one line with commas of either width. */
 export function namesIn(value: unknown): string[] {

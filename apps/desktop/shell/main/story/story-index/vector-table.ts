@@ -3,18 +3,14 @@ import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { storedStatement } from "../../ground/database/create-table";
 import { ENTRY_VECTORS } from "../../ground/database/tables/story-entries";
-import { replaceVectorTable } from "../../ground/database/vector-tables";
+import { dimensionIn, replaceVectorTable } from "../../ground/database/vector-tables";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { Embed, EmbeddingCalls } from "./embedding-calls";
 
 /** The length of the vectors that a table takes, or null when there is no such table. */
 export function getCurrentVecDim(db: Database, table = ENTRY_VECTORS.name): number | null {
-  return parseVecDimFromSql(storedStatement(db, table));
-}
-
-function parseVecDimFromSql(sql: string | undefined): number | null {
-  const digits = sql?.match(/float\[(\d+)\]/)?.[1];
-  return digits === undefined ? null : Number(digits);
+  const statement = storedStatement(db, table);
+  return statement === undefined ? null : dimensionIn(statement);
 }
 
 /** The vector as the vector tables take it. Every system we run on stores numbers little-endian, as they want them. */

@@ -22,18 +22,19 @@ const unregistered = "当前项目未注册到数据库，无法查询。";
 /** The tools that tell which entities the story has, where a search tells what a question is about. */
 export function createCatalogTools(needs: CatalogToolsNeeds): [toolId: string, handler: ToolHandler][] {
   const { listCatalogEntries, getCatalogEntry } = createEntityCatalog(needs.database);
-  const aggregatesOf = (projectId: string) => buildAggregateMap(needs.mentionStore.getMentionAggregates(projectId));
+  const aggregatesOf = async (projectId: string) =>
+    buildAggregateMap(await needs.mentionStore.getMentionAggregates(projectId));
   return [
     registeredProjectTool(needs, {
       toolId: "catalog_entries",
       parameters: catalogEntriesRequestSchema,
       unregistered,
       failure: { output: "目录查询失败", reason: "query_failed" },
-      work({ entry_type: entryType, status, visibility, offset = 0, limit }, { projectId }) {
+      async work({ entry_type: entryType, status, visibility, offset = 0, limit }, { projectId }) {
         const page = listCatalogEntries(projectId, { entryType, status, visibility }, { offset, limit });
         const { total } = page;
         // Without any entry nobody asks where they appear.
-        const rows = total === 0 ? [] : composeCatalogResult(page.rows, aggregatesOf(projectId));
+        const rows = total === 0 ? [] : composeCatalogResult(page.rows, await aggregatesOf(projectId));
         const filters = [entryType, status, visibility].filter(Boolean).join(" / ");
         return {
           title: `catalog_entries (${total})`,
@@ -48,14 +49,14 @@ export function createCatalogTools(needs: CatalogToolsNeeds): [toolId: string, h
       unregistered,
       failure: { output: "条目查询失败", reason: "query_failed" },
       subject: ({ entry_id }) => ({ entryId: entry_id }),
-      work({ entry_id: entryId }, { projectId }) {
+      async work({ entry_id: entryId }, { projectId }) {
         const title = `get_entry: ${entryId}`;
         const detail = getCatalogEntry(projectId, entryId);
         if (!detail) {
           const output = `条目 ${entryId} 不存在（或不在本项目知识库中）。可先用 catalog_entries 翻目录确认 id。`;
           return { ...refusal("get_entry", output, "entry_not_found", { entryId }), title };
         }
-        const mentionStats = aggregatesOf(projectId).get(entryId) ?? {};
+        const mentionStats = (await aggregatesOf(projectId)).get(entryId) ?? {};
         return {
           title,
           output: formatEntryDetail(detail, mentionStats),

@@ -12,6 +12,7 @@ import {
   type WorldSubject,
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
+import { keptStatement } from "../../ground/database/kept-statement";
 import { plainId } from "../../ground/database/stored-ids";
 import { withoutNulls } from "../../ground/database/without-nulls";
 import { containsSubjectRef } from "./subject-references";
@@ -114,10 +115,10 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
 
     /** The slices that change the subject, in no particular order. */
     listChangingSliceIds: (projectId: string, subjectId: string): string[] =>
-      getDb()
-        .prepare<[string, string], string>(
-          `SELECT DISTINCT ${plainId("slice_id")} FROM tessary_world_patch WHERE project_id = ? AND subject_id = ?`,
-        )
+      keptStatement<[string, string], string>(
+        getDb(),
+        `SELECT DISTINCT ${plainId("slice_id")} FROM tessary_world_patch WHERE project_id = ? AND subject_id = ?`,
+      )
         .pluck()
         .all(projectId, subjectId),
 

@@ -5,6 +5,7 @@ import {
   worldPatchAxisSchema,
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
+import { keptStatement } from "../../ground/database/kept-statement";
 import { plainId } from "../../ground/database/stored-ids";
 import type { createWorldListings } from "./world-listings";
 import { allOf, PATCHES_WITH_SLICE } from "./world-rows";
@@ -50,7 +51,8 @@ export function createWorldStatistics(
     listLastPatchFacts(projectId: string, subjectId?: string): LastPatchFact[] {
       const subjectIds = subjectId === undefined ? listings.listChangedSubjectIds(projectId) : [subjectId];
       // Goes back through the slices, in this order of tables: most subjects changed in one of the last.
-      const findLast = getDb().prepare<[string, string], LastPatchFact>(
+      const findLast = keptStatement<[string, string], LastPatchFact>(
+        getDb(),
         `SELECT patch.subject_id AS subjectId, slice.story_time AS storyTime,
            ${plainId("patch.slice_id", "patch.project_id")} AS sliceId
          FROM tessary_world_slice AS slice CROSS JOIN tessary_world_patch AS patch

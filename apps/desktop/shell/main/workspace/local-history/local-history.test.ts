@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { findProjectRootFor } from "./find-project-root";
 import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "./local-history";
 
@@ -96,6 +96,30 @@ it("keeps the last twenty versions, however quickly they came", () => {
     readFileSync(join(project, ".brimel/history/chapter.md", name), "utf8"),
   );
   expect(kept).toEqual(Array.from({ length: 20 }, (_, at) => String(at + 3)));
+});
+
+it("keeps what is replaced when the clock was set back", () => {
+  const chapter = write("chapters/001.md", "初稿");
+  const kept = () =>
+    versions("chapters/001.md").map((name) =>
+      readFileSync(join(project, ".brimel/history/chapters/001.md", name), "utf8"),
+    );
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2036-01-01") });
+  onTestFinished(() => void vi.useRealTimers());
+  for (let at = 0; at < 20; at++) snapshotToLocalHistory(project, chapter);
+  vi.setSystemTime(new Date("2026-01-01"));
+  for (const text of ["二稿", "三稿"]) {
+    writeFileSync(chapter, text);
+    snapshotToLocalHistory(project, chapter);
+  }
+  expect(kept()).toHaveLength(20);
+  expect(kept()).toEqual(expect.arrayContaining(["二稿", "三稿"]));
+
+  snapshotToLocalHistory(project, chapter, "四稿");
+  writeFileSync(chapter, "四稿");
+  vi.setSystemTime(new Date("2025-01-01"));
+  snapshotToLocalHistory(project, chapter, "五稿");
+  expect(kept()).toContain("四稿");
 });
 
 it("clears no folder of the author's that a received project has a link to", () => {

@@ -5,7 +5,7 @@ import { setImmediate } from "node:timers/promises";
 import { atomicWriteFileSync, makeHiddenFolder } from "@tessary/desktop-agent";
 import { isSafePath } from "../../ground/path-safety/containment";
 import { listableEntries } from "../../ground/path-safety/folder-listing";
-import { unusedStampedPath } from "../../ground/path-safety/free-name";
+import { stampOf, unusedStampedPath } from "../../ground/path-safety/free-name";
 
 /** The project's hidden folder. */
 export const BRIMEL_DIR = ".brimel";
@@ -127,14 +127,21 @@ function isCoveredByNewest(versions: string, file: string, nextContent: string):
   const name = versionNames(versions).at(-1);
   if (name === undefined) return false;
   const newest = join(versions, name);
-  if (Date.now() - statSync(newest).mtimeMs >= MIN_INTERVAL_MS) return false;
+  if (Math.abs(Date.now() - statSync(newest).mtimeMs) >= MIN_INTERVAL_MS) return false;
   const current = readFileSync(file);
   const shrink = current.length - Buffer.byteLength(nextContent);
   if (shrink > Math.max(SHRINK_FORCE_MIN_CHARS, SHRINK_FORCE_RATIO * current.length)) return false;
   return fingerprint(current) === lastWritten.get(file) || current.equals(readFileSync(newest));
 }
 
-/** Their order is that of time. */
+/**
+ * Their order is that of time. What bears a later one than now is from before the clock was set back: as the newest, it
+ * would have all that is kept from now on removed at once.
+ */
 function versionNames(versions: string): string[] {
-  return existsSync(versions) ? readdirSync(versions).sort() : [];
+  if (!existsSync(versions)) return [];
+  const names = readdirSync(versions).sort();
+  // Copies of one millisecond are named a little ahead.
+  const soon = stampOf(Date.now() + 60_000);
+  return [...names.filter((name) => name > soon), ...names.filter((name) => name <= soon)];
 }

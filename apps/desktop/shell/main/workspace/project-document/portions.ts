@@ -1,4 +1,4 @@
-import { isRecord } from "@tessary/shared-contracts";
+import { batchesOf, isRecord } from "@tessary/shared-contracts";
 
 /** A value at its place in a larger record, or the next items of the list there. */
 export type Portion = { place: string[] } & ({ value: unknown } | { items: unknown[] });
@@ -12,9 +12,7 @@ const DEEPEST_LEVEL = 3;
 export function* cutIntoPortions(value: unknown, place: string[]): Generator<Portion> {
   if (Array.isArray(value)) {
     yield { place, value: [] };
-    for (let at = 0; at < value.length; at += ITEMS_AT_ONCE) {
-      yield { place, items: value.slice(at, at + ITEMS_AT_ONCE) };
-    }
+    for (const items of batchesOf(value, ITEMS_AT_ONCE)) yield { place, items };
   } else if (isRecord(value) && place.length <= DEEPEST_LEVEL) {
     yield { place, value: {} };
     for (const [key, part] of Object.entries(value)) yield* cutIntoPortions(part, [...place, key]);

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { withholdPermissions } from "@tessary/desktop-agent";
 import type { Dialogs } from "@tessary/desktop-host";
 import { projectRegistrationInputSchema, type RegisteredProject } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
@@ -34,8 +35,9 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
     const registered = projectRepository.getProjectById(projectId);
     if (!registered || isProjectRoot(registered.path)) return;
     const { path } = registered;
-    // The projects root is no disk of its own: a folder in it was renamed together with the projects that it holds.
-    if (!existsSync(dirname(path)) && !isSafePath(allowedPaths.getProjectsRoot(), path)) return;
+    // While the projects root is there, no disk is missing in it: a folder was renamed with the projects that it holds.
+    const root = allowedPaths.getProjectsRoot();
+    if (!existsSync(dirname(path)) && !(existsSync(root) && isSafePath(root, path))) return;
     projectRepository.archiveProject(registered.localFingerprint);
   };
 
@@ -68,6 +70,7 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
     // A number counts only when the folder's own document carries it.
     const ownId = projectId && (await numberOf(folder)) === projectId ? projectId : undefined;
     if (ownId) letGoOfFormerFolder(ownId);
+    if (!isKnown) await withholdPermissions(folder);
     const registration = projectRepository.ensureProject({
       projectId: ownId,
       name,

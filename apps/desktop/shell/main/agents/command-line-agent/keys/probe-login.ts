@@ -5,6 +5,7 @@ import {
   errorMessage,
   type ModelConfig,
   type ToolEvent,
+  trimmed,
 } from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
 import { type FinishedRun, runOnce } from "../run-once";
@@ -87,7 +88,7 @@ export function createKeyProbes({ readModelConfig, toolEvents, log, now = () => 
     },
 
     async runCliProbeForKey(keyId: unknown): Promise<CliProbeSnapshot> {
-      const id = typeof keyId === "string" ? keyId.trim() : "";
+      const id = trimmed(keyId);
       if (!id) return snapshotOf("", { status: "error", detail: "keyId must be a non-empty string" });
       const { notifyUI } = toolEvents;
       let key: ApiKeyEntry | undefined;

@@ -1,4 +1,4 @@
-import { isRecord } from "@tessary/shared-contracts";
+import { isRecord, parseJson } from "@tessary/shared-contracts";
 import { addCliUsage, type CliUsage, emptyCliUsage, readUsage } from "./stream-usage";
 
 /** What a tool step tells of itself. A key that the event has is present, even when its value is null. */
@@ -81,14 +81,6 @@ export function applyCliLine(accumulator: CliTurnAccumulator, line: string): App
 }
 
 const unknownEvent = (type: string): LineEffect => ({ unknownEvent: { type } });
-
-function parseJson(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
-}
 
 const NESTED_EVENT_KEYS: readonly unknown[] = ["init", "step_update", "result"];
 

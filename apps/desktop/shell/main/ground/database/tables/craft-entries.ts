@@ -7,7 +7,8 @@ import { createVectorTable, type VectorTable } from "../vector-tables";
 export const CRAFT_VECTORS: VectorTable = {
   name: "tessary_craft_vec",
   entries: "tessary_craft_entry",
-  columns: ["craft_id TEXT", "craft_type TEXT", "source_kind TEXT", "vector_kind TEXT"],
+  // The few claims of cards are compared often, and the passages of novels are many.
+  columns: ["vector_kind TEXT partition key", "craft_id TEXT", "craft_type TEXT", "source_kind TEXT"],
   signs: ["vector_id"],
 };
 

@@ -3,7 +3,7 @@ import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../../ground/database/connection";
 import { CRAFT_VECTORS } from "../../../ground/database/tables/craft-entries";
 import type { Logger } from "../../../ground/logging/process-logger";
-import { createTextEmbedding, type VectorStore } from "../../../story/story-index/embed-texts";
+import { createTextEmbedding, type EmbeddingWarnings, type VectorStore } from "../../../story/story-index/embed-texts";
 import type { Embed, EmbeddingCalls } from "../../../story/story-index/embedding-calls";
 import { getCurrentVecDim } from "../../../story/story-index/vector-table";
 import { deleteCraftVector, insertCraftVector } from "../craft-entries";
@@ -49,10 +49,36 @@ export const CRAFT_VECTOR_STORE: VectorStore = {
   prevailingModel: resolvePrevailingCraftVectorModel,
 };
 
-/** By its vector a new claim is compared with those of all cards, rejected ones too. */
-export function createClaimVectors({ database, resolveEmbeddingModel, embed, log }: ClaimVectorsNeeds) {
+/** Who asks, and what the log says when there is no vector. */
+interface ClaimEmbeddingUse {
+  calls: EmbeddingCalls;
+  warnings: EmbeddingWarnings;
+}
+
+export function createClaimEmbedding(
+  { database, embed, log }: Omit<ClaimVectorsNeeds, "resolveEmbeddingModel">,
+  { calls, warnings }: ClaimEmbeddingUse,
+) {
   // A rebuild of the index makes the vectors that are missing.
   const embedTexts = createTextEmbedding({ database, embed, noteSilence: () => undefined, log }, CRAFT_VECTOR_STORE);
+  return async (
+    condensed: string,
+    resolveModel: () => ResolvedModel | undefined,
+    mayChangeModel = false,
+  ): Promise<ClaimEmbedding> => {
+    const texts = [{ kind: "body" as const, text: condensed }];
+    const embedded = await embedTexts({ texts, calls, warnings, logFields: {}, resolveModel, mayChangeModel });
+    const vector = embedded?.vectors[0];
+    return embedded && vector ? { vector, modelId: embedded.modelId } : NO_CLAIM_EMBEDDING;
+  };
+}
+
+/** By its vector a new claim is compared with those of all cards, rejected ones too. */
+export function createClaimVectors({ database, resolveEmbeddingModel, embed, log }: ClaimVectorsNeeds) {
+  const embedClaim = createClaimEmbedding(
+    { database, embed, log },
+    { calls: CRAFT_EMBEDDING, warnings: CLAIM_WARNINGS },
+  );
 
   const deleteClaimVector = (db: Database, cardId: string) => {
     if (!database.isSqliteVecAvailable()) return;
@@ -68,16 +94,7 @@ export function createClaimVectors({ database, resolveEmbeddingModel, embed, log
       { force, resolveModel = resolveEmbeddingModel }: ClaimEmbeddingOptions = {},
     ): Promise<ClaimEmbedding> {
       try {
-        const embedded = await embedTexts({
-          texts: [{ kind: "body", text: condensed }],
-          calls: CRAFT_EMBEDDING,
-          warnings: CLAIM_WARNINGS,
-          logFields: {},
-          resolveModel,
-          mayChangeModel: force,
-        });
-        const vector = embedded?.vectors[0];
-        return embedded && vector ? { vector, modelId: embedded.modelId } : NO_CLAIM_EMBEDDING;
+        return await embedClaim(condensed, resolveModel, force);
       } catch (error) {
         log.warn({ err: errorMessage(error) }, CLAIM_WARNINGS.failedCall);
         return NO_CLAIM_EMBEDDING;

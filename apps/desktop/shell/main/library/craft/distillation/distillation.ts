@@ -1,10 +1,8 @@
 import { errorMessage, type ResolvedModel } from "@tessary/shared-contracts";
-import { createTextEmbedding } from "../../../story/story-index/embed-texts";
 import type { Embed, EmbeddingCalls } from "../../../story/story-index/embedding-calls";
-import { CRAFT_VECTOR_STORE, NO_CLAIM_EMBEDDING } from "../cards/claim-vectors";
+import { createClaimEmbedding } from "../cards/claim-vectors";
 import { type DistillMaterialNeeds, type DistillOutcome, distillMaterial } from "./distill-material";
 import { decideCraftDistillHashGate, HASH_UNCHANGED, loadDistillableMaterial, type Refusal, refuse } from "./gates";
-import type { EmbedClaim } from "./plan-landing";
 
 /** Lets a page show how long a run takes without asking. */
 const CRAFT_DISTILL_PROGRESS_TICK_MS = 1000;
@@ -23,23 +21,15 @@ export type CraftDistillation = ReturnType<typeof createCraftDistillation>;
 /** Distils materials into craft cards, one run for each material at a time. */
 export function createCraftDistillation(given: CraftDistillationNeeds) {
   const { materials, craft, database, resolveEmbeddingModel, embed, log } = given;
-  const embedTexts = createTextEmbedding({ database, embed, noteSilence: () => undefined, log }, CRAFT_VECTOR_STORE);
-  const embedClaim: EmbedClaim = async (condensed, model) => {
-    const embedded = await embedTexts({
-      texts: [{ kind: "body", text: condensed }],
-      calls: DISTILL_EMBEDDING,
-      warnings: EMBEDDING_WARNINGS,
-      logFields: {},
-      resolveModel: () => model,
-    });
-    const vector = embedded?.vectors[0];
-    return embedded && vector ? { vector, modelId: embedded.modelId } : NO_CLAIM_EMBEDDING;
-  };
+  const embedClaim = createClaimEmbedding(
+    { database, embed, log },
+    { calls: DISTILL_EMBEDDING, warnings: EMBEDDING_WARNINGS },
+  );
   const needs: DistillMaterialNeeds = {
     progressTickMs: CRAFT_DISTILL_PROGRESS_TICK_MS,
     ...given,
     resolveModel: resolveEmbeddingModel,
-    embedClaim,
+    embedClaim: (condensed, model) => embedClaim(condensed, () => model),
   };
   /** Materials whose run is queued or under way. */
   const inflightDistills = new Set<string>();

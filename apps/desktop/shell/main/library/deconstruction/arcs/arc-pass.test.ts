@@ -23,16 +23,7 @@ test("a novel is cut at its volumes and counted, once", async () => {
     "第四章 归途",
   ];
   desk = await openDeconstructionDesk({ novel: headings.map((heading) => `${heading}\n\n${body}`).join("\n\n") });
-  const { materialRef, derivedHash } = desk.job();
-  const facts = {
-    synopsis: "雨停了。",
-    entities: [],
-    events: [],
-    relationshipEdges: [],
-    foreshadowPlanted: [],
-    infoGap: [],
-  };
-  desk.records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex: 1, facts });
+  desk.storeFacts(1);
 
   const done = { status: "done", stats: { chapters: 6, arcs: 2, arcSource: "volume", labelRows: 0, factsRows: 1 } };
   expect(await runDeconP3b(desk.jobId, desk.deps)).toEqual(done);

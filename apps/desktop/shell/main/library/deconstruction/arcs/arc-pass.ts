@@ -6,13 +6,13 @@ import {
   deconStatsPayloadSchema,
 } from "@tessary/shared-contracts";
 import type { z } from "zod";
+import { mapInTurns } from "../../../ground/in-turns";
 import { type LabelsByChapter, readDeconChapterLabels } from "../chapter-labels/read-labels";
 import { chapterCharCounts } from "../pass-frame/chapter-char-counts";
 import { type Book, type OpenedPass, openPass, type PassForm } from "../pass-frame/open-pass";
 import type { PassRunner } from "../pass-frame/pass-deps";
 import { resultOf } from "../pass-frame/pass-result";
 import { type DeconUnit, hashDeconProductOutput, openProductUnit, openUnit } from "../pass-frame/run-unit";
-import { mapInTurns } from "../records/in-turns";
 import { bookStatisticsJob } from "../statistics/book-statistics";
 import { chapterFigures } from "../statistics/chapter-figures";
 import { segmentDeconArcs, type TitledChapter } from "./cut-arcs";

@@ -1,21 +1,13 @@
-import type { DeconChapterLabels } from "@tessary/shared-contracts";
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
+import { labelsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { detectVolumeBoundaries, pickArcSplitPosition, segmentDeconArcs } from "./cut-arcs";
 
 const labelsWith = (confidences: Record<number, number>, isCandidate = true) =>
   new Map(
-    Object.entries(confidences).map(([chapter, confidence]): [number, DeconChapterLabels] => [
+    Object.entries(confidences).map(([chapter, confidence]) => [
       Number(chapter),
-      {
-        hooks: [],
-        transitions: [],
-        emotionalBeats: [],
-        plotPhase: null,
-        highlightSpans: [],
-        expositionSpans: [],
-        arcBoundary: { isCandidate, confidence },
-      },
+      labelsOf({ arcBoundary: { isCandidate, confidence } }),
     ]),
   );
 const chaptersWith = (count: number, titles: Record<number, string> = {}) =>

@@ -74,11 +74,7 @@ async function open({
   desk = await openDeconstructionDesk({ novel: NOVEL, ...options });
   const { records, jobId } = desk;
   const { materialRef, derivedHash } = desk.job();
-  const nothing = { entities: [], events: [], relationshipEdges: [], foreshadowPlanted: [], infoGap: [] };
-  for (const [chapterIndex, found] of facts.entries()) {
-    const whole = { synopsis: "概要", ...nothing, ...found };
-    records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts: whole });
-  }
+  for (const [chapterIndex, found] of facts.entries()) desk.storeFacts(chapterIndex, found);
   const rows = entities.map((entity) => ({ materialRef, derivedHash, mentions: [], audit: {}, ...entity }));
   const done = { status: "done", outputRef: "entity:all", outputHash: derivedHash, updatedAt: "2031-01-01" } as const;
   records.replaceDeconEntitiesWithPassState(materialRef, derivedHash, rows, {

@@ -1,5 +1,6 @@
-import type { DeconEntity, DeconFacts } from "@tessary/shared-contracts";
+import type { DeconEntity } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
+import { factsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { collectCharacterMaterials } from "./character-materials";
 
 const version = { materialRef: "", derivedHash: "" };
@@ -21,14 +22,7 @@ test.each([
     audit: {},
   };
   const span = { chapterIndex: 0, charStart: 0, charEnd: text.length, paraStart: 0, paraEnd: 1 };
-  const facts: DeconFacts = {
-    synopsis: "雨停了。",
-    entities: [{ name: "六爷", type: "person", span }],
-    events: [],
-    relationshipEdges: [],
-    foreshadowPlanted: [],
-    infoGap: [],
-  };
+  const facts = factsOf({ entities: [{ name: "六爷", type: "person", span }] });
   const [material] = await collectCharacterMaterials([person], [{ ...version, chapterIndex: 0, facts }], text);
   expect(material?.quotes).toEqual([quote]);
 });

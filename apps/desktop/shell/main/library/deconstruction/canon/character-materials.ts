@@ -5,7 +5,7 @@ import {
   type DeconEntity,
   type DeconSpan,
 } from "@tessary/shared-contracts";
-import { mapInTurns } from "../records/in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 import { capAnchors } from "./canon-domain";
 import { buildDeconAliasMap, isMadeUp } from "./named-entities";
 

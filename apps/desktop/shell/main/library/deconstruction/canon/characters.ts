@@ -1,3 +1,4 @@
+import { batchesOf } from "@tessary/shared-contracts";
 import { askInBatches } from "../pass-frame/ask-in-batches";
 import { type BuildDomain, type CanonDraft, type CanonUnit, callDeconP2LlmParsed, countIn } from "./canon-domain";
 import { type CharacterMaterial, collectCharacterMaterials } from "./character-materials";
@@ -18,10 +19,7 @@ const DECON_P2_MENTION_CHAPTERS_TAIL = 8;
 export const assembleCharacterDomain: BuildDomain = async (canon, { book, facts, entities }) => {
   const materials = await collectCharacterMaterials(entities, facts, book.derived);
   const anchored = materials.filter(({ anchors }) => anchors.length > 0);
-  const batches: CharacterMaterial[][] = [];
-  for (let at = 0; at < anchored.length; at += DECON_P2_PORTRAIT_BATCH_SIZE) {
-    batches.push(anchored.slice(at, at + DECON_P2_PORTRAIT_BATCH_SIZE));
-  }
+  const batches = batchesOf(anchored, DECON_P2_PORTRAIT_BATCH_SIZE);
   if (batches.length > 0) {
     const { jobId, deps } = canon.unit.pass;
     deps.log.info({ jobId, characters: anchored.length, calls: batches.length }, "decon p2: drawing portraits");

@@ -1,6 +1,6 @@
 import { bracketSpan, characterBoundary, type DeconCanonDomain, parseJson } from "@tessary/shared-contracts";
 import { z } from "zod";
-import { TEXT_ONLY } from "../../craft/distillation/prompts/text-only";
+import { TEXT_ONLY } from "../../../models/model-gateway/text-only";
 import { RANGE_FORM } from "../pass-frame/cited-items";
 import { trimmedText } from "./canon-domain";
 import { type CandidateParagraph, DECON_P2_RECALL_PARAGRAPH_DISPLAY_CHARS } from "./recalled-paragraphs";

@@ -5,8 +5,8 @@ import {
   type FindNames,
   stripChapterMarkerLines,
 } from "@tessary/shared-contracts";
+import { mapInTurns } from "../../../ground/in-turns";
 import type { Book } from "../pass-frame/open-pass";
-import { mapInTurns } from "../records/in-turns";
 import { isMadeUp } from "./named-entities";
 
 const DECON_P2_RECALL_MAX_PARAGRAPHS = 40;

@@ -1,5 +1,5 @@
 import { compareCodeUnits, type DeconSpan } from "@tessary/shared-contracts";
-import { mapInTurns } from "../records/in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 import { type BuildDomain, type CanonDraft, countIn } from "./canon-domain";
 import { buildDeconAliasMap, isMadeUp } from "./named-entities";
 

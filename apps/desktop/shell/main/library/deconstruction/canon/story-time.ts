@@ -1,5 +1,5 @@
 import type { DeconChapterFacts, DeconSpan } from "@tessary/shared-contracts";
-import { mapInTurns } from "../records/in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 
 const DECON_P2_TIMELINE_MAX_EVENTS = 200;
 

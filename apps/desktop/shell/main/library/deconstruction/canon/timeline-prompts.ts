@@ -1,6 +1,6 @@
 import { bracketSpan, parseJson } from "@tessary/shared-contracts";
 import { z } from "zod";
-import { TEXT_ONLY } from "../../craft/distillation/prompts/text-only";
+import { TEXT_ONLY } from "../../../models/model-gateway/text-only";
 import { answersByKey, trimmedText } from "./canon-domain";
 import type { AnnotatedEvent, StoryTime, TimelineEvent } from "./story-time";
 

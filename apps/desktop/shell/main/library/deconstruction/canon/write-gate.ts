@@ -1,5 +1,5 @@
 import { type DeconCanonEntry, type DeconCanonProvenance, deconCanonEntrySchema } from "@tessary/shared-contracts";
-import { mapInTurns } from "../records/in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 import { type CanonDraft, type CanonUnit, capAnchors, countIn } from "./canon-domain";
 
 /** The entries of a domain as they read back from the store: one broken entry must not cost the others. */

@@ -1,6 +1,6 @@
 import { type DeconChapterLabels, deconChapterLabelsSchema } from "@tessary/shared-contracts";
+import { mapInTurns } from "../../../ground/in-turns";
 import type { DeconRecords } from "../records/deconstruction-records";
-import { mapInTurns } from "../records/in-turns";
 
 /** By chapter index. Chapters whose labels cannot be read are left out. */
 export type LabelsByChapter = ReadonlyMap<number, DeconChapterLabels>;

@@ -5,10 +5,11 @@ import {
   deconFindingsSchema,
   type ParagraphBlock,
 } from "@tessary/shared-contracts";
+import { mapInTurns } from "../../../ground/in-turns";
 import { teachingIdFor } from "../../craft/cards/new-card";
+import { craftPassesOf } from "../findings/craft-passes";
 import { buildDeconAnchor, type CitedRange, isQuoteInSpan } from "../pass-frame/anchors";
 import type { DeconRecords } from "../records/deconstruction-records";
-import { mapInTurns } from "../records/in-turns";
 
 type Finding = DeconFindings["findings"][number];
 
@@ -27,7 +28,7 @@ export interface FindingsSource {
 
 /** What the craft dimensions of a job have found. Of findings that begin with the same quotation the first one counts. */
 export async function collectDeconP6Candidates(
-  { listDeconProductPasses, readDeconProducts }: Pick<DeconRecords, "listDeconProductPasses" | "readDeconProducts">,
+  records: Pick<DeconRecords, "listDeconProductPasses" | "readDeconProducts">,
   { jobId, materialId, materialContentHash }: FindingsSource,
 ): Promise<{ candidates: Candidate[]; findingsWithoutHint: number }> {
   const candidates = new Map<string, Candidate>();
@@ -41,9 +42,8 @@ export async function collectDeconP6Candidates(
     const teachingId = teachingIdFor(materialId, materialContentHash, quote);
     if (!candidates.has(teachingId)) candidates.set(teachingId, { ...finding, teachingId, quote });
   };
-  const passes = listDeconProductPasses(jobId).filter((pass) => pass.startsWith("p4:") && pass !== "p4:style");
-  for (const pass of passes) {
-    await mapInTurns(await readDeconProducts(jobId, pass), ({ payload }) =>
+  for (const pass of craftPassesOf(records, jobId)) {
+    await mapInTurns(await records.readDeconProducts(jobId, pass), ({ payload }) =>
       deconFindingsSchema.safeParse(payload).data?.findings.forEach(collect),
     );
   }

@@ -1,4 +1,4 @@
-import { cutText, errorMessage, parseDeconMaterialRef } from "@tessary/shared-contracts";
+import { batchesOf, cutText, errorMessage, parseDeconMaterialRef } from "@tessary/shared-contracts";
 import { teachingIdFor } from "../../craft/cards/new-card";
 import type { PlannedCard } from "../../craft/new-claims";
 import { craftDimensionsOf } from "../jobs/dimension-choice";
@@ -117,10 +117,8 @@ function findLandedTeachings({ craft }: PassDeps, { materialId, materialContentH
 async function landAll(run: Run, candidates: readonly Candidate[]): Promise<void> {
   const { pass, unit, stats, comparison } = run;
   const { jobId, deps } = pass;
-  let batches = 0;
-  for (let at = 0; at < candidates.length; at += DECON_P6_BATCH_SIZE) {
-    const batch = candidates.slice(at, at + DECON_P6_BATCH_SIZE);
-    batches += 1;
+  const batches = batchesOf(candidates, DECON_P6_BATCH_SIZE);
+  for (const [at, batch] of batches.entries()) {
     const plan = await planBatch(run, batch);
     stopIfCancelled(deps);
     try {
@@ -134,14 +132,14 @@ async function landAll(run: Run, candidates: readonly Candidate[]): Promise<void
       stats.batchesFailed += 1;
       const message =
         "decon p6: batch landing failed - batch rolled back (landed batches preserved), continuing next batch";
-      deps.log.error({ err: errorMessage(error), jobId, batch: batches, candidates: batch.length }, message);
+      deps.log.error({ err: errorMessage(error), jobId, batch: at + 1, candidates: batch.length }, message);
     }
   }
   const { batchesFailed, appended, mergeReviews, newCards } = stats;
   if (batchesFailed === 0) return;
   const landed = appended + mergeReviews + newCards;
   const kept = `已落批次保留——已落 ${landed} 条；重试只重付失败批候选`;
-  throw unit.fail(`p6 落库 ${batchesFailed}/${batches} 批事务失败（${kept}）`);
+  throw unit.fail(`p6 落库 ${batchesFailed}/${batches.length} 批事务失败（${kept}）`);
 }
 
 /** Asks about each candidate that is new. Nothing is written to the cards. */

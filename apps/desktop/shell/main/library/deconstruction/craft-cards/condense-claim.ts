@@ -8,6 +8,7 @@ import {
   listOf,
   parseJson,
   recordOf,
+  trimmed,
 } from "@tessary/shared-contracts";
 import { askTwice } from "../pass-frame/ask-twice";
 import { writtenText } from "../pass-frame/cited-items";
@@ -89,8 +90,6 @@ function selectionIn(answer: Record<string, unknown>, activeTerms: readonly Craf
   const isListed = activeTerms.some((term) => term.termId === termId && term.category === category);
   return { kind: isListed ? "known" : "unresolved-id", category, termId };
 }
-
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
 export const cleanStrList = (value: unknown): string[] =>
   listOf(value).flatMap((item) => writtenText.safeParse(item).data ?? []);

@@ -1,5 +1,5 @@
 import { type CraftTerm, type DeconFindings, formatCraftCardCategories } from "@tessary/shared-contracts";
-import { TEXT_ONLY } from "../../craft/distillation/prompts/text-only";
+import { TEXT_ONLY } from "../../../models/model-gateway/text-only";
 
 const EXAMPLE = {
   category: "fubi",

@@ -1,5 +1,5 @@
 import { compareCodeUnits, type DeconFacts, joinChapterShortLabels } from "@tessary/shared-contracts";
-import { mapInTurns } from "../records/in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 
 const DECON_P4_APPEARANCE_CAP = 40;
 

@@ -8,9 +8,9 @@ import {
   joinChapterShortLabels,
   stripChapterMarkerLines,
 } from "@tessary/shared-contracts";
+import { mapInTurns } from "../../../ground/in-turns";
 import { splitDeconArcGroups } from "../pass-frame/arc-groups";
 import type { Book } from "../pass-frame/open-pass";
-import { mapInTurns } from "../records/in-turns";
 import { type AppearanceTable, buildDeconP4Appearances, castOf, type NameSpans } from "./appearances";
 import type { CitationWindow, FindingsQuestion } from "./findings-reply";
 import { clusterDeconSameScenes, type LikeScenes } from "./like-scenes";

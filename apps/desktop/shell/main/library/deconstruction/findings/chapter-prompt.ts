@@ -2,18 +2,17 @@ import {
   citableParagraphs,
   type DeconChapterLabels,
   type DeconFacts,
+  deconChaptersRead,
   markedParagraphs,
   type ParagraphRange,
 } from "@tessary/shared-contracts";
-import { DECON_HUOKE_CHAPTER_WINDOW } from "../jobs/cost-estimate";
 import type { Book } from "../pass-frame/open-pass";
 import type { CitationWindow, FindingsQuestion } from "./findings-reply";
 
-/** The chapters that a dimension reads. How a book wins its readers shows in the first ones. */
-export function deconP4ChapterUnits(dimensionId: string, chapterCount: number): number[] {
-  const read = dimensionId === "huoke" ? Math.min(DECON_HUOKE_CHAPTER_WINDOW, chapterCount) : chapterCount;
-  return [...Array(Math.max(0, read)).keys()];
-}
+/** The chapters that a dimension reads. */
+export const deconP4ChapterUnits = (dimensionId: string, chapterCount: number): number[] => [
+  ...Array(Math.max(0, deconChaptersRead(dimensionId, chapterCount))).keys(),
+];
 
 export interface ChapterToStudy {
   book: Pick<Book, "derived" | "blocks">;

@@ -1,10 +1,11 @@
-import { type DeconArc, type DeconFacts, deconFindingsSchema } from "@tessary/shared-contracts";
+import { deconFindingsSchema } from "@tessary/shared-contracts";
 import { afterEach, expect, test } from "vitest";
 import {
   type DeconstructionDesk,
   type DeskOptions,
   openDeconstructionDesk,
 } from "../../../../../../../tests/support/deconstruction-desk";
+import type { ArcRange } from "../../../../../../../tests/support/deconstruction-products";
 import { findCraft } from "../../../../../../../tests/support/novel-analyst/craft";
 import { sampleNovel } from "../../../../../../../tests/support/sample-project";
 import { openPass } from "../pass-frame/open-pass";
@@ -14,41 +15,23 @@ let desk: DeconstructionDesk;
 afterEach(() => desk.close());
 
 const updatedAt = "2031-01-01";
-const arc = (index: number, fromChapter: number, toChapter: number): DeconArc => {
-  const chapterCount = toChapter - fromChapter + 1;
-  return { index, title: null, fromChapter, toChapter, chapterCount, charCount: 4000, origin: "boundary" };
-};
 
 /** A job whose passes before have run: each chapter has one event, which is its second paragraph. */
-async function open({ arcs, ...options }: DeskOptions & { arcs?: DeconArc[] }) {
+async function open({ arcs, ...options }: DeskOptions & { arcs?: ArcRange[] }) {
   desk = await openDeconstructionDesk({ tier: "fine", ...options });
-  const { jobId, records } = desk;
-  const { materialRef, derivedHash } = desk.job();
-  const { book } = await openPass(jobId, desk.deps, { pass: "p1b", unreadable: "" });
+  const { book } = await openPass(desk.jobId, desk.deps, { pass: "p1b", unreadable: "" });
   for (const chapter of book.material.chapters) {
     const { index: chapterIndex } = chapter;
     const paraStart = book.blocksOverlapping(chapter).paraStart + 1;
     const block = book.blocks[paraStart] ?? { start: 0, end: 0 };
     const span = { chapterIndex, charStart: block.start, charEnd: block.end, paraStart, paraEnd: paraStart + 1 };
-    const facts: DeconFacts = {
+    desk.storeFacts(chapterIndex, {
       synopsis: "有人上门",
       entities: [{ name: "柳四", type: "person", span }],
       events: [{ what: "柳四出门", span }],
-      relationshipEdges: [],
-      foreshadowPlanted: [],
-      infoGap: [],
-    };
-    records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts });
+    });
   }
-  if (arcs) storeArcs(arcs);
-}
-
-function storeArcs(arcs: DeconArc[]) {
-  const counted = { candidatesTotal: 0, candidatesUsed: 0, arcsMerged: 0, arcsSplit: 0 };
-  const payload = { arcs, audit: { source: "boundary", volumeBoundaries: [], ...counted } };
-  expect(desk.records.upsertDeconProduct({ jobId: desk.jobId, pass: "p3b", unit: "arcs", payload, updatedAt })).toBe(
-    true,
-  );
+  if (arcs) desk.storeArcs(arcs);
 }
 
 const run = (dimension?: string) => runDeconP4Craft(desk.jobId, desk.newDeps(), dimension);
@@ -67,7 +50,14 @@ const finding = (start: number, end: number, quote: string) => ({
 
 test.each(["\n\n", "\n"])("studies chapters, then arcs, and pays once: paragraphs parted by %j", async (parting) => {
   const novel = sampleNovel({ chapters: 4, charactersPerChapter: 800 }).replaceAll("\n\n", parting);
-  await open({ novel, dimensions: ["qingxu"], arcs: [arc(0, 0, 1), arc(1, 2, 3)] });
+  await open({
+    novel,
+    dimensions: ["qingxu"],
+    arcs: [
+      [0, 1],
+      [2, 3],
+    ],
+  });
   desk.answer = ({ system = "", user }) => JSON.stringify(findCraft(system, user));
   const counted = { dimensions: 1, units: 6, arcGroups: 2, droppedEvidence: 0, droppedMalformed: 0 };
   expect(await run("qingxu")).toMatchObject({ status: "done", stats: { ...counted, analyzed: 6 } });
@@ -91,7 +81,10 @@ test("without arcs the chapters are studied all the same, and not again", async 
   expect(await run("qingxu")).toMatchObject({ status: "failed", message, stats: { analyzed: 3 } });
   expect([stateOf("p4:qingxu", "arc:0"), desk.job().status]).toEqual(["failed", "failed"]);
 
-  storeArcs([arc(0, 0, 2), arc(1, 7, 9)]);
+  desk.storeArcs([
+    [0, 2],
+    [7, 9],
+  ]);
   await desk.restart();
   expect(await run("qingxu")).toMatchObject({ status: "done", stats: { skipped: 3, analyzed: 2 } });
   expect(desk.questions).toHaveLength(4);
@@ -99,17 +92,8 @@ test("without arcs the chapters are studied all the same, and not again", async 
 });
 
 test("an arc of which no passage can be shown, and a chapter without paragraphs, cost nothing", async () => {
-  await open({ novel: "* * *\n\n第一章 开门\n\n柳四出门去了。", dimensions: ["qingxu"], arcs: [arc(0, 0, 0)] });
-  const { materialRef, derivedHash } = desk.job();
-  const facts = {
-    synopsis: "无事",
-    entities: [],
-    events: [],
-    relationshipEdges: [],
-    foreshadowPlanted: [],
-    infoGap: [],
-  };
-  desk.records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex: 0, facts });
+  await open({ novel: "* * *\n\n第一章 开门\n\n柳四出门去了。", dimensions: ["qingxu"], arcs: [[0, 0]] });
+  desk.storeFacts(0);
   desk.answer = () => '{"synthesis":"平"}';
   const stats = { units: 3, analyzed: 1, emptyUnits: 1, emptyArcUnits: 1 };
   expect(await run()).toMatchObject({ status: "done", stats });
@@ -118,7 +102,7 @@ test("an arc of which no passage can be shown, and a chapter without paragraphs,
 
 /** One arc of three chapters, each of which takes a question of its own. */
 async function openLongArc() {
-  await open({ dimensions: ["fubi"], arcs: [arc(0, 0, 2)] });
+  await open({ dimensions: ["fubi"], arcs: [[0, 2]] });
   const { materialRef, derivedHash } = desk.job();
   for (const row of desk.records.listDeconChapterFacts(materialRef, derivedHash)) {
     const synopsis = "长".repeat(row.chapterIndex < 2 ? 30_000 : 25_000);

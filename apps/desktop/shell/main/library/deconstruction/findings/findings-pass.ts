@@ -1,4 +1,9 @@
-import { type DeconFindings, deconFindingsSchema } from "@tessary/shared-contracts";
+import {
+  DECON_P4_GRANULARITY,
+  type DeconFindings,
+  type DeconP4Granularity,
+  deconFindingsSchema,
+} from "@tessary/shared-contracts";
 import { craftDimensionsOf } from "../jobs/dimension-choice";
 import { enterPass, failPass, type OpenedPass, openBook, type PassForm } from "../pass-frame/open-pass";
 import type { PassDeps } from "../pass-frame/pass-deps";
@@ -6,7 +11,6 @@ import { type PassResult, PassStopped, resultOf } from "../pass-frame/pass-resul
 import { checkPassBoundary, type DeconUnit, openProductUnit } from "../pass-frame/run-unit";
 import { failDeconUnit } from "../pass-frame/unit-states";
 import { buildDeconP4SystemPrompt } from "../questionnaires/analyst-prompt";
-import { DECON_P4_GRANULARITY, type DeconP4Granularity } from "../questionnaires/dimension-faces";
 import { buildDeconP4ArcPrompts } from "./arc-prompt";
 import { buildDeconP4ChapterUserPrompt, deconP4ChapterUnits } from "./chapter-prompt";
 import { type EarlierResults, earlierResults } from "./earlier-results";

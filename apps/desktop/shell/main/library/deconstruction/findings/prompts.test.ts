@@ -1,5 +1,6 @@
-import { type DeconChapterLabels, type DeconFacts, splitParagraphBlocks } from "@tessary/shared-contracts";
+import { type DeconFacts, splitParagraphBlocks } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
+import { factsOf, labelsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { buildDeconP4Appearances, castOf, findNameSpans } from "./appearances";
 import { type ArcToStudy, buildDeconP4ArcPrompts, sliceQuote } from "./arc-prompt";
 import { buildDeconP4ChapterUserPrompt, deconP4ChapterUnits } from "./chapter-prompt";
@@ -11,16 +12,13 @@ const spanOf = (paraStart: number, paraEnd = paraStart + 1) => {
   const [charStart, charEnd] = [blocks[paraStart]?.start ?? 0, blocks[paraEnd - 1]?.end ?? 0];
   return { chapterIndex: 0, charStart, charEnd, paraStart, paraEnd };
 };
-const factsOf = (names: string, more: Partial<DeconFacts> = {}): DeconFacts => ({
-  synopsis: "柳四出门",
-  entities: [...names].map((name) => ({ name, type: "person", span: spanOf(1) })),
-  events: [],
-  relationshipEdges: [],
-  foreshadowPlanted: [],
-  infoGap: [],
-  ...more,
-});
-const facts = factsOf("柳", {
+const factsWith = (names: string, more: Partial<DeconFacts> = {}) =>
+  factsOf({
+    synopsis: "柳四出门",
+    entities: [...names].map((name) => ({ name, type: "person", span: spanOf(1) })),
+    ...more,
+  });
+const facts = factsWith("柳", {
   events: [
     { what: "柳四藏钥匙", span: spanOf(1), kernel: true },
     { what: "雨停", span: spanOf(1, 3) },
@@ -33,15 +31,14 @@ const facts = factsOf("柳", {
 });
 
 test("a chapter is shown with what is known of it", () => {
-  const labels: DeconChapterLabels = {
+  const labels = labelsOf({
     hooks: [{ type: "未知悬疑钩", span: spanOf(1) }],
     transitions: [{ type: "other", span: spanOf(2) }],
     emotionalBeats: [{ beat: "下行", span: spanOf(1, 3) }],
     plotPhase: "积蓄",
     highlightSpans: [spanOf(1)],
     expositionSpans: [spanOf(2)],
-    arcBoundary: null,
-  };
+  });
   const shown = { chapterIndex: 0, paraStart: 1, paraEnd: 3 };
   const book = { derived, blocks };
   expect(buildDeconP4ChapterUserPrompt({ book, shown, facts, labels })).toEqual({
@@ -70,15 +67,7 @@ test("a chapter is shown with what is known of it", () => {
 
 （本片段段落号范围 P1–P2；paraRange 只能引用该范围内实际出现的段落号）`,
   });
-  const nothing = {
-    ...labels,
-    hooks: [],
-    transitions: [],
-    emotionalBeats: [],
-    highlightSpans: [],
-    expositionSpans: [],
-  };
-  const bare = { book, shown, facts: undefined, labels: { ...nothing, plotPhase: null } };
+  const bare = { book, shown, facts: undefined, labels: labelsOf() };
   expect(buildDeconP4ChapterUserPrompt(bare).prompt).not.toContain("标签");
 });
 
@@ -107,9 +96,9 @@ async function study(stored: Map<number, DeconFacts>, more: Partial<ArcToStudy> 
 
 test("an arc is shown by what happens in it, with passages to cite", async () => {
   const stored = new Map([
-    [0, factsOf("柳")],
+    [0, factsWith("柳")],
     [1, facts],
-    [3, factsOf("柳")],
+    [3, factsWith("柳")],
   ]);
   const counts = { hookCount: 4, transitionCount: 3, highlightCount: 2, emotionalBeatCount: 5, infoGapCount: 2 };
   const size = { index: 1, fromChapter: 1, toChapter: 3, chapterCount: 3, charCount: 2500 };
@@ -153,7 +142,7 @@ test("an arc is shown by what happens in it, with passages to cite", async () =>
 });
 
 test("an arc that is too long is shown in groups", async () => {
-  const long = factsOf("柳", { synopsis: "长".repeat(30_000) });
+  const long = factsWith("柳", { synopsis: "长".repeat(30_000) });
   const stored = new Map([0, 1, 2, 3].map((index) => [index, long]));
   const questions = await study(stored);
   expect(questions.map(({ prompt }) => /这一组是([^；]+)/.exec(prompt)?.[1])).toEqual([
@@ -178,8 +167,8 @@ test("without blank lines a quotation is what the chapter says of the event", ()
 test("of a crowd the table shows those who appear most", async () => {
   const crowd = Array.from({ length: 45 }, (_, at) => String.fromCharCode(0x4e00 + at)).join("");
   const stored = new Map([
-    [0, factsOf(crowd)],
-    [1, factsOf("丙丙")],
+    [0, factsWith(crowd)],
+    [1, factsWith("丙丙")],
   ]);
   const casts = [...stored].map(([index, found]) => castOf(index, found));
   const { lines, droppedForCap } = buildDeconP4Appearances(casts, await findNameSpans(stored), shortLabel);

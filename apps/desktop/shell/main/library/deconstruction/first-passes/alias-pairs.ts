@@ -1,4 +1,4 @@
-import { mapInTurns } from "../records/in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 import { addTo, type EntityObservation, majorityDeconObservationType } from "./entity-observations";
 import { indexSimilarNames } from "./similar-names";
 

@@ -1,5 +1,5 @@
 import { bracketSpan, isRecord, parseJson } from "@tessary/shared-contracts";
-import { TEXT_ONLY } from "../../craft/distillation/prompts/text-only";
+import { TEXT_ONLY } from "../../../models/model-gateway/text-only";
 import type { AdjudicationPair } from "./alias-pairs";
 import { type EntityObservation, majorityDeconObservationType, totalMentions } from "./entity-observations";
 

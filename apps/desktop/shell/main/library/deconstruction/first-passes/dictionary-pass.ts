@@ -1,4 +1,9 @@
-import { DECON_PASS_UNIT_ALL, type DeconDictionary, type DeconDictionaryEntry } from "@tessary/shared-contracts";
+import {
+  batchesOf,
+  DECON_PASS_UNIT_ALL,
+  type DeconDictionary,
+  type DeconDictionaryEntry,
+} from "@tessary/shared-contracts";
 import { hashDeconDictionaryOutput } from "../jobs/output-hashes";
 import { askTwice } from "../pass-frame/ask-twice";
 import { openPass, type PassForm } from "../pass-frame/open-pass";
@@ -67,11 +72,11 @@ export const runDeconP1a: PassRunner = (jobId, deps) => {
 async function classify(unit: DeconUnit, candidates: readonly NameCandidate[]): Promise<DeconDictionaryEntry[]> {
   const names = new Set(candidates.map(({ name }) => name));
   const entries: DeconDictionaryEntry[] = [];
-  for (let at = 0; at < candidates.length; at += DECON_P1A_CLASSIFY_BATCH_SIZE) {
+  for (const batch of batchesOf(candidates, DECON_P1A_CLASSIFY_BATCH_SIZE)) {
     const answer = await askTwice(unit, {
       slot: "extraction",
       system: DECON_P1A_SYSTEM_PROMPT,
-      user: buildDeconDictionaryUserPrompt(candidates.slice(at, at + DECON_P1A_CLASSIFY_BATCH_SIZE)),
+      user: buildDeconDictionaryUserPrompt(batch),
       maxTokens: DECON_P1A_CLASSIFY_MAX_TOKENS,
       label: "词典分类",
       repeats: "anything",

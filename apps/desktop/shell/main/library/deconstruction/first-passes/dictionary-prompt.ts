@@ -5,7 +5,7 @@ import {
   parseJson,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
-import { TEXT_ONLY } from "../../craft/distillation/prompts/text-only";
+import { TEXT_ONLY } from "../../../models/model-gateway/text-only";
 import { type NameCandidate, totalCountOf } from "./name-candidates";
 
 export const DECON_P1A_SYSTEM_PROMPT = `你是小说实体词典的分类员。程序按出现频次和命名句式，从整本小说里捞出一张候选名词表交给你。表里有真名字，更多的是杂词：普通词、动作、半截名字、名字连着旁边的字。

@@ -1,5 +1,5 @@
 import { compareCodeUnits, type DeconChapterFacts, type DeconEntityType } from "@tessary/shared-contracts";
-import { mapInTurns } from "../records/in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 
 /** A name as the chapters have it. */
 export interface EntityObservation {

@@ -1,4 +1,5 @@
-import { compareCodeUnits, DECON_PASS_UNIT_ALL } from "@tessary/shared-contracts";
+import { batchesOf, compareCodeUnits, DECON_PASS_UNIT_ALL } from "@tessary/shared-contracts";
+import { mapInTurns } from "../../../ground/in-turns";
 import { hashDeconEntitiesOutput } from "../jobs/output-hashes";
 import { askInBatches } from "../pass-frame/ask-in-batches";
 import { askTwice } from "../pass-frame/ask-twice";
@@ -6,7 +7,6 @@ import { openPass, type PassForm } from "../pass-frame/open-pass";
 import type { PassRunner } from "../pass-frame/pass-deps";
 import { resultOf } from "../pass-frame/pass-result";
 import { type DeconUnit, openUnit } from "../pass-frame/run-unit";
-import { mapInTurns } from "../records/in-turns";
 import { type AdjudicationPair, clusterDeconAliasCandidates } from "./alias-pairs";
 import {
   buildDeconAdjudicationUserPrompt,
@@ -139,10 +139,7 @@ async function adjudicate(
     descriptions.set(name, description);
     return description;
   };
-  const batches: AdjudicationPair[][] = [];
-  for (let at = 0; at < pairs.length; at += DECON_P1C_ADJUDICATE_BATCH_SIZE) {
-    batches.push(pairs.slice(at, at + DECON_P1C_ADJUDICATE_BATCH_SIZE));
-  }
+  const batches = batchesOf(pairs, DECON_P1C_ADJUDICATE_BATCH_SIZE);
   const replies = await askInBatches(unit, batches, {
     prompt: (batch) => buildDeconAdjudicationUserPrompt(batch, describe),
     ask: async (batch, user) => {

@@ -4,7 +4,7 @@ import {
   type ParagraphRange,
   vocabularyLines,
 } from "@tessary/shared-contracts";
-import { TEXT_ONLY } from "../../craft/distillation/prompts/text-only";
+import { TEXT_ONLY } from "../../../models/model-gateway/text-only";
 import { CITATION_FORM } from "../pass-frame/cited-items";
 import type { Book } from "../pass-frame/open-pass";
 import { DECON_INFO_GAP_VOCAB } from "../questionnaires/vocabularies";

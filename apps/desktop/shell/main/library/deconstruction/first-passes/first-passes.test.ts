@@ -161,11 +161,9 @@ describe("the entities", () => {
   /** Each chapter with the names of its people. */
   const openWith = async (text: string, chapters: readonly (readonly string[])[]) => {
     await open({ novel: text });
-    const { materialRef, derivedHash } = desk.job();
     for (const [chapterIndex, people] of chapters.entries()) {
       const entities = people.map((name) => ({ name, type: "person" as const, span }));
-      const facts = { synopsis: "。", entities, events: [], relationshipEdges: [], foreshadowPlanted: [], infoGap: [] };
-      desk.records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts });
+      desk.storeFacts(chapterIndex, { entities });
     }
   };
 

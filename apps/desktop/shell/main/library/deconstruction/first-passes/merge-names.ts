@@ -1,5 +1,11 @@
-import { compareCodeUnits, createNameFinder, type DeconEntity, type DeconEntityType } from "@tessary/shared-contracts";
-import { mapInTurns } from "../records/in-turns";
+import {
+  compareCodeUnits,
+  createNameFinder,
+  type DeconEntity,
+  type DeconEntityType,
+  groupByKey,
+} from "@tessary/shared-contracts";
+import { mapInTurns } from "../../../ground/in-turns";
 import type { AliasPair } from "./alias-pairs";
 import { addTo, type EntityObservation, majorityDeconObservationType, totalMentions } from "./entity-observations";
 
@@ -20,14 +26,7 @@ export function mergeDeconAliasGroups(names: readonly string[], pairs: readonly 
     const [root, other] = [rootOf(a), rootOf(b)];
     if (root !== other) parents.set(root, other);
   }
-  const groups = new Map<string, string[]>();
-  for (const name of names) {
-    const root = rootOf(name);
-    const group = groups.get(root);
-    if (group) group.push(name);
-    else groups.set(root, [name]);
-  }
-  return [...groups.values()];
+  return [...groupByKey(names, rootOf).values()];
 }
 
 /** Of the text between two looks at the window. */

@@ -1,5 +1,5 @@
 import { createNameFinder } from "@tessary/shared-contracts";
-import { mapInTurns } from "../records/in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 
 /** By the place of a similar name in the list, whether one of the two contains the other. */
 export type SimilarNames = ReadonlyMap<number, boolean>;

@@ -1,13 +1,16 @@
-import { DECON_CANON_DOMAINS, type DeconTier } from "@tessary/shared-contracts";
-import { DECON_P4_GRANULARITY } from "../questionnaires/dimension-faces";
+import {
+  DECON_CANON_DOMAINS,
+  DECON_P4_GRANULARITY,
+  type DeconTier,
+  deconChaptersRead,
+  type TaskModelSlot,
+} from "@tessary/shared-contracts";
 import { craftDimensionsOf } from "./dimension-choice";
 
 /** Of Chinese text that a call reads. */
 export const DECON_CHARS_PER_TOKEN = 1.7;
 /** What a model that thinks takes, compared to one that does not. */
 export const DECON_THINKING_TOKEN_FACTOR = 1.5;
-/** Only the first chapters decide whether a reader stays. */
-export const DECON_HUOKE_CHAPTER_WINDOW = 12;
 const DECON_ARC_CHARS = 60_000;
 const DECON_P5_SCENES_PER_CHAPTER = 0.3;
 const DECON_P6_CANDIDATES_PER_ARC_DIM = 3;
@@ -35,7 +38,8 @@ export interface DeconBookSize {
   charCount: number;
 }
 
-export type DeconTaskSlot = "extraction" | "review-judge" | "writer-draft";
+/** The kinds of model that a deconstruction asks. */
+export type DeconTaskSlot = Extract<TaskModelSlot, "extraction" | "review-judge" | "writer-draft">;
 
 export interface DeconEstimateInput {
   tier: DeconTier;
@@ -103,7 +107,7 @@ function* tokensByPass({ tier, dimensions, stats, p1Reusable }: DeconEstimateInp
   if (craft.length === 0) return;
   for (const dim of craft) {
     const faces = DECON_P4_GRANULARITY[dim] ?? [];
-    const chaptersRead = dim === "huoke" ? Math.min(DECON_HUOKE_CHAPTER_WINDOW, chapters) : chapters;
+    const chaptersRead = deconChaptersRead(dim, chapters);
     const ofChapters = faces.includes("chapter") ? chaptersRead * (TOKENS.findingsOfChapter + textOfChapter) : 0;
     const ofArcs = faces.includes("arc") ? arcs * TOKENS.findingsOfArc : 0;
     yield [`p4:${dim}`, ofChapters + ofArcs];

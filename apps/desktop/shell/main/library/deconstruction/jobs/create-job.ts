@@ -10,8 +10,8 @@ import {
 } from "@tessary/shared-contracts";
 import { emptyCost } from "./budget";
 import { validateDeconDimensions } from "./dimension-choice";
-import { findFirstPassResults } from "./first-passes";
 import type { JobServices } from "./job-services";
+import { findFirstPassResults } from "./results-of-earlier-jobs";
 
 export interface DeconJobInput {
   materialId: string;

@@ -1,11 +1,12 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { DeconFacts, DeconJobStatus } from "@tessary/shared-contracts";
+import type { DeconJobStatus } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, test } from "vitest";
 import {
   type DeconstructionDesk,
   openDeconstructionDesk,
 } from "../../../../../../../tests/support/deconstruction-desk";
+import { factsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { STALE_NOTE } from "./fingerprints";
 import { applyDeconJobTransition, type DeconJobAction } from "./job-states";
 import { hashDeconFactsOutput } from "./output-hashes";
@@ -21,18 +22,6 @@ beforeEach(async () => {
 });
 afterEach(() => desk.close());
 
-const facts = (synopsis: string): DeconFacts => ({
-  synopsis,
-  entities: [],
-  events: [],
-  relationshipEdges: [],
-  foreshadowPlanted: [],
-  infoGap: [],
-});
-const storeFacts = (chapterIndex: number, synopsis = "他进了城。") => {
-  const { materialRef, derivedHash } = desk.job();
-  desk.records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts: facts(synopsis) });
-};
 const derivedFile = () => join(desk.library.globalRoot, ".derived/小说.md");
 const changeText = () => writeFileSync(derivedFile(), "第一章 风起\n\n雨停了。\n");
 const setStatus = (status: DeconJobStatus) => desk.records.updateDeconJobStatus(desk.jobId, status, null, TIME);
@@ -64,7 +53,7 @@ test("a job moves only where its state allows", () => {
 });
 
 test("a unit is skipped only while its result is the one stored", () => {
-  const hash = hashDeconFactsOutput(facts("他进了城。"));
+  const hash = hashDeconFactsOutput(factsOf());
   const state = { jobId: desk.jobId, pass: "p1b", unit: "0", outputRef: null, outputHash: hash, updatedAt: TIME };
   const decide = (status: "done" | "capped" | "failed", current: string | null) =>
     decideDeconPassReentry({ ...state, status }, current);
@@ -101,7 +90,7 @@ describe("creating", () => {
     const { records, jobs, jobId } = desk;
     const { materialRef, derivedHash } = desk.job();
     records.upsertDeconDictionary({ materialRef, derivedHash, entries: [] });
-    for (const index of [0, 2]) storeFacts(index);
+    for (const index of [0, 2]) desk.storeFacts(index);
     jobs.transitionDeconJob(jobId, "finish");
 
     const second = await newJob();
@@ -112,7 +101,7 @@ describe("creating", () => {
     expect(decideDeconPassReentry(state, stored && hashDeconFactsOutput(stored.facts))).toBe("skip");
 
     jobs.transitionDeconJob(second.job.jobId, "cancel");
-    storeFacts(1);
+    desk.storeFacts(1);
     expect((await newJob()).inheritedP1.p1b).toBe(true);
   });
 
@@ -193,14 +182,14 @@ describe("starting", () => {
 
   it("waits for another job over the same text, and then pays for nothing that this one has read", async () => {
     const { jobs, jobId } = desk;
-    storeFacts(0);
+    desk.storeFacts(0);
     jobs.transitionDeconJob(jobId, "fail", "断网");
     const { job: other } = await newJob();
     const message = `同材料已有在途拆解会话 ${other.jobId}（状态 pending）`;
     expect(await jobs.startDeconJob(jobId, BUDGET)).toMatchObject({ error: "invalid-state", message });
     expect(desk.job()).toMatchObject({ status: "failed", error: "断网", budget: { totalTokens: null } });
 
-    storeFacts(1);
+    desk.storeFacts(1);
     jobs.transitionDeconJob(other.jobId, "cancel");
     expect(await jobs.startDeconJob(jobId)).toMatchObject({ ok: true });
     expect(doneUnits(jobId, "p1b")).toEqual(["0", "1"]);
@@ -215,20 +204,21 @@ describe("a rerun after the text has changed", () => {
     expect(await jobs.confirmDeconRerun(jobId)).toMatchObject({ error: "invalid-state" });
     const state = { jobId, outputRef: null, outputHash: null, updatedAt: TIME, status: "done" } as const;
     records.upsertDeconPassState({ ...state, pass: "p3a", unit: "0" });
-    records.upsertDeconPassState({ ...state, pass: "p1b", unit: "0", outputHash: hashDeconFactsOutput(facts("旧")) });
+    records.upsertDeconPassState({ ...state, pass: "p1b", unit: "0", outputHash: hashDeconFactsOutput(factsOf()) });
     changeText();
     const old = desk.job();
     expect(await jobs.checkDeconJobFreshness(old)).toEqual({ fresh: false, reason: "stale" });
 
     const current = await jobs.readDeconCurrentFingerprints(desk.materialId);
     const text = { materialRef: old.materialRef, derivedHash: current?.derivedHash ?? "" };
-    records.upsertDeconChapterFacts({ ...text, chapterIndex: 0, facts: facts("新") });
+    const newFacts = factsOf({ synopsis: "新" });
+    records.upsertDeconChapterFacts({ ...text, chapterIndex: 0, facts: newFacts });
     expect(cancelled).toBe(0);
     const confirmed = await jobs.confirmDeconRerun(jobId);
     expect(confirmed).toMatchObject({ ok: true, job: { status: "pending", error: null, cost: old.cost, ...current } });
     expect(cancelled).toBe(1);
     expect(records.listDeconPassStates(jobId)).toMatchObject([
-      { pass: "p1b", unit: "0", outputHash: hashDeconFactsOutput(facts("新")) },
+      { pass: "p1b", unit: "0", outputHash: hashDeconFactsOutput(newFacts) },
     ]);
     expect(await jobs.checkDeconJobFreshness(desk.job())).toEqual({ fresh: true });
   });

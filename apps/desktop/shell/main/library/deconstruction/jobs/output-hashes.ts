@@ -7,7 +7,7 @@ import {
   type DeconFacts,
 } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../../ground/content-hash";
-import { mapInTurns } from "../records/in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 
 // By these a resumed job knows which of its results are still stored, and pays for none of them twice. Hash a record as it
 // reads back from its table: reading puts the fields into the order of the schema, and another order is another hash.

@@ -7,9 +7,9 @@ import {
 } from "@tessary/shared-contracts";
 import { inflightMessage } from "./create-job";
 import { deconFingerprintMismatch, STALE_NOTE } from "./fingerprints";
-import { findFirstPassResults } from "./first-passes";
 import { extractMaterialId, type JobRefused, type JobServices, noSuchJob, refuseJob } from "./job-services";
 import { applyDeconJobTransition } from "./job-states";
+import { findFirstPassResults } from "./results-of-earlier-jobs";
 
 /** `noop`: the job was running or done already. */
 export type DeconJobStart =

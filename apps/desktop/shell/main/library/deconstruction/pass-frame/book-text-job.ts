@@ -1,5 +1,6 @@
 import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import {
+  batchesOf,
   buildChapterHeadings,
   type ChapterHeading,
   chapterShortLabel,
@@ -38,10 +39,7 @@ export const bookTextJob: TextJob<BookFile, BookTextPart> = {
   *answers(file) {
     const derived = normalizeMaterialText(decodeFileToUtf8(file.bytes));
     yield { text: { derived, hash: contentHashOf(derived) } };
-    const blocks = splitParagraphBlocks(derived);
-    for (let at = 0; at < blocks.length; at += PARAGRAPHS_TOGETHER) {
-      yield { blocks: blocks.slice(at, at + PARAGRAPHS_TOGETHER) };
-    }
+    for (const blocks of batchesOf(splitParagraphBlocks(derived), PARAGRAPHS_TOGETHER)) yield { blocks };
     const chapters = chaptersIn(derived, file);
     yield { chapters, headings: [...buildChapterHeadings(derived, chapters).values()] };
   },

@@ -1,11 +1,9 @@
-import type { TaskModelSlot } from "@tessary/shared-contracts";
 import type { ModelGateway } from "../../../models/model-gateway/model-gateway";
 import { generateSlotText, type SlotText } from "../../../models/model-gateway/slot-text";
-
-export type DeconSlot = Extract<TaskModelSlot, "extraction" | "review-judge" | "writer-draft">;
+import type { DeconTaskSlot } from "../jobs/cost-estimate";
 
 export interface DeconGenerationInput {
-  slot: DeconSlot;
+  slot: DeconTaskSlot;
   system?: string;
   user: string;
   maxTokens?: number;
@@ -19,7 +17,7 @@ export interface DeconModelCore {
 
 export const DECON_DEFAULT_MAX_TOKENS = 8192;
 /** What is read out of a text must not change from call to call; what is written for the author may. */
-const TEMPERATURE_BY_SLOT: Record<DeconSlot, number> = { extraction: 0, "review-judge": 0.2, "writer-draft": 0.3 };
+const TEMPERATURE_BY_SLOT: Record<DeconTaskSlot, number> = { extraction: 0, "review-judge": 0.2, "writer-draft": 0.3 };
 
 export type DeconModelCores = ReturnType<typeof createDeconModelCores>;
 

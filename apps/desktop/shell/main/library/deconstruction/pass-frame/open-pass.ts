@@ -10,7 +10,7 @@ import {
   parseDeconMaterialRef,
 } from "@tessary/shared-contracts";
 import type { RegisteredSource } from "../../materials/material-store";
-import { STALE_NOTE as DECON_STALE_NOTE } from "../jobs/fingerprints";
+import { STALE_NOTE } from "../jobs/fingerprints";
 import type { DeconRecords } from "../records/deconstruction-records";
 import { blocksOverlapping } from "./anchors";
 import type { PassDeps } from "./pass-deps";
@@ -99,7 +99,7 @@ export function loadRunningDeconJob(
   if (status === "running") return { ok: true, job };
   if (status === "paused") return { ok: false, stop: status, message: "会话已暂停——须先 start/resume 再执行 pass" };
   if (status === "cancelled") return { ok: false, stop: status, message: "会话已取消（终态）——重拆走新 job" };
-  if (status === "stale") return { ok: false, stop: status, message: DECON_STALE_NOTE };
+  if (status === "stale") return { ok: false, stop: status, message: STALE_NOTE };
   const message = `会话状态 ${status} 非 running——pass 执行面须先 start/resume（capped 先调预算）`;
   return { ok: false, stop: "invalid-status", message };
 }
@@ -109,7 +109,7 @@ export function checkDeconRunBoundary(status: DeconJobStatus | undefined): PassE
   if (status === "running") return undefined;
   if (status === undefined) return { status: "cancelled" };
   if (status === "paused" || status === "cancelled") return { status };
-  if (status === "stale") return { status, message: DECON_STALE_NOTE };
+  if (status === "stale") return { status, message: STALE_NOTE };
   return { status: "failed", message: `会话状态被外部翻为 ${status}——pass 序列停止` };
 }
 
@@ -126,7 +126,7 @@ export async function openBook(pass: EnteredPass): Promise<Book> {
   if (!text) throw failPass(pass, `派生 .md 读取失败（缺失或车道不可解析）——${form.unreadable}`);
   if (text.hash !== job.derivedHash) {
     deps.jobs.transitionDeconJob(job.jobId, "stale");
-    throw new PassStopped({ status: "stale", message: DECON_STALE_NOTE });
+    throw new PassStopped({ status: "stale", message: STALE_NOTE });
   }
   if (form.blank !== undefined && text.blocks.length === 0) {
     throw failPass(pass, `材料无有效段落（派生 .md 全空白）——${form.blank}`);

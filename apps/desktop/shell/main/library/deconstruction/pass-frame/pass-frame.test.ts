@@ -6,6 +6,7 @@ import {
   type DeskOptions,
   openDeconstructionDesk,
 } from "../../../../../../../tests/support/deconstruction-desk";
+import { labelsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { askInBatches } from "./ask-in-batches";
 import { askTwice, type RepeatedQuestion } from "./ask-twice";
 import { openPass, type PassForm } from "./open-pass";
@@ -26,15 +27,6 @@ const FORM: PassForm = {
   blank: "不可打标",
   cutOff: { status: "failed", addition: "——已挂起" },
 };
-const NO_LABELS = {
-  hooks: [],
-  transitions: [],
-  emotionalBeats: [],
-  plotPhase: null,
-  highlightSpans: [],
-  expositionSpans: [],
-  arcBoundary: null,
-};
 const question = { slot: "extraction", user: "读这一章", maxTokens: 100, label: "p3a 打标" } as const;
 
 /** Asks one question a chapter, and stores the same product for each. */
@@ -50,7 +42,7 @@ const runPass = (deps: PassDeps = desk.deps, form: PassForm = FORM) => {
       }
       unit.begin();
       await unit.ask({ ...question, user: `读${pass.book.shortLabel(index)}` });
-      if (!unit.storeProduct(NO_LABELS)) throw unit.fail("落库被拒收");
+      if (!unit.storeProduct(labelsOf())) throw unit.fail("落库被拒收");
       stats.labeled += 1;
     }
   });

@@ -1,8 +1,7 @@
-import type { DeconFindings } from "@tessary/shared-contracts";
-import { TEXT_ONLY } from "../../craft/distillation/prompts/text-only";
+import { DECON_P4_GRANULARITY, type DeconFindings, type DeconP4Granularity } from "@tessary/shared-contracts";
+import { TEXT_ONLY } from "../../../models/model-gateway/text-only";
 import { buildArcQuestionnaire } from "./arc-questions";
 import { buildChapterQuestionnaire } from "./chapter-questions";
-import { DECON_P4_GRANULARITY, type DeconP4Granularity } from "./dimension-faces";
 
 /** Opens the prompts of the reports too, so it says nothing about the form of a reply. */
 export const DECON_P4_STANCE_PROMPT = `你是小说拆解里手艺层的分析员。你站在作者那一边倒着推：眼前这份材料里，作者做对了什么，为什么管用。你不续写，不改写，也不给作品打分。

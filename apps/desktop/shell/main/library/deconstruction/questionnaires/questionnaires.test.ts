@@ -1,4 +1,4 @@
-import { DECON_CRAFT_DIMENSION_IDS, deconFindingsSchema } from "@tessary/shared-contracts";
+import { DECON_CRAFT_DIMENSION_IDS, DECON_P4_GRANULARITY, deconFindingsSchema } from "@tessary/shared-contracts";
 import { describe, expect, it } from "vitest";
 import {
   buildDeconP4SystemPrompt,
@@ -9,7 +9,6 @@ import {
 import { ARC_USAGE, buildArcQuestionnaire } from "./arc-questions";
 import { buildDeconP4BookQuestionnaire } from "./book-questions";
 import { buildChapterQuestionnaire, CHAPTER_USAGE } from "./chapter-questions";
-import { DECON_P4_GRANULARITY } from "./dimension-faces";
 import { assembleQuestionnaire, dimensionLabel } from "./questionnaire";
 import { zipVocab } from "./vocabularies";
 import { formatDeconVocabTable, VOCABULARY_TABLES } from "./vocabulary-tables";

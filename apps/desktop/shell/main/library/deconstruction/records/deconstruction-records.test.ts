@@ -10,6 +10,7 @@ import type {
   DeconReviewStatus,
 } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, test } from "vitest";
+import { factsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { createRecordedLog } from "../../../../../../../tests/support/recorded-log";
 import { createDatabase, type StoryDatabase } from "../../../ground/database/connection";
 import { createDeconRecords, type DeconRecords } from "./deconstruction-records";
@@ -76,14 +77,6 @@ const canonEntry = (name: string, jobId = JOB, materialId = MATERIAL): DeconCano
   provenance: { source: "decon", materialId, bookTitle: null },
 });
 
-const noFacts = {
-  synopsis: "他进了城。",
-  entities: [],
-  events: [],
-  relationshipEdges: [],
-  foreshadowPlanted: [],
-  infoGap: [],
-};
 const findings = { findings: [], synthesis: "" };
 
 /** One row in every table, for the job and the text that it reads. */
@@ -94,7 +87,7 @@ function fillTables(jobId: string, materialId: string): void {
   addState("p1a", "all", "done", jobId);
   addState("p2", "world", "done", jobId);
   records.upsertDeconDictionary({ ...text, entries: [{ name: "张三", type: "person", confidence: 1 }] });
-  records.upsertDeconChapterFacts({ ...text, chapterIndex: 0, facts: noFacts });
+  records.upsertDeconChapterFacts({ ...text, chapterIndex: 0, facts: factsOf() });
   records.replaceDeconEntities(materialRef, HASH, [entity("张三", materialRef)]);
   records.replaceDeconCanonEntries(jobId, "world", [canonEntry("王城", jobId, materialId)]);
   records.upsertDeconProduct({ jobId, pass: "p4:huoke", unit: "ch:0", payload: findings, updatedAt: TIME });
@@ -213,7 +206,7 @@ test("a result and its state are stored together or not at all", () => {
 
 test("the facts of a run are read again only after a change", async () => {
   const store = (chapterIndex: number) =>
-    records.upsertDeconChapterFacts({ materialRef: REF, derivedHash: HASH, chapterIndex, facts: noFacts });
+    records.upsertDeconChapterFacts({ materialRef: REF, derivedHash: HASH, chapterIndex, facts: factsOf() });
   for (const index of [10, 2]) store(index);
   const read = records.createDeconFactsReader();
   const first = await read(REF, HASH);

@@ -5,7 +5,7 @@ import {
   isIllegalDeconAllUnitPass,
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../../ground/database/connection";
-import { mapInTurns } from "./in-turns";
+import { mapInTurns } from "../../../ground/in-turns";
 import { createRecordTable } from "./record-table";
 
 const passStates = createRecordTable(deconPassStateSchema, {

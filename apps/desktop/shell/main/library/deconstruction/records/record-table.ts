@@ -1,7 +1,8 @@
 import { parseJson } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { z } from "zod";
-import { mapInTurns } from "./in-turns";
+import { keptStatement } from "../../../ground/database/kept-statement";
+import { mapInTurns } from "../../../ground/in-turns";
 
 interface RecordTableShape<Fields extends string> {
   name: string;
@@ -48,7 +49,7 @@ export function createRecordTable<Schema extends z.ZodObject>(
   };
 
   const write = (db: Database, sql: string, records: readonly Stored[]): void => {
-    const statement = db.prepare<unknown[]>(sql);
+    const statement = keptStatement(db, sql);
     for (const record of records) {
       const given: Record<string, unknown> = record;
       statement.run(
@@ -58,7 +59,7 @@ export function createRecordTable<Schema extends z.ZodObject>(
   };
 
   type Values = readonly (string | number)[];
-  const rowsOf = (db: Database, sql: string) => db.prepare<unknown[], unknown[]>(sql).raw();
+  const rowsOf = (db: Database, sql: string) => keptStatement<unknown[], unknown[]>(db, sql).raw();
   const isRecord = (record: Stored | undefined): record is Stored => record !== undefined;
 
   return {

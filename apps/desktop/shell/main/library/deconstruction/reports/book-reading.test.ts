@@ -1,4 +1,4 @@
-import type { DeconArc, DeconStatsPayload } from "@tessary/shared-contracts";
+import type { DeconStatsPayload } from "@tessary/shared-contracts";
 import { afterEach, expect, test } from "vitest";
 import {
   type DeconstructionDesk,
@@ -21,31 +21,8 @@ const updatedAt = "2031-01-01";
 /** A job whose facts tell each chapter in these words. */
 async function open(synopses: readonly (string | undefined)[], options: DeskOptions = {}) {
   desk = await openDeconstructionDesk({ novel, ...options });
-  synopses.forEach(tellChapter);
+  for (const [chapterIndex, synopsis] of synopses.entries()) if (synopsis) desk.storeFacts(chapterIndex, { synopsis });
   desk.answer = () => "# 《小说》拆书读法\n\n第12章 风起 先压后放。";
-}
-
-function tellChapter(synopsis: string | undefined, chapterIndex: number) {
-  if (synopsis === undefined) return;
-  const { materialRef, derivedHash } = desk.job();
-  const lists = { entities: [], events: [], relationshipEdges: [], foreshadowPlanted: [], infoGap: [] };
-  desk.records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts: { synopsis, ...lists } });
-}
-
-function storeArcs(arcs: readonly Pick<DeconArc, "fromChapter" | "toChapter">[]) {
-  const payload = {
-    arcs: arcs.map((range, index) => {
-      const chapterCount = range.toChapter - range.fromChapter + 1;
-      return { index, title: null, ...range, chapterCount, charCount: 9, origin: "boundary" };
-    }),
-    audit: {
-      source: "boundary",
-      volumeBoundaries: [],
-      ...{ candidatesTotal: 0, candidatesUsed: 0, arcsMerged: 0, arcsSplit: 0 },
-    },
-  };
-  const row = { jobId: desk.jobId, pass: "p3b", unit: "arcs", payload, updatedAt };
-  expect(desk.records.upsertDeconProduct(row)).toBe(true);
 }
 
 const run = () => runDeconP5BookReading(desk.jobId, desk.newDeps());
@@ -133,7 +110,7 @@ test("a question is asked whole as long as it fits", async () => {
   const room = LIMIT - (desk.questions[0]?.user.length ?? 0) + 1;
   const askAgain = async (length: number) => {
     desk.questions.length = 0;
-    tellChapter("长".repeat(length), 0);
+    desk.storeFacts(0, { synopsis: "长".repeat(length) });
     desk.records.upsertDeconPassState({
       ...{ jobId: desk.jobId, pass: "p5:book_reading", unit: "all", status: "pending" },
       ...{ outputRef: null, outputHash: null, updatedAt },
@@ -148,7 +125,7 @@ test("a question is asked whole as long as it fits", async () => {
 
 test("a long book is read in groups, from the first again after a failure", async () => {
   await open(["甲", "乙", "丙", "丁"].map((word) => word.repeat(60_000)));
-  storeArcs([0, 1, 2, 3].map((chapter) => ({ fromChapter: chapter, toChapter: chapter })));
+  desk.storeArcs([0, 1, 2, 3].map((chapter) => [chapter, chapter]));
   desk.answer = (_, count) => (count === 2 ? new Error("断线") : `草稿${count}`);
   const message = "书级读法分组草稿（第 3/3 组）调用失败：断线";
   expect(await run()).toMatchObject({ status: "failed", message, stats: { generated: 0 } });
@@ -173,11 +150,11 @@ test("a long book is read in groups, from the first again after a failure", asyn
 
 test("too much without an arc to divide it by fails before anything is paid", async () => {
   await open([]);
-  storeArcs([]);
+  desk.storeArcs([]);
   await runDeconP3b(desk.jobId, desk.deps);
   const row = desk.records.getDeconProduct(desk.jobId, "p3b", "stats");
   const counted = row?.payload as DeconStatsPayload;
-  storeArcs([]);
+  desk.storeArcs([]);
   const arcs = Array.from({ length: 3000 }, () => counted.arcs[0]);
   if (row) desk.records.upsertDeconProduct({ ...row, payload: { ...counted, arcs } });
   const message = expect.stringMatching(/^书级读法输入装配超限（\d+ 字符 > 上限 150000）且无弧级概要可分组/);

@@ -1,4 +1,4 @@
-import { DECON_CRAFT_DIMENSION_IDS, type DeconChapterLabels, type DeconFacts } from "@tessary/shared-contracts";
+import { DECON_CRAFT_DIMENSION_IDS } from "@tessary/shared-contracts";
 import { afterEach, expect, test } from "vitest";
 import {
   type DeconstructionDesk,
@@ -22,36 +22,27 @@ const deep: DeskOptions = { tier: "deep", dimensions: [...DECON_CRAFT_DIMENSION_
 /** Of the chapters named in `known` the passes before have found something. */
 async function open(options: DeskOptions, known: readonly number[]) {
   desk = await openDeconstructionDesk({ novel, ...options });
-  const { jobId, records } = desk;
-  const { materialRef, derivedHash } = desk.job();
-  const { book } = await openPass(jobId, desk.deps, { pass: "p1b", unreadable: "" });
+  const { book } = await openPass(desk.jobId, desk.deps, { pass: "p1b", unreadable: "" });
   for (const chapterIndex of known) {
     const chapter = book.material.chapters[chapterIndex] ?? { charStart: 0, charEnd: 0 };
     const { paraStart, paraEnd } = book.blocksOverlapping(chapter);
     const all = { chapterIndex, charStart: chapter.charStart, charEnd: chapter.charEnd, paraStart, paraEnd };
     const last = { ...all, charStart: book.blocks[paraEnd - 1]?.start ?? 0, paraStart: paraEnd - 1 };
-    const facts: DeconFacts = {
+    desk.storeFacts(chapterIndex, {
       synopsis: "柳四走了",
-      entities: [],
       events: [
         { what: "出门", span: all },
         { what: "门开着", span: last, kernel: true },
       ],
-      relationshipEdges: [],
       foreshadowPlanted: [{ hint: "门", span: last }],
       infoGap: [{ type: "悬疑未知", span: last }],
-    };
-    const labels: DeconChapterLabels = {
+    });
+    desk.storeLabels(chapterIndex, {
       hooks: [{ type: "未知悬疑钩", span: last }],
-      transitions: [],
       emotionalBeats: [{ beat: "上行", span: all }],
       plotPhase: "积蓄",
       highlightSpans: [last],
-      expositionSpans: [],
-      arcBoundary: null,
-    };
-    records.upsertDeconChapterFacts({ materialRef, derivedHash, chapterIndex, facts });
-    records.upsertDeconProduct({ jobId, pass: "p3a", unit: String(chapterIndex), payload: labels, updatedAt });
+    });
   }
   desk.answer = (_, count) => `## 第${count}份`;
 }

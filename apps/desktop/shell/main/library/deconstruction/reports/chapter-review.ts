@@ -1,4 +1,5 @@
 import { type DeconChapterLabels, type DeconFacts, deconFindingsSchema } from "@tessary/shared-contracts";
+import { craftPassesOf } from "../findings/craft-passes";
 import { earlierResults } from "../findings/earlier-results";
 import type { DeconRecords } from "../records/deconstruction-records";
 import {
@@ -50,7 +51,7 @@ export function loadDeconChapterFindingsByUnit(
   records: Pick<DeconRecords, "listDeconProductPasses" | "getDeconProduct">,
   jobId: string,
 ): (unit: string) => FindingsOfPass[] {
-  const passes = records.listDeconProductPasses(jobId).filter((pass) => pass.startsWith("p4:") && pass !== "p4:style");
+  const passes = craftPassesOf(records, jobId);
   return (unit) =>
     passes.flatMap((pass) => {
       const findings = deconFindingsSchema.safeParse(records.getDeconProduct(jobId, pass, unit)?.payload).data;

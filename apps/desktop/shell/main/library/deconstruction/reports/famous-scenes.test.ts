@@ -1,5 +1,6 @@
-import type { DeconChapterLabels, DeconEmotionalBeat, DeconFacts, DeconSpan } from "@tessary/shared-contracts";
+import type { DeconEmotionalBeat, DeconSpan } from "@tessary/shared-contracts";
 import { describe, expect, test } from "vitest";
+import { factsOf, labelsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { labelsWithinWindow, pickDeconSceneWindow, selectDeconSceneCandidates } from "./famous-scenes";
 
 const PARAGRAPH = 1000;
@@ -10,27 +11,13 @@ const spanOf = (charStart: number, charEnd: number): DeconSpan => ({
   paraStart: 0,
   paraEnd: 1,
 });
-const labelsOf = (given: Partial<DeconChapterLabels>): DeconChapterLabels => ({
-  hooks: [],
-  transitions: [],
-  emotionalBeats: [],
-  plotPhase: "释放",
-  highlightSpans: [],
-  expositionSpans: [],
-  arcBoundary: null,
-  ...given,
-});
-const factsWithKernel = (span: DeconSpan): DeconFacts => ({
-  synopsis: "开仓",
-  entities: [],
-  events: [
-    { what: "路过", span: spanOf(0, 9999) },
-    { what: "开仓", span, kernel: true },
-  ],
-  relationshipEdges: [],
-  foreshadowPlanted: [],
-  infoGap: [],
-});
+const factsWithKernel = (span: DeconSpan) =>
+  factsOf({
+    events: [
+      { what: "路过", span: spanOf(0, 9999) },
+      { what: "开仓", span, kernel: true },
+    ],
+  });
 
 /** Each other beat adds half a point to its chapter. */
 function candidatesOf(beatsByChapter: readonly number[]): number[] {
@@ -100,7 +87,7 @@ describe("the passage that is read closely", () => {
 
   test("keeps its own labels and what is said of the whole chapter", () => {
     const hooks = [at(1), at(2), at(4)].map((span) => ({ type: "other" as const, span }));
-    const labels = labelsOf({ hooks, expositionSpans: [at(1, 2000), at(6)] });
+    const labels = labelsOf({ plotPhase: "释放", hooks, expositionSpans: [at(1, 2000), at(6)] });
     const window = { charStart: 2 * PARAGRAPH, charEnd: 4 * PARAGRAPH };
     const expected = { ...labels, hooks: hooks.slice(1, 2), expositionSpans: [at(1, 2000)] };
     expect(labelsWithinWindow(labels, window)).toEqual(expected);

@@ -1,5 +1,5 @@
-import type { DeconArc, DeconChapterLabels, DeconFacts } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
+import { arcsOf, factsOf, labelsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { computeDeconStats } from "./book-statistics";
 import { chapterFigures } from "./chapter-figures";
 import { deconDistribution } from "./distribution";
@@ -13,53 +13,28 @@ const span = (chapterIndex: number, length = 9) => ({
   paraStart: 0,
   paraEnd: 1,
 });
-const labels = (found: Partial<DeconChapterLabels>): DeconChapterLabels => ({
-  hooks: [],
-  transitions: [],
-  emotionalBeats: [],
-  plotPhase: null,
-  highlightSpans: [],
-  expositionSpans: [],
-  arcBoundary: null,
-  ...found,
-});
-const facts = (found: Partial<DeconFacts>): DeconFacts => ({
-  synopsis: "雨停了。",
-  entities: [],
-  events: [],
-  relationshipEdges: [],
-  foreshadowPlanted: [],
-  infoGap: [],
-  ...found,
-});
-const arc = (index: number, fromChapter: number, toChapter: number): DeconArc => ({
-  index,
-  title: null,
-  fromChapter,
-  toChapter,
-  chapterCount: 1,
-  charCount: 0,
-  origin: "single",
-});
 
 test("labels and facts are counted over the book and in each arc", () => {
   const hook = (chapter: number) => ({ type: "other" as const, span: span(chapter) });
   const kernel = (chapter: number) => ({ what: "雨停了", span: span(chapter), kernel: true });
   const labelled = new Map([
-    [2, labels({ hooks: [hook(2)], plotPhase: "积蓄" })],
-    [3, labels({ hooks: [hook(3), hook(3)], highlightSpans: [span(3, 4), span(3, 8)] })],
-    [5, labels({ highlightSpans: [span(5, 6)], emotionalBeats: [{ beat: "拉扯", span: span(5) }] })],
-    [7, labels({ hooks: [hook(7)], expositionSpans: [span(7)] })],
+    [2, labelsOf({ hooks: [hook(2)], plotPhase: "积蓄" })],
+    [3, labelsOf({ hooks: [hook(3), hook(3)], highlightSpans: [span(3, 4), span(3, 8)] })],
+    [5, labelsOf({ highlightSpans: [span(5, 6)], emotionalBeats: [{ beat: "拉扯", span: span(5) }] })],
+    [7, labelsOf({ hooks: [hook(7)], expositionSpans: [span(7)] })],
   ]);
   const read = new Map([
-    [2, facts({ events: [kernel(2)], infoGap: [{ type: "悬疑未知", span: span(2) }] })],
-    [5, facts({ events: [{ what: "天亮了", span: span(5) }, kernel(5)] })],
-    [6, facts({ foreshadowPlanted: [6, 6, 6].map((at) => ({ hint: "钥匙", span: span(at) })) })],
+    [2, factsOf({ events: [kernel(2)], infoGap: [{ type: "悬疑未知", span: span(2) }] })],
+    [5, factsOf({ events: [{ what: "天亮了", span: span(5) }, kernel(5)] })],
+    [6, factsOf({ foreshadowPlanted: [6, 6, 6].map((at) => ({ hint: "钥匙", span: span(at) })) })],
   ]);
   const sizes = [0, 1000, 2000, 2000, 2000, 2000, 3000, 3000];
   const { book, arcs } = computeDeconStats({
     chapters: sizes.map((size, index) => chapterFigures(index, size, labelled.get(index), read.get(index))),
-    arcs: [arc(0, 0, 3), arc(1, 4, 7)],
+    arcs: arcsOf([
+      [0, 3],
+      [4, 7],
+    ]),
     derivedText: "",
   });
   expect(book).toMatchObject({

@@ -11,6 +11,7 @@ import {
   type DeconstructionDesk,
   openDeconstructionDesk,
 } from "../../../../../../../tests/support/deconstruction-desk";
+import { labelsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { answerAboutNovel } from "../../../../../../../tests/support/novel-analyst";
 import { sampleNovel } from "../../../../../../../tests/support/sample-project";
 import { selectDeconStyleExcerpt } from "./excerpt";
@@ -45,15 +46,7 @@ const statistics: DeconStatsPayload = {
     dialogueLineRatio: 0.333,
   },
 };
-const labelsWith = (...highlightSpans: DeconSpan[]): DeconChapterLabels => ({
-  hooks: [],
-  transitions: [],
-  emotionalBeats: [],
-  plotPhase: null,
-  highlightSpans,
-  expositionSpans: [],
-  arcBoundary: null,
-});
+const labelsWith = (...highlightSpans: DeconSpan[]) => labelsOf({ highlightSpans });
 
 describe("the pass", () => {
   let desk: DeconstructionDesk;

@@ -1,10 +1,5 @@
-import {
-  deconArcsPayloadSchema,
-  deconStatsPayloadSchema,
-  deconStylePayloadSchema,
-  recordOf,
-} from "@tessary/shared-contracts";
-import { readDeconChapterLabels } from "../chapter-labels/read-labels";
+import { deconStylePayloadSchema, recordOf } from "@tessary/shared-contracts";
+import { earlierResults } from "../findings/earlier-results";
 import { enterPass, openBook, type PassForm } from "../pass-frame/open-pass";
 import type { PassDeps, PassRunner } from "../pass-frame/pass-deps";
 import { resultOf } from "../pass-frame/pass-result";
@@ -46,12 +41,12 @@ export const runDeconP4Style: PassRunner = (jobId, deps) => {
     const { derived, blocks, material, shortLabel } = book;
     const { chapters, materialId, name: bookTitle } = material;
 
-    const counted = deconStatsPayloadSchema.safeParse(payloadOf(deps, jobId, "stats")).data;
+    const earlier = earlierResults(pass);
+    const counted = earlier.statistics();
     if (!counted) throw unit.fail("p3b 统计族产物缺失（或形状坏）——风格维的机械统计原料依赖 p3b 先行");
     const statistics = renderDeconStyleStats(counted.styleStats);
-    const arcs = deconArcsPayloadSchema.safeParse(payloadOf(deps, jobId, "arcs")).data?.arcs ?? [];
-    const labels = await readDeconChapterLabels(deps.records, jobId);
-    const sampled = sampleWholeBook(arcs, (chosen) =>
+    const labels = await earlier.labels();
+    const sampled = sampleWholeBook(earlier.arcs() ?? [], (chosen) =>
       collectDeconStyleSamples(derived, blocks, chapters, chosen, labels, shortLabel),
     );
 
@@ -108,9 +103,6 @@ export const runDeconP4Style: PassRunner = (jobId, deps) => {
     }
   });
 };
-
-const payloadOf = ({ records }: PassDeps, jobId: string, unit: "stats" | "arcs"): unknown =>
-  records.getDeconProduct(jobId, "p3b", unit)?.payload;
 
 const toneLines = ({ records }: PassDeps, jobId: string): string[] =>
   records.listDeconCanonEntries(jobId, "tone").map(({ name, payload }) => {

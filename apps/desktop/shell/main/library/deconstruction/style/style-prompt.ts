@@ -1,5 +1,5 @@
 import type { DeconDistribution, DeconStatsPayload, DeconStyleSectionKey } from "@tessary/shared-contracts";
-import { TEXT_ONLY } from "../../craft/distillation/prompts/text-only";
+import { TEXT_ONLY } from "../../../models/model-gateway/text-only";
 import type { StyleSamples } from "./style-samples";
 
 export type WrittenSectionKey = Exclude<DeconStyleSectionKey, "stats" | "excerpt" | "appendix">;

@@ -1,13 +1,13 @@
 import { errorMessage, type OnlineSourceHit } from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
+import { wantedCount } from "../../../ground/wanted-count";
 import { hostOf } from "../web-search/engines/engine";
 import type { RunWebSearch } from "../web-search/web-search";
 import { MOST_HITS, runWikiSiteSearches } from "../wiki/search-sites";
 import type { WikiToolNeeds } from "../wiki/wiki-search-tool";
 import { wikiOutboundAllowlist } from "../wiki/wiki-sites";
 
-const DEFAULT_LIMIT = 20;
-const LIMIT_MAX = 50;
+const HIT_LIMITS = { usual: 20, most: 50 };
 
 export interface OnlineSearchNeeds extends WikiToolNeeds {
   runWebSearchCore: RunWebSearch;
@@ -24,11 +24,10 @@ export function createOnlineSearch({
   askWiki,
   log,
 }: OnlineSearchNeeds): SearchOnlineSources {
-  return async function searchOnlineSourcesCore(givenQuery, givenLimit = DEFAULT_LIMIT) {
+  return async function searchOnlineSourcesCore(givenQuery, givenLimit) {
     const query = givenQuery.trim();
     if (!query) return [];
-    const wanted = Number.isFinite(givenLimit) ? Math.round(givenLimit) : DEFAULT_LIMIT;
-    const limit = Math.min(Math.max(wanted, 1), LIMIT_MAX);
+    const limit = wantedCount(givenLimit, HIT_LIMITS);
 
     const sites = wikiSites();
     const wikiHosts = new Set(sites.map(({ apiBaseUrl }) => hostOf(apiBaseUrl)));

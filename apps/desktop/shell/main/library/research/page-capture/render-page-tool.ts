@@ -1,4 +1,4 @@
-import { capFetchedText, cutText, errorMessage, isFilledText, recordOf } from "@tessary/shared-contracts";
+import { capFetchedText, cutText, errorMessage, recordOf, trimmed } from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
 import type { ToolHandler } from "../../../workspace/tool-calls/tool-handler";
 import { sourceLines } from "../source-lines";
@@ -47,7 +47,7 @@ export function createRenderPageHandler(needs: RenderPageNeeds): ToolHandler {
 function coerceRenderParams(params: unknown) {
   const { url, expandCollapsibles, includeText } = recordOf(params) ?? {};
   return {
-    url: isFilledText(url) ? url.trim() : "",
+    url: trimmed(url),
     expandCollapsibles: expandCollapsibles === true,
     includeText: includeText !== false,
   };

@@ -1,14 +1,14 @@
-import { capFetchedText, cutText, errorMessage, isFilledText, recordOf } from "@tessary/shared-contracts";
+import { capFetchedText, cutText, errorMessage, recordOf, trimmed } from "@tessary/shared-contracts";
 import { assertPublicHttpUrl } from "../../../../research-network/public-address";
 import { ResearchNetworkError, SsrfBlockedError } from "../../../../research-network/research-errors";
 import type { Logger } from "../../../ground/logging/process-logger";
+import { wantedCount } from "../../../ground/wanted-count";
 import type { ToolHandler, ToolReply } from "../../../workspace/tool-calls/tool-handler";
 import { sourceLines } from "../source-lines";
 import { type ContentKind, classifyContentType, type FetchedPage, type FetchPage } from "./fetch-page";
 import type { HtmlToMarkdown } from "./page-text";
 
-const DEFAULT_MAX_CHARS = 16_000;
-const MAX_CHARS_LIMIT = 32_000;
+const CHAR_LIMITS = { usual: 16_000, most: 32_000 };
 
 export interface WebFetchNeeds {
   netFetchPage: FetchPage;
@@ -42,11 +42,7 @@ export function createWebFetchHandler(needs: WebFetchNeeds): ToolHandler {
 
 function coerceFetchParams(params: unknown): { url: string; maxChars: number } {
   const { url, maxChars } = recordOf(params) ?? {};
-  const wanted = typeof maxChars === "number" && Number.isFinite(maxChars) ? Math.round(maxChars) : DEFAULT_MAX_CHARS;
-  return {
-    url: isFilledText(url) ? url.trim() : "",
-    maxChars: Math.min(Math.max(wanted, 1), MAX_CHARS_LIMIT),
-  };
+  return { url: trimmed(url), maxChars: wantedCount(maxChars, CHAR_LIMITS) };
 }
 
 const titleOf = (url: string): string => `web_fetch: ${cutText(url, 40, "")}`;

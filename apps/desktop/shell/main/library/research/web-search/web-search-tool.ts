@@ -1,13 +1,12 @@
-import { cutText, errorMessage, recordOf } from "@tessary/shared-contracts";
+import { cutText, errorMessage, recordOf, trimmed } from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
+import { wantedCount } from "../../../ground/wanted-count";
 import type { ToolHandler } from "../../../workspace/tool-calls/tool-handler";
 import type { SearchHit } from "./engines/engine";
 import type { EngineFailure } from "./search-chain";
 import type { RunWebSearch } from "./web-search";
 
-const LIMIT_MIN = 1;
-const LIMIT_MAX = 10;
-const DEFAULT_LIMIT = 10;
+const HIT_LIMITS = { usual: 10, most: 10 };
 
 const ENGINE_FAILURE_LABELS: Readonly<Record<EngineFailure["reason"], string>> = {
   timeout: "请求超时",
@@ -53,11 +52,7 @@ export function createWebSearchHandler(runWebSearchCore: RunWebSearch, log: Logg
 
 function coerceSearchParams(params: unknown): { query: string; limit: number } {
   const { query, limit } = recordOf(params) ?? {};
-  const count = typeof limit === "number" && Number.isFinite(limit) ? Math.round(limit) : DEFAULT_LIMIT;
-  return {
-    query: typeof query === "string" ? query.trim() : "",
-    limit: Math.min(Math.max(count, LIMIT_MIN), LIMIT_MAX),
-  };
+  return { query: trimmed(query), limit: wantedCount(limit, HIT_LIMITS) };
 }
 
 function formatSearchOutput(query: string, hits: readonly SearchHit[]): string {

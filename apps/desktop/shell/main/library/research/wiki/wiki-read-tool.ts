@@ -1,4 +1,4 @@
-import { cutText, isFilledText, recordOf } from "@tessary/shared-contracts";
+import { cutText, isFilledText, recordOf, trimmed } from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
 import type { ToolHandler, ToolReply } from "../../../workspace/tool-calls/tool-handler";
 import { sourceLines } from "../source-lines";
@@ -29,7 +29,7 @@ interface PageRead {
 export function createWikiReadHandler(needs: WikiToolNeeds & { log: Logger }): ToolHandler {
   return async ({ params, abort }) => {
     const given = recordOf(params) ?? {};
-    const title = isFilledText(given.title) ? given.title.trim() : "";
+    const title = trimmed(given.title);
     if (!title) {
       const output =
         "参数无效，请提供词条标题（title 字符串）。建议先用 wiki_search 拿准确标题——词条名常用全角括号，如「林黛玉（红楼梦）」。";

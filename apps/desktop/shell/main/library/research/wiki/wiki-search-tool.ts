@@ -1,4 +1,5 @@
-import { cutText, isFilledText, recordOf } from "@tessary/shared-contracts";
+import { cutText, isFilledText, recordOf, trimmed } from "@tessary/shared-contracts";
+import { wantedCount } from "../../../ground/wanted-count";
 import type { ToolHandler } from "../../../workspace/tool-calls/tool-handler";
 import type { AskWiki } from "./ask-wiki";
 import { MOST_HITS, mergeSearchHits, runWikiSiteSearches, type WikiHit } from "./search-sites";
@@ -47,11 +48,10 @@ export function createWikiSearchHandler({ wikiSites, askWiki }: WikiToolNeeds): 
 
 function coerceSearchParams(params: unknown): { query: string; site: string; limit: number } {
   const { query, site, limit } = recordOf(params) ?? {};
-  const wanted = typeof limit === "number" && Number.isFinite(limit) ? Math.round(limit) : MOST_HITS;
   return {
-    query: typeof query === "string" ? query.trim() : "",
+    query: trimmed(query),
     site: isFilledText(site) ? site : "auto",
-    limit: Math.min(Math.max(wanted, 1), MOST_HITS),
+    limit: wantedCount(limit, { usual: MOST_HITS, most: MOST_HITS }),
   };
 }
 

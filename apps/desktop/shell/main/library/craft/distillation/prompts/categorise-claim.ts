@@ -1,6 +1,6 @@
 import { type CraftClaim, type CraftTerm, formatCraftCardCategories, type Material } from "@tessary/shared-contracts";
+import { TEXT_ONLY } from "../../../../models/model-gateway/text-only";
 import { buildProvenanceBlock } from "./material-information";
-import { TEXT_ONLY } from "./text-only";
 
 export const CATEGORIZATION_SYSTEM_PROMPT = `你是手艺卡主张的归类员。每条主张都要归进一份受控的两级词表：先是大类，只能是下面 13 类之一；再是大类里的词目，从随输入给出的 active 词目清单里选。你只归类，不改写主张。
 ${formatCraftCardCategories()}

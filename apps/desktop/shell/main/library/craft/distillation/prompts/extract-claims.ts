@@ -1,6 +1,6 @@
 import { type Material, numberedParagraphs, type ParagraphBlock, type ParagraphRange } from "@tessary/shared-contracts";
+import { TEXT_ONLY } from "../../../../models/model-gateway/text-only";
 import { buildProvenanceBlock } from "./material-information";
-import { TEXT_ONLY } from "./text-only";
 
 export const CLAIM_EXTRACTION_SYSTEM_PROMPT = `你是写作经验文档的蒸馏员。文档可能是讲座、访谈、评论，或整理过的字幕转写；你从里面切出可以复用的写作手艺，改写成手艺卡上的主张，让写小说的 AI 照着就能用。你不评价讲者，也不补自己的经验。
 一条就是一个完整的招式：主张，加上它的操作要点、适用场景和反例。宁大勿碎：同一招的细节合成一条，讲了两招才切成两条。每三千字大约三到八条，以内容为准，不凑数；寒暄、自我介绍、广告和没有讲出做法的感慨不切。

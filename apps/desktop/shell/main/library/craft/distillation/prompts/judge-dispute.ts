@@ -1,4 +1,4 @@
-import { TEXT_ONLY } from "./text-only";
+import { TEXT_ONLY } from "../../../../models/model-gateway/text-only";
 
 export const DISPUTE_SYSTEM_PROMPT = `你是手艺卡主张的分歧裁判。给你两条主张，来源不同，讲的是同一招；你判断它们的意思是不是相反，也就是教法冲突：一条说要这样做，另一条说不要这样做。
 只判断是否相反，不判断谁对；有分歧的留给作者自己审。说法不同、详略不同、侧重不同、适用场景不同，都不算相反。

@@ -1,7 +1,7 @@
 import type { MaterialSummary } from "@tessary/shared-contracts";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { useAppStore } from "../use-app-store";
-import { loadMaterialPool } from "./material-pool";
+import { loadMaterialPool } from "../store/materials/material-pool";
+import { useAppStore } from "../store/use-app-store";
 
 /** The materials of the library and of the open project. Null until they have come, and empty when they cannot be read. */
 export function useMaterialPool() {

@@ -1,4 +1,4 @@
-import type { DeconCraftDimensionId } from "@tessary/shared-contracts";
+import type { DeconCraftDimensionId } from "./dimensions";
 
 /** What one set of craft questions is asked about. */
 export type DeconP4Granularity = "chapter" | "arc";
@@ -20,3 +20,9 @@ const FACES: Record<DeconCraftDimensionId, readonly DeconP4Granularity[]> = {
 
 /** By craft dimension, chapters before arcs. A dimension that is missing here, such as "style", has no craft questions. */
 export const DECON_P4_GRANULARITY: Readonly<Partial<Record<string, readonly DeconP4Granularity[]>>> = FACES;
+
+export const DECON_HUOKE_CHAPTER_WINDOW = 12;
+
+/** How many chapters of a book a dimension reads. Only the first ones decide whether a reader stays. */
+export const deconChaptersRead = (dimension: string, chapterCount: number): number =>
+  dimension === "huoke" ? Math.min(DECON_HUOKE_CHAPTER_WINDOW, chapterCount) : chapterCount;

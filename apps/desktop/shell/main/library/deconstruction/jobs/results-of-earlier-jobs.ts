@@ -1,6 +1,6 @@
 import { DECON_PASS_UNIT_ALL, type DeconJob, type DeconPassState } from "@tessary/shared-contracts";
+import { mapInTurns } from "../../../ground/in-turns";
 import type { DeconRecords } from "../records/deconstruction-records";
-import { mapInTurns } from "../records/in-turns";
 import { hashDeconDictionaryOutput, hashDeconEntitiesOutput, hashDeconFactsOutput } from "./output-hashes";
 import { passState } from "./pass-reentry";
 

@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 /** A step of the author's own may have to wait this long. */
 const TURN_MS = 10;
 
-/** Goes through the chapters or units of a long book, and lets the window work in between. */
+/** Goes through what a long book has by the thousand, and lets the window work in between. */
 export async function mapInTurns<Item, Result>(items: Iterable<Item>, work: (item: Item) => Result): Promise<Result[]> {
   const results: Result[] = [];
   let begin = performance.now();

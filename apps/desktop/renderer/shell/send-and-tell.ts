@@ -1,6 +1,6 @@
 import { errorMessage, type Refused } from "@tessary/shared-contracts";
-import { tellAuthor } from "./tell-author";
-import { useAppStore } from "./use-app-store";
+import { tellAuthor } from "../store/tell-author";
+import { useAppStore } from "../store/use-app-store";
 
 type Answer = { ok: true } | Refused<string>;
 type Done<Reply> = Extract<Reply, { ok: true }>;

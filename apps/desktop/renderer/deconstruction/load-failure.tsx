@@ -1,6 +1,6 @@
-import { Button } from "../../kit/button";
-import { Notice } from "../../kit/notice";
-import type { Lookup } from "../../locales/translate";
+import { Button } from "../kit/button";
+import { Notice } from "../kit/notice";
+import type { Lookup } from "../locales/translate";
 
 interface LoadFailureProps {
   message: string;
@@ -8,6 +8,7 @@ interface LoadFailureProps {
   t: Lookup;
 }
 
+/** Why something of a job could not be read, and another try. */
 export const LoadFailure = ({ message, onRetry, t }: LoadFailureProps) => (
   <Notice
     tone="danger"

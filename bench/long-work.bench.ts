@@ -1,0 +1,94 @@
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { startModelServer } from "../tests/support/model-server";
+import { makeSampleProject } from "../tests/support/sample-project";
+import { storeModelKey } from "../tests/support/stored-model-key";
+import { homeForProject, openInWindow } from "./page-work";
+
+// What an author feels in a work of 3,000 chapters with 9,000 scenes: for how long the window answers nothing.
+
+const project = homeForProject("雾江灯谱");
+const { home, folder } = project;
+makeSampleProject({ folder, chapters: 3_000, charactersPerChapter: 2_400 });
+const paragraph = "雨停了，她还站在桥上，灯还亮着，谁也没有先开口说话。\n\n";
+const NOTES = { "10,000 characters": "短篇.md", "100,000 characters": "长篇.md" };
+for (const [length, file] of Object.entries(NOTES)) {
+  writeFileSync(join(folder, file), paragraph.repeat(Number.parseFloat(length.replace(",", "")) / paragraph.length));
+}
+
+const answer = Array.from({ length: 300 }, (_, at) => `第${at + 1}盏灯亮了。${at % 9 === 8 ? "\n\n" : ""}`);
+const server = await startModelServer();
+server.answer(({ body }) => (body.tools ? { text: answer, pauseMs: 20 } : "灯"));
+storeModelKey(home, server);
+writeFileSync(
+  join(home, ".brimel", "model", "task-models.yaml"),
+  "dialogue.keyId: key_001\ndialogue.modelId: writer-large\n",
+);
+
+const { page, kill, measureWork } = await openInWindow(project);
+const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
+const PAGES = ["Outline", "Structure", "Codex", "Writing", "Materials", "Craft", "Book Study", "World", "Overview"];
+for (const visit of ["first", "second"]) {
+  for (const name of PAGES) await measureWork(`${name}, ${visit} visit`, 100, () => button(name).click());
+}
+
+const STEPS = 20;
+const keys = async (key: string) => {
+  for (let step = 0; step < STEPS; step++) await page.keyboard.press(key);
+};
+
+await button("Structure").click();
+const structure = page.locator(".structure-page");
+const scroll = (right: number, down: number) =>
+  structure.evaluate(
+    async (box, [right = 0, down = 0, steps = 0]) => {
+      for (let step = 0; step < steps; step++) {
+        box.scrollBy(right, down);
+        await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+      }
+    },
+    [right, down, STEPS],
+  );
+await measureWork("structure scrolled to the right", 50, () => scroll(100, 0), STEPS);
+await measureWork("structure scrolled down", 50, () => scroll(0, 100), STEPS);
+await structure.hover();
+await page.keyboard.down("Control");
+const turnWheel = async (by: number) => {
+  for (let step = 0; step < STEPS; step++) await page.mouse.wheel(0, by);
+};
+await measureWork("structure zoomed out", 100, () => turnWheel(20), STEPS);
+await measureWork("structure zoomed in", 100, () => turnWheel(-20), STEPS);
+await page.keyboard.up("Control");
+
+await button("Outline").click();
+await page.getByRole("textbox", { name: "Main Goal" }).click();
+await measureWork("a key in the outline", 16, () => keys("a"), STEPS);
+
+await button("Explorer").click();
+for (const [length, file] of Object.entries(NOTES)) {
+  await measureWork(`${length} opened`, 100, () => page.getByText(file, { exact: true }).first().click());
+  await page.getByRole("textbox", { name: file }).click();
+  await measureWork(`a key in ${length}`, 16, () => keys("a"), STEPS);
+  await measureWork(`a paragraph in ${length}`, 16, () => keys("Enter"), STEPS);
+}
+
+await measureWork(
+  "a key while a long answer comes in",
+  16,
+  async () => {
+    const composer = page.getByPlaceholder("Ask the agent");
+    await composer.fill("写一段点灯的。");
+    await composer.press("Enter");
+    await page.getByRole("log").getByText("第9盏灯亮了").waitFor();
+    await page.getByRole("textbox", { name: NOTES["100,000 characters"] }).click();
+    for (let step = 0; step < 5; step++) await keys("a");
+  },
+  5 * STEPS,
+);
+
+await measureWork("quick open", 50, () => page.keyboard.press("Control+p"));
+await measureWork("a key in quick open", 16, () => page.keyboard.type("第一章"), 3);
+
+await kill();
+await server.close();
+rmSync(home, { recursive: true, force: true, maxRetries: 5 });
