@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useDeferredValue, useEffect, useMemo, useState } from "react";
 import { Button } from "../kit/button";
 import { classNames } from "../kit/class-names";
 import { EmptyState } from "../kit/empty-state";
@@ -14,6 +14,7 @@ import { PageMinimap } from "./minimap";
 import { SceneEditPopover } from "./scene-popover/popover";
 import { usePageLayout, useSceneGraph } from "./stored-structure";
 import styles from "./structure-page.module.css";
+import { isTooLargeToDraw } from "./tracks-in-view";
 import { ChapterWorkbench } from "./workbench/workbench";
 import { answerWheel, ZoomBar } from "./zoom-bar";
 
@@ -31,6 +32,8 @@ function Structure() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const zoom = useAppStore((state) => state.canvasZoom);
   const layout = usePageLayout();
+  // In a long work it lies far below what the page shows first.
+  const showsWorkbench = useDeferredValue(true, !isTooLargeToDraw(layout));
   const [page, setPage] = useState<HTMLDivElement | null>(null);
   useLineHover(page);
   useWheel(page);
@@ -52,7 +55,7 @@ function Structure() {
         </section>
         <section className={classNames("structure-skeleton", styles.skeleton)} data-skeleton="workbench">
           <h2 className={styles.title}>{t("structure.workbench.title")}</h2>
-          <ChapterWorkbench />
+          {showsWorkbench && <ChapterWorkbench />}
         </section>
         <AssocLayer />
       </div>
