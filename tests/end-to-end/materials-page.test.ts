@@ -40,6 +40,7 @@ test("the author keeps reference texts: from files and the web, with corrected c
     "渡口.txt": sampleNovel({ chapters: 4, charactersPerChapter: 600 }),
     "讲义.md": "先压后扬。",
     "图.png": "",
+    "空.txt": "",
   };
   for (const [name, text] of Object.entries(files)) writeFileSync(join(home, name), text);
   const chosen = page.waitForEvent("filechooser");
@@ -54,6 +55,7 @@ test("the author keeps reference texts: from files and the web, with corrected c
   });
   await page.getByText("已导入 2 份").waitFor();
   await page.getByText("图.png — 不支持的格式").waitFor();
+  await page.getByText("空.txt — 文件为空").waitFor();
 
   // The tab is not saved before the text is ingested again.
   const folder = join(home, "Documents", "Tessary", "长夜", "materials");
@@ -87,9 +89,11 @@ test("the author keeps reference texts: from files and the web, with corrected c
   await dialog.getByRole("button", { name: "关闭" }).click();
   await row("灯塔 - 海事百科").getByText("百科社区").waitFor();
 
-  await act("渡口", "删除");
-  await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
-  await row("渡口").waitFor({ state: "detached" });
+  for (const name of ["空", "渡口"]) {
+    await act(name, "删除");
+    await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+    await row(name).waitFor({ state: "detached" });
+  }
   expect(existsSync(join(folder, "渡口.txt"))).toBe(false);
 
   // The window closes with the cursor in a field.

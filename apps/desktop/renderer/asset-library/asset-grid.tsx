@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from "react";
 import { type StoreApi, useStore } from "zustand";
+import { useLinesInView } from "../kit/lines-in-view";
 import type { Lookup } from "../locales/translate";
-import { useLinesInView } from "../setting-cards/lines-in-view";
 import { assetAddress } from "./asset-address";
 import type { AssetLibrary } from "./asset-library";
 import type { Asset, AssetSection } from "./asset-list";

@@ -39,8 +39,8 @@ export interface Gallery {
   /** Reads the pictures in sight, and forgets the data of those far away. */
   readInSight(): Promise<void>;
   attach(file: File): Promise<void>;
-  /** Nothing is read any more. */
-  leave(): void;
+  /** The page is shown, until the answered function is called: then nothing is read any more. */
+  enter(): () => void;
 }
 
 export const pageCount = (images: readonly unknown[]): number => Math.max(1, Math.ceil(images.length / PAGE_SIZE));
@@ -127,8 +127,11 @@ export function createGallery({ getState, desktop }: Pick<AppStore, "getState" |
         }
       },
 
-      leave() {
-        isShown = false;
+      enter() {
+        isShown = true;
+        return () => {
+          isShown = false;
+        };
       },
     };
 

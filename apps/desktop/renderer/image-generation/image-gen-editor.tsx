@@ -37,12 +37,13 @@ function ProjectPictures() {
 
   const [page] = useState<ImagePage>(() => ({ app: useAppStore, gallery: createGallery(useAppStore) }));
   const gallery = useStore(page.gallery);
-  const { images, pageIndex, previewId, editing, reference, error, load, readInSight, attach, leave } = gallery;
+  const { images, pageIndex, previewId, editing, reference, error, load, readInSight, attach, enter } = gallery;
   const { setState } = page.gallery;
   const chooser = useRef<HTMLInputElement>(null);
 
   const modelId = slot?.entry.id;
   useEffect(() => reconcileImageGenForModel(modelId), [reconcileImageGenForModel, modelId]);
+  useEffect(enter, [enter]);
   // Also for pictures of a generation that began before the author left the page and came back.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new result means a new file
   useEffect(() => {
@@ -52,7 +53,6 @@ function ProjectPictures() {
   useEffect(() => {
     void readInSight();
   }, [readInSight, images, pageIndex, previewId, editing]);
-  useEffect(() => leave, [leave]);
 
   const isBusy = gallery.runs > 0;
   const previewed = images.find(({ id }) => id === previewId);

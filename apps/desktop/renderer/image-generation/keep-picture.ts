@@ -1,4 +1,5 @@
 import { errorMessage } from "@tessary/shared-contracts";
+import { ASSETS_DIR } from "../asset-library/asset-list";
 import { requestConfirm } from "../shell/dialogs/request-confirm";
 import { TOOL_EVENT } from "../shell/tool-events/handle-tool-event";
 import { baseName, normalizePath } from "../store/project/project-paths";
@@ -6,7 +7,6 @@ import { stillOpen } from "../store/project/still-open";
 import { type ImagePage, logImageEntry, textOf } from "./image-page";
 import type { GalleryImage } from "./picture-files";
 
-const ASSETS_DIR = "assets/images";
 const CARD_NAME_CHARACTERS = 48;
 
 /** Takes a picture over into the project: its file moves to the asset library, and a setting card names it. */

@@ -33,9 +33,13 @@ function addRule(elements: TurndownService.Filter, replacement: Rule): void {
 
 const asBlock = (content: string) => `\n\n${content}\n\n`;
 
-const ONLY_BLANKS = new RegExp(`^[${BLANK}${TAB}${LINE_END}]*$`);
+const ONLY_BLANKS = new RegExp(`^[${BLANK}${TAB}${LINE_END}\n]*$`);
 
-const paragraph: Rule = (content, element) => {
+/** Breaks before an empty line or at the end of a paragraph: their marks would be read as text. */
+const IDLE_BREAKS = new RegExp(`(?:\\\\\n| {2}\n)+(?=[ ${BLANK}${TAB}]*(?:[\n${LINE_END}]|$))`, "g");
+
+const paragraph: Rule = (written, element) => {
+  const content = written.replace(IDLE_BREAKS, (marks) => marks.replace(/[^\n]/g, ""));
   if (itemOf(element)) return element.previousElementSibling ? asBlock(content) : `\n${content}\n`;
   const standsAlone = element.parentElement?.id === "turndown-root";
   return asBlock(standsAlone && ONLY_BLANKS.test(content) ? EMPTY_PARAGRAPH : content);
@@ -49,9 +53,12 @@ function itemOf({ parentElement }: HTMLElement): HTMLElement | undefined {
 }
 
 const LINE_ENDS = new RegExp(`(?: {2}|\\\\)\\n|${LINE_END}`, "g");
-addRule(["h1", "h2", "h3", "h4", "h5", "h6"], (content, { nodeName }) =>
-  asBlock(`${"#".repeat(Number(nodeName.slice(1)))} ${content.replace(LINE_ENDS, BLANK)}`),
-);
+/** The reader drops such signs from the end of a heading. */
+const CLOSING_SIGNS = new RegExp(`(^|[${BLANK}${TAB}])(?=#+[${BLANK}${TAB}]*$)`);
+addRule(["h1", "h2", "h3", "h4", "h5", "h6"], (content, { nodeName }) => {
+  const text = content.replace(LINE_ENDS, BLANK).replace(CLOSING_SIGNS, "$1\\");
+  return asBlock(`${"#".repeat(Number(nodeName.slice(1)))} ${text}`);
+});
 
 /** A line that holds only a break needs a mark of its own, or it would end the paragraph. */
 addRule("br", (_content, { previousSibling: before }) =>
@@ -111,6 +118,8 @@ const listItem: Rule = (content, item) => {
     .replace(TYPED_BOX, escapeBrackets)
     .replace(/\n(?=[^\n])/g, `\n${nextLine}`)
     .replaceAll(LINE_END, LINE_END + nextLine);
+  // A sign alone on its line is text.
+  if (ONLY_BLANKS.test(text)) return "";
   return `${marker}${checkbox(item)}${text}`.trimEnd() + (item.nextElementSibling ? "\n" : "");
 };
 addRule("li", listItem);

@@ -150,6 +150,25 @@ describe("typed text reads the same when the file is opened again", () => {
   });
 });
 
+test.each([
+  ["<p>甲</p><p><br></p>", "甲"],
+  ["<p>甲<br><br></p><p>乙</p>", "甲\n\n乙"],
+  ["<ul><li><p>甲<br><br></p></li></ul>", "- 甲"],
+  ["<p>甲<br><br><br>\n乙</p>", "甲\n\n\n\n乙"],
+  ["<ul><li><p>甲</p></li><li><p></p></li></ul><p>乙</p>", "- 甲\n\n乙"],
+  ["<ol><li><p></p></li><li><p>甲</p><ul><li><p></p></li></ul></li></ol>", "2. 甲"],
+  ["<h2>番外 #</h2>", "## 番外 \\#"],
+  ["<blockquote><p>~~~haha</p></blockquote>", "> \\~~~haha"],
+  ["<ol><li><p>~~~haha</p></li></ol>", "1. \\~~~haha"],
+])("%s keeps its characters, and gets none", (html, file) => {
+  const characters = () => editor.getText().replace(/\s/g, "");
+  editor.commands.setContent(html, { parseOptions: { preserveWhitespace: "full" } });
+  const shown = characters();
+  expect(written()).toBe(file);
+  throughEditor(file);
+  expect(characters()).toBe(shown);
+});
+
 test("backslashes stand only where they are needed or always stood", () => {
   const written = [
     "[甲] 与 [乙]",

@@ -71,8 +71,11 @@ const settleBrackets = (text: string) => text.replace(LINKED_BRACKETS, "\\[$1\\]
 /** Inside a link, and for a box at the start of a list item, where every bracket counts. */
 export const escapeBrackets = (text: string): string => text.replaceAll(OPEN, "\\[").replaceAll(CLOSE, "\\]");
 
-/** The first of several tildes in front of a language's name, which would begin a block of code. */
-const FENCE = new RegExp(`(^|[\n${LINE_END}])([ ${HELD_SPACE}]*)${TILDE}(?=${TILDE}{2,}[${HELD_SPACE}]*[a-z])`, "gi");
+/** The first of several tildes in front of a language's name, which would begin a block of code, also in a quote or a list. */
+const FENCE = new RegExp(
+  `(^|[\n${LINE_END}])((?:[ >${HELD_SPACE}]|- |\\d+\\. )*)${TILDE}(?=${TILDE}{2,}[${HELD_SPACE}]*[a-z])`,
+  "gi",
+);
 
 /** Two tildes strike out only where two others follow that fit; "好的~~" stays as it is. */
 function settleTildes(block: string): string {

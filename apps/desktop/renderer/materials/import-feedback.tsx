@@ -36,7 +36,7 @@ function ImportProgress({ done, total, t }: { done: number; total: number; t: Lo
 function Outcome({ feedback: { imported, rejected, failed }, t }: { feedback: MaterialImportResult; t: Lookup }) {
   const lines = [
     ...rejected.map(({ name, kind }) => `${name} — ${t(`materials.import.rejectedKind.${kind}`)}`),
-    ...failed.map(({ name, reason }) => `${name} — ${reason}`),
+    ...failed.map(({ name, reason, error }) => `${name} — ${error ?? reason}`),
   ];
   return (
     <>

@@ -1,5 +1,5 @@
 import { applyEpisodeActions, type EpisodeOutline, type EpisodeUpdatePatch } from "@tessary/shared-contracts";
-import { oncePerValue } from "./once-per-value";
+import { oncePerValue } from "../store/creative-fields/once-per-value";
 import { numOrZero } from "./phase-scenes";
 
 /** Null for something that is stored in the place of a list and must not be written over. */

@@ -1,5 +1,5 @@
 import { isFilledText, recordOf, recordsIn, textsIn } from "@tessary/shared-contracts";
-import { oncePerValue } from "./once-per-value";
+import { oncePerValue } from "../store/creative-fields/once-per-value";
 import type { TurningPointRow } from "./working-copy";
 
 /** How many scenes run on the lines of a phase. One that runs on several of them counts once. */

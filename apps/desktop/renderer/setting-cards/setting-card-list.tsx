@@ -1,6 +1,7 @@
 import { useMemo, useRef } from "react";
 import { FilterChip } from "../kit/chip";
 import { CodexRow } from "../kit/codex";
+import { useLinesInView } from "../kit/lines-in-view";
 import type { Lookup } from "../locales/translate";
 import { useAppStore } from "../store/use-app-store";
 import { CardBadges } from "./card-badges";
@@ -14,7 +15,6 @@ import {
   effectiveTypeFilter,
   groupCards,
 } from "./card-rows";
-import { useLinesInView } from "./lines-in-view";
 import styles from "./setting-page.module.css";
 
 interface SettingCardListProps {

@@ -1,4 +1,4 @@
-import { oncePerValue } from "../outline/once-per-value";
+import { oncePerValue } from "../store/creative-fields/once-per-value";
 import { WORKBENCH_GEOMETRY, type WorkbenchLayout } from "../store/scene-graph/workbench-layout";
 import { isTooLargeToDraw } from "./tracks-in-view";
 import { titleUnits } from "./workbench/pack-lane";

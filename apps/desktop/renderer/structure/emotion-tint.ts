@@ -1,5 +1,5 @@
 import { type EmotionCurve, type EmotionPoint, emotionCurveSchema, type VadTriple } from "@tessary/shared-contracts";
-import { oncePerValue } from "../outline/once-per-value";
+import { oncePerValue } from "../store/creative-fields/once-per-value";
 
 /** "semantic": the mood is known by its words alone. */
 export type EmotionTier = "pos" | "neg" | "mid" | "semantic";

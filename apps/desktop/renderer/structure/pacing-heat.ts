@@ -1,5 +1,5 @@
 import { type PacingCurve, pacingCurveSchema } from "@tessary/shared-contracts";
-import { oncePerValue } from "../outline/once-per-value";
+import { oncePerValue } from "../store/creative-fields/once-per-value";
 
 const HEAT_OPACITY_MIN = 0.4;
 const HEAT_OPACITY_MAX = 1;

@@ -1,7 +1,7 @@
 import { type OutlinePhase, outlineV2Schema } from "@tessary/shared-contracts";
 import { useMemo } from "react";
-import { oncePerValue } from "../outline/once-per-value";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
+import { oncePerValue } from "../store/creative-fields/once-per-value";
 import { deriveWorkbenchLayout, type WorkbenchLayout } from "../store/scene-graph/workbench-layout";
 import { useAppStore } from "../store/use-app-store";
 import { sceneGraphOf } from "./scene-graph-edit";

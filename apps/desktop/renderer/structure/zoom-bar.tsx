@@ -73,7 +73,11 @@ export function answerWheel(page: HTMLElement): () => void {
     if (event.ctrlKey) {
       event.preventDefault();
       zooming.turn(delta, event);
-    } else if (event.shiftKey && delta !== 0) {
+      return;
+    }
+    // Settling later would take this scroll back.
+    zooming.settle();
+    if (event.shiftKey && delta !== 0) {
       event.preventDefault();
       page.scrollLeft += delta;
     }
@@ -97,7 +101,7 @@ function zoomAsPicture(page: HTMLElement) {
 
   const settle = () => {
     clearTimeout(rest);
-    const drawn = canvas();
+    const drawn = turning && canvas();
     if (!turning || !drawn) return;
     const { zoom, anchor, left, top } = turning;
     turning = undefined;
@@ -107,6 +111,7 @@ function zoomAsPicture(page: HTMLElement) {
     changeZoom(page, () => zoom, anchor);
   };
   return {
+    settle,
     /** The page has gone from the screen: only its zoom is left to keep. */
     leave() {
       clearTimeout(rest);

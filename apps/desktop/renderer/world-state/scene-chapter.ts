@@ -1,7 +1,7 @@
 import { isFilledText, recordOf, recordsIn } from "@tessary/shared-contracts";
-import { oncePerValue } from "../outline/once-per-value";
 import type { ChapterRecord } from "../store/chapter-files/chapter-record";
 import { isSceneGraphLike } from "../store/creative-fields/added-scenes";
+import { oncePerValue } from "../store/creative-fields/once-per-value";
 
 /** Where a scene is told. */
 interface SceneEpisodeLink {

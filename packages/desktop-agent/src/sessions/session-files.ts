@@ -42,7 +42,8 @@ export function sessionFiles(projectPath: string, sessionId: string) {
 export function storedSessionIds(projectPath: string): string[] {
   const folder = sessionsFolder(projectPath);
   if (!existsSync(folder)) return [];
-  const ids = readdirSync(folder).flatMap((name) => /^(.+?)(?:\.jsonl|\.meta\.json)$/.exec(name)?.[1] ?? []);
+  // Every name by which a file can be reached: a received project may have odd ones, and some disks overlook the case.
+  const ids = readdirSync(folder).flatMap((name) => /^(.+?)(?:\.jsonl|\.meta\.json)$/is.exec(name)?.[1] ?? []);
   return [...new Set(ids)];
 }
 

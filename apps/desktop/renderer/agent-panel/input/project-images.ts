@@ -1,8 +1,8 @@
 import type { BrimelDesktop, FolderEntry } from "@tessary/shared-contracts";
+import { ASSETS_DIR } from "../../asset-library/asset-list";
 import { normalizePath, normalizeRelativePath } from "../../store/project/project-paths";
 
 const IMAGE_RE = /\.(png|jpe?g|webp|gif|svg)$/i;
-const IMAGE_FOLDER = "assets/images";
 
 export interface ProjectFile {
   name: string;
@@ -13,7 +13,7 @@ export interface ProjectFile {
 /** The project's own pictures; none when their folder cannot be read. */
 export async function listProjectImages(desktop: BrimelDesktop, projectPath: string): Promise<ProjectFile[]> {
   try {
-    return flattenAssetImages(await desktop.readDirectory(`${normalizePath(projectPath)}/${IMAGE_FOLDER}`));
+    return flattenAssetImages(await desktop.readDirectory(`${normalizePath(projectPath)}/${ASSETS_DIR}`));
   } catch (error) {
     console.warn("[listProjectImages]", error);
     return [];
@@ -23,6 +23,6 @@ export async function listProjectImages(desktop: BrimelDesktop, projectPath: str
 export function flattenAssetImages(entries: readonly FolderEntry[]): ProjectFile[] {
   return entries.flatMap(({ name, path, isDir, children = [] }) => {
     if (isDir) return flattenAssetImages(children);
-    return IMAGE_RE.test(name) ? [{ name, rel: `${IMAGE_FOLDER}/${normalizeRelativePath(path || name)}` }] : [];
+    return IMAGE_RE.test(name) ? [{ name, rel: `${ASSETS_DIR}/${normalizeRelativePath(path || name)}` }] : [];
   });
 }

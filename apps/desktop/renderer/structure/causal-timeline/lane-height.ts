@@ -1,5 +1,6 @@
 import { type CausalCard, WORKBENCH_GEOMETRY } from "../../store/scene-graph/workbench-layout";
 import { TIMELINE_GEOMETRY } from "../grid-geometry";
+import { titleUnits } from "../workbench/pack-lane";
 import type { Lane } from "./lanes";
 
 // How high a lane will be when all its cards are drawn, in unscaled pixels. Long works draw only the cards near the view,
@@ -25,14 +26,7 @@ function stackHeight(cards: readonly CausalCard[], shortTitle: number): number {
   const gap: number = TIMELINE_GEOMETRY.cellStackPadding;
   return cards.reduce(
     (height, { title, nodeId }) =>
-      height + gap + (unitsOf(title || nodeId) > shortTitle ? TALL_CARD_HEIGHT : CARD_HEIGHT),
+      height + gap + (titleUnits(title || nodeId) > shortTitle ? TALL_CARD_HEIGHT : CARD_HEIGHT),
     gap,
   );
-}
-
-/** A Latin letter is half as wide as a Chinese character. */
-function unitsOf(title: string): number {
-  let units = 0;
-  for (let place = 0; place < title.length; place++) units += title.charCodeAt(place) > 127 ? 1 : 0.5;
-  return units;
 }

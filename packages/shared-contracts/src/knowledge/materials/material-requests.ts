@@ -44,8 +44,8 @@ export interface MaterialImportResult {
   /** `relPath` lies in the lane's folder. */
   imported: { name: string; relPath: string; materialId: string | null; outcome: MaterialRegistration }[];
   rejected: { name: string; kind: MaterialImportRejection }[];
-  /** `reason` is a text for the author. */
-  failed: { name: string; relPath: string; reason: string }[];
+  /** Where `reason` holds a code, `error` says the same in the author's words. */
+  failed: { name: string; relPath: string; reason: string; error?: string }[];
 }
 export type MaterialImportReply = MaterialImportResult | Refused<"invalid-input" | "unregistered" | "operation-failed">;
 

@@ -139,18 +139,21 @@ it("acts on a paused run of this project only, and on each decision once", async
 it("takes the author's text again when the disk had refused it", async () => {
   await run({ autonomy: "suggest" });
   const paused = { sessionId: sessionId() };
+  await ask("tessary:keep-reviewed-draft", folder, { ...paused, chapterId: "旧名", text: "作者自己写的。" });
   // Nothing can be written in its place.
   renameSync(chapterFile(), join(folder, "kept.md"));
   mkdirSync(chapterFile());
   const failed = await resume({ ...paused, action: "accept", editedDraft: "作者自己写的。" });
   expect(failed).toMatchObject({ status: "completed", errors: [expect.stringMatching(/^chapter persist failed: /)] });
   expect(failed.chapterPersisted).toBeUndefined();
+  expect(await ask("tessary:waiting-chapters", folder)).toHaveLength(1);
 
   rmSync(chapterFile(), { recursive: true });
   // The review can name a chapter that was renamed since.
   const again = await resume({ ...paused, action: "accept", chapterId: "旧名" });
   expect(again).toMatchObject({ status: "completed", chapterPersisted: true });
   expect(textOf(chapterFile())).toBe("作者自己写的。");
+  expect(await ask("tessary:waiting-chapters", folder)).toEqual([]);
 });
 
 const REWRITTEN = JSON.stringify({ title: "靠岸", text: "重写过的。" });

@@ -179,6 +179,8 @@ async function goOn(
   const isDirect = permissionMode === "auto" || isTrusted || isRunSession || isFinalAccept;
   if (hasLanded) summary.chapterPersisted = true;
   else await persistChapterAcceptIfNeeded(needs, run, summary, { mode: isDirect ? "direct" : "review", isTrusted });
+  // It may be kept under a former name of the chapter, or have arrived while the text was landing.
+  if (summary.chapterPersisted && summary.status !== "paused") forgetReviewedDraft(projectPath, sessionId);
   // Behind the route nothing stores the run's record any more: it would wait for the author for ever.
   const ended = runtime.getChainSnapshot(sessionId);
   if (ended && summary.status === "completed") ended.status = "completed";

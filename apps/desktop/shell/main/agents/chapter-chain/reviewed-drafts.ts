@@ -21,7 +21,7 @@ export function createDraftKeeping({ agentHost }: DraftKeepingNeeds) {
   };
 }
 
-/** The author has given up the draft. */
+/** The author has accepted the draft or given it up. */
 export function forgetReviewedDraft(projectPath: string, sessionId: string): void {
   const chapterIds = listWaitingChapters(projectPath).flatMap(({ sessionId: offeredBy, data }) =>
     data.isUnderReview && offeredBy === sessionId ? [data.chapterId] : [],

@@ -111,6 +111,8 @@ describe("the list of projects", () => {
     const folder = await createProject("雨夜");
     const { id } = await ask("agent:create-session", { agentName: "writer", projectPath: folder, mode: "auto" });
     renameSync(folder, received);
+    // One that cannot be read comes first.
+    mkdirSync(join(received, ".brimel", "sessions", "0.meta.json"));
     await register(received);
     const modeOf = async () => (await ask("agent:get-session", id, received))?.permissionMode;
     expect(await modeOf()).toBe("suggest");

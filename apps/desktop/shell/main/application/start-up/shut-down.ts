@@ -14,10 +14,7 @@ export interface ShutDown extends Application {
 /** A quit never waits for a step and never fails by one, so each says what to log when it fails. */
 export type ShutDownStep = Step<ShutDown> & { warning: string };
 
-/**
- * What is stopped before the database closes. Services still to come enter at their place here: watchers of asset
- * cards, settings documents, chapters, global and project materials.
- */
+/** What is stopped before the database closes. */
 const shutDownSteps = ({ indexWatchers, materials }: Application): readonly ShutDownStep[] => [
   {
     name: "watcher of the craft folder",

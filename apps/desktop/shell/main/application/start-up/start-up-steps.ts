@@ -38,10 +38,9 @@ const indexingSteps: readonly Step<Application>[] = [
 ];
 
 /**
- * The start, from top to bottom. Services still to come enter at their place here:
- * ground (local files, error handlers, registry), usage metering and budget, old usage entries, work that the last run
- * left unfinished, research proxy, model cores, background indexing and its
- * watchers, channels, window, key probes, activation.
+ * The start, from top to bottom. A new service enters at its place: ground (local files, error handlers, registry), usage
+ * metering and budget, old usage entries, work that the last run left unfinished, research proxy, model cores, background
+ * indexing and its watchers, channels, window, key probes, activation.
  */
 export const startUpSteps: readonly Step<Application>[] = [
   {

@@ -200,6 +200,14 @@ it("keeps the vectors of a table that did not store them apart by kind", () => {
   const add = db.prepare("INSERT INTO tessary_craft_vec VALUES (?, ?, 'opening', 'material_chunk', ?, ?)");
   add.run("a", "mat:a", "chunk", new Float32Array([1, 0]));
   add.run("b#claim", "card:b", "claim", new Float32Array([0, 1]));
+
+  // A start with a full disk leaves them where they are.
+  const pages = db.pragma("max_page_count", { simple: true });
+  db.pragma(`max_page_count = ${db.pragma("page_count", { simple: true })}`);
+  initSchema(db, true, log.log);
+  expect(messages()).toContain("vectors not regrouped - tried again at the next start");
+  expect(db.prepare("SELECT vector_id FROM tessary_craft_vec").all()).toHaveLength(2);
+  db.pragma(`max_page_count = ${pages}`);
   const nearest = reopen().prepare(`
     SELECT vector_id, craft_id, craft_type, source_kind, distance FROM tessary_craft_vec
     WHERE embedding MATCH ? AND k = 2 AND vector_kind = 'claim'`);

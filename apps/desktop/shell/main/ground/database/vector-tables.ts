@@ -1,4 +1,6 @@
+import { errorMessage } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
+import type { Logger } from "../logging/process-logger";
 import { storedStatement } from "./create-table";
 
 /** The vectors of a table's entries. Exists only while the vector extension is loaded. */
@@ -22,10 +24,19 @@ const FIRST_DIMENSION = 1024;
  * Keeps a table of today's structure, whatever its dimension. Answers whether it replaced one of an earlier structure, whose
  * vectors are lost.
  */
-export function createVectorTable(db: Database, table: VectorTable): boolean {
+export function createVectorTable(db: Database, table: VectorTable, log: Logger): boolean {
   const stored = storedStatement(db, table.name);
   if (stored !== undefined && table.signs.every((sign) => stored.includes(sign))) {
-    if (!stored.includes(table.columns.join(", "))) regroupVectors(db, table, dimensionIn(stored));
+    if (stored.includes(table.columns.join(", "))) return false;
+    try {
+      regroupVectors(db, table, dimensionIn(stored));
+    } catch (error) {
+      // It takes several times the room of the vectors. A search in the former table is slower, and finds the same.
+      log.warn(
+        { err: errorMessage(error), table: table.name },
+        "vectors not regrouped - tried again at the next start",
+      );
+    }
     return false;
   }
   replaceVectorTable(db, table, FIRST_DIMENSION);

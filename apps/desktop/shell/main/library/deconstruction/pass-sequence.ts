@@ -69,8 +69,12 @@ export function createPassSequence(needs: PassSequenceNeeds) {
   const endOnError = (jobId: string, pass: string, error: unknown, emit: PassDeps["notify"]): PassEnd => {
     const message = `拆解 ${pass} 相位异常：${errorMessage(error)}`;
     log.warn({ err: error, jobId, message }, "decon pipeline: runner threw");
-    jobs.transitionDeconJob(jobId, "fail", message);
-    emit({ jobId, status: "failed", pass: null, error: message });
+    try {
+      jobs.transitionDeconJob(jobId, "fail", message);
+    } finally {
+      // Also when the disk is full.
+      emit({ jobId, status: "failed", pass: null, error: message });
+    }
     return { status: "failed", message };
   };
 

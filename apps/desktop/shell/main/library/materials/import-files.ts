@@ -13,6 +13,7 @@ import { copyWhole } from "../../ground/import-picked-files";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { ImportSources } from "../../workspace/project-files/import-sources";
 import { type ChannelLane, coerceScopeInput, type ResolveChannelLane } from "./channel-lane";
+import { isDiskFull } from "./ingestion/ingest-failure";
 import { formatOf, MATERIAL_IMPORT_MAX_BATCH, MATERIAL_MAX_FILE_BYTES } from "./ingestion/source-path";
 import type { Materials } from "./materials";
 import { freeSourcePath, hasStemConflict, makeSourceFolder } from "./place-in-lane";
@@ -31,16 +32,16 @@ export function createImportFiles(needs: ImportFilesNeeds) {
   const importFile = async (lane: ChannelLane, folder: string, path: string, result: MaterialImportResult) => {
     const name = basename(path);
     let relPath = "";
-    const fail = (reason: string) => void result.failed.push({ name, relPath, reason });
+    const fail = (reason: string, error?: string) => void result.failed.push({ name, relPath, reason, error });
     try {
       relPath = basename(await copyWhole(folder, path, () => freeSourcePath(folder, name)));
     } catch (error) {
       log.warn({ err: errorMessage(error), name }, "materials:import copy failed");
-      return fail(`拷入失败：${errorMessage(error)}`);
+      return fail(`拷入失败：${errorMessage(error)}`, isDiskFull(error) ? "磁盘已满，没有拷入" : undefined);
     }
     try {
       const registered = await materials.materialIndexer.registerMaterial(lane.descriptor, relPath);
-      if (registered.outcome === "rejected") return fail(`摄取失败：${registered.reason}`);
+      if (registered.outcome === "rejected") return fail(`摄取失败：${registered.reason}`, registered.error);
       if (registered.outcome === "unregistered") return fail("项目未注册（重开项目后 watcher 自愈登记）");
       const { materialId, outcome } = registered;
       result.imported.push({ name, relPath, materialId, outcome });

@@ -31,7 +31,8 @@ export function decodeMaterialChunkCraftId(craftId: string): MaterialChunkPlace 
 
 /**
  * The id of the source, whether or not it is registered. The register is keyed over all projects, and a copied project has
- * the same paths as its original: one that another project holds is marked with the project.
+ * the same paths as its original: one that another project holds is marked with the project. A source that is away keeps its
+ * id, or the other one would get what was said of it.
  */
 export function materialIdAt(db: Database, { scope, projectId }: Lane, relPath: string): string {
   const path = materialSourcePath(scope, relPath);
@@ -40,11 +41,13 @@ export function materialIdAt(db: Database, { scope, projectId }: Lane, relPath: 
   const markedId = materialIdFor(scope, markedPath(path, projectId));
   const holders = new Map(
     db
-      .prepare<[string, string], [string, string | null]>(
-        "SELECT material_id, project_id FROM tessary_material WHERE material_id IN (?, ?)",
+      .prepare<{ plainId: string; markedId: string }, [string, string | null]>(
+        `SELECT material_id, project_id FROM tessary_material WHERE material_id IN (@plainId, @markedId)
+         UNION ALL
+         SELECT material_id, project_id FROM tessary_missing_material WHERE material_id IN (@plainId, @markedId)`,
       )
       .raw()
-      .all(plainId, markedId),
+      .all({ plainId, markedId }),
   );
   const isFree = !holders.has(markedId) && (holders.get(plainId) ?? projectId) === projectId;
   return isFree ? plainId : markedId;

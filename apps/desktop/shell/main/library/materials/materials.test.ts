@@ -210,6 +210,22 @@ it("knows a source again that was away, with all that the author has said and co
   expect(getMaterialRow(materialId)?.name).toBe("a");
 });
 
+it("keeps what was said of a source that is away from another project with the same source", async () => {
+  const [first, second] = [library.addProject("长夜"), library.addProject("白昼")];
+  const { updateName, backfillProjectMaterials, listMaterialRowsForLane } = library.materialIndexer;
+  const file = library.write(first.projectDir, "materials/a.txt", NOVEL);
+  updateName(await library.register(first.lane, "a.txt"), "情绪课");
+  renameSync(file, `${file}.away`);
+  await backfillProjectMaterials(first.projectDir);
+
+  library.write(second.projectDir, "materials/a.txt", NOVEL);
+  await library.register(second.lane, "a.txt");
+  expect(listMaterialRowsForLane(second.lane)).toMatchObject([{ name: "a", projectId: second.projectId }]);
+  renameSync(`${file}.away`, file);
+  await backfillProjectMaterials(first.projectDir);
+  expect(listMaterialRowsForLane(first.lane)).toMatchObject([{ name: "情绪课", projectId: first.projectId }]);
+});
+
 it("embeds what is new, once, and all anew for another model", async () => {
   const { provider } = library;
   const asked: string[] = [];

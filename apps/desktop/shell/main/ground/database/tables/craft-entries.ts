@@ -40,7 +40,7 @@ export function createCraftEntryTables(db: Database, hasVectors: boolean, log: L
     id: "craft_id",
     searched: ["name", "body_text"],
   });
-  if (hasVectors && createVectorTable(db, CRAFT_VECTORS)) {
+  if (hasVectors && createVectorTable(db, CRAFT_VECTORS, log)) {
     log.info(
       "tessary tessary_craft_vec: pre-8.7 single-vector structure dropped and recreated as multi-vector (vectors re-embed on next reindex)",
     );

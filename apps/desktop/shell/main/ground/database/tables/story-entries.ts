@@ -71,7 +71,7 @@ export function createStoryEntryTables(db: Database, hasVectors: boolean, log: L
       "tessary entry_fts: pre-8.3 structure (no index_text column) dropped, recreated and rebuilt from tessary_entry",
     );
   }
-  if (hasVectors && createVectorTable(db, ENTRY_VECTORS)) {
+  if (hasVectors && createVectorTable(db, ENTRY_VECTORS, log)) {
     log.info(
       "tessary entry_vec: pre-8.7/pre-8.3 structure dropped and recreated (multi-vector + status/visibility metadata; vectors re-embed on next reindex)",
     );

@@ -37,6 +37,21 @@ it("keeps one ledger a material, and closes those that nobody will go on with", 
   expect(distillLedgers.listCraftDistillLedgers()).toEqual([closed, done]);
 });
 
+it("says how a run ended also when the disk is full", () => {
+  const { distillLedgers, database } = library;
+  const other = ledger(2, { status: "done", phase: null });
+  for (const record of [ledger(1), other]) distillLedgers.upsertCraftDistillLedger(record);
+  const db = database.getDb();
+  db.pragma(`max_page_count = ${db.pragma("page_count", { simple: true })}`);
+  const failed = ledger(1, { status: "failed", phase: null, error: "盘".repeat(1_000_000) });
+  expect(() => distillLedgers.upsertCraftDistillLedger(failed)).toThrow("full");
+  expect(distillLedgers.listCraftDistillLedgers()).toEqual([other, failed]);
+  expect(distillLedgers.listCraftDistillLedgers([other.materialId])).toEqual([other]);
+
+  distillLedgers.upsertCraftDistillLedger(ledger(1));
+  expect(distillLedgers.listCraftDistillLedgers()).toEqual([ledger(1), other]);
+});
+
 it.each([
   ["no counters", `stats_json = '{"claims":1}'`, { ...EMPTY_STATS, claims: 1 }],
   ["damaged counters", "stats_json = '{'", undefined],

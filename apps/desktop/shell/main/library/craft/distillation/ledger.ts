@@ -52,11 +52,16 @@ export type CraftDistillLedgers = ReturnType<typeof createCraftDistillLedgers>;
 
 /** How the last distillation of each material went. Pages read it back, since a push may be lost. */
 export function createCraftDistillLedgers({ getDb }: Pick<StoryDatabase, "getDb">) {
+  /** By material id. On a full disk the author still hears that a run has failed. */
+  const unwritten = new Map<string, CraftDistillLedger>();
+
   return {
     upsertCraftDistillLedger(record: CraftDistillLedger): void {
+      unwritten.set(record.materialId, { ...record });
       getDb()
         .prepare(UPSERT)
         .run({ ...record, stats: statsToJson(record.stats) });
+      unwritten.delete(record.materialId);
     },
 
     /** Null also for a row that cannot be read. */
@@ -73,7 +78,12 @@ export function createCraftDistillLedgers({ getDb }: Pick<StoryDatabase, "getDb"
           : getDb()
               .prepare<[string], StoredLedger>(`${SELECT} WHERE material_id IN (SELECT value FROM json_each(?))`)
               .all(JSON.stringify(materialIds));
-      return rows.map(rowToLedger).filter((ledger) => ledger !== null);
+      const written = rows.map(rowToLedger).filter((ledger) => ledger !== null);
+      if (unwritten.size === 0) return written;
+      const latest = [...unwritten.values()].filter(
+        ({ materialId }) => materialIds.length === 0 || materialIds.includes(materialId),
+      );
+      return [...written.filter(({ materialId }) => !unwritten.has(materialId)), ...latest];
     },
 
     /** For the start, when no run can be under way. Answers how many were left. */

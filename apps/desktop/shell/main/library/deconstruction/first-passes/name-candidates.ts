@@ -122,7 +122,7 @@ export function passesStopFilter(text: string): boolean {
   return !DECON_P1A_STOP_WORDS.has(text) && ![...text].some((character) => DECON_P1A_STOP_CHARS.has(character));
 }
 
-/** For names whose other characters are numerals, which are stop characters too. */
+/** For names whose other characters are numerals: some of these are stop characters. */
 export function passesOrdinalStopFilter(text: string): boolean {
   return !DECON_P1A_STOP_WORDS.has(text) && !DECON_P1A_STOP_CHARS.has(text.charAt(0));
 }

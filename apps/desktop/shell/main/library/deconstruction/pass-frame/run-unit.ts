@@ -10,7 +10,7 @@ import {
   runDeconLlmCall,
 } from "./budgeted-call";
 import { checkDeconRunBoundary, type EnteredPass, stopIfCancelled } from "./open-pass";
-import { PassStopped } from "./pass-result";
+import { DeconJobGoneError, PassStopped } from "./pass-result";
 import { capDeconUnit, failDeconUnit, writeDeconPassState } from "./unit-states";
 
 /** Of the work between two looks at the window. */
@@ -92,6 +92,8 @@ function createUnit(pass: EnteredPass, unit: string, isRunning: boolean) {
   const store = (outputRef: string, write: () => string | undefined): boolean => {
     stopIfCancelled(deps);
     const isStored = records.transaction(() => {
+      // Without its job nobody would ever find or delete the result.
+      if (!records.getDeconJob(jobId)) throw new DeconJobGoneError(jobId);
       const outputHash = write();
       if (outputHash !== undefined) writeDeconPassState(deps, address, "done", { outputRef, outputHash });
       return outputHash !== undefined;

@@ -79,6 +79,21 @@ const canonEntry = (name: string, jobId = JOB, materialId = MATERIAL): DeconCano
 
 const findings = { findings: [], synthesis: "" };
 
+it("says that a job has failed also when the disk is full", () => {
+  const job = addJob(JOB, { status: "running" });
+  const db = database.getDb();
+  const pages = db.pragma("max_page_count", { simple: true });
+  db.pragma(`max_page_count = ${db.pragma("page_count", { simple: true })}`);
+  const error = "盘".repeat(1_000_000);
+  expect(() => records.updateDeconJobStatus(JOB, "failed", error, TIME)).toThrow("full");
+  const failed = { ...job, status: "failed", error };
+  expect([records.getDeconJob(JOB), ...records.listDeconJobs()]).toEqual([failed, failed]);
+
+  db.pragma(`max_page_count = ${pages}`);
+  records.updateDeconJobStatus(JOB, "running", null, TIME);
+  expect(records.getDeconJob(JOB)).toEqual(job);
+});
+
 /** One row in every table, for the job and the text that it reads. */
 function fillTables(jobId: string, materialId: string): void {
   const materialRef = `global:${materialId}`;

@@ -34,26 +34,38 @@ export const OF_MATERIAL = "substr(material_ref, -16) = ?";
 
 /** The jobs. Whether a change of status is allowed has been decided before it gets here. */
 export function createJobRows({ getDb }: Pick<StoryDatabase, "getDb">) {
+  /** By job id: failures that a full disk did not take. Without them the job would seem to run on. */
+  const unwritten = new Map<string, Pick<DeconJob, "status" | "error" | "updatedAt">>();
+  const withFailure = (job: DeconJob): DeconJob => ({ ...job, ...unwritten.get(job.jobId) });
+
   /** The oldest first. */
   const listDeconJobsByMaterial = (materialId: string): DeconJob[] =>
-    jobs.list(getDb(), `WHERE ${OF_MATERIAL} ORDER BY created_at, job_id`, materialId);
+    jobs.list(getDb(), `WHERE ${OF_MATERIAL} ORDER BY created_at, job_id`, materialId).map(withFailure);
 
   return {
     listDeconJobsByMaterial,
 
     /** The time of its creation stays. */
-    upsertDeconJob: (job: DeconJob): void => jobs.upsert(getDb(), job),
-    getDeconJob: (jobId: string): DeconJob | null => jobs.get(getDb(), jobId),
+    upsertDeconJob(job: DeconJob): void {
+      jobs.upsert(getDb(), job);
+      unwritten.delete(job.jobId);
+    },
+    getDeconJob(jobId: string): DeconJob | null {
+      const job = jobs.get(getDb(), jobId);
+      return job && withFailure(job);
+    },
     /** The newest first. */
-    listDeconJobs: (): DeconJob[] => jobs.list(getDb(), "ORDER BY created_at DESC, job_id DESC"),
+    listDeconJobs: (): DeconJob[] => jobs.list(getDb(), "ORDER BY created_at DESC, job_id DESC").map(withFailure),
 
     findInflightDeconJobByMaterial: (materialId: string): DeconJob | null =>
       listDeconJobsByMaterial(materialId).find(({ status }) => DECON_JOB_INFLIGHT_STATUSES.includes(status)) ?? null,
 
     updateDeconJobStatus(jobId: string, status: DeconJobStatus, error: string | null, updatedAt: string): void {
+      if (status === "failed") unwritten.set(jobId, { status, error, updatedAt });
       getDb()
         .prepare("UPDATE tessary_decon_job SET status = ?, error = ?, updated_at = ? WHERE job_id = ?")
         .run(status, error, updatedAt, jobId);
+      unwritten.delete(jobId);
     },
 
     /** Does nothing to a job that runs. */

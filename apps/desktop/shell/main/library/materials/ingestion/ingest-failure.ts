@@ -21,3 +21,5 @@ export const ingestFailure = (reason: IngestFailureReason, error: string): Inges
   reason,
   error,
 });
+
+export const isDiskFull = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "ENOSPC";

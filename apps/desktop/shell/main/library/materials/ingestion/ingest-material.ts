@@ -9,7 +9,7 @@ import { keepBeforeLoss } from "../../../workspace/local-history/local-history";
 import { historyRootOf, type Lane } from "../lane";
 import type { ChapterDecisionNeeds } from "./choose-headings";
 import { decideChapters } from "./decide-chapters";
-import { type IngestFailure, ingestFailure } from "./ingest-failure";
+import { type IngestFailure, ingestFailure, isDiskFull } from "./ingest-failure";
 import { type LocatedSource, locateSource, sizeOfSource } from "./locate-source";
 import { compareSourceJob, composeDerivedJob, type FormerDerivedText, rebuildChaptersJob } from "./material-text-jobs";
 import { polishSubtitleText } from "./polish-subtitles";
@@ -143,7 +143,8 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
       await atomicWriteParts(derivedFile, [derived]);
     } catch (error) {
       log.error({ err: error, derivedRelPath }, "materialIngest: derived .md write failed");
-      return ingestFailure("parse-failed", `派生 .md 写入失败：${derivedRelPath}（请检查磁盘权限后重试摄取）`);
+      const advice = isDiskFull(error) ? "磁盘已满，请腾出空间后重试摄取" : "请检查磁盘权限后重试摄取";
+      return ingestFailure("parse-failed", `派生 .md 写入失败：${derivedRelPath}（${advice}）`);
     }
     const sizeAfter = sizeOfSource(lane, relPath);
     if (typeof sizeAfter === "object" && sizeAfter.reason === "missing") {
