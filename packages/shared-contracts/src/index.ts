@@ -151,6 +151,7 @@ export * from "./project-document/novel";
 export * from "./project-document/older-assets";
 export * from "./project-document/project-document";
 export * from "./project-document/screen-production";
+export * from "./project-document/value-edits";
 export * from "./project-files/file-name-order";
 export * from "./project-files/file-records";
 export * from "./project-files/image-types";

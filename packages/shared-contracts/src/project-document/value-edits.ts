@@ -1,0 +1,212 @@
+import { isFilledText, isRecord } from "../text/record";
+
+/** A member of a record goes by its name, an item of a list by its id. */
+export type PathStep = string | { id: string };
+
+/**
+ * One change inside a stored value. An item that only moved has no `value`, a place that was removed has neither `value`
+ * nor `behind`. Lists whose items have no ids change as a whole.
+ */
+export interface ValueEdit {
+  path: readonly PathStep[];
+  /** What stands there now. */
+  value?: unknown;
+  /** The id of the item that a new or moved one follows. Null: it comes first. If that one is gone, it comes last. */
+  behind?: string | null;
+}
+
+/** What somebody else wrote stays, and the change from `before` to `after` is made in it, as far as it fits. */
+export function carryOver<Value>(before: Value, after: Value, present: Value): Value {
+  if (saysTheSame(before, present)) return after;
+  return applyEdits(present, editsBetween(before, after)).value as Value;
+}
+
+/** Applied to `before`, they give `after`. */
+export function editsBetween(before: unknown, after: unknown): ValueEdit[] {
+  const edits: ValueEdit[] = [];
+  collectEdits(before, after, [], edits);
+  return edits;
+}
+
+function collectEdits(before: unknown, after: unknown, path: readonly PathStep[], edits: ValueEdit[]): void {
+  if (Object.is(before, after)) return;
+  const knownEdits = edits.length;
+  if (isRecord(after) && (isRecord(before) || isMissing(before))) {
+    for (const name of new Set([...Object.keys(before ?? {}), ...Object.keys(after)])) {
+      collectEdits(memberOf(before, name), memberOf(after, name), [...path, name], edits);
+    }
+    if (isMissing(before) && edits.length === knownEdits) edits.push({ path, value: after });
+    return;
+  }
+  if (isListWithIds(after) && (isListWithIds(before) || isMissing(before))) {
+    collectListEdits(before ?? [], after, path, edits);
+    if (isMissing(before) && edits.length === knownEdits) edits.push({ path, value: after });
+    return;
+  }
+  if (after === undefined) edits.push({ path });
+  else if (!saysTheSame(before, after)) edits.push({ path, value: after });
+}
+
+function collectListEdits(before: Item[], after: Item[], path: readonly PathStep[], edits: ValueEdit[]): void {
+  const formerPlaces = new Map(before.map((item, place) => [idOf(item), place]));
+  const left = new Set(after.map(idOf));
+  for (const id of formerPlaces.keys()) if (!left.has(id)) edits.push({ path: [...path, { id }] });
+
+  const inPlace = longestRise(after.map((item) => formerPlaces.get(idOf(item))));
+  let behind: string | null = null;
+  for (const item of after) {
+    const id = idOf(item);
+    const itemPath = [...path, { id }];
+    const place = formerPlaces.get(id);
+    if (place === undefined) edits.push({ path: itemPath, value: item, behind });
+    else {
+      if (!inPlace.has(place)) edits.push({ path: itemPath, behind });
+      collectEdits(before[place], item, itemPath, edits);
+    }
+    behind = id;
+  }
+}
+
+/** The most numbers that can stay where they are while all others are moved between them. */
+function longestRise(numbers: readonly (number | undefined)[]): Set<number> {
+  /** By length, less one: the lowest number that ends a rise of that length. */
+  const ends: number[] = [];
+  const previous = new Map<number, number | undefined>();
+  for (const number of numbers) {
+    if (number === undefined) continue;
+    const isHighest = number > (ends.at(-1) ?? -1);
+    const length = isHighest ? ends.length : ends.findIndex((end) => end > number);
+    previous.set(number, ends[length - 1]);
+    ends[length] = number;
+  }
+  const rise = new Set<number>();
+  for (let number = ends.at(-1); number !== undefined; number = previous.get(number)) rise.add(number);
+  return rise;
+}
+
+/**
+ * The value with the edits made in it, and the edits that do not fit: their item is gone, or an item with the id of their
+ * new one is there already. A record or list that is missing counts as an empty one. What no edit touches stays the same
+ * object.
+ */
+export function applyEdits(present: unknown, edits: readonly ValueEdit[]): { value: unknown; unfit: ValueEdit[] } {
+  const lists = new OwnLists();
+  const unfit: ValueEdit[] = [];
+  let value = present;
+  for (const edit of edits) {
+    const changed = withEdit(value, edit, 0, lists);
+    if (changed === DOES_NOT_FIT) unfit.push(edit);
+    else value = changed;
+  }
+  return { value, unfit };
+}
+
+const DOES_NOT_FIT = Symbol("does not fit");
+
+/** `depth`: how many steps of the edit's path lead to `present`. */
+function withEdit(present: unknown, edit: ValueEdit, depth: number, lists: OwnLists): unknown {
+  const step = edit.path[depth];
+  if (step === undefined) return isMereContainer(edit.value, present) ? present : edit.value;
+  if (typeof step !== "string") return withItemEdit(present, edit, depth, step.id, lists);
+  if (!isRecord(present) && !isMissing(present)) return DOES_NOT_FIT;
+  const former = memberOf(present, step);
+  const member = withEdit(former, edit, depth + 1, lists);
+  if (member === DOES_NOT_FIT) return DOES_NOT_FIT;
+  if (member === former) return present;
+  const { [step]: _replaced, ...others } = present ?? {};
+  return member === undefined ? others : { ...present, [step]: member };
+}
+
+function withItemEdit(present: unknown, edit: ValueEdit, depth: number, id: string, lists: OwnLists): unknown {
+  if (!Array.isArray(present) && !isMissing(present)) return DOES_NOT_FIT;
+  const former: readonly unknown[] = present ?? [];
+  const place = lists.placeOf(former, id);
+  const isItsOwnEdit = depth === edit.path.length - 1;
+
+  if (isItsOwnEdit && edit.behind !== undefined) {
+    const isNew = edit.value !== undefined;
+    if (isNew && place >= 0) return saysTheSame(former[place], edit.value) ? present : DOES_NOT_FIT;
+    if (!isNew && place < 0) return DOES_NOT_FIT;
+    const list = lists.own(former);
+    const item = isNew ? edit.value : list.splice(place, 1)[0];
+    const leader = edit.behind === null ? -1 : lists.placeOf(list, edit.behind);
+    list.splice(leader < 0 && edit.behind !== null ? list.length : leader + 1, 0, item);
+    return list;
+  }
+
+  const isRemoval = isItsOwnEdit && edit.value === undefined;
+  if (place < 0) return isRemoval ? present : DOES_NOT_FIT;
+  const item = withEdit(former[place], edit, depth + 1, lists);
+  if (item === DOES_NOT_FIT) return DOES_NOT_FIT;
+  if (item === former[place]) return present;
+  const list = lists.own(former);
+  if (isRemoval) list.splice(place, 1);
+  else list[place] = item;
+  return list;
+}
+
+/** Copies each list once, however many edits it takes, and finds items quickly that are asked for in their order. */
+class OwnLists {
+  private readonly lastPlaces = new Map<readonly unknown[], number>();
+
+  own(list: readonly unknown[]): unknown[] {
+    if (this.lastPlaces.has(list)) return list as unknown[];
+    const copy = [...list];
+    this.lastPlaces.set(copy, 0);
+    return copy;
+  }
+
+  placeOf(list: readonly unknown[], id: string): number {
+    const start = this.lastPlaces.get(list) ?? 0;
+    for (let step = 0; step < list.length; step++) {
+      const place = (start + step) % list.length;
+      if (idOf(list[place]) !== id) continue;
+      if (this.lastPlaces.has(list)) this.lastPlaces.set(list, place);
+      return place;
+    }
+    return -1;
+  }
+}
+
+/** What is in a record or in a list with ids leaves it piece by piece. An empty one only asks that there be one. */
+const isMereContainer = (value: unknown, present: unknown): boolean =>
+  isRecord(value) ? isEmpty(value) && isRecord(present) : isEmpty(value) && isListWithIds(present);
+
+const isEmpty = (value: unknown): boolean =>
+  typeof value === "object" && value !== null && Object.keys(value).length === 0;
+
+const isMissing = (value: unknown): value is null | undefined => value === undefined || value === null;
+
+/** A record also answers to names that every object has, such as "constructor". */
+const memberOf = (record: unknown, name: string): unknown =>
+  isRecord(record) && Object.hasOwn(record, name) ? record[name] : undefined;
+
+type Item = Record<string, unknown>;
+
+/** Empty for what can not be told from its neighbours. */
+function idOf(item: unknown): string {
+  if (!isRecord(item)) return "";
+  return [item.id, item.refId, item.character_id].find(isFilledText) ?? "";
+}
+
+function isListWithIds(value: unknown): value is Item[] {
+  if (!Array.isArray(value)) return false;
+  const ids = new Set(value.map(idOf));
+  return ids.size === value.length && !ids.has("");
+}
+
+/** For stored values. A member that is spelled out as undefined is never stored. Loops, because a book has megabytes. */
+export function saysTheSame(previous: unknown, next: unknown): boolean {
+  if (Object.is(previous, next)) return true;
+  if (Array.isArray(previous) && Array.isArray(next)) {
+    if (previous.length !== next.length) return false;
+    for (let index = 0; index < next.length; index++) {
+      if (!saysTheSame(previous[index], next[index])) return false;
+    }
+    return true;
+  }
+  if (!isRecord(previous) || !isRecord(next)) return false;
+  for (const name in next) if (!saysTheSame(previous[name], next[name])) return false;
+  for (const name in previous) if (previous[name] !== undefined && !Object.hasOwn(next, name)) return false;
+  return true;
+}
