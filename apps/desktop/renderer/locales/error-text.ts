@@ -1,8 +1,43 @@
 import type { Lookup } from "./translate";
 
-/** An error kept for the agent panel: a message, or the key of a text, which ": " and a detail may follow. */
+/** Such words also stand in file names, so they count only in what a model has answered. */
+const REFUSED_TEXT = /\[.+\/.+\] .*(content exists risk|inappropriate content|data_inspection_failed|high risk|敏感)/is;
+
+/** What a message of a provider, the network or the disk means to the author. The first that fits counts. */
+const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
+  [/Monthly LLM budget exceeded/, "errors.budgetSpent"],
+  [/No stream event received/, "errors.noAnswerYet"],
+  [/answer is longer than/, "errors.endlessAnswer"],
+  [/stream interrupted|stream ended without/, "errors.brokenAnswer"],
+  [/insufficient[_ ](quota|balance)|exceeded your current quota/i, "errors.accountEmpty"],
+  [/(failed with|HTTP) 401|(invalid|incorrect) (x-)?api[ _-]?key/i, "errors.keyRefused"],
+  [/is missing its apiKey/, "errors.keyMissing"],
+  [/failed with 404/, "errors.noServiceThere"],
+  [/(failed with|HTTP) (429|5\d\d)|circuit[ -]open|overloaded|rate[ _]limit|too many requests/i, "errors.providerBusy"],
+  [REFUSED_TEXT, "errors.contentRefused"],
+  [/fetch failed|ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET/, "errors.serverUnreachable"],
+  [/ENOSPC/, "errors.diskFull"],
+  [/EACCES|EPERM|EROFS/, "errors.writingForbidden"],
+];
+
+const NAMED_MODEL = /^\[[^\]/]*\/([^\]]+)\] /;
+const FAILED_CHAIN = "Fallback chain exhausted: ";
+
+/**
+ * Any error in the author's words, where it is a known one. It may also be the key of a text, which ": " and a detail
+ * may follow, and may begin with the model that it is about.
+ */
 export function errorText(error: string, t: Lookup): string {
-  if (!error.startsWith("agent.")) return error;
-  const [key = "", ...detail] = error.split(": ");
-  return [t(key), ...detail].join(": ");
+  if (error.startsWith("agent.")) {
+    const [key = "", ...detail] = error.split(": ");
+    return [t(key), ...(detail.length > 0 ? [errorText(detail.join(": "), t)] : [])].join(": ");
+  }
+  if (error.startsWith(FAILED_CHAIN)) {
+    const attempts = error.slice(FAILED_CHAIN.length).split(/; (?=\[)/);
+    return attempts.map((attempt) => errorText(attempt, t)).join(" / ");
+  }
+  const key = KNOWN_FAULTS.find(([message]) => message.test(error))?.[1];
+  if (!key) return error;
+  const model = NAMED_MODEL.exec(error)?.[1];
+  return model ? t("errors.ofModel", { model, fault: t(key) }) : t(key);
 }

@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { errorText } from "./error-text";
 import { resolveLocale } from "./resolve-locale";
-import { interpolate, translate } from "./translate";
+import { interpolate, type TextValues, translate } from "./translate";
+
+const english = (key: string, values?: TextValues) => translate("en-US", key, values);
 
 test("looks up own texts only; whatever has none is shown by its key", () => {
   expect(translate("zh-CN", "nav.setting")).toBe("设定");
@@ -20,9 +22,37 @@ test("a language without texts is answered in English", () => {
 });
 
 test("an error of the agent panel may be a key with a detail", () => {
-  const t = (key: string) => translate("en-US", key);
-  const named = t("agent.sessionCreateFailed");
-  expect(errorText("agent.sessionCreateFailed: HTTP 500: busy", t)).toBe(`${named}: HTTP 500: busy`);
-  expect(errorText("agent.sessionCreateFailed", t)).toBe(named);
-  expect(errorText("disk full: /a", t)).toBe("disk full: /a");
+  const named = english("agent.sessionCreateFailed");
+  expect(errorText("agent.sessionCreateFailed: HTTP 500: busy", english)).toBe(
+    `${named}: ${english("errors.providerBusy")}`,
+  );
+  expect(errorText("agent.sessionCreateFailed: no: such folder", english)).toBe(`${named}: no: such folder`);
+  expect(errorText("agent.sessionCreateFailed", english)).toBe(named);
+});
+
+test.each([
+  ["fetch failed", "serverUnreachable"],
+  ["Provider request failed with 404", "noServiceThere"],
+  ["Incorrect API key provided: sk-1", "keyRefused"],
+  ["HTTP-form key 'Own' is missing its apiKey — fix the key in settings", "keyMissing"],
+  ["Monthly LLM budget exceeded: spent 2.00 / hard cap 1.00", "budgetSpent"],
+  ["circuit open, cooldown 20s left — retry later or check the provider", "providerBusy"],
+  ["OpenAI-compatible stream interrupted: fetch failed", "brokenAnswer"],
+  ["insufficient_quota: You exceeded your current quota", "accountEmpty"],
+  ["No stream event received within 60000ms (first-event timeout)", "noAnswerYet"],
+  ["ENOSPC: no space left on device, write", "diskFull"],
+  ["EACCES: permission denied, open '/敏感.md'", "writingForbidden"],
+])("a known fault is told in the author's words: %s", (message, key) => {
+  expect(errorText(message, english)).toBe(english(`errors.${key}`));
+});
+
+test("a fault keeps the name of its model, and a chain those of all", () => {
+  const refused = "[key_001/org/v4] Content Exists Risk";
+  expect(errorText(refused, english)).toBe(`org/v4: ${english("errors.contentRefused")}`);
+  const chain = "Fallback chain exhausted: [a/x] auth: HTTP 401: no; really; [b/y] network: fetch failed";
+  expect(errorText(chain, english)).toBe(
+    `x: ${english("errors.keyRefused")} / y: ${english("errors.serverUnreachable")}`,
+  );
+  for (const unknown of ["已有同名文件“敏感.md”", "[a/x] 模型不存在"])
+    expect(errorText(unknown, english)).toBe(unknown);
 });

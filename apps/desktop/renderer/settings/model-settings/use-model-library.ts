@@ -1,5 +1,6 @@
 import { errorMessage, type ListedModel, type RedactedModelConfig } from "@tessary/shared-contracts";
 import { useMemo, useRef, useState } from "react";
+import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
 import { useToastStore } from "../../store/toasts";
@@ -132,7 +133,7 @@ export function useModelLibrary(store: AppStore, t: Lookup) {
       return (now) => withModels(now, listed);
     } catch (error) {
       logFailure("Model list request failed", errorMessage(error));
-      return () => ({ refreshError: errorMessage(error) });
+      return () => ({ refreshError: errorText(errorMessage(error), t) });
     }
   }
 
