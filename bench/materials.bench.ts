@@ -28,8 +28,8 @@ const { ingestMaterial } = createMaterialIngestion({
 });
 
 let version = 0;
-async function takeIn(): Promise<void> {
-  const result = await ingestMaterial(lane, "novel.txt");
+async function takeIn(file = "novel.txt"): Promise<void> {
+  const result = await ingestMaterial(lane, file);
   if (!result.ok) throw new Error(result.error);
 }
 function changeNovel(): void {
@@ -39,9 +39,19 @@ function changeNovel(): void {
 
 changeNovel();
 await takeIn();
-await measure("take in a novel of 3,000 chapters that has not changed", takeIn, { rounds: 3 });
-record({ name: "… its longest step", took: await longestStep(takeIn), limitMs: 50 });
+await measure("take in a novel of 3,000 chapters that has not changed", () => takeIn(), { rounds: 3 });
+record({ name: "… its longest step", took: await longestStep(() => takeIn()), limitMs: 50 });
 changeNovel();
-record({ name: "longest step with a novel that has changed", took: await longestStep(takeIn), limitMs: 50 });
+record({ name: "longest step with a novel that has changed", took: await longestStep(() => takeIn()), limitMs: 50 });
+
+// 49 MB, near the most that is taken in.
+const timeOf = (second: number) => new Date(second * 1000).toISOString().slice(11, 19);
+const cueOf = (_: unknown, at: number) => `${at + 1}\n${timeOf(at * 3)},000 --> ${timeOf(at * 3 + 1)},000\n雨下着。\n`;
+writeFileSync(join(lane.materialsRoot, "film.srt"), Array.from({ length: 970_000 }, cueOf).join("\n"));
+record({
+  name: "longest step with subtitles that pause after each line",
+  took: await longestStep(() => takeIn("film.srt")),
+  limitMs: 50,
+});
 
 rmSync(project, { recursive: true });

@@ -12,7 +12,7 @@ import { decideChapters } from "./decide-chapters";
 import { type IngestFailure, ingestFailure, isDiskFull } from "./ingest-failure";
 import { type LocatedSource, locateSource, sizeOfSource } from "./locate-source";
 import { compareSourceJob, composeDerivedJob, type FormerDerivedText, rebuildChaptersJob } from "./material-text-jobs";
-import { polishSubtitleText } from "./polish-subtitles";
+import { polishSubtitleText, speechOf } from "./polish-subtitles";
 import { readSource, type SourceReadingNeeds, type SourceText } from "./read-source";
 import { type NextStep, nextStepForSubtitles, nextStepForText } from "./reuse-derived";
 import { isSubtitleFormat, materialIdFor, materialSourcePath } from "./source-path";
@@ -74,7 +74,7 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
     const compared = await textThreads.run(compareSourceJob, { content: source.content, derived: formerDerived });
     const { contentHash, former } = compared;
     if (compared.text.trim() === "") return ingestFailure("empty", `材料无可提取文本：${place.relPath}`);
-    const next = source.paragraphs
+    const next = source.speech
       ? nextStepForSubtitles(compared, generateText !== undefined, registered?.contentHash)
       : nextStepForText(compared, registered?.contentHash);
     if (next.step === "refuse-emptied") {
@@ -111,8 +111,8 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
 
   const textToDivide = async (
     next: Extract<NextStep, { step: "divide" | "polish" }>,
-    { paragraphs = [] }: SourceText,
-  ) => (next.step === "divide" ? { text: next.text, notes: [] } : polishSubtitleText(paragraphs, { generateText }));
+    { speech = speechOf([]) }: SourceText,
+  ) => (next.step === "divide" ? { text: next.text, notes: [] } : polishSubtitleText(speech, { generateText }));
 
   const divideAnew = async (
     lane: Lane,

@@ -13,7 +13,6 @@ import {
   parseSubtitle,
   rebuildChaptersFromMarkers,
   type SubtitleFormat,
-  type SubtitleParagraph,
   scanLines,
   shingleSimilarity,
   splitChapters,
@@ -26,6 +25,7 @@ import {
   NON_UTF8_SUSPECT_RATIO,
   utf8ReplacementCharRatio,
 } from "../../document-reading/decode-text";
+import { type Speech, speechOf } from "./polish-subtitles";
 
 // A novel of five million characters takes a good part of a second in each of these.
 
@@ -40,7 +40,7 @@ const jobOf = <Input, Answer>(name: string, answer: (input: Input) => Answer): T
 const ATTACHMENT_SAMPLE_MAX_CHARS = 8000;
 
 export interface SubtitleText {
-  paragraphs: SubtitleParagraph[];
+  speech: Speech;
   /** What the parser remarked. */
   parserNotes: string[];
   encoding: "utf-8" | "gb18030" | "unknown";
@@ -51,7 +51,7 @@ export const readSubtitleJob = jobOf(
   ({ bytes, format }: { bytes: Uint8Array; format: SubtitleFormat }): SubtitleText => {
     const { text, encoding } = decodeSubtitle(bytes);
     const { cues, notes } = parseSubtitle(text, format);
-    return { paragraphs: joinSubtitleCues(cues), parserNotes: notes, encoding };
+    return { speech: speechOf(joinSubtitleCues(cues)), parserNotes: notes, encoding };
   },
 );
 

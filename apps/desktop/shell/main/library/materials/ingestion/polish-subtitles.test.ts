@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { GenerateMaterialText } from "./material-model";
-import { boxPolishSegments, polishSubtitleText } from "./polish-subtitles";
+import { boxPolishSegments, polishSubtitleText, speechOf } from "./polish-subtitles";
 
 const paragraph = (text: string) => ({ text, startMs: 0, endMs: 0 });
 
@@ -15,7 +15,7 @@ it("cuts speech into segments that end with a sentence", () => {
 
 const segment = "长".repeat(6000);
 const polish = (count: number, generateText: GenerateMaterialText) =>
-  polishSubtitleText(Array(count).fill(paragraph(segment)), { generateText });
+  polishSubtitleText(speechOf(Array(count).fill(paragraph(segment))), { generateText });
 
 it.each([
   [{ text: "短".repeat(4200) }, undefined],

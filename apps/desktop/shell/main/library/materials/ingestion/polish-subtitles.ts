@@ -34,21 +34,30 @@ export const subtitleDegradeNote = (reason: string): string =>
   `字幕未经书面化整理（${reason}）——已落纯拼合文本，检索照常。`;
 export const NO_POLISH_MODEL = "LLM 整理内核未装配";
 
-export const joinedText = (paragraphs: readonly SubtitleParagraph[]): string =>
-  paragraphs.map(({ text }) => text).join("\n\n");
+/** What is spoken in a film, with an empty line where there is a pause. */
+export interface Speech {
+  text: string;
+  segmentCount: number;
+  /** The text in pieces that a model can take. None where there are too many. */
+  segments: string[];
+}
+
+export function speechOf(paragraphs: readonly SubtitleParagraph[]): Speech {
+  const segments = boxPolishSegments(paragraphs);
+  return {
+    text: paragraphs.map(({ text }) => text).join("\n\n"),
+    segmentCount: segments.length,
+    segments: segments.length > MAX_POLISH_SEGMENTS ? [] : segments,
+  };
+}
 
 /** Lets a model turn speech into prose: all of it, or nothing. */
 export async function polishSubtitleText(
-  paragraphs: readonly SubtitleParagraph[],
+  { text, segmentCount: count, segments }: Speech,
   { generateText }: { generateText?: GenerateMaterialText },
 ): Promise<PolishedText> {
-  const plain = (reason: string): PolishedText => ({
-    text: joinedText(paragraphs),
-    notes: [subtitleDegradeNote(reason)],
-  });
+  const plain = (reason: string): PolishedText => ({ text, notes: [subtitleDegradeNote(reason)] });
   if (!generateText) return plain(NO_POLISH_MODEL);
-  const segments = boxPolishSegments(paragraphs);
-  const count = segments.length;
   if (count > MAX_POLISH_SEGMENTS) {
     return plain(`分段数 ${count} 超过上限 ${MAX_POLISH_SEGMENTS}，为避免静默截断已整体降级`);
   }

@@ -1,5 +1,5 @@
 import { readRegularFile } from "@tessary/desktop-agent";
-import { errorMessage, type SubtitleFormat, type SubtitleParagraph } from "@tessary/shared-contracts";
+import { errorMessage, type SubtitleFormat } from "@tessary/shared-contracts";
 import type { TextThreads } from "../../../ground/text-thread/text-threads";
 import type { ParseDocument } from "../../document-reading/parse-document";
 import type { ParseFailure } from "../../document-reading/parse-result";
@@ -7,14 +7,14 @@ import type { Lane } from "../lane";
 import { type IngestFailure, type IngestFailureReason, ingestFailure } from "./ingest-failure";
 import { type LocatedSource, sizeOfSource } from "./locate-source";
 import { readSubtitleJob } from "./material-text-jobs";
-import { joinedText } from "./polish-subtitles";
+import type { Speech } from "./polish-subtitles";
 import { isSubtitleFormat } from "./source-path";
 
 export interface SourceText {
   ok: true;
   content: string;
-  /** Of subtitles: what is spoken without a pause. */
-  paragraphs?: SubtitleParagraph[];
+  /** Of subtitles alone. */
+  speech?: Speech;
   /** The road by which the text was read. */
   via: string;
   scanned: boolean;
@@ -50,17 +50,16 @@ async function readSubtitles(
     return ingestFailure("read-failed", `读取文件失败：${errorMessage(error)}`);
   }
   if (bytes.length === 0) return ingestFailure("empty", `材料无可提取文本：${relPath}`);
-  const { paragraphs, parserNotes, encoding } = await textThreads.run(readSubtitleJob, { bytes, format });
-  const content = joinedText(paragraphs);
-  if (content.trim() === "") {
+  const { speech, parserNotes, encoding } = await textThreads.run(readSubtitleJob, { bytes, format });
+  if (speech.text.trim() === "") {
     const why = parserNotes.join("；") || "未解析出字幕内容";
     const error = `字幕无可提取文本：${relPath}（${why}）——可能不是字幕文件或结构已损坏。`;
     return ingestFailure("parse-failed", error);
   }
   return {
     ok: true,
-    content,
-    paragraphs,
+    content: speech.text,
+    speech,
     via: "builtin-subtitle",
     scanned: false,
     nonUtf8: encoding === "unknown",
