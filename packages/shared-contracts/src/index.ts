@@ -252,6 +252,7 @@ export * from "./text/code-unit-order";
 export * from "./text/cut-text";
 export * from "./text/error-message";
 export * from "./text/escape-reg-exp";
+export * from "./text/find-named";
 export * from "./text/id-list";
 export * from "./text/limited-text";
 export * from "./text/name-finder";

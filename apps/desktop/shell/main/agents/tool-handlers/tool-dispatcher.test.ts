@@ -44,7 +44,7 @@ afterAll(() => {
 });
 
 const dispatcher = (given: ReadonlyMap<string, ToolHandler> = handlers) =>
-  createToolDispatcher({ handlers: given, allowedPaths, log }).handleToolExecute;
+  createToolDispatcher({ ...application, handlers: given, allowedPaths, log }).handleToolExecute;
 const call = (toolId: string, params: unknown = {}, abort = new AbortController().signal) => ({
   toolId,
   params,
@@ -235,6 +235,19 @@ it("has a handler for every tool that agents are offered, which takes what the t
     expect(tool.parameters.safeParse(parameters).error, id).toBeUndefined();
     expect((await tool.execute(parameters, context)).output, id).toContain(answer);
   }
+});
+
+it("finds what a model calls by its name, and refuses what it cannot find", async () => {
+  const ask = async (toolId: string, params: object) => (await dispatcher()(call(toolId, params))).output;
+  expect((await dispatcher()(call("chapter_read", { chapterId: "第2章" }))).title).toContain("第02章");
+  expect(await ask("chapter_read", { chapterId: "第99章" })).toContain("没有找到");
+  await ask("chapter_write", { chapterId: "第2章", content: "灯又亮了。" });
+  expect(await ask("chapter_read", { chapterId: "chapters/第02章.md" })).toContain("灯又亮了。");
+  await ask("chapter_write", { chapterId: "chapters/番外.md", content: "雪。" });
+  expect(existsSync(join(projectDir, "chapters/番外.md"))).toBe(true);
+  expect(await ask("query_world_state", { subjectId: "宋闻" })).toContain("prop-001");
+  expect(await ask("query_world_slice", { subjectIds: ["宋闻"] })).toContain("落水");
+  expect(await ask("query_cognition", { characterSubjectId: "宋文" })).toContain("宋闻（char-song-wen）");
 });
 
 it("refuses a folder outside the allowed ones before it looks at the tool", async () => {

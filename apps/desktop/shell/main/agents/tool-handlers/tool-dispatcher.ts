@@ -1,23 +1,22 @@
-import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
 import { throwIfStopped } from "../../workspace/tool-calls/stopped-run";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { type NamedParameterNeeds, withIds } from "./named-parameters";
 
 export interface ToolExecuteRequest extends ToolCall {
   toolId: string;
 }
 
-export interface ToolDispatcherNeeds {
+export interface ToolDispatcherNeeds extends NamedParameterNeeds {
   handlers: ReadonlyMap<string, ToolHandler>;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
-  log: Logger;
 }
 
 export type ToolDispatcher = ReturnType<typeof createToolDispatcher>;
 
 /** The one door through which the tools of agents reach a project. */
-export function createToolDispatcher({ handlers, allowedPaths, log }: ToolDispatcherNeeds) {
+export function createToolDispatcher({ handlers, allowedPaths, ...needs }: ToolDispatcherNeeds) {
   return {
     async handleToolExecute({ toolId, ...call }: ToolExecuteRequest): Promise<ToolReply> {
       const { sessionId, projectDir, abort } = call;
@@ -25,9 +24,11 @@ export function createToolDispatcher({ handlers, allowedPaths, log }: ToolDispat
       assertProjectFolder(projectDir);
       const handler = handlers.get(toolId);
       if (!handler) throw new Error(`Unknown tool: ${toolId}`);
-      log.info({ toolId, sessionId, projectDir }, "tool:execute");
+      needs.log.info({ toolId, sessionId, projectDir }, "tool:execute");
       throwIfStopped(abort);
-      const reply = await handler(call);
+      const identified = await withIds(needs, projectDir, toolId, call.params);
+      if ("refused" in identified) return identified.refused;
+      const reply = await handler({ ...call, ...identified });
       // What the handler wrote stays written, but a stopped run has no use for the reply.
       throwIfStopped(abort);
       return reply;

@@ -234,7 +234,7 @@ export function createApplication(options: ApplicationOptions) {
   };
   // Last, since they work with all the others.
   const landChapter = createChapterLanding(services);
-  const toolDispatcher = createToolDispatcher({ handlers: createToolHandlers(services), allowedPaths, log });
+  const toolDispatcher = createToolDispatcher({ ...services, handlers: createToolHandlers(services) });
   const agyBridge = createAgyBridge({
     ...services,
     toolDispatcher,
