@@ -17,3 +17,4 @@ export * from "./request-limits/signal-with-timeout";
 export { BACKGROUND_FALLBACK_TOTAL_TIMEOUT_MS } from "./text-generation/generate-streamed";
 export { generateText, generateTextStream } from "./text-generation/generate-text";
 export { parseToolArguments } from "./text-generation/tool-arguments";
+export { isRetryableProtocolError, retryPause } from "./transport/retry";

@@ -141,8 +141,14 @@ export const writeDraftCheckpointArchive: ChapterChain["writeDraftCheckpointArch
   }
 };
 
+/** Where the author finds a draft that has come into no chapter; undefined when the archive does not hold it. */
+export function describeArchivedDraft(projectPath: string, episodeId: string, draftText: string): string | undefined {
+  const file = findArchivedDraft(projectPath, episodeId, draftText);
+  return file && `写好的这一稿存在 ${file}`;
+}
+
 /** The archive's file, from the project folder on, that holds this very draft. */
-export function findArchivedDraft(projectPath: string, episodeId: string, draftText: string): string | undefined {
+function findArchivedDraft(projectPath: string, episodeId: string, draftText: string): string | undefined {
   const folder = join(".brimel", ARCHIVE, archiveDirName(episodeId));
   const holdsDraft = (name: string) => readRegularFileSync(join(projectPath, folder, name)).toString() === draftText;
   try {

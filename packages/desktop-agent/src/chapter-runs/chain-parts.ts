@@ -1,6 +1,14 @@
+import {
+  CircuitOpenError,
+  type DeltaCallback,
+  FallbackChainExhaustedError,
+  isRetryableProtocolError,
+  retryPause,
+} from "@tessary/model-protocols";
 import type { ChainModelDependencies, ChapterChain } from "../contracts/chapter-chain";
 import type { GenerateFunction } from "../contracts/model-call";
 import { assignmentCallOptions, resolveTaskModel } from "../model-calls/task-slots";
+import { throwIfAborted } from "../runs/abort";
 import type { RuntimeParts } from "../runtime/runtime-parts";
 
 export const ABORTED_REASON = "已中断（abort）";
@@ -10,9 +18,43 @@ export function requireChapterChain({ chapterChain }: RuntimeParts): ChapterChai
   return chapterChain;
 }
 
-/** The author's conversation goes ahead of such calls. */
+/** An overload is mostly over by then. */
+const SECOND_TRY_AFTER_MS = 20_000;
+
+/**
+ * The author's conversation goes ahead of such calls. A fault that passes must not cost a chapter that is written and
+ * paid for: what fails before its first piece is asked once more, and a model that is left alone is waited for.
+ */
 export function onBackgroundLane(generate: GenerateFunction, sessionId: string): GenerateFunction {
-  return (call) => generate({ ...call, lane: "background", sessionId });
+  return async ({ onDelta, ...call }) => {
+    let hasBegun = false;
+    const deliver: DeltaCallback = (delta) => {
+      hasBegun = true;
+      onDelta?.(delta);
+    };
+    const ask = () => generate({ ...call, lane: "background", sessionId, ...(onDelta && { onDelta: deliver }) });
+    for (let isSecond = false; ; ) {
+      try {
+        return await ask();
+      } catch (error) {
+        const cooldownLeftMs = cooldownOf(error);
+        const mayPass = cooldownLeftMs !== undefined || (!isSecond && isPassingFailure(error));
+        if (hasBegun || call.abort.aborted || !mayPass) throw error;
+        isSecond ||= cooldownLeftMs === undefined;
+        await retryPause(error, cooldownLeftMs ?? SECOND_TRY_AFTER_MS, call.abort);
+        throwIfAborted(call.abort);
+      }
+    }
+  };
+}
+
+function isPassingFailure(error: unknown): boolean {
+  return isRetryableProtocolError(error) || error instanceof FallbackChainExhaustedError;
+}
+
+function cooldownOf(error: unknown): number | undefined {
+  const isLeftAlone = error instanceof CircuitOpenError || error instanceof FallbackChainExhaustedError;
+  return isLeftAlone ? error.cooldownLeftMs : undefined;
 }
 
 /** How chapters are read back into the story's ledgers: with the model that the author gave to this work. */

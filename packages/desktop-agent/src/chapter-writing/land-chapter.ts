@@ -1,6 +1,6 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import { DRAFT_KEY } from "../chapter-chain/artifact-keys";
-import { findArchivedDraft } from "../chapter-chain/chapter-archive";
+import { describeArchivedDraft } from "../chapter-chain/chapter-archive";
 import { ROUTE_DECISION_KEY } from "../chapter-chain/route";
 import { getLandChapterFn } from "../chapter-runs/land-chapter-function";
 import type { ChainRunSummary } from "../contracts/chapter-chain";
@@ -12,8 +12,7 @@ export const TEXT_IS_IN_RUN = "正文仍在链快照与摘要中（draftText）�
 
 /** Where the author finds a text that has come into no chapter. */
 export function describeKeptDraft({ context, episodeId }: ChapterCall, { draftText = "" }: ChainRunSummary): string {
-  const file = findArchivedDraft(context.projectPath, episodeId, draftText);
-  return file ? `写好的这一稿存在 ${file}` : TEXT_IS_IN_RUN;
+  return describeArchivedDraft(context.projectPath, episodeId, draftText) ?? TEXT_IS_IN_RUN;
 }
 
 /** A run that failed on the way may have a text already. */

@@ -91,7 +91,11 @@ export class CircuitOpenError extends Error {
 export class FallbackChainExhaustedError extends Error {
   override readonly name = "FallbackChainExhaustedError";
 
-  constructor(readonly attempts: readonly FallbackTraceEntry[]) {
+  constructor(
+    readonly attempts: readonly FallbackTraceEntry[],
+    /** Until the first model may be asked again that was left alone; missing where none was. */
+    readonly cooldownLeftMs?: number,
+  ) {
     const trace = attempts.map(({ keyId, modelId, reason }) => `[${keyId}/${modelId}] ${reason}`).join("; ");
     super(`Fallback chain exhausted: ${trace || "no attempt records"}`);
   }

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { ProtocolHttpError } from "../failures/protocol-errors";
 
-export const RETRYABLE_STATUS_CODES: ReadonlySet<number> = new Set([429, 500, 502, 503, 504]);
+export const RETRYABLE_STATUS_CODES: ReadonlySet<number> = new Set([429, 500, 502, 503, 504, 529]);
 
 /** A provider that asks for more patience than this is not asked again by the same call. */
 const LONGEST_PAUSE_MS = 60_000;

@@ -49,8 +49,9 @@ export function isErrorArtifactShape(artifact: unknown): boolean {
   return recordOf(artifact)?.error === true;
 }
 
-export function errorChainNodeArtifactLine(artifact: unknown): ChainNodeArtifactSummary {
-  return lineOf("节点失败：", capped(recordOf(artifact)?.message) || "unknown error");
+export function errorChainNodeArtifactLine(artifact: unknown, keptDraft?: string): ChainNodeArtifactSummary {
+  const failure = capped(recordOf(artifact)?.message) || "unknown error";
+  return lineOf("节点失败：", failure, keptDraft ? `。${keptDraft}` : "");
 }
 
 export function blockedChainNodeArtifactLine(message: string): ChainNodeArtifactSummary {

@@ -1,7 +1,11 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { ChainNodeArtifact, ChainNodeArtifactSummary } from "@tessary/shared-contracts";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import type { ChainNodeDef, NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
 import { createAbortError } from "../../runs/abort";
+import { writeDraftCheckpointArchive } from "../chapter-archive";
 import { blockedChainNodeArtifactLine } from "./line-parts";
 import { CHAIN_NODE_ARTIFACT_SPECS } from "./node-artifact-specs";
 import { emitChainNodeArtifactFor, withNodeArtifact } from "./with-node-artifact";
@@ -168,4 +172,18 @@ it("tells of each result, and never changes or breaks the node's run", async () 
   );
   expect(events.at(-1)?.summary).toEqual(missing);
   expect(blockedChainNodeArtifactLine("missing [draft.initial]")).toEqual(line("节点受阻：missing [draft.initial]"));
+});
+
+it("says with a failure where the written draft is kept", async () => {
+  const projectPath = mkdtempSync(join(tmpdir(), "novel-"));
+  onTestFinished(() => rmSync(projectPath, { recursive: true }));
+  await writeDraftCheckpointArchive(projectPath, "ep-1", "灯灭了。");
+  const artifacts = { chapter_brief_input: { episodeId: "ep-1" }, "draft.initial": { text: "灯灭了。" } };
+  const emit = vi.fn<(artifact: ChainNodeArtifact) => void>();
+  const run = () => Promise.reject(new Error("overloaded"));
+  const node = withNodeArtifact({ id: "route-agent", node: { run } } as unknown as ChainNodeDef, emit).node;
+  await expect(node.run({ requirement: "", run: { projectPath, artifacts } as never })).rejects.toThrow("overloaded");
+  expect(emit.mock.lastCall?.[0].summary).toMatchObject({
+    line: expect.stringMatching(/^节点失败：overloaded。写好的这一稿存在 .*draft-v1\.md$/),
+  });
 });

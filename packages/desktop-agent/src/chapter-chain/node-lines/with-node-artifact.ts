@@ -1,6 +1,8 @@
-import { type ChainNodeArtifact, errorMessage, isAbortError } from "@tessary/shared-contracts";
+import { type ChainNodeArtifact, errorMessage, isAbortError, isFilledText, recordOf } from "@tessary/shared-contracts";
 import type { ChainNode, ChainNodeDef, NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
 import { logger } from "../../runs/logger";
+import { DRAFT_KEY } from "../artifact-keys";
+import { describeArchivedDraft } from "../chapter-archive";
 import { errorChainNodeArtifactLine, isErrorArtifactShape, MISSING_SUMMARY } from "./line-parts";
 import { CHAIN_NODE_ARTIFACT_SPECS, type NodeArtifactSpec } from "./node-artifact-specs";
 
@@ -19,17 +21,26 @@ export function withNodeArtifact(definition: ChainNodeDef, emit: EmitArtifact | 
     try {
       result = await node.run(input);
     } catch (thrown) {
-      if (!isAbortError(thrown)) tell(errorChainNodeArtifactLine({ message: errorMessage(thrown) }));
+      if (!isAbortError(thrown)) tell(failureLine({ message: errorMessage(thrown) }, input.run));
       throw thrown;
     }
     tell(
       isErrorArtifactShape(result.artifact)
-        ? errorChainNodeArtifactLine(result.artifact)
+        ? failureLine(result.artifact, input.run)
         : project(spec, id, input.run, result, "projector degraded → （快照缺失）行"),
     );
     return result;
   };
   return { ...definition, node: { ...node, run } };
+}
+
+/** The run ends here: its last line also says where the text is that the author has paid for. */
+function failureLine(artifact: unknown, { projectPath, artifacts }: RunSnapshot): ChainNodeArtifact["summary"] {
+  const { episodeId } = recordOf(artifacts.chapter_brief_input) ?? {};
+  const { text } = recordOf(artifacts[DRAFT_KEY]) ?? {};
+  const keptDraft =
+    isFilledText(episodeId) && isFilledText(text) && describeArchivedDraft(projectPath, episodeId, text);
+  return errorChainNodeArtifactLine(artifact, keptDraft || undefined);
 }
 
 /** Tells of a node once more, after the engine has overruled its verdict. */

@@ -17,6 +17,7 @@ interface PassedOver {
   reason: string;
   /** Logged when the model was not even asked. */
   warning?: string;
+  cooldownLeftMs?: number;
 }
 
 /** Asks one model after another until one answers. The answer tells which it was, and why others were passed over. */
@@ -24,11 +25,13 @@ export async function runFallbackLoop(call: TextCall, needs: TextCallNeeds): Pro
   const { ref, request, fallbacks = [] } = call.payload;
   const chain: GenerateFallbackEntry[] = [{ ref, thinking: request.thinking }, ...fallbacks];
   const trace: FallbackTraceEntry[] = [];
+  const cooldowns: number[] = [];
   for (const [index, entry] of chain.entries()) {
     const outcome = await tryEntry(entry, call, needs);
     if ("text" in outcome) return trace.length > 0 ? { ...outcome, fallbackTrace: trace } : outcome;
 
-    const { model, reason, warning } = outcome;
+    const { model, reason, warning, cooldownLeftMs } = outcome;
+    if (cooldownLeftMs !== undefined) cooldowns.push(cooldownLeftMs);
     const { keyId, modelId } = model;
     const attempt = index + 1;
     trace.push({ keyId, modelId, reason });
@@ -36,7 +39,7 @@ export async function runFallbackLoop(call: TextCall, needs: TextCallNeeds): Pro
     const next = chain[attempt];
     if (next) announceSwitch({ from: { keyId, modelId }, to: next.ref, reason, attempt }, call, needs);
   }
-  throw new FallbackChainExhaustedError(trace);
+  throw new FallbackChainExhaustedError(trace, cooldowns.length > 0 ? Math.min(...cooldowns) : undefined);
 }
 
 async function tryEntry(
@@ -55,7 +58,13 @@ async function tryEntry(
   const verdict = breaker.verdictFor(model);
   if (verdict.state === "open") {
     const warning = "fallback chain: circuit open, skipping to next entry";
-    return { model, reason: `circuit-open: cooldown ${Math.ceil(verdict.cooldownLeftMs / 1000)}s left`, warning };
+    const { cooldownLeftMs } = verdict;
+    return {
+      model,
+      reason: `circuit-open: cooldown ${Math.ceil(cooldownLeftMs / 1000)}s left`,
+      warning,
+      cooldownLeftMs,
+    };
   }
   noteUse(model);
 
