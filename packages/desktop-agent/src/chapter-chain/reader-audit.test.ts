@@ -36,17 +36,18 @@ test("the prompt asks for what the node reads, and its own example is a good rep
   expect(generate.mock.lastCall![0].messages[0]?.content).toContain("灰堆是凉的。");
 });
 
-test("mends odd words of a finding, but asks again for one without a quote", async () => {
-  const odd = { ...finding, severity: "critical", attribution: "foo", source: "human", score: 1 };
-  const replies = [reply({ ...finding, quote: "" }), reply(odd, finding)];
-  const generate = vi.fn<GenerateFunction>(async () => ({ content: replies.shift()!, finishReason: "stop" }));
+test("mends odd words of a finding, and leaves out alone what has no quote", async () => {
+  const odd = { ...finding, severity: "critical", attribution: "foo", source: "human", score: 1, location: undefined };
+  const content = reply({ ...finding, quote: "" }, odd, finding);
+  const generate = vi.fn<GenerateFunction>(async () => ({ content, finishReason: "stop" }));
   const { artifact } = await audit(generate);
   expect(artifact).toStrictEqual({
     verdict: "revise",
     summary: "改一段",
-    dimensions: [{ name: "连续性", findings: [{ ...finding, severity: "warn" }, finding] }],
+    dimensions: [{ name: "连续性", findings: [{ ...finding, severity: "warn", location: "" }, finding] }],
     reasons: [],
   });
+  expect(generate).toHaveBeenCalledOnce();
 });
 
 test("without a review the author decides", async () => {

@@ -49,9 +49,9 @@ const reviewFindingSchema = z
     /** For a finding of the lint report the id of its rule. */
     subClass: z.string().optional(),
     severity: z.enum(["block", "warn", "info"]).catch("warn"),
-    /** Word for word from the draft: revisions look for it there. */
+    /** From the draft: revisions look for it there. */
     quote: z.string().min(1),
-    location: z.string().min(1),
+    location: z.string().catch(""),
     explanation: z.string(),
     attribution: z.enum(REVIEW_ATTRIBUTION_VALUES).optional().catch(undefined),
     /** "lint": the reviewer confirms an entry of the lint report. */
@@ -62,7 +62,15 @@ const reviewFindingSchema = z
 export const reviewOutputSchema = z.object({
   verdict: z.string(),
   summary: z.string(),
-  dimensions: z.array(z.object({ name: z.string(), findings: z.array(reviewFindingSchema).default([]) })).default([]),
+  dimensions: z
+    .array(
+      z.object({
+        name: z.string(),
+        // One finding that cannot be used takes no others with it.
+        findings: z.unknown().transform((findings) => validItems(reviewFindingSchema, findings)),
+      }),
+    )
+    .default([]),
   reasons: z.array(z.string()).default([]),
 });
 export type ReviewOutput = z.infer<typeof reviewOutputSchema>;

@@ -15,7 +15,7 @@ export function reviewDimensions(review: unknown): ReviewDimension[] {
     .map(({ name, findings }) => ({ name, findings: recordsIn(findings) }));
 }
 
-/** The first findings that ask for a change and say where, in the order of the review. */
+/** The first findings that ask for a change and quote what is to be changed, in the order of the review. */
 export function projectAuditFindings(review: unknown): EscalateFinding[] {
   return reviewDimensions(review)
     .flatMap(({ findings }) => findings)
@@ -26,12 +26,12 @@ export function projectAuditFindings(review: unknown): EscalateFinding[] {
 function asAuditFinding(finding: Record<string, unknown>): EscalateFinding[] {
   const { severity, quote, location, explanation, subClass, attribution } = finding;
   if (severity !== "block" && severity !== "warn") return [];
-  if (!isFilledText(quote) || !isFilledText(location) || !isFilledText(explanation)) return [];
+  if (!isFilledText(quote) || !isFilledText(explanation)) return [];
   return [
     givenFields({
       severity,
       quote,
-      location,
+      location: typeof location === "string" ? location : "",
       explanation,
       subClass: typeof subClass === "string" ? subClass : undefined,
       attribution: REVIEW_ATTRIBUTION_VALUES.find((value) => value === attribution),

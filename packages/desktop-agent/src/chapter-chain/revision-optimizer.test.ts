@@ -43,7 +43,7 @@ test("has the lines rewritten that the first true quote stands in", async () => 
   const findings = [
     { ...finding, severity: "info", quote: "灰堆" },
     { ...finding, quote: "没有这句" },
-    { ...finding, quote: "缆绳。\n鱼" },
+    { ...finding, quote: "他解了缆绳,鱼…", location: "" },
     finding,
   ];
   const { generate, result } = optimize({ "review.latest": reviewOf(...findings) });

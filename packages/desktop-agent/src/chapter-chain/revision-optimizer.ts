@@ -12,6 +12,7 @@ import { logger } from "../runs/logger";
 import { DRAFT_KEY, REVIEW_KEY } from "./artifact-keys";
 import type { JsonCallDependencies } from "./ask-for-json";
 import { readRevisionIntent } from "./draft/revision-directive";
+import { locateQuote } from "./locate-quote";
 import { createLlmNode } from "./model-node";
 import { projectAuditFindings } from "./review-findings";
 
@@ -118,14 +119,14 @@ export interface LocatedPassage {
   anchor: SelectionAnchor;
 }
 
-/** The lines that the first finding with a true quote speaks of. */
+/** The lines that the first finding speaks of whose quote stands in the draft. */
 export function locateAuditFindingPassage(run: RunArtifacts): LocatedPassage | undefined {
   const text = draftTextOf(run);
   for (const { quote } of projectAuditFindings(run.artifacts[REVIEW_KEY])) {
-    const at = text.indexOf(quote);
-    if (at === -1) continue;
-    const from = at === 0 ? 0 : text.lastIndexOf("\n", at - 1) + 1;
-    const lineEnd = text.indexOf("\n", at + quote.length);
+    const place = locateQuote(text, quote);
+    if (!place) continue;
+    const from = place.from === 0 ? 0 : text.lastIndexOf("\n", place.from - 1) + 1;
+    const lineEnd = text.indexOf("\n", place.to);
     const to = lineEnd === -1 ? text.length : lineEnd;
     const passage = text.slice(from, to);
     if (passage.trim() !== "") return { passage, anchor: buildSelectionAnchor(text, passage, from, to) };

@@ -74,7 +74,7 @@ function textSection(escalation: Escalation): string[] {
           "灰区 findings（Reader-Audit 抓出，带正文原句）：",
           ...escalateFindings.map(
             ({ severity, quote, location, explanation }) =>
-              `  · [${severity}] "${quote}"（${location}）—— ${explanation}`,
+              `  · [${severity}] "${quote}"${location && `（${location}）`}—— ${explanation}`,
           ),
         ]
       : [

@@ -16,11 +16,25 @@ test("a card is added only under an id that is free", () => {
   expect(cards).toEqual([card("a")]);
 });
 
-test("an update replaces whole groups and never the identity or the type", () => {
-  const before = card("a", { summary: "旧", basics: { aliases: ["阿砚"], age: "十七" }, secrets: { truth: "细作" } });
-  const patch = { id: "z", type: "rule", basics: { aliases: ["沈郎"] }, secrets: null, summary: undefined };
+test("an update changes only what it names, and never the identity or the type", () => {
+  const writingCheatSheet = { firstImpression: "冷", vocabulary: { verbs: ["拎"], forbidden: ["微笑"] } };
+  const before = card("a", {
+    basics: { aliases: ["阿砚"], age: "十七" },
+    secrets: { truth: "细作" },
+    writingCheatSheet,
+  });
+  const patch = {
+    ...{ id: "z", type: "rule", secrets: null, summary: undefined },
+    basics: { aliases: ["沈郎"], gender: "女" },
+    writingCheatSheet: { vocabulary: { verbs: ["提"], forbidden: null } },
+  };
   const [after] = applyAssetCardActions([before], [{ op: "update_card", cardId: "a", patch }]);
-  expect(after).toEqual(card("a", { summary: "旧", basics: { aliases: ["沈郎"] }, secrets: null }));
+  expect(after).toEqual(
+    card("a", {
+      basics: { aliases: ["沈郎"], age: "十七", gender: "女" },
+      writingCheatSheet: { firstImpression: "冷", vocabulary: { verbs: ["提"] } },
+    }),
+  );
 });
 
 test("of cards that share an id the first is changed and all are removed", () => {
@@ -44,6 +58,6 @@ test("a patch is taken as it comes and judged with the whole list", () => {
       applyAssetCardActions([card("a")], [assetCardActionSchema.parse({ op: "update_card", cardId: "a", patch })]),
     );
   expect(patched({ landmarks: ["灯塔"] }).data).toEqual([card("a")]);
-  expect(patched({ summary: null }).success).toBe(false);
+  expect(patched({ name: null }).success).toBe(false);
   expect(assetCardActionSchema.safeParse({ op: "update_card", cardId: "a", patch: [] }).success).toBe(false);
 });

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { freeMap, nonEmptyText } from "../record-rules/field-rules";
-import { givenFields } from "../record-rules/given-fields";
 import { draftList } from "../record-rules/list-draft";
+import { isRecord, recordOf } from "../text/record";
 import { type AssetCard, assetCardSchema } from "./card-records";
 
 export const assetCardActionSchema = z.discriminatedUnion("op", [
@@ -30,7 +30,18 @@ export function applyAssetCardActions(cards: readonly AssetCard[], actions: read
   return draft.items();
 }
 
-/** Replaces whole groups. A card keeps its identity and its type, whatever the patch says. */
+/** A card keeps its identity and its type, whatever the patch says. */
 function patchedCard(card: AssetCard, patch: Record<string, unknown>): AssetCard {
-  return { ...card, ...givenFields(patch), id: card.id, type: card.type } as AssetCard;
+  return { ...laidOver(card, patch), id: card.id, type: card.type } as AssetCard;
+}
+
+/** Member by member, in groups as well: a patch names only what it changes. Null removes; a list replaces the list. */
+function laidOver(stored: Record<string, unknown>, patch: Record<string, unknown>): Record<string, unknown> {
+  const merged = { ...stored };
+  for (const [member, value] of Object.entries(patch)) {
+    if (value === null) delete merged[member];
+    else if (isRecord(value)) merged[member] = laidOver(recordOf(stored[member]) ?? {}, value);
+    else if (value !== undefined) merged[member] = value;
+  }
+  return merged;
 }

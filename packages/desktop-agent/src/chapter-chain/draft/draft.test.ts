@@ -63,6 +63,8 @@ it("puts a directive into words", () => {
 
   const whole = formatRevisionIntent({ ...intent, change: { summary: "换结尾" }, lockedItems: [] });
   expect(whole).toMatch(/【范围】整章.*\n【改什么】换结尾\n【不改什么.*\n {2}（无锁定项）\n/);
+  expect(formatRevisionIntent(intent, "灰堆是凉的。")).toMatch(/【上一稿】.*逐字照抄：\n灰堆是凉的。\n【上一稿完】\n$/);
+  expect(formatRevisionIntent({ ...intent, scope }, "灰堆是凉的。")).toBe(passage);
 
   expect(formatRevisionIntent({ ...intent, structuralEdit: true })).toBe("");
   expect(formatRevisionIntent({ ...intent, structuralEdit: true, scope })).toBe(passage);

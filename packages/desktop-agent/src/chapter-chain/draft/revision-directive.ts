@@ -1,4 +1,4 @@
-import { isRecord, type RevisionIntent, recordOf } from "@tessary/shared-contracts";
+import { isFilledText, isRecord, type RevisionIntent, recordOf } from "@tessary/shared-contracts";
 
 /**
  * The artifact "revision_intent" where it has the shape of one. Looser than the schema, and it gives the record itself:
@@ -22,14 +22,18 @@ function hasIntentShape({ change, lockedItems, rationale, provenance, scope }: R
   );
 }
 
-/** What the writer is told of a revision; empty when it writes the whole chapter anew from a changed plan. */
-export function formatRevisionIntent(raw: unknown): string {
+/**
+ * What the writer is told of a revision; empty when it writes the whole chapter anew from a changed plan. A directive for
+ * the whole chapter comes with the last draft, so that what nobody asked to change stays.
+ */
+export function formatRevisionIntent(raw: unknown, formerText?: unknown): string {
   const intent = readRevisionIntent(raw);
   const quote = intent?.scope?.anchor.quote;
   if (!intent || (intent.structuralEdit && quote === undefined)) return "";
 
   const { change, lockedItems, provenance, rationale } = intent;
   const isPassage = quote !== undefined;
+  const hasFormer = !isPassage && isFilledText(formerText);
   const lines = [
     "",
     "---",
@@ -47,6 +51,7 @@ export function formatRevisionIntent(raw: unknown): string {
     isPassage
       ? "【输出要求】**只输出重写后的这一段，放在 passageText；text 留空字符串**"
       : "【输出要求】输出整章正文，放在 text",
+    ...(hasFormer ? [`【上一稿】只改上面要求改的地方，其余逐字照抄：\n${formerText}\n【上一稿完】`] : []),
   ];
   return `${lines.join("\n")}\n`;
 }

@@ -1,4 +1,4 @@
-import { type SceneGraph, selectScenesForEpisode } from "@tessary/shared-contracts";
+import { recordOf, type SceneGraph, selectScenesForEpisode } from "@tessary/shared-contracts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
 import { DRAFT_KEY, resolveEpisodeId } from "../artifact-keys";
 import type { JsonCallDependencies } from "../ask-for-json";
@@ -42,6 +42,6 @@ export function buildDraftWriterVars({ artifacts }: RunSnapshot) {
     projectContext: String(artifacts.settings_context ?? ""),
     styleContext: String(artifacts.style_context ?? ""),
     revisionFeedback: formatRevisionFeedback(artifacts.revision_feedback),
-    revisionIntent: formatRevisionIntent(artifacts.revision_intent),
+    revisionIntent: formatRevisionIntent(artifacts.revision_intent, recordOf(artifacts[DRAFT_KEY])?.text),
   };
 }

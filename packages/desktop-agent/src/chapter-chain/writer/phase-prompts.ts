@@ -70,7 +70,7 @@ ${JSON.stringify(brief)}`;
 
 export function phase2Prompt(brief: ResearchBrief): string {
   return `【第二步·动笔】
-调查到此为止，简报已经存档。现在写整章正文：任务卡的目标都落到场面里，各场照简报的 execution_plan 写，申报过的偏离照申报的写。
+调查到此为止，简报已经存档。现在写整章正文：任务卡的目标都落到场面里，各场照简报的 execution_plan 写，申报过的偏离照申报的写。改稿指令后面附着【上一稿】的，就在上一稿上改，指令没提到的地方逐字照抄。
 正文怎么写、怎么交，照任务卡末尾的交稿格式：一个 JSON 对象，有 title、text、wordCount，知道章节编号才加 chapterId。
 正文之后还会请你报一份人物表：谁在场，谁被提到，这一章讲了什么。现在先把正文写好。
 
