@@ -267,6 +267,7 @@ export * from "./text-segments/chapter-markers";
 export * from "./text-segments/chapter-split";
 export * from "./text-segments/cited-paragraphs";
 export * from "./text-segments/derived-text";
+export * from "./text-segments/heading-number";
 export * from "./text-segments/heading-patterns";
 export * from "./text-segments/paragraph-blocks";
 export * from "./text-segments/parse-subtitle";

@@ -5,8 +5,8 @@ import {
   chapterRangeLabel,
   chapterShortLabel,
   joinChapterShortLabels,
-  parseChapterHeadingNumber,
 } from "./chapter-labels";
+import { parseChapterHeadingNumber } from "./heading-number";
 
 test.each([
   ["十", 10],
@@ -61,7 +61,7 @@ test("a chapter is named by its heading line, else by its title, else by its pla
     ["Chapter VII", "Chapter VII"],
     ["夜里的灯火", "夜里的灯火"],
     ["《雨》", "《雨》"],
-    ["《第 八 章》", "《第 八 章》"],
+    ["第 八 章", "第 8 章"],
     ["正文（无章标）", "正文（无章标）"],
   ]);
   expect(headingsOf([null, "雨。"]).get(0)?.label).toBe("正文（无章标）");
@@ -75,6 +75,8 @@ test("several chapters are named together", () => {
   expect(chapterRangeLabel(headings, 0, 2)).toBe("从第3章到第9章 夜");
   expect(chapterRangeLabel(headings, 0, 5)).toBe("从第3章到材料章 5");
   expect(joinChapterShortLabels(["第 1 章", "第 3 章"])).toBe("第 1、3 章");
+  expect(joinChapterShortLabels(["第二卷 第 1 章", "第二卷 第 3 章"])).toBe("第二卷 第 1、3 章");
+  expect(joinChapterShortLabels(["第一卷 第 1 章", "第二卷 第 1 章"])).toBe("第一卷 第 1 章、第二卷 第 1 章");
   expect(joinChapterShortLabels(["第 1 章", "序章"])).toBe("第 1 章、序章");
   expect(joinChapterShortLabels([])).toBe("");
 });

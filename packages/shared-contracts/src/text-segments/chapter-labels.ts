@@ -1,5 +1,5 @@
 import type { ChapterSpan } from "./chapter-split";
-import { HANZI_NUMERAL_CLASS, matchHeadingLine, UNIT_CHARS } from "./heading-patterns";
+import { type HeadingLine, readHeading } from "./heading-patterns";
 import { stripAtx } from "./text-lines";
 
 // Chapters of a material are counted by position, but people and models speak of them by the numbers in their headings.
@@ -9,107 +9,129 @@ export interface ChapterHeading {
   headingLine: string | null;
   title: string | null;
   label: string;
+  /** Tells the chapter from all others: "第 3 章", or "第二卷 第 3 章" where the numbers begin anew in each volume. */
+  shortLabel: string;
   /** As the heading line gives it, whatever the chapter's position is. */
   number: number | null;
+  /** "第二卷", on every chapter until a heading names the next one. */
+  volume: string | null;
+  volumeTitle: string | null;
 }
-
-/** The first group is the number. */
-export const CHAPTER_HEADING_NUM_RE = new RegExp(
-  `^[【[]?第\\s*([0-9０-９]+|[${HANZI_NUMERAL_CLASS}]{1,8})\\s*[${UNIT_CHARS.join("")}]`,
-);
-export const HEADING_NUM_EN_RE = /^(?:Chapter|chapter|CHAPTER)[ \t]+([0-9０-９]+)/;
 
 const HEADING_LINE_MAX_CHARS = 40;
 /** A title of one character stands in any line by chance. */
 const HEADING_TITLE_BELT_MIN_CHARS = 2;
-
-const DIGITS_BY_VALUE = ["零〇", "一壹", "二两贰", "三叁", "四肆", "五伍", "六陆", "七柒", "八捌", "九玖"];
-const CN_DIGITS = new Map(DIGITS_BY_VALUE.flatMap((digits, value) => [...digits].map((digit) => [digit, value])));
-const CN_UNITS = new Map(
-  ["十拾", "百佰", "千仟", "万萬"].flatMap((units, power) => [...units].map((unit) => [unit, 10 ** (power + 1)])),
-);
-const TEN_THOUSAND = 10_000;
-
-/** Null where the text is no number that a chapter can have. */
-export function parseChapterHeadingNumber(raw: string): number | null {
-  const text = raw.replace(/[０-９]/g, (digit) => String.fromCharCode(digit.charCodeAt(0) - 0xfee0));
-  if (/^[0-9]+$/.test(text)) return safeInteger(Number(text));
-
-  const digits = Array.from(text, (character) => CN_DIGITS.get(character));
-  const value = digits.includes(undefined) ? valueWithUnits(text) : Number(digits.join(""));
-  return value === null || value === 0 ? null : safeInteger(value);
-}
-
-const safeInteger = (value: number): number | null => (Number.isSafeInteger(value) ? value : null);
-
-function valueWithUnits(text: string): number | null {
-  let total = 0;
-  let section = 0;
-  let pending = 0;
-  for (const character of text) {
-    const digit = CN_DIGITS.get(character);
-    const unit = CN_UNITS.get(character);
-    if (digit !== undefined) {
-      pending = digit;
-    } else if (unit === TEN_THOUSAND) {
-      total += (section + pending) * unit;
-      section = 0;
-      pending = 0;
-    } else if (unit !== undefined) {
-      section += (pending || 1) * unit;
-      pending = 0;
-    } else {
-      return null;
-    }
-  }
-  return total + section + pending;
-}
+/** Behind a volume, if any. */
+const NUMBERED_LABEL = /^(.*)第 ([0-9]+) 章$/;
 
 /** By chapter index. The offsets of the chapters are those of `derived`. */
 export function buildChapterHeadings(derived: string, chapters: readonly ChapterSpan[]): Map<number, ChapterHeading> {
+  let volume: VolumeName = { volume: null, volumeTitle: null };
+  const named = chapters.map((chapter) => {
+    const title = chapter.title?.trim() || null;
+    const opening = readOpening(derived, chapter, title);
+    if (opening.volume) volume = opening.volume;
+    const { headingLine, number } = opening;
+    const name = headingLine ?? (title ? `《${title}》` : labelOfUntitled(chapter.index, chapters.length));
+    const numbered = number === null ? null : `第 ${number} 章`;
+    return { chapterIndex: chapter.index, headingLine, title, number, ...volume, name, numbered };
+  });
+
+  const names = repeatedOf(named.map(({ name }) => name));
+  const numbers = repeatedOf(named.map(({ numbered }) => numbered));
+  const inVolumes = repeatedOf(named.map(({ numbered, volume }) => `${volume} ${numbered}`));
   return new Map(
-    chapters.map(({ index, title: given, charStart, charEnd }) => {
-      const title = given?.trim() || null;
-      const headingLine = headingLineOf(firstLineOf(derived, charStart, charEnd), title);
-      const label = headingLine ?? (title ? `《${title}》` : labelOfUntitled(index, chapters.length));
-      return [index, { chapterIndex: index, headingLine, title, label, number: numberOf(headingLine) }];
+    named.map(({ name, numbered, ...heading }) => {
+      const { volume, headingLine } = heading;
+      const needsVolume = volume !== null && names.has(name) && headingLine?.includes(volume) === false;
+      const label = needsVolume ? `${volume} ${name}` : name;
+      const numberedInVolume =
+        volume === null || inVolumes.has(`${volume} ${numbered}`) ? label : `${volume} ${numbered}`;
+      const shortLabel = numbered === null ? label : numbers.has(numbered) ? numberedInVolume : numbered;
+      return [heading.chapterIndex, { ...heading, label, shortLabel }];
     }),
   );
 }
 
-export function firstLineOf(derived: string, charStart: number, charEnd: number): string {
-  const lineFeed = derived.indexOf("\n", charStart);
-  const end = lineFeed === -1 ? charEnd : Math.min(lineFeed, charEnd);
-  return stripAtx(derived.slice(charStart, end).trim());
+function repeatedOf<Value>(values: readonly Value[]): Set<Value> {
+  const seen = new Set<Value>();
+  return new Set(values.filter((value) => seen.has(value) || !seen.add(value)));
 }
 
-function headingLineOf(firstLine: string, title: string | null): string | null {
-  const hasTitle = title !== null && title.length >= HEADING_TITLE_BELT_MIN_CHARS && firstLine.includes(title);
-  const isHeading = firstLine !== "" && firstLine.length <= HEADING_LINE_MAX_CHARS;
-  if (isHeading && (hasTitle || matchHeadingLine(firstLine))) return firstLine;
-  return title && matchHeadingLine(title) ? title : null;
+type VolumeName = Pick<HeadingLine, "volume" | "volumeTitle">;
+
+interface Opening {
+  headingLine: string | null;
+  number: number | null;
+  /** Missing where the chapter does not name one. */
+  volume?: VolumeName;
 }
 
-function numberOf(headingLine: string | null): number | null {
-  if (headingLine === null) return null;
-  const number = (CHAPTER_HEADING_NUM_RE.exec(headingLine) ?? HEADING_NUM_EN_RE.exec(headingLine))?.[1];
-  return number === undefined ? null : parseChapterHeadingNumber(number);
+function readOpening(derived: string, chapter: ChapterSpan, title: string | null): Opening {
+  const { firstLine, headings } = openingLines(derived, chapter);
+  const own = ownHeading(headings, title);
+  const line = own?.text ?? (headings.length === 0 ? firstLine : "");
+  const hasTitle = title !== null && title.length >= HEADING_TITLE_BELT_MIN_CHARS && line.includes(title);
+  if (line !== "" && line.length <= HEADING_LINE_MAX_CHARS && (own || hasTitle)) {
+    const volume = own && volumeOf(own, headings);
+    return { headingLine: line, number: own?.number ?? null, ...(volume && { volume }) };
+  }
+  const heading = title === null ? undefined : readHeading(title);
+  return { headingLine: heading ? title : null, number: heading?.number ?? null };
+}
+
+/** The headings with which a chapter begins: those of its volume, its own, and perhaps that of its first section. */
+function openingLines(
+  derived: string,
+  { charStart, charEnd }: ChapterSpan,
+): { firstLine: string; headings: HeadingLine[] } {
+  const headings: HeadingLine[] = [];
+  let firstLine = "";
+  for (let start = charStart; start < charEnd; ) {
+    const lineFeed = derived.indexOf("\n", start);
+    const end = lineFeed === -1 ? charEnd : Math.min(lineFeed, charEnd);
+    const line = derived.slice(start, end).trim();
+    start = end + 1;
+    if (line === "") continue;
+    firstLine ||= stripAtx(line);
+    const heading = readHeading(line);
+    if (!heading) break;
+    headings.push(heading);
+  }
+  return { firstLine, headings };
+}
+
+function ownHeading(headings: readonly HeadingLine[], title: string | null): HeadingLine | undefined {
+  const isNamed = (heading: HeadingLine) => heading.title === title || heading.text === title;
+  const inVolume = headings.filter(({ level }) => level !== "volume");
+  const own = inVolume.find(isNamed) ?? headings.find(isNamed) ?? inVolume[0] ?? headings.at(-1);
+  const others = headings.filter(({ level, text }) => level === own?.level && text !== own.text);
+  return others.length > 1 ? undefined : own; // A contents page has no heading of its own.
+}
+
+function volumeOf(own: HeadingLine, headings: readonly HeadingLine[]): VolumeName | undefined {
+  const before = headings.slice(0, headings.indexOf(own) + 1).reverse();
+  const named = before.find(({ volume }) => volume !== null);
+  if (named) return { volume: named.volume, volumeTitle: named.volumeTitle };
+  const above = before.find(({ level, depth }) => level === "marked" && (depth ?? 0) < (own.depth ?? 0));
+  return above && { volume: above.text, volumeTitle: null };
 }
 
 const labelOfUntitled = (index: number, chapterCount: number): string =>
   index === 0 && chapterCount > 1 ? "简介（卷首）" : "正文（无章标）";
 
-export function chapterShortLabel(heading: ChapterHeading | undefined, chapterIndex: number): string {
-  return typeof heading?.number === "number" ? `第 ${heading.number} 章` : chapterFullLabel(heading, chapterIndex);
-}
+export const chapterShortLabel = (heading: ChapterHeading | undefined, chapterIndex: number): string =>
+  heading?.shortLabel ?? `材料章 ${chapterIndex}`;
 
 export const chapterFullLabel = (heading: ChapterHeading | undefined, chapterIndex: number): string =>
   heading?.label ?? `材料章 ${chapterIndex}`;
 
-/** "第 1、3 章" where all are numbered. */
+/** "第 1、3 章" where all are numbered, in one volume if they name any. */
 export function joinChapterShortLabels(labels: readonly string[]): string {
-  const numbers = labels.map((label) => /^第 ([0-9]+) 章$/.exec(label)?.[1]);
-  return labels.length === 0 || numbers.includes(undefined) ? labels.join("、") : `第 ${numbers.join("、")} 章`;
+  const numbered = labels.map((label) => NUMBERED_LABEL.exec(label));
+  const [volume] = new Set(numbered.map((match) => match?.[1]));
+  const isOneVolume = volume !== undefined && numbered.every((match) => match?.[1] === volume);
+  return isOneVolume ? `${volume}第 ${numbered.map((match) => match?.[2]).join("、")} 章` : labels.join("、");
 }
 
 export function chapterRangeLabel(
@@ -118,9 +140,11 @@ export function chapterRangeLabel(
   toIndex: number,
 ): string {
   const [from, to] = [headings.get(fromIndex), headings.get(toIndex)];
-  if (typeof from?.number === "number" && typeof to?.number === "number") {
-    if (from.number === to.number) return `第 ${from.number} 章`;
-    if (to.number - from.number === toIndex - fromIndex) return `第 ${from.number}-${to.number} 章`;
+  const [, volume, first] = NUMBERED_LABEL.exec(from?.shortLabel ?? "") ?? [];
+  const [, lastVolume, last] = NUMBERED_LABEL.exec(to?.shortLabel ?? "") ?? [];
+  if (first !== undefined && volume === lastVolume) {
+    if (first === last) return `${volume}第 ${first} 章`;
+    if (Number(last) - Number(first) === toIndex - fromIndex) return `${volume}第 ${first}-${last} 章`;
   }
   return `从${chapterFullLabel(from, fromIndex)}到${chapterFullLabel(to, toIndex)}`;
 }

@@ -1,7 +1,7 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
 import { assessConfidence, extractHeadingCandidates, splitChapters } from "./chapter-split";
-import { CHAPTER_HEADING_PATTERNS, matchHeadingLine } from "./heading-patterns";
+import { CHAPTER_HEADING_PATTERNS, readHeading } from "./heading-patterns";
 
 /** One line of each kind, as novels write it. */
 const headings: [line: string, format: string, title: string | null][] = [
@@ -20,7 +20,10 @@ const headings: [line: string, format: string, title: string | null][] = [
   ["番外二篇 旧友", "番外（含番外N/番外篇）", "旧友"],
   ["外传", "外传", null],
   ["附录A 年表", "附录（含附录A/附录三）", "年表"],
-  ["正文 第一卷", "正文（正文起卷标记）", "第一卷"],
+  ["正文", "正文（正文起卷标记）", null],
+  ["正文 第 3 章 风起", "第X章·阿拉伯数字", "风起"],
+  ["第一卷 旧案 第十二章 井底", "第X章·汉字数字", "井底"],
+  ["## 雪夜", "Markdown 标题", "雪夜"],
   ["Chapter 12: The Gate", "Chapter N", "The Gate"],
   ["CHAPTER IV", "Chapter N", null],
   ["（一）入城", "（一）标题", "入城"],
@@ -39,21 +42,22 @@ const headings: [line: string, format: string, title: string | null][] = [
 ];
 
 test.each(headings)("%s is a heading", (line, format, title) => {
-  expect(matchHeadingLine(line)).toEqual({ format, title });
+  expect(readHeading(line)).toMatchObject({ format, title });
 });
 
 test("every kind of heading is reached through its first character", () => {
   const simpleWords = ["序言", "前言", "楔子", "引子", "引言", "序幕", "开篇", "尾声", "后记", "终章"];
   const units = [..."卷部章回节集话幕场篇辑册"].flatMap((unit) => [`第三${unit}`, `第3${unit}`, `第３${unit}`]);
   const lines = [...headings.map(([line]) => line), ...simpleWords, ...units];
-  expect(new Set(lines.map((line) => matchHeadingLine(line)?.format))).toEqual(
-    new Set(CHAPTER_HEADING_PATTERNS.map(({ format }) => format)),
+  expect(new Set(lines.map((line) => readHeading(line)?.format))).toEqual(
+    new Set([...CHAPTER_HEADING_PATTERNS.map(({ format }) => format), "Markdown 标题"]),
   );
 });
 
 test.each([
   "第一章风起",
   "第一章：",
+  "第二回，他输了。",
   "第1２章",
   "第章",
   "楔子之后",
@@ -62,7 +66,7 @@ test.each([
   "1234567",
   "他说完就走了。",
 ])("%s is prose", (line) => {
-  expect(matchHeadingLine(line)).toBeUndefined();
+  expect(readHeading(line)).toBeUndefined();
 });
 
 test("chapters begin at their headings, and what stands before the first is a chapter too", () => {
@@ -72,12 +76,11 @@ test("chapters begin at their headings, and what stands before the first is a ch
     chapters.map(({ index, title, charStart, charEnd }) => [index, title, text.slice(charStart, charEnd)]),
   ).toEqual([
     [0, null, "\r\n内容简介\r\n"],
-    [1, "北境", "第一卷 北境\r\n"],
-    [2, "风起", "第一章 风起\r\n　　雪落了一夜。\r\n"],
-    [3, null, "  第二章\r\n　　天亮了。"],
+    [1, "风起", "第一卷 北境\r\n第一章 风起\r\n　　雪落了一夜。\r\n"],
+    [2, null, "  第二章\r\n　　天亮了。"],
   ]);
-  expect(matchedFormats).toEqual(["第X卷·汉字数字", "第X章·汉字数字"]);
-  expect(confidence).toBe("medium");
+  expect(matchedFormats).toEqual(["第X章·汉字数字"]);
+  expect(confidence).toBe("low");
 
   expect(splitChapters(" \n　\n")).toEqual({ chapters: [], confidence: "low", matchedFormats: [] });
   expect(splitChapters("雪落了一夜。").chapters).toEqual([{ index: 0, title: null, charStart: 0, charEnd: 6 }]);

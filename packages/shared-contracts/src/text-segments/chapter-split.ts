@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { median, variationCoefficient } from "../text/statistics";
-import { matchHeadingLine } from "./heading-patterns";
+import { findChapterOpenings } from "./chapter-openings";
+import { readHeading } from "./heading-patterns";
 import { isThematicBreak, scanLines, stripAtx } from "./text-lines";
 
 /** How a material came by its chapters: heading patterns, a model's choice, marker lines set by hand, or not at all. */
@@ -41,20 +42,12 @@ export const SPLIT_HIGH_CV_MAX = 0.9;
 export const HEADING_CANDIDATE_MAX_CHARS = 30;
 export const NOT_TITLE_ENDINGS = "。；，、…—：:,;.）)」』】";
 
-/** Cuts a text before each heading line. Text before the first heading becomes a chapter without a title. */
+/** Text before the first chapter's heading becomes a chapter without a title. */
 export function splitChapters(text: string): ChapterSplit {
-  const headings: { start: number; title: string | null }[] = [];
-  const formats = new Set<string>();
-  for (const { start, trimmed } of scanLines(text)) {
-    const match = matchHeadingLine(trimmed);
-    if (!match) continue;
-    headings.push({ start, title: match.title });
-    formats.add(match.format);
-  }
-
-  const firstHeading = headings[0]?.start ?? text.length;
-  const opening = text.slice(0, firstHeading).trim() === "" ? [] : [{ start: 0, title: null }];
-  const starts = [...opening, ...headings];
+  const openings = findChapterOpenings(scanLines(text));
+  const firstHeading = openings[0]?.start ?? text.length;
+  const hasPreface = text.slice(0, firstHeading).trim() !== "";
+  const starts = [...(hasPreface ? [{ start: 0, title: null }] : []), ...openings];
   return {
     chapters: starts.map(({ start, title }, index) => ({
       index,
@@ -64,9 +57,9 @@ export function splitChapters(text: string): ChapterSplit {
     })),
     confidence: assessConfidence(
       text,
-      headings.map(({ start }) => start),
+      openings.map(({ start }) => start),
     ),
-    matchedFormats: [...formats],
+    matchedFormats: [...new Set(openings.map(({ format }) => format))],
   };
 }
 
@@ -91,7 +84,7 @@ export function extractHeadingCandidates(text: string): HeadingCandidate[] {
   for (const { index, trimmed } of scanLines(text)) {
     const line = stripAtx(trimmed);
     const isText = line !== "" && !line.startsWith("<!--") && !isThematicBreak(line);
-    if (isText && (matchHeadingLine(trimmed) || (startsBlock && looksLikeTitle(line)))) {
+    if (isText && (readHeading(trimmed) || (startsBlock && looksLikeTitle(line)))) {
       candidates.push({ lineIndex: index, text: line });
     }
     startsBlock = trimmed === "";

@@ -1,19 +1,37 @@
+import { HANZI_NUMERAL_CLASS, parseChapterHeadingNumber } from "./heading-number";
 import { stripAtx } from "./text-lines";
+
+/**
+ * What a heading begins: "named" is a prologue, an afterword and their like; "small" a section, a date or the item of a list,
+ * which are chapters only in books without others; "marked" what Markdown alone shows to be a heading.
+ */
+export type HeadingLevel = "volume" | "chapter" | "named" | "small" | "marked";
 
 export interface HeadingPattern {
   id: string;
+  /** Missing where the unit in the line decides. */
+  level?: HeadingLevel;
   /** The Chinese label under which a material records that the pattern matched. */
   format: string;
   /** Covers a whole trimmed line. The first group is the heading's text after its numbering. */
   shape: RegExp;
 }
 
-export interface HeadingMatch {
+export interface HeadingLine {
+  level: HeadingLevel;
   format: string;
+  /** The whole heading, without Markdown's marks. */
+  text: string;
+  /** How many marks of Markdown stand before it. */
+  depth: number | null;
+  /** "第一卷", of a volume's own heading and of a chapter's that names it. */
+  volume: string | null;
+  volumeTitle: string | null;
+  /** The chapter's, never that of its volume. */
+  number: number | null;
   title: string | null;
 }
 
-export const HANZI_NUMERAL_CLASS = "一二三四五六七八九十百千万亿零〇两壹贰叁肆伍陆柒捌玖拾佰仟萬";
 const ARABIC = "0123456789";
 const FULLWIDTH = "０１２３４５６７８９";
 const DIGITS = ARABIC + FULLWIDTH;
@@ -21,43 +39,57 @@ const ANY_NUMERAL = HANZI_NUMERAL_CLASS + DIGITS;
 const SMALL_HANZI = "一二三四五六七八九十";
 
 /** "第一章 风起" and "第一章：风起" are headings; "第一章风起" may as well be the beginning of a sentence. */
-export const TITLED_TAIL = "(?:[ \\t\\u3000：:、，,·・.．（]\\s*(\\S.*))?";
+const TITLED_TAIL = "(?:[ \\t\\u3000：:、，,·・.．（]\\s*(\\S.*))?";
 /** After a closing bracket or a full stop the title may follow at once. */
-export const DIRECT_TAIL = "\\s*(\\S.*)?";
+const DIRECT_TAIL = "\\s*(\\S.*)?";
 
-export const UNIT_CHARS = ["卷", "部", "章", "回", "节", "集", "话", "幕", "场", "篇", "辑", "册"];
+const LEVEL_OF_UNIT = new Map<string, HeadingLevel>([
+  ["卷", "volume"],
+  ["部", "volume"],
+  ["章", "chapter"],
+  ["回", "chapter"],
+  ["节", "small"],
+  ["集", "volume"],
+  ["话", "chapter"],
+  ["幕", "chapter"],
+  ["场", "small"],
+  ["篇", "volume"],
+  ["辑", "volume"],
+  ["册", "volume"],
+]);
+const UNIT = new RegExp(`[${[...LEVEL_OF_UNIT.keys()].join("")}]`);
 
 /** A heading keeps to one system: "第1２章" is a slip of the keyboard, not a chapter. */
-export const NUMERAL_SYSTEMS = [
+const NUMERAL_SYSTEMS = [
   { key: "hanzi", label: "汉字数字", digits: HANZI_NUMERAL_CLASS },
   { key: "arabic", label: "阿拉伯数字", digits: ARABIC },
   { key: "fullwidth", label: "全角数字", digits: FULLWIDTH },
 ];
 
 /** `starts` are the characters a line of the shape can begin with; they rule out most lines before any expression runs. */
-interface PatternRow {
-  id: string;
-  format: string;
+interface PatternRow extends Omit<HeadingPattern, "shape"> {
   starts: string;
   shape: string;
 }
 
-export const UNIT_PATTERNS: PatternRow[] = UNIT_CHARS.flatMap((unit) =>
+const UNIT_PATTERNS: PatternRow[] = [...LEVEL_OF_UNIT.keys()].flatMap((unit) =>
   NUMERAL_SYSTEMS.map(({ key, label, digits }) => ({
     id: `di-${unit}-${key}`,
     format: `第X${unit}·${label}`,
     starts: "第",
-    shape: `第[${digits}]+${unit}${TITLED_TAIL}`,
+    shape: `第[ \\t\\u3000]*[${digits}]+[ \\t\\u3000]*${unit}${TITLED_TAIL}`,
   })),
 );
 
-function row(id: string, format: string, starts: string, shape: string): PatternRow {
-  return { id, format, starts, shape };
+function row(id: string, format: string, starts: string, shape: string, level?: HeadingLevel): PatternRow {
+  return { id, format, starts, shape, level };
 }
 
 function word(id: string, text: string): PatternRow {
-  return row(id, text, text.charAt(0), text + TITLED_TAIL);
+  return row(id, text, text.charAt(0), text + TITLED_TAIL, "named");
 }
+
+const BODY_FORMAT = "正文（正文起卷标记）";
 
 /** The first match decides, so dates stand before numbered lines: "1998.12.1" is a day, not item 1998. */
 const ROWS: PatternRow[] = [
@@ -77,45 +109,98 @@ const ROWS: PatternRow[] = [
   word("houji", "后记"),
   word("zhongzhang", "终章"),
   word("zuizhongzhang", "最终章"),
-  row("fanwai", "番外（含番外N/番外篇）", "番", `番外[${DIGITS}${SMALL_HANZI}百]*[篇章]?${TITLED_TAIL}`),
-  row("waizhuan", "外传", "外", `外传[${DIGITS}${SMALL_HANZI}百]*[篇章]?${TITLED_TAIL}`),
-  row("fulu", "附录（含附录A/附录三）", "附", `附录[${DIGITS}A-Za-z${SMALL_HANZI}]*${TITLED_TAIL}`),
-  row("zhengwen", "正文（正文起卷标记）", "正", `正文${TITLED_TAIL}`),
-  row("chapter-en", "Chapter N", "Cc", `(?:Chapter|chapter|CHAPTER)[ \\t]+[${DIGITS}IVXivx]+${TITLED_TAIL}`),
-  row("paren-hanzi", "（一）标题", "（(", `[（(][${HANZI_NUMERAL_CLASS}]+[)）]${DIRECT_TAIL}`),
-  row("paren-arabic", "（1）标题", "（(", `[（(][${DIGITS}]+[)）]${DIRECT_TAIL}`),
-  row("cn-dunhao", "一、标题（汉字数字加顿号）", `${SMALL_HANZI}百`, `[${SMALL_HANZI}百]+、${DIRECT_TAIL}`),
-  row("cn-standalone", "汉字数字独立行", `${SMALL_HANZI}百千零〇两`, `[${SMALL_HANZI}百千零〇两]{1,6}`),
-  row("num-standalone", "纯数字独立行", DIGITS, `[${DIGITS}]{1,4}`),
-  row("shang-zhong-xia", "上/中/下", "上中下", "[上中下]"),
+  row("fanwai", "番外（含番外N/番外篇）", "番", `番外[${DIGITS}${SMALL_HANZI}百]*[篇章]?${TITLED_TAIL}`, "named"),
+  row("waizhuan", "外传", "外", `外传[${DIGITS}${SMALL_HANZI}百]*[篇章]?${TITLED_TAIL}`, "named"),
+  row("fulu", "附录（含附录A/附录三）", "附", `附录[${DIGITS}A-Za-z${SMALL_HANZI}]*${TITLED_TAIL}`, "named"),
+  row("zhengwen", BODY_FORMAT, "正", `正文${TITLED_TAIL}`, "volume"),
+  row("chapter-en", "Chapter N", "Cc", `(?:Chapter|chapter|CHAPTER)[ \\t]+[${DIGITS}IVXivx]+${TITLED_TAIL}`, "chapter"),
+  row("paren-hanzi", "（一）标题", "（(", `[（(][${HANZI_NUMERAL_CLASS}]+[)）]${DIRECT_TAIL}`, "small"),
+  row("paren-arabic", "（1）标题", "（(", `[（(][${DIGITS}]+[)）]${DIRECT_TAIL}`, "small"),
+  row("cn-dunhao", "一、标题（汉字数字加顿号）", `${SMALL_HANZI}百`, `[${SMALL_HANZI}百]+、${DIRECT_TAIL}`, "small"),
+  row("cn-standalone", "汉字数字独立行", `${SMALL_HANZI}百千零〇两`, `[${SMALL_HANZI}百千零〇两]{1,6}`, "small"),
+  row("num-standalone", "纯数字独立行", DIGITS, `[${DIGITS}]{1,4}`, "small"),
+  row("shang-zhong-xia", "上/中/下", "上中下", "[上中下]", "small"),
   row("shang-pian", "上篇/中篇/下篇", "上中下", `[上中下][篇部卷册集辑]${TITLED_TAIL}`),
-  row("date-cn", "2024年3月5日", DIGITS, `[${DIGITS}]{4}年[${DIGITS}]{1,2}月[${DIGITS}]{1,2}日${TITLED_TAIL}`),
-  row("date-iso", "2024-03-05", DIGITS, `[${DIGITS}]{4}[-/／．.][${DIGITS}]{1,2}[-/／．.][${DIGITS}]{1,2}`),
+  row("date-cn", "2024年3月5日", DIGITS, `[${DIGITS}]{4}年[${DIGITS}]{1,2}月[${DIGITS}]{1,2}日${TITLED_TAIL}`, "small"),
+  row("date-iso", "2024-03-05", DIGITS, `[${DIGITS}]{4}[-/／．.][${DIGITS}]{1,2}[-/／．.][${DIGITS}]{1,2}`, "small"),
   row(
     "date-diary",
     "3月5日（日记体）",
     DIGITS,
     `[${DIGITS}]{1,2}月[${DIGITS}]{1,2}日(?:[ \\t\\u3000]*(?:星期|周|礼拜)[一二三四五六日天])?${TITLED_TAIL}`,
+    "small",
   ),
-  row("num-dot", "1. 标题（数字加点/顿号独立行）", DIGITS, `[${DIGITS}]+[．.、]${DIRECT_TAIL}`),
-  row("roman-latin", "罗马数字 I/II/III", "IVXLCDM", "[IVXLCDM]{1,6}"),
-  row("roman-unicode", "罗马数字 Ⅰ/Ⅱ/Ⅲ", "ⅠⅡⅢⅣⅤⅥⅦⅧⅨⅩⅪⅫ", "[ⅠⅡⅢⅣⅤⅥⅦⅧⅨⅩⅪⅫ]{1,3}"),
+  row("num-dot", "1. 标题（数字加点/顿号独立行）", DIGITS, `[${DIGITS}]+[．.、]${DIRECT_TAIL}`, "small"),
+  row("roman-latin", "罗马数字 I/II/III", "IVXLCDM", "[IVXLCDM]{1,6}", "small"),
+  row("roman-unicode", "罗马数字 Ⅰ/Ⅱ/Ⅲ", "ⅠⅡⅢⅣⅤⅥⅦⅧⅨⅩⅪⅫ", "[ⅠⅡⅢⅣⅤⅥⅦⅧⅨⅩⅪⅫ]{1,3}", "small"),
 ];
 
 const patternsByStart = new Map<string, HeadingPattern[]>();
 
-export const CHAPTER_HEADING_PATTERNS: readonly HeadingPattern[] = ROWS.map(({ id, format, starts, shape }) => {
-  const pattern = { id, format, shape: new RegExp(`^${shape}$`) };
+export const CHAPTER_HEADING_PATTERNS: readonly HeadingPattern[] = ROWS.map(({ starts, shape, ...named }) => {
+  const pattern = { ...named, shape: new RegExp(`^${shape}$`) };
   for (const start of starts) patternsByStart.set(start, [...(patternsByStart.get(start) ?? []), pattern]);
   return pattern;
 });
 
-/** What kind of chapter heading a trimmed line is, if any. */
-export function matchHeadingLine(line: string): HeadingMatch | undefined {
-  const heading = stripAtx(line);
-  for (const { format, shape } of patternsByStart.get(heading.charAt(0)) ?? []) {
-    const match = shape.exec(heading);
-    if (match) return { format, title: match[1]?.trim() || null };
+const MARKED_FORMAT = "Markdown 标题";
+export const SENTENCE_END = /[。！？!?…”」]$/;
+/** The number of a chapter's numbering. Dates have several, and "番外三" is no third chapter. */
+const ONLY_NUMBER = new RegExp(
+  `^(?:Chapter|chapter|CHAPTER|[【[（(]?第?)[ \\t]*([${DIGITS}]+|[${HANZI_NUMERAL_CLASS}]+)[^${ANY_NUMERAL}]*$`,
+);
+/** The chapter's own heading in "旧案 第十二章 井底", which follows its volume. */
+const CHAPTER_BEHIND_VOLUME = new RegExp(
+  `(?<![^ \\t\\u3000：:、，,·・.．)）】\\]])(?:[【[]?第[ \\t\\u3000]*[${ANY_NUMERAL}]+[ \\t\\u3000]*[章回话幕]|(?:Chapter|chapter|CHAPTER)[ \\t])`,
+);
+
+/** What a trimmed line says as a heading, if it is one. */
+export function readHeading(line: string): HeadingLine | undefined {
+  const text = stripAtx(line);
+  const depth = text === line ? null : line.search(/[^#]/);
+  const found = matchLine(text);
+  if (!found) {
+    if (depth === null || text === "") return undefined;
+    return { ...WITHOUT_NUMBERING, level: "marked", format: MARKED_FORMAT, text, depth, title: text };
+  }
+  // "正文 第一卷 旧案" only says that the story begins there.
+  const heading = (found.format === BODY_FORMAT && found.title && matchLine(found.title)) || found;
+  return { text, depth, ...(heading.level === "volume" ? readVolume(heading) : readChapter(heading)) };
+}
+
+type HeadingParts = Omit<HeadingLine, "text" | "depth">;
+
+const WITHOUT_NUMBERING = { volume: null, volumeTitle: null, number: null };
+
+function readChapter({ level, format, numbering, title }: MatchedLine): HeadingParts {
+  const number = level === "named" ? undefined : ONLY_NUMBER.exec(numbering)?.[1];
+  return { ...WITHOUT_NUMBERING, level, format, number: parseChapterHeadingNumber(number ?? ""), title };
+}
+
+function readVolume({ format, numbering, title }: MatchedLine): HeadingParts {
+  const volume = numbering.replace(/[^\p{L}\p{N}]+/gu, "");
+  const behind = title?.search(CHAPTER_BEHIND_VOLUME) ?? -1;
+  const chapter = behind === -1 ? undefined : matchLine(title?.slice(behind) ?? "");
+  if (!chapter) return { level: "volume", format, volume, volumeTitle: title, number: null, title };
+  return { ...readChapter(chapter), volume, volumeTitle: title?.slice(0, behind).trim() || null };
+}
+
+interface MatchedLine {
+  level: HeadingLevel;
+  format: string;
+  numbering: string;
+  title: string | null;
+}
+
+function matchLine(text: string): MatchedLine | undefined {
+  for (const { level, format, shape } of patternsByStart.get(text.charAt(0)) ?? []) {
+    const match = shape.exec(text);
+    if (!match) continue;
+    const title = match[1]?.trim() || null;
+    const numbering = text.slice(0, text.length - (match[1]?.length ?? 0));
+    // "第二回，他输了。" is a sentence.
+    if (title && /[，,]\s*$/.test(numbering) && SENTENCE_END.test(title)) return undefined;
+    return { level: level ?? LEVEL_OF_UNIT.get(UNIT.exec(numbering)?.[0] ?? "") ?? "small", format, numbering, title };
   }
   return undefined;
 }

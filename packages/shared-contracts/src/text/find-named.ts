@@ -1,5 +1,5 @@
 import { groupByKey } from "../record-rules/keyed-list";
-import { CHAPTER_HEADING_NUM_RE, parseChapterHeadingNumber } from "../text-segments/chapter-labels";
+import { CHAPTER_HEADING_NUM_RE, parseChapterHeadingNumber } from "../text-segments/heading-number";
 
 /** Something that models speak of by its name as often as by its id. */
 export interface Named {

@@ -1,10 +1,10 @@
 import {
-  CHAPTER_HEADING_NUM_RE,
   type ChapterHeading,
   type DeconSpan,
   HANZI_NUMERAL_CLASS,
   type MaterialChapterSpan,
   parseChapterHeadingNumber,
+  readHeading,
 } from "@tessary/shared-contracts";
 
 const NUMBER = `([0-9０-９]+|[${HANZI_NUMERAL_CLASS}]{1,8})`;
@@ -120,7 +120,7 @@ function uniqueTitles(chapters: readonly Chapter[], headings: Headings): Map<str
   const titles = new Map<string, Chapter>();
   const ambiguous = new Set<string>();
   for (const chapter of chapters) {
-    const inHeading = titleInHeading(headings.get(chapter.index)?.headingLine ?? "");
+    const inHeading = readHeading(headings.get(chapter.index)?.headingLine ?? "")?.title;
     for (const title of [chapter.title, inHeading]) {
       if (!title || ambiguous.has(title)) continue;
       const other = titles.get(title);
@@ -133,13 +133,4 @@ function uniqueTitles(chapters: readonly Chapter[], headings: Headings): Map<str
     }
   }
   return titles;
-}
-
-function titleInHeading(headingLine: string): string | undefined {
-  const numbering = CHAPTER_HEADING_NUM_RE.exec(headingLine)?.[0];
-  if (numbering === undefined) return undefined;
-  return headingLine
-    .slice(numbering.length)
-    .replace(/^[】\]]?[ \t\u3000:：，,、·．.\-—]*/, "")
-    .trim();
 }

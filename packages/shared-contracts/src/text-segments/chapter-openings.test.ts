@@ -1,0 +1,97 @@
+import { expect, test } from "vitest";
+import { buildChapterHeadings } from "./chapter-labels";
+import { splitChapters } from "./chapter-split";
+
+const TEXT = "雪落了一夜，城里没有人说话。\n\n天亮时他推开了门。";
+
+/** Each line that is not empty is a heading or a line as it stands; "…" is some text. */
+const book = (...lines: string[]): string => lines.map((line) => (line === "…" ? TEXT : line)).join("\n\n");
+const numbered = (from: number, to: number, heading: (number: number) => string[]): string[] =>
+  Array.from({ length: to - from + 1 }, (_, at) => heading(from + at)).flat();
+
+const chapters = numbered(1, 3, (n) => [`第${n}章 第${n}夜`, "…"]);
+const contents = numbered(1, 3, (n) => [`第${n}章 第${n}夜`]);
+const shortLabels = ["第 1 章", "第 2 章", "第 3 章"];
+const inVolumes = (restart: boolean) => [
+  ...["第一卷 旧案", "第1章 井底", "…", "第2章 灯火", "…"],
+  ...["第二卷 北境", `第${restart ? 1 : 3}章 风雪`, "…", `第${restart ? 2 : 4}章 归途`, "…"],
+];
+const volumeLabels = ["第一卷 第 1 章", "第一卷 第 2 章", "第二卷 第 1 章", "第二卷 第 2 章"];
+
+test.each<[what: string, lines: string[], labels: string[]]>([
+  ["a contents page", ["目录", ...contents, ...chapters], ["简介（卷首）", ...shortLabels]],
+  [
+    "a contents page with page numbers, and a preface behind it",
+    [...contents.map((line, at) => `${line}……${at * 9 + 1}`), "这是再版的序。", "…", ...chapters],
+    ["简介（卷首）", ...shortLabels],
+  ],
+  ["a contents page at the end", [...chapters, "目录", ...contents, "本书由书局印行。"], shortLabels],
+  [
+    "a contents page with volumes",
+    [...inVolumes(true).filter((line) => line !== "…"), "作者的话。", ...inVolumes(true)],
+    ["简介（卷首）", ...volumeLabels],
+  ],
+  ["volumes on their own line", inVolumes(false), ["第 1 章", "第 2 章", "第 3 章", "第 4 章"]],
+  ["numbers that begin anew in each volume", inVolumes(true), volumeLabels],
+  ["a volume with a motto", ["第一卷 旧案", "灯下黑。", ...chapters], ["第一卷 旧案", ...shortLabels]],
+  [
+    "volumes in each heading",
+    ["第一卷 旧案 第一章 井底", "…", "第一卷 旧案 第二章 灯火", "…", "第二卷 第一章 风雪", "…", "第二卷 第二章", "…"],
+    volumeLabels,
+  ],
+  [
+    "numbers that begin anew without volumes",
+    ["第1章 井底", "…", "第2章 灯火", "…", "第1章 风雪", "…", "第3章 归途", "…"],
+    ["第1章 井底", "第 2 章", "第1章 风雪", "第 3 章"],
+  ],
+  ["each heading twice", numbered(1, 3, (n) => [`第${n}章 夜`, `第${n}章　夜`, "…"]), shortLabels],
+  ["the chapter's heading on each page", numbered(1, 3, (n) => [`第${n}章 夜`, "…", `第${n}章 夜`, "…"]), shortLabels],
+  [
+    "a prologue and extras",
+    ["楔子", "…", "正文", ...chapters, "番外一 旧友", "…", "番外二", "…"],
+    ["楔子", ...shortLabels, "番外一 旧友", "番外二"],
+  ],
+  [
+    "sections, lists and dates inside the chapters",
+    numbered(1, 3, (n) => [
+      `第${n}章`,
+      "一",
+      "…",
+      "二",
+      "…",
+      "1. 买米",
+      "2. 买油",
+      "3月5日 晴",
+      "第二回，他输了。",
+      "…",
+    ]),
+    shortLabels,
+  ],
+  [
+    "parts with bare numbers",
+    ["第一部", "1", "…", "2", "…", "第二部", "1", "…", "2", "…"],
+    ["第一部 第 1 章", "第一部 第 2 章", "第二部 第 1 章", "第二部 第 2 章"],
+  ],
+  [
+    "English chapters",
+    ["Part of the sea", "Chapter 1: The Gate", "…", "Chapter 2", "…", "CHAPTER 3", "…"],
+    ["简介（卷首）", ...shortLabels],
+  ],
+  [
+    "Markdown headings without numbers",
+    ["# 旧案", "## 井底", "…", "### 一", "…", "## 灯火", "…", "# 北境", "## 风雪", "…", "## 楔子", "…"],
+    ["井底", "灯火", "风雪", "楔子"],
+  ],
+  [
+    "Markdown headings of which some have numbers",
+    ["## 写在前面", "…", ...numbered(1, 3, (n) => [`## 第 ${n} 章 夜`, "…"]), "## 致谢", "…"],
+    ["写在前面", ...shortLabels, "致谢"],
+  ],
+  ["volumes alone", ["第一卷 旧案", "…", "第二卷 北境", "…"], ["第一卷 旧案", "第二卷 北境"]],
+  ["two chapters alone", ["第一卷 旧案", ...chapters.slice(0, 4)], ["第 1 章", "第 2 章"]],
+])("%s", (_, lines, labels) => {
+  const text = book(...lines);
+  const { chapters } = splitChapters(text);
+  expect([...buildChapterHeadings(text, chapters).values()].map(({ shortLabel }) => shortLabel)).toEqual(labels);
+  expect(chapters.map(({ charStart, charEnd }) => text.slice(charStart, charEnd)).join("")).toBe(text);
+});
