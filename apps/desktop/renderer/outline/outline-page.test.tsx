@@ -45,7 +45,7 @@ const type = (label: string, text: string) =>
 const press = (name: string) => act(() => (document.querySelector(`[aria-label="${name}"]`) as HTMLElement).click());
 const pause = () => act(() => vi.advanceTimersByTime(500));
 
-it("stores what was typed, keeps typing through a reload of the same outline, and gives way to another one", () => {
+it("stores what was typed, and keeps it when somebody else stores another part", () => {
   type("Main Goal", "活下去");
   pause();
   expect(stored()).toEqual({
@@ -53,8 +53,12 @@ it("stores what was typed, keeps typing through a reload of the same outline, an
     ...{ major_turning_points: [], constraints: [] },
   });
   type("Main Goal", "活下去，点灯");
-  act(() => useAppStore.setState({ creativeFields: { outline: structuredClone(stored()) } }));
+  press("Add: Constraints");
+  const others = { main_goal: "统筹写的", phases: [{ id: "p1", title: "卷一", goal: "统筹写的" }], constraints: [] };
+  act(() => useAppStore.setState({ creativeFields: { outline: others } }));
   expect(field("Main Goal").value).toBe("活下去，点灯");
+  pause();
+  expect(stored()).toEqual({ ...others, main_goal: "活下去，点灯", major_turning_points: [], constraints: [""] });
 
   act(() => useAppStore.setState({ creativeFields: { outline: { main_goal: "统筹写的", phases: [] } } }));
   pause();

@@ -4,7 +4,7 @@ import { useAppStore } from "../store/use-app-store";
 import { useLatestFlush } from "../store/use-latest-flush";
 import { latestChangedPhaseId } from "./active-phase";
 import { stableJson } from "./stable-json";
-import { buildOutline, phasesOf, toWorkingCopy, type WorkingCopy } from "./working-copy";
+import { buildOutline, joinWithStored, phasesOf, toWorkingCopy, type WorkingCopy } from "./working-copy";
 
 export interface OutlineEdits {
   copy: WorkingCopy;
@@ -13,36 +13,40 @@ export interface OutlineEdits {
   flush(): void;
 }
 
-/** The author edits a copy of the stored outline. It is stored whole, and gives way to what somebody else stored. */
+/** The author edits a copy of the stored outline. What somebody else stores meanwhile is joined to it. */
 export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): OutlineEdits {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const [copy, setCopy] = useState(() => toWorkingCopy(storedOutline()));
   /** Several changes can come before the page is drawn again. */
   const latest = useRef(copy);
   /** What this page last stored or took over. */
-  const known = useRef(storedOutline());
+  const known = useRef({ project: openProject(), outline: storedOutline() });
 
   const show = useCallback((next: WorkingCopy) => {
     latest.current = next;
     setCopy(next);
   }, []);
-  const typed = useLatestFlush<WorkingCopy>((changed) => {
-    const outline = buildOutline(changed, known.current, t("outline.newPhase"));
-    known.current = outline;
+  const typed = useLatestFlush<true>(() => {
+    const outline = buildOutline(latest.current, known.current.outline, t("outline.newPhase"));
+    known.current = { project: openProject(), outline };
     useAppStore.getState().updateField("outline", outline);
   });
 
   useLayoutEffect(() => {
     const takeOver = () => {
-      const before = known.current;
+      const { project, outline: before } = known.current;
       const stored = storedOutline();
-      if (stored === before) return;
-      known.current = stored;
+      if (stored === before && project === openProject()) return;
+      known.current = { project: openProject(), outline: stored };
+      if (project !== openProject()) {
+        typed.drop();
+        show(toWorkingCopy(stored));
+        return;
+      }
       if (stableJson(stored) === stableJson(before)) return;
-      typed.drop();
       const changedPhase = latestChangedPhaseId(phasesOf(before), phasesOf(stored));
       if (before && changedPhase !== null) trackActivePhase(changedPhase);
-      show(toWorkingCopy(stored));
+      show(joinWithStored(latest.current, before, stored));
     };
     takeOver();
     // Not by the state of a drawing: a change that is stored and taken back at once would never be seen there.
@@ -52,7 +56,7 @@ export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): Out
   const edit = useCallback<OutlineEdits["edit"]>(
     (change) => {
       show({ ...latest.current, ...change(latest.current) });
-      typed.hold(latest.current);
+      typed.hold(true);
     },
     [typed, show],
   );
@@ -60,3 +64,4 @@ export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): Out
 }
 
 const storedOutline = (): unknown => useAppStore.getState().creativeFields.outline;
+const openProject = () => useAppStore.getState().currentProject?.path;

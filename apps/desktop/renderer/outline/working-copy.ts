@@ -1,4 +1,5 @@
 import {
+  carryOver,
   type MajorTurningPoint,
   type MajorTurningPointType,
   majorTurningPointTypeSchema,
@@ -6,6 +7,7 @@ import {
   type OutlineV2,
   recordOf,
   recordsIn,
+  saysTheSame,
   textsIn,
 } from "@tessary/shared-contracts";
 
@@ -49,6 +51,24 @@ export function toWorkingCopy(stored: unknown): WorkingCopy {
     turningPoints: toKeyedTurningPoints(outline.major_turning_points),
     constraints: toKeyed(textsIn(outline.constraints)),
   };
+}
+
+/** The copy that was made from `before`, after somebody else has stored another outline. The author's changes stay. */
+export function joinWithStored(copy: WorkingCopy, before: unknown, stored: unknown): WorkingCopy {
+  const former = toWorkingCopy(before);
+  const next = toWorkingCopy(stored);
+  const rows = {
+    turningPoints: joinRows(copy.turningPoints, former.turningPoints, next.turningPoints),
+    constraints: joinRows(copy.constraints, former.constraints, next.constraints),
+  };
+  return { ...carryOver({ ...former, ...rows }, { ...copy, ...rows }, { ...next, ...rows }), ...rows };
+}
+
+/** Nothing tells which row is which, so they change together. Those that the author is filling in stay. */
+function joinRows<Row extends { key: string }>(own: readonly Row[], former: readonly Row[], next: readonly Row[]) {
+  const content = (rows: readonly Row[]) => rows.map(({ key: _key, ...row }) => row);
+  const isOwnUntouched = saysTheSame(content(own), content(former));
+  return isOwnUntouched && !saysTheSame(content(former), content(next)) ? next : own;
 }
 
 /**

@@ -28,6 +28,16 @@ it("writes the latest text once: after a pause, on request, or with everything e
   expect(taken()).toEqual(["灯灭了", "天亮了"]);
 });
 
+it("writes at the latest five seconds after the first key, however the author types on", () => {
+  for (let key = 1; key <= 26; key++) {
+    text.hold("雨".repeat(key));
+    vi.advanceTimersByTime(200);
+  }
+  expect(taken()).toEqual(["雨".repeat(25)]);
+  text.flush();
+  taken();
+});
+
 it("includes what an editor hands over only during that save", () => {
   text.hold("旧");
   const unregister = registerEditorContentFlush(() => text.hold("编辑器里的字"));

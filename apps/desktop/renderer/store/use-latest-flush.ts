@@ -3,6 +3,8 @@ import { registerEditorContentFlush } from "./file-tabs/editor-flush";
 import { projectEpoch } from "./project-reset";
 
 const PAUSE_MS = 500;
+/** Who never pauses is saved all the same, this long after the first change that is not written yet. */
+const LONGEST_WAIT_MS = 5000;
 
 export interface LatestFlush<Value> {
   /** Takes the place of what is still held, and waits for a pause in the typing. */
@@ -14,9 +16,9 @@ export interface LatestFlush<Value> {
 }
 
 /**
- * For what is written while the author types. `write` gets the latest held value 500 ms after the last change, at once when
- * the component goes, and before the store saves, switches or closes the project. Text that was typed for one project is
- * never written into the next. A field that only saves on leaving is `kit/committed-field`.
+ * For what is written while the author types. `write` gets the latest held value after a pause in the typing, at the latest
+ * 5 s after the first change, at once when the component goes, and before the store saves, switches or closes the project.
+ * Text that was typed for one project is never written into the next.
  */
 export function useLatestFlush<Value>(write: (value: Value) => void): LatestFlush<Value> {
   const latestWrite = useRef(write);
@@ -28,8 +30,8 @@ export function useLatestFlush<Value>(write: (value: Value) => void): LatestFlus
   return latest;
 }
 
-export function createLatestFlush<Value>(write: (value: Value) => void): LatestFlush<Value> {
-  let held: { value: Value; epoch: number } | undefined;
+export function createLatestFlush<Value>(write: (value: Value) => void, pauseMs = PAUSE_MS): LatestFlush<Value> {
+  let held: { value: Value; epoch: number; since: number } | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let unregister: (() => void) | undefined;
 
@@ -45,9 +47,10 @@ export function createLatestFlush<Value>(write: (value: Value) => void): LatestF
   }
   return {
     hold(value) {
+      const since = held?.since ?? Date.now();
       drop();
-      held = { value, epoch: projectEpoch() };
-      timer = setTimeout(flush, PAUSE_MS);
+      held = { value, epoch: projectEpoch(), since };
+      timer = setTimeout(flush, Math.min(pauseMs, since + LONGEST_WAIT_MS - Date.now()));
       // Anew each time: what an editor hands over during a save must still be written by that save.
       unregister = registerEditorContentFlush(flush);
     },

@@ -73,6 +73,13 @@ it("joins what two writers put into a field that was empty", () => {
   });
 });
 
+it("takes back what began a field, without what others have put there since", () => {
+  const own = { goal: "寻灯", nodes: [item("own")], edges: [] };
+  const present = { goal: "寻灯", nodes: [item("own"), item("others")], edges: [], note: "雾" };
+  expect(carryOver<unknown>(own, undefined, present)).toEqual({ nodes: [item("others")], note: "雾" });
+  expect(carryOver<unknown>([item("own")], undefined, [item("others")])).toEqual([item("others")]);
+});
+
 it("names the edits that do not fit, and makes the others", () => {
   const before = [item("1"), item("2"), item("3")];
   const after = [item("2"), item("1", { name: "一" }), item("new")];

@@ -43,8 +43,13 @@ function collectEdits(before: unknown, after: unknown, path: readonly PathStep[]
     if (isMissing(before) && edits.length === knownEdits) edits.push({ path, value: after });
     return;
   }
-  if (after === undefined) edits.push({ path });
-  else if (!saysTheSame(before, after)) edits.push({ path, value: after });
+  if (after === undefined) {
+    if (isListWithIds(before)) collectListEdits(before, [], path, edits);
+    if (isRecord(before) && path.length === 0) {
+      for (const name of Object.keys(before)) collectEdits(memberOf(before, name), undefined, [name], edits);
+    }
+    edits.push({ path });
+  } else if (!saysTheSame(before, after)) edits.push({ path, value: after });
 }
 
 function collectListEdits(before: Item[], after: Item[], path: readonly PathStep[], edits: ValueEdit[]): void {
@@ -106,7 +111,7 @@ const DOES_NOT_FIT = Symbol("does not fit");
 /** `depth`: how many steps of the edit's path lead to `present`. */
 function withEdit(present: unknown, edit: ValueEdit, depth: number, lists: OwnLists): unknown {
   const step = edit.path[depth];
-  if (step === undefined) return isMereContainer(edit.value, present) ? present : edit.value;
+  if (step === undefined) return keepsContainer(edit, present) ? present : edit.value;
   if (typeof step !== "string") return withItemEdit(present, edit, depth, step.id, lists);
   if (!isRecord(present) && !isMissing(present)) return DOES_NOT_FIT;
   const former = memberOf(present, step);
@@ -168,9 +173,14 @@ class OwnLists {
   }
 }
 
-/** What is in a record or in a list with ids leaves it piece by piece. An empty one only asks that there be one. */
-const isMereContainer = (value: unknown, present: unknown): boolean =>
-  isRecord(value) ? isEmpty(value) && isRecord(present) : isEmpty(value) && isListWithIds(present);
+/**
+ * An edit that brings an empty record or list only asks that there be one. A list with ids, or the whole value, is emptied
+ * before it is removed: what is in it then was put there by somebody else.
+ */
+function keepsContainer({ value, path }: ValueEdit, present: unknown): boolean {
+  if (value !== undefined) return isEmpty(value) && (isRecord(value) ? isRecord(present) : isListWithIds(present));
+  return !isEmpty(present) && (isListWithIds(present) || (path.length === 0 && isRecord(present)));
+}
 
 const isEmpty = (value: unknown): boolean =>
   typeof value === "object" && value !== null && Object.keys(value).length === 0;

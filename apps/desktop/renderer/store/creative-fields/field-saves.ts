@@ -3,13 +3,16 @@ import {
   type CreativeFieldKey,
   creativeFieldKeySchema,
   errorMessage,
+  FIELD_TO_KEY,
   type FieldPatchEntry,
   type PatchField,
+  type ProjectDocument,
 } from "@tessary/shared-contracts";
 import { FALLBACK_LOCALE, translate } from "../../locales/translate";
 import type { GetState } from "../create-slice";
 import { knownVersionOf } from "../project/known-version";
 import { registerProjectReset } from "../project-reset";
+import { createQueue, type Queue } from "../queue";
 import { useToastStore } from "../toasts";
 
 /** Sends fields to the project document, and knows which of them a document may hold older than the window does. */
@@ -33,7 +36,7 @@ export interface FieldSaves {
   /** Whether what was asked for at that time may hold the field older than the window does. */
   isNewerThan(askedAt: number, field: CreativeFieldKey): boolean;
   /** The window holds these fields as the document does. From now on, saves are allowed. */
-  documentTakenOver(fields: readonly CreativeFieldKey[]): void;
+  documentTakenOver(document: ProjectDocument, fields: readonly CreativeFieldKey[]): void;
   whenFieldsSaved(): Promise<CreativeFieldKey[]>;
 }
 
@@ -41,6 +44,10 @@ export interface FieldSaves {
 interface Visit {
   isDocumentRead: boolean;
   unanswered: CreativeFieldKey[];
+  /** What the window's value of a field was made of: the field as it last knew it on the disk. */
+  lastKnown: Map<CreativeFieldKey, unknown>;
+  /** One after another, because each save builds on what the one before has stored. */
+  saves: Map<CreativeFieldKey, Queue>;
   /** When a field was last sent or its request answered. Milliseconds since the epoch. */
   changedAt: Map<CreativeFieldKey, number>;
   refused: Set<CreativeFieldKey>;
@@ -53,6 +60,8 @@ interface Visit {
 const newVisit = (): Visit => ({
   isDocumentRead: false,
   unanswered: [],
+  lastKnown: new Map(),
+  saves: new Map(),
   changedAt: new Map(),
   refused: new Set(),
   unwritten: new Set(),
@@ -62,7 +71,12 @@ const newVisit = (): Visit => ({
 /** Errors of the system begin with their code, as "ENOSPC: no space left on device". */
 const isFromDisk = (error: unknown): boolean => /\bE[A-Z]{3,}: /.test(errorMessage(error));
 
-export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSaves {
+/** `showJoined` gets a field that others have changed while the author did, with the changes of both. */
+export function createFieldSaves(
+  get: GetState,
+  desktop: BrimelDesktop,
+  showJoined: (field: CreativeFieldKey, joined: unknown) => void,
+): FieldSaves {
   const { ownWrite } = knownVersionOf(desktop);
   const underWay = new Set<Promise<boolean>>();
   let visit = newVisit();
@@ -104,9 +118,23 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSa
     }
   }
 
+  async function write(sentIn: Visit, projectPath: string, field: CreativeFieldKey, data: unknown) {
+    const { lastKnown, unanswered } = sentIn;
+    const sync = () => desktop.syncField(projectPath, field, data, lastKnown.get(field));
+    const answer = await ownWrite(projectPath, sync);
+    lastKnown.set(field, data);
+    // A later edit was made without the changes of others. Its own answer brings them.
+    const isLatest = unanswered.filter((waiting) => waiting === field).length === 1;
+    if (!answer || !isLatest || sentIn !== visit) return;
+    lastKnown.set(field, answer.joined);
+    showJoined(field, answer.joined);
+  }
+
   async function saveField(sentIn: Visit, projectPath: string, field: CreativeFieldKey, data: unknown) {
+    const enqueue = sentIn.saves.get(field) ?? createQueue();
+    sentIn.saves.set(field, enqueue);
     try {
-      await send(sentIn, field, () => ownWrite(projectPath, () => desktop.syncField(projectPath, field, data)));
+      await send(sentIn, field, () => enqueue(() => write(sentIn, projectPath, field, data)));
       sentIn.refused.delete(field);
       sentIn.unwritten.delete(field);
     } catch (error) {
@@ -157,9 +185,10 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop): FieldSa
     },
     isNewerThan: (askedAt, field) =>
       visit.unanswered.includes(field) || visit.unwritten.has(field) || (visit.changedAt.get(field) ?? 0) >= askedAt,
-    documentTakenOver(fields) {
+    documentTakenOver(document, fields) {
       visit.isDocumentRead = true;
       for (const field of fields) {
+        visit.lastKnown.set(field, document[FIELD_TO_KEY[field]]);
         visit.refused.delete(field);
         visit.aheadOfDocument.delete(field);
       }

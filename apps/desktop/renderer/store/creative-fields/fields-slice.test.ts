@@ -112,6 +112,34 @@ it("keeps edits that a document on its way cannot know, and the objects of what 
   expect(state().fieldMetadata.creative_brief?.version).toBe(1);
 });
 
+it("takes back and saves the author's own changes alone, whoever else writes the field", async () => {
+  const project = await makeProject("长夜", { premise: "边城" });
+  await open(project);
+  const card = (id: string) => ({ id, type: "character", name: id });
+  const names = (cards: unknown) => (cards as { name: string }[]).map(({ name }) => name);
+  state().updateField("asset_cards", [card("甲")]);
+  state().updateField("world_setting", { ...(state().creativeFields.world_setting as object), premise: "海岛" });
+  await state().whenFieldsSaved();
+
+  // The agent's cards are on the disk, and the window does not know them yet.
+  await window.desktop.syncField(project.path, "asset_cards", [card("甲"), card("乙"), card("丙")]);
+  state().updateField("asset_cards", [card("甲"), card("丁")]);
+  state().updateField("asset_cards", [{ ...card("甲"), name: "老甲" }, card("丁")]);
+  await state().whenFieldsSaved();
+  expect(names((await stored()).asset_cards)).toEqual(["老甲", "丁", "乙", "丙"]);
+  expect(names(state().creativeFields.asset_cards)).toEqual(["老甲", "丁", "乙", "丙"]);
+
+  for (let step = 0; step < 4; step++) state().undoField();
+  await state().whenFieldsSaved();
+  expect(names((await stored()).asset_cards)).toEqual(["乙", "丙"]);
+  expect((await stored()).world_setting).toMatchObject({ premise: "边城" });
+  for (let step = 0; step < 4; step++) state().redoField();
+  await state().whenFieldsSaved();
+  expect(names((await stored()).asset_cards).sort()).toEqual(["丁", "丙", "乙", "老甲"]);
+  expect((await stored()).world_setting).toMatchObject({ premise: "海岛" });
+  expect(messages()).toEqual([]);
+});
+
 it("tells of refused edits and keeps them; a lock that failed is taken back", async () => {
   const project = await makeProject("长夜", { premise: "边城" });
   await open(project);

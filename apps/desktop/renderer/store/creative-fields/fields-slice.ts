@@ -14,7 +14,7 @@ import { createFieldSaves } from "./field-saves";
 import { DEFAULT_METADATA, editField, type FieldValues } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
 import { createPendingPatches, type PendingPatches } from "./pending-patches";
-import { EMPTY_HISTORY, type FieldHistory, stepBack, withNewEntries } from "./undo";
+import { EMPTY_HISTORY, type FieldHistory, redoLast, undoLast, withNewEntries } from "./undo";
 
 /** The place that the outline's editor is to show. */
 export type OutlineFocusTarget = { section: "phase"; id: string } | { section: "core" | "turningPoints" };
@@ -63,7 +63,11 @@ const NOTHING_PLANNED = {
 };
 
 export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set, get, desktop) => {
-  const saves = createFieldSaves(get, desktop);
+  const saves = createFieldSaves(get, desktop, (field, joined) =>
+    set(({ creativeFields }) => ({
+      creativeFields: { ...creativeFields, [field]: keepUnchanged(creativeFields[field], joined) },
+    })),
+  );
   // Other conversations' patches show again when their project is open.
   registerProjectReset(() =>
     set(({ pendingPatchBySession }) => ({
@@ -99,7 +103,7 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
         else metadata[field] = fieldMetadata[field];
         if (values[field] === undefined) delete values[field];
       }
-      saves.documentTakenOver(taken);
+      saves.documentTakenOver(document, taken);
       set({
         creativeFields: keepUnchanged(creativeFields, values) as FieldValues["creativeFields"],
         fieldMetadata: keepUnchanged(fieldMetadata, metadata) as Partial<Record<CreativeFieldKey, FieldMetadata>>,
@@ -108,17 +112,15 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
 
     updateField(field, data) {
       if (!saves.areAllowed(field)) return;
-      edit(field, data, withNewEntries(get(), [{ field, data: get().creativeFields[field] }]));
+      edit(field, data, withNewEntries(get(), [{ field, before: get().creativeFields[field], after: data }]));
     },
     undoField() {
-      const { fieldUndoStack, fieldRedoStack, creativeFields } = get();
-      const step = stepBack(fieldUndoStack, fieldRedoStack, creativeFields);
-      if (step) edit(step.field, step.data, { fieldUndoStack: step.left, fieldRedoStack: step.reverse });
+      const step = undoLast(get(), get().creativeFields);
+      if (step) edit(step.field, step.data, step.history);
     },
     redoField() {
-      const { fieldUndoStack, fieldRedoStack, creativeFields } = get();
-      const step = stepBack(fieldRedoStack, fieldUndoStack, creativeFields);
-      if (step) edit(step.field, step.data, { fieldRedoStack: step.left, fieldUndoStack: step.reverse });
+      const step = redoLast(get(), get().creativeFields);
+      if (step) edit(step.field, step.data, step.history);
     },
     canUndoField: () => get().fieldUndoStack.length > 0,
     canRedoField: () => get().fieldRedoStack.length > 0,

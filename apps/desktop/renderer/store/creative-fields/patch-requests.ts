@@ -46,9 +46,11 @@ export const createPatchRequests =
       if (skipped.length > 0) throw new Error(`Field ${field} is locked and cannot be edited`);
       if (!isStillOpen() || saves.isNewerThan(askedAt, field)) return;
       const stamp = applied.field_metadata?.[field] ?? { version: 0, source: "agent" };
+      const after = applied[FIELD_TO_KEY[field]];
+      saves.documentTakenOver(applied, [field]);
       set((state) => ({
-        ...writeField(state, field, applied[FIELD_TO_KEY[field]], stamp),
-        ...withNewEntries(state, [{ field, data: state.creativeFields[field] }]),
+        ...writeField(state, field, after, stamp),
+        ...withNewEntries(state, [{ field, before: state.creativeFields[field], after }]),
       }));
     }
 

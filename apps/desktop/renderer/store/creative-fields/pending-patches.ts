@@ -63,12 +63,12 @@ export const createPendingPatches =
             writeField(values, field, data, { version, source: "agent" }),
           state,
         );
-        const undone = whole.map(({ field }) => ({ field, data: state.creativeFields[field] }));
+        const steps = whole.map(({ field, data }) => ({ field, before: state.creativeFields[field], after: data }));
         const shown = state.pendingStructureHighlight;
         const added = diffAddedNodeIds(state.creativeFields.scene_graph, written.creativeFields.scene_graph);
         return {
           ...written,
-          ...withNewEntries(state, undone),
+          ...withNewEntries(state, steps),
           pendingStructureHighlight: added.length > 0 ? [...new Set([...shown, ...added])] : shown,
         };
       });

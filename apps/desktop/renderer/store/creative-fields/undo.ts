@@ -1,10 +1,11 @@
-import type { CreativeFieldKey } from "@tessary/shared-contracts";
+import { type CreativeFieldKey, carryOver } from "@tessary/shared-contracts";
 import type { FieldValues } from "./field-values";
 
 export interface FieldUndoEntry {
   field: CreativeFieldKey;
-  /** The value to put back; absent when there was none. */
-  data: unknown;
+  /** The field's value before and after the step; absent when there was none. */
+  before: unknown;
+  after: unknown;
 }
 
 /** One history for all fields. Both lists are oldest first and together never hold more than 30 entries. */
@@ -23,14 +24,23 @@ export const withNewEntries = ({ fieldUndoStack }: FieldHistory, entries: readon
   fieldRedoStack: [],
 });
 
-/** Takes the last entry of one list. The field's present value goes to the end of the other, so that it can come back. */
-export function stepBack(
-  entries: readonly FieldUndoEntry[],
-  reverse: readonly FieldUndoEntry[],
-  values: FieldValues["creativeFields"],
-) {
-  const last = entries.at(-1);
-  if (!last) return undefined;
-  const { field, data } = last;
-  return { field, data, left: entries.slice(0, -1), reverse: [...reverse, { field, data: values[field] }] };
+/** The last step goes to the other list. What others have written since it was made stays as it is. */
+export function undoLast({ fieldUndoStack, fieldRedoStack }: FieldHistory, values: FieldValues["creativeFields"]) {
+  const step = fieldUndoStack.at(-1);
+  if (!step) return undefined;
+  return {
+    field: step.field,
+    data: carryOver(step.after, step.before, values[step.field]),
+    history: { fieldUndoStack: fieldUndoStack.slice(0, -1), fieldRedoStack: [...fieldRedoStack, step] },
+  };
+}
+
+export function redoLast({ fieldUndoStack, fieldRedoStack }: FieldHistory, values: FieldValues["creativeFields"]) {
+  const step = fieldRedoStack.at(-1);
+  if (!step) return undefined;
+  return {
+    field: step.field,
+    data: carryOver(step.before, step.after, values[step.field]),
+    history: { fieldUndoStack: [...fieldUndoStack, step], fieldRedoStack: fieldRedoStack.slice(0, -1) },
+  };
 }

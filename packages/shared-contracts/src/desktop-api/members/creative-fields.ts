@@ -4,7 +4,19 @@ import { request } from "../member-kinds";
 
 /** Creative fields. */
 export const creativeFieldsMembers = {
-  syncField: request("field:sync").as<(projectPath: string, field: CreativeFieldKey, data: unknown) => void>(),
+  /**
+   * `lastKnown`: the field as the page last knew it on the disk. With it, what others have stored since then stays, and the
+   * answer holds the joined field.
+   */
+  syncField:
+    request("field:sync").as<
+      (
+        projectPath: string,
+        field: CreativeFieldKey,
+        data: unknown,
+        lastKnown?: unknown,
+      ) => { joined: unknown } | undefined
+    >(),
   applyAgentFieldPatch:
     request("field:apply-agent-patch").as<(projectPath: string, fieldPatch: FieldPatchSet) => AppliedPatches>(),
   toggleFieldLock: request("field:toggle-lock").as<(projectPath: string, field: CreativeFieldKey) => void>(),

@@ -1,10 +1,13 @@
 import {
   type CreativeFieldKey,
+  carryOver,
   createSyncEvent,
   FIELD_TO_KEY,
   type FieldMetadata,
   markStaleFields,
   type ProjectDocument,
+  projectDocumentSchema,
+  saysTheSame,
   type WorkflowSyncEvent,
 } from "@tessary/shared-contracts";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
@@ -36,6 +39,19 @@ export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocum
   };
 
   return {
+    /** The author's change from `lastKnown` to `data`, made in what others have stored since. */
+    joinWithStored(projectPath: string, field: CreativeFieldKey, lastKnown: unknown, data: unknown): unknown {
+      const key = FIELD_TO_KEY[field];
+      const schema = projectDocumentSchema.shape[key];
+      const stored = open(projectPath, field).document[key];
+      // A page need not spell out everything that is stored.
+      const asStored = (value: unknown) => schema.safeParse(value).data ?? value;
+      if (saysTheSame(lastKnown, stored) || saysTheSame(asStored(lastKnown), stored)) return data;
+      const joined = carryOver(asStored(lastKnown), asStored(data), stored);
+      // Two sound changes can make an unsound field, such as a span without its end. Then the author's word counts.
+      return schema.safeParse(joined).success ? joined : data;
+    },
+
     /** Without new data the field leaves the document, as when the author takes its first edit back. */
     onFieldEdited(
       projectPath: string,
