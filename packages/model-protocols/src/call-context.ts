@@ -1,4 +1,4 @@
-import type { GenerationLane } from "@tessary/shared-contracts";
+import type { GenerationLane, GenerationUsage } from "@tessary/shared-contracts";
 
 /** What a caller says about a model call beside the request itself. */
 export interface CallContext {
@@ -11,4 +11,6 @@ export interface CallContext {
   sessionId?: string;
   /** What an image, embedding or rerank call is for. Text requests carry theirs themselves. */
   taskType?: string;
+  /** Told what an attempt has used that came to no answer: the provider bills it all the same. The metering sets it. */
+  addUnfinished?: (usage: GenerationUsage) => void;
 }

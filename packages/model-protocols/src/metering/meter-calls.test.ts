@@ -35,7 +35,7 @@ afterEach(() => {
 
 test("a call that succeeds leaves one row, with only the counters that the provider gave", async () => {
   const context = withLedgerCallContext({ lane: "background" as const, sessionId: " s1 " }, request);
-  const result = await withUsageMetering(model, request, context, true, async (markFirstDelta) => {
+  const result = await withUsageMetering(model, request, context, true, async ({ markFirstDelta }) => {
     markFirstDelta();
     return reply;
   });

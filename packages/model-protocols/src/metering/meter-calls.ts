@@ -11,6 +11,7 @@ import type { CallContext } from "../call-context";
 import { classifyGenerationFailure } from "../failures/classify-failure";
 import { nameFailedModel } from "../failures/name-failed-model";
 import { type CallIdentity, enforceBudgetGateOrThrow } from "./budget-gate";
+import { addUsage } from "./unfinished-usage";
 import { dispatchGenerationCallRecord, truncateForLedger, usageToLedgerTokenFields } from "./usage-sink";
 
 /** Gives a text call the id that its ledger rows share, and the session it serves. */
@@ -22,13 +23,21 @@ export function withLedgerCallContext(context: CallContext, request: TextGenerat
   };
 }
 
-/** Holds a text call against the budget and leaves its row in the ledger. `markFirstDelta` counts once. */
+/** What a call tells while it is at work. */
+export interface CallMeter {
+  /** Counts once. */
+  markFirstDelta(): void;
+  /** Adds up what the call's attempts have used that came to no answer. */
+  addUnfinished(usage: GenerationUsage): void;
+}
+
+/** Holds a text call against the budget and leaves its row in the ledger. */
 export function withUsageMetering(
   model: ResolvedModel,
   request: TextGenerationRequest,
   context: CallContext,
   stream: boolean,
-  work: (markFirstDelta: () => void) => Promise<TextGenerationResponse>,
+  work: (meter: CallMeter) => Promise<TextGenerationResponse>,
 ): Promise<TextGenerationResponse> {
   return meterCall(textCallIdentity(model, request, context, stream), work, (response) => response.usage);
 }
@@ -77,22 +86,28 @@ export function textCallIdentity(
 
 async function meterCall<Result>(
   call: CallIdentity,
-  work: (markFirstDelta: () => void) => Promise<Result>,
+  work: (meter: CallMeter) => Promise<Result>,
   usageOf?: (result: Result) => GenerationUsage | undefined,
 ): Promise<Result> {
   enforceBudgetGateOrThrow(call);
   const start = performance.now();
   const sinceStart = () => Math.round(performance.now() - start);
   let firstDeltaMs: number | undefined;
-  const markFirstDelta = () => {
-    firstDeltaMs ??= sinceStart();
+  let unfinished: GenerationUsage | undefined;
+  const meter: CallMeter = {
+    markFirstDelta() {
+      firstDeltaMs ??= sinceStart();
+    },
+    addUnfinished(usage) {
+      unfinished = addUsage(unfinished, usage);
+    },
   };
   try {
-    const result = await work(markFirstDelta);
+    const result = await work(meter);
     dispatchGenerationCallRecord({
       ...call,
       success: true,
-      ...usageToLedgerTokenFields(usageOf?.(result)),
+      ...usageToLedgerTokenFields(addUsage(unfinished, usageOf?.(result))),
       latencyMs: sinceStart(),
       firstDeltaMs,
     });
@@ -103,7 +118,7 @@ async function meterCall<Result>(
       success: false,
       errorKind: classifyGenerationFailure(error).kind,
       errorMessage: truncateForLedger(errorMessage(error)),
-      ...usageToLedgerTokenFields(readCliAttemptUsage(error)),
+      ...usageToLedgerTokenFields(addUsage(unfinished, readCliAttemptUsage(error))),
       latencyMs: sinceStart(),
       firstDeltaMs,
     });

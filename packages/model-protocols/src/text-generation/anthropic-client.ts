@@ -1,8 +1,7 @@
 import type { TextGenerationResponse } from "@tessary/shared-contracts";
 import type { DeltaCallback } from "../delta-callback";
-import { ProtocolHttpError } from "../failures/protocol-errors";
 import { requestedAnthropicThinkingOn, warnZenThinkingStripOnce } from "../thinking/thinking-controls";
-import { listField, textField } from "../transport/read-reply";
+import { textField } from "../transport/read-reply";
 import { buildAnthropicBody } from "./anthropic-body";
 import { AnthropicReply } from "./anthropic-reply";
 import { type ChatCall, type ChatProtocol, receiveAnswer, requestAnswer } from "./chat-exchange";
@@ -18,7 +17,6 @@ const ANTHROPIC: ChatProtocol = {
 
 export async function generateAnthropicText(call: ChatCall): Promise<TextGenerationResponse> {
   const message = await requestAnswer(ANTHROPIC, call, buildAnthropicBody(call));
-  if (!listField(message, "content")) throw new ProtocolHttpError("Provider answered without a message", 502);
   const reply = new AnthropicReply(new StreamedAnswer());
   reply.readWhole(message);
   warnOfMissingThinking(call, reply);

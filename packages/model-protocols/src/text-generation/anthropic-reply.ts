@@ -7,6 +7,7 @@ import {
   type TextGenerationResponse,
   type ToolCallResult,
 } from "@tessary/shared-contracts";
+import { ProtocolHttpError } from "../failures/protocol-errors";
 import { listField, numberField, textField } from "../transport/read-reply";
 import type { AnswerReader } from "./chat-exchange";
 import type { StreamedAnswer } from "./streamed-answer";
@@ -59,9 +60,11 @@ export class AnthropicReply implements AnswerReader {
   }
 
   readWhole(message: Record<string, unknown>): void {
+    const blocks = listField(message, "content");
+    if (!blocks) throw new ProtocolHttpError("Provider answered without a message", 502);
     this.takeUsage(message.usage);
     this.stopReason = textField(message, "stop_reason");
-    for (const [index, block] of (listField(message, "content") ?? []).entries()) {
+    for (const [index, block] of blocks.entries()) {
       this.openBlock(index, block);
       this.closeBlock(index);
     }
@@ -81,7 +84,7 @@ export class AnthropicReply implements AnswerReader {
       reasoningBlocks: isToldByTextAndSignature(signed, this.answer.reasoning) ? undefined : signed,
       finishReason: this.stopReason === undefined ? undefined : (FINISH_REASONS[this.stopReason] ?? "other"),
       toolCalls: this.calls.length > 0 ? this.calls : undefined,
-      usage: this.usage(),
+      usage: this.usage,
     };
   }
 
@@ -148,7 +151,7 @@ export class AnthropicReply implements AnswerReader {
   }
 
   /** Cached tokens are counted beside the others; together they are the prompt. A missing counter stays missing. */
-  private usage(): GenerationUsage | undefined {
+  get usage(): GenerationUsage | undefined {
     const { counts } = this;
     if (Object.keys(counts).length === 0) return undefined;
     const input = INPUT_COUNTERS.flatMap((counter) => counts[counter] ?? []);

@@ -1,5 +1,6 @@
 import {
   errorMessage,
+  type GenerationUsage,
   type ModelProtocol,
   type ResolvedModel,
   recordOf,
@@ -10,6 +11,7 @@ import { type DeltaCallback, isDeltaCallbackError } from "../delta-callback";
 import { abortErrorFromContext } from "../failures/error-causes";
 import { errorInReply } from "../failures/error-in-reply";
 import { ProtocolHttpError, StreamInterruptedError } from "../failures/protocol-errors";
+import { unfinishedUsage } from "../metering/unfinished-usage";
 import { withAcceptedSampling } from "../request-limits/accepted-sampling";
 import { createFirstEventGuard, streamWindowMs } from "../request-limits/stream-window";
 import type { RequestBody } from "../thinking/thinking-controls";
@@ -60,8 +62,10 @@ export async function requestAnswer(
 /** Turns the events of a protocol into pieces of the answer. */
 export interface AnswerReader {
   read(event: Record<string, unknown>): "stop" | undefined;
-  /** Whether the provider has told what the answer took, which it does at its end. */
-  readonly isCounted?: boolean;
+  /** Takes an answer that came in one piece. Fails when there is none in it. */
+  readWhole(reply: Record<string, unknown>): void;
+  /** What the answer took, as far as the provider has told. Most do at its end. */
+  readonly usage: GenerationUsage | undefined;
 }
 
 /** Makes one attempt at a streamed answer. Its failure tells whether part of the answer had already arrived. */
@@ -81,23 +85,32 @@ export async function receiveAnswer<Reader extends AnswerReader>(
   });
   const reader = readerOf(answer);
   const log = startStreamLog(call, answer);
+  let isAtWork = false;
+  let isHandedOver = false;
   const onEvent = ({ data }: { data: string }) => {
     if (beginsWithAnyEvent) guard.clearTimer();
     if (data === endMark) {
       // Relays also send it when their own provider left them in mid-sentence.
-      answer.isComplete ||= reader.isCounted === true;
+      answer.isComplete ||= reader.usage !== undefined;
       return "stop";
     }
     const event = parseSseJson(data);
     if (event?.error || event?.type === "error") throw errorInReply(name, data, endpoint.headers);
+    isAtWork = true;
     return event && reader.read(event);
   };
+  const onWhole = (reply: Record<string, unknown>) => {
+    if (reply.error) throw errorInReply(name, JSON.stringify(reply), endpoint.headers);
+    reader.readWhole(reply);
+    answer.isComplete = true;
+  };
   const post = (accepted: RequestBody) =>
-    loggingRefusal(endpoint.url, postSse({ ...endpoint, body: { ...accepted, stream: true }, onEvent }));
+    loggingRefusal(endpoint.url, postSse({ ...endpoint, body: { ...accepted, stream: true }, onEvent, onWhole }));
   try {
     await withAcceptedSampling(model, body, post, () => answer.begunAt === undefined);
     if (!answer.isComplete) throw interruption(answer, `${name} stream ended without ${closingEvent}`);
     log.done();
+    isHandedOver = true;
     return reader;
   } catch (error) {
     if (isDeltaCallbackError(error)) throw error;
@@ -105,11 +118,13 @@ export async function receiveAnswer<Reader extends AnswerReader>(
     if (context.signal?.aborted) throw abortErrorFromContext(context);
     if (guard.timedOut) throw guard.timeoutError;
     // Some servers drop the connection instead of closing it; the answer is whole all the same.
-    if (answer.isComplete) return reader;
+    isHandedOver = answer.isComplete;
+    if (isHandedOver) return reader;
     if (error instanceof StreamInterruptedError || answer.begunAt === undefined) throw error;
     throw interruption(answer, `${name} stream interrupted: ${errorMessage(error)}`, error);
   } finally {
     guard.dispose();
+    if (isAtWork && !isHandedOver) context.addUnfinished?.(unfinishedUsage(call.request, answer, reader.usage));
   }
 }
 

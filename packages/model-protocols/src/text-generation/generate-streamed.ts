@@ -93,7 +93,7 @@ async function streamWithResilience(call: ChatCall, onDelta: DeltaCallback): Pro
       }
       const error = markContextOverflowError(thrown);
       if (error instanceof ProtocolContextOverflowError) throw error;
-      if (isFirst && (error instanceof ProtocolTimeoutError || isRetryableProtocolError(error))) {
+      if (isFirst && isRetryableProtocolError(error)) {
         await retryPause(error, STREAM_RETRY_BASE_DELAY_MS, context.signal);
         if (context.signal?.aborted) throw abortErrorFromContext(context);
       } else if (isOwnCap && call.cap !== undefined && isMaxTokensCapRejection(error)) {

@@ -128,19 +128,62 @@ describe.concurrent.each<ModelProtocol>(["openai-compatible", "anthropic-compati
     expect(server.requests).toHaveLength(1);
   });
 
-  test("a stream that stays silent is tried once more; then only work in the background is fetched whole", async () => {
-    const silence = { connection: "silent" } as const;
-    const dialogue = await provider(protocol, silence, silence);
-    dialogue.model.timeoutSeconds = 0.3;
-    expect(await failureOf(dialogue.stream())).toBeInstanceOf(ProtocolTimeoutError);
-    expect(dialogue.sent("stream")).toEqual([true, true]);
+  test("a stream that stays silent is not tried again; only work in the background is then fetched whole", async () => {
+    const { server, model, stream, deltas, sent } = await provider(protocol);
+    model.timeoutSeconds = 0.3;
+    let whole: ScriptedReply = "从前";
+    server.answer(({ body }) => (body.stream ? { connection: "silent" } : whole));
+    expect(await failureOf(stream())).toBeInstanceOf(ProtocolTimeoutError);
+    // On a busy machine the time is up before the request arrives.
+    expect(server.requests.length).toBeLessThan(2);
 
-    const background = await provider(protocol, silence, silence, "从前", silence, silence, { status: 500 });
-    background.model.timeoutSeconds = 0.3;
-    expect(await background.stream({}, { lane: "background" })).toMatchObject({ text: "从前" });
-    expect(background.sent("stream")).toEqual([true, true, undefined]);
-    expect(background.deltas).toEqual([]);
-    expect(await failureOf(background.stream({}, { lane: "background" }))).toBeInstanceOf(ProtocolTimeoutError);
+    expect(await stream({}, { lane: "background" })).toMatchObject({ text: "从前" });
+    expect(sent("stream").filter((isStream) => !isStream)).toHaveLength(1);
+    expect(deltas).toEqual([]);
+    whole = { status: 500 };
+    expect(await failureOf(stream({}, { lane: "background" }))).toBeInstanceOf(ProtocolTimeoutError);
+  });
+
+  test("what a stopped or broken answer has used is in the ledger", async () => {
+    const text = "山".repeat(700);
+    const { model, stream, deltas } = await provider(
+      protocol,
+      { text: [text], breakOff: { afterCharacters: 700, how: "stalled" } },
+      { text: [text], breakOff: { afterCharacters: 700, how: "connection-lost" } },
+    );
+    model.modelId = `${protocol}-broken`;
+    const messages = [{ role: "user" as const, content: "问".repeat(3500) }];
+    const caller = new AbortController();
+    const stopped = failureOf(stream({ messages }, { signal: caller.signal }));
+    await vi.waitFor(() => expect(joined(deltas, "text")).toBe(text), 20_000);
+    caller.abort();
+    await stopped;
+    await failureOf(stream({ messages }));
+    const rows = ledger.filter(({ modelId }) => modelId === model.modelId);
+    // The one protocol counts the prompt at the start, the other all of it at the end, which never comes.
+    const inputTokens = isAnthropic ? Math.ceil(3500 / 1.5) : 1000;
+    expect(rows).toMatchObject([
+      { errorKind: "abort", inputTokens, outputTokens: 200 },
+      { errorKind: "interrupted", inputTokens, outputTokens: 200 },
+    ]);
+  });
+
+  test("a server that knows of no streams is asked once", async () => {
+    const whole = isAnthropic
+      ? { content: [{ type: "text", text: "从前" }], stop_reason: "end_turn" }
+      : { choices: [{ message: { content: "从前" }, finish_reason: "stop" }] };
+    const { stream, deltas, server } = await provider(protocol, { raw: JSON.stringify(whole) });
+    expect(await stream()).toMatchObject({ text: "从前", finishReason: "stop" });
+    expect(joined(deltas, "text")).toBe("从前");
+    expect(server.requests).toHaveLength(1);
+  });
+
+  test("an answer without end is ended, and what has come of it stays", async () => {
+    const { stream, server } = await provider(protocol, { text: new Array(11).fill("山".repeat(100_000)) });
+    const failure = await failureOf(stream());
+    expect(failure).toMatchObject({ message: expect.stringContaining("The answer is longer than 1000000 characters") });
+    expect((failure as StreamInterruptedError).accumulatedText.length).toBeGreaterThanOrEqual(1_000_000);
+    expect(server.requests).toHaveLength(1);
   });
 
   test("a passing failure is tried again, at last as a whole answer", async () => {
@@ -295,6 +338,80 @@ test("tool calls stay apart without an index or id, and get a name that comes la
     { id: "b", name: "list", arguments: "{}" },
   ]);
   expect(deltas.flatMap(({ toolName }) => toolName ?? [])).toEqual(["read", "list"]);
+});
+
+test.each<[told: string, pieces: [name: string | undefined, text: string][], calls: string[]]>([
+  [
+    "two calls",
+    [
+      ["a", '{"n"'],
+      [undefined, ":1}"],
+      ["a", '{"n":2}'],
+      ["b", "{}"],
+    ],
+    ['a{"n":1}', 'a{"n":2}', "b{}"],
+  ],
+  [
+    "a name ahead of its arguments",
+    [
+      ["a", '{"n":1}'],
+      ["a", ""],
+      [undefined, '{"n":2}'],
+    ],
+    ['a{"n":1}', 'a{"n":2}'],
+  ],
+  [
+    "an echo",
+    [
+      ["a", '{"n":1}'],
+      ["a", ""],
+      [undefined, ""],
+    ],
+    ['a{"n":1}'],
+  ],
+  [
+    "a name with every piece",
+    [
+      ["a", '{"n"'],
+      ["a", ":1}"],
+      ["a", ""],
+    ],
+    ['a{"n":1}'],
+  ],
+  [
+    "a name that comes last",
+    [
+      [undefined, '{"n":1}'],
+      ["a", ""],
+    ],
+    ['a{"n":1}'],
+  ],
+  [
+    "an empty object first",
+    [
+      ["a", "{}"],
+      ["a", '{"n":1}'],
+    ],
+    ['a{}{"n":1}'],
+  ],
+])("tool calls with one index and no id: %s", async (_told, pieces, calls) => {
+  const events = pieces.map(([name, text]) =>
+    chunk({ tool_calls: [{ index: 0, function: { name, arguments: text } }] }),
+  );
+  const { stream } = await provider("openai-compatible", eventStream(...events, chunk({}, "tool_calls")));
+  expect((await stream()).toolCalls?.map((call) => call.name + call.arguments)).toEqual(calls);
+});
+
+test("reasoning is read under either of its names, and once", async () => {
+  const { stream } = await provider(
+    "openai-compatible",
+    eventStream(
+      chunk({ reasoning: "先想" }),
+      chunk({ reasoning_content: "再想", reasoning: "再想" }),
+      chunk({}, "stop"),
+    ),
+  );
+  expect(await stream()).toMatchObject({ reasoning: "先想再想" });
 });
 
 test("an answer that was finished before the connection broke is whole", async () => {

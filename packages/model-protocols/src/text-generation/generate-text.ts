@@ -3,7 +3,7 @@ import type { CallContext } from "../call-context";
 import { runCliWithAttemptLedger } from "../command-line-agent";
 import { type DeltaCallback, invokeOnDelta } from "../delta-callback";
 import { nameFailedModel } from "../failures/name-failed-model";
-import { withLedgerCallContext, withUsageMetering } from "../metering/meter-calls";
+import { type CallMeter, withLedgerCallContext, withUsageMetering } from "../metering/meter-calls";
 import { generateTextStreamInner } from "./generate-streamed";
 import { generateTextInternal } from "./generate-whole";
 
@@ -32,14 +32,14 @@ export function generateTextStream(
   onDelta: DeltaCallback,
 ): Promise<TextGenerationResponse> {
   const context = withLedgerCallContext(callContext, request);
-  const work = (markFirstDelta: () => void) => {
+  const work = ({ markFirstDelta, addUnfinished }: CallMeter) => {
     const deliver: DeltaCallback = (delta) => {
       markFirstDelta();
       invokeOnDelta(onDelta, delta);
     };
     return model.protocol === "antigravity-cli"
       ? runCliWithAttemptLedger(model, request, context, deliver)
-      : generateTextStreamInner(model, request, context, deliver);
+      : generateTextStreamInner(model, request, { ...context, addUnfinished }, deliver);
   };
   return nameFailedModel(model, context, withUsageMetering(model, request, context, true, work));
 }

@@ -1,7 +1,5 @@
 import type { TextGenerationResponse } from "@tessary/shared-contracts";
 import type { DeltaCallback } from "../delta-callback";
-import { ProtocolHttpError } from "../failures/protocol-errors";
-import { listField } from "../transport/read-reply";
 import { type ChatCall, type ChatProtocol, receiveAnswer, requestAnswer } from "./chat-exchange";
 import { buildOpenAiBody } from "./openai-body";
 import { OpenAiReply } from "./openai-reply";
@@ -17,10 +15,8 @@ const OPENAI: ChatProtocol = {
 };
 
 export async function generateOpenAiText(call: ChatCall): Promise<TextGenerationResponse> {
-  const body = await requestAnswer(OPENAI, call, buildOpenAiBody(call));
-  if (!listField(body, "choices")?.length) throw new ProtocolHttpError("Provider answered without a message", 502);
   const reply = new OpenAiReply(new StreamedAnswer());
-  reply.read(body);
+  reply.readWhole(await requestAnswer(OPENAI, call, buildOpenAiBody(call)));
   return reply.result(call.model.modelId);
 }
 

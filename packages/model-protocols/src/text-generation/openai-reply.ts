@@ -2,9 +2,11 @@ import { randomUUID } from "node:crypto";
 import {
   type GenerationFinishReason,
   type GenerationUsage,
+  parseJson,
   recordOf,
   type TextGenerationResponse,
 } from "@tessary/shared-contracts";
+import { ProtocolHttpError } from "../failures/protocol-errors";
 import { listField, numberField, textField } from "../transport/read-reply";
 import type { AnswerReader } from "./chat-exchange";
 import type { StreamedAnswer } from "./streamed-answer";
@@ -16,6 +18,8 @@ interface OpenCall {
   id: string | undefined;
   name: string;
   arguments: string;
+  /** Its name has come once more. Arguments behind it are another call's; without them it was an echo. */
+  isNamedAgain?: boolean;
 }
 
 /** Reads a chat completion from its chunks. A reply that is not streamed reads as one chunk with all of it. */
@@ -23,20 +27,16 @@ export class OpenAiReply implements AnswerReader {
   private readonly splitter = new ThinkTagSplitter();
   private readonly calls: OpenCall[] = [];
   private finishReason: GenerationFinishReason | undefined;
-  private usage: GenerationUsage | undefined;
+  usage: GenerationUsage | undefined;
   private refusal = "";
 
   constructor(private readonly answer: StreamedAnswer) {}
-
-  get isCounted(): boolean {
-    return this.usage !== undefined;
-  }
 
   read(chunk: Record<string, unknown>): undefined {
     this.usage = usageOf(chunk) ?? this.usage;
     const choice = recordOf(listField(chunk, "choices")?.[0]);
     const piece = choice?.delta ?? choice?.message;
-    const reasoning = textField(piece, "reasoning_content");
+    const reasoning = textField(piece, "reasoning_content") ?? textField(piece, "reasoning");
     if (reasoning) this.answer.add({ type: "reasoning", delta: reasoning });
     for (const delta of this.splitter.push(textField(piece, "content") ?? "")) this.answer.add(delta);
     this.refusal += textField(piece, "refusal") ?? "";
@@ -47,6 +47,11 @@ export class OpenAiReply implements AnswerReader {
       // The usage may still follow.
       this.answer.isComplete = true;
     }
+  }
+
+  readWhole(reply: Record<string, unknown>): void {
+    if (!listField(reply, "choices")?.length) throw new ProtocolHttpError("Provider answered without a message", 502);
+    this.read(reply);
   }
 
   result(model: string): TextGenerationResponse {
@@ -70,15 +75,21 @@ export class OpenAiReply implements AnswerReader {
   }
 
   /**
-   * Later pieces of a call repeat its index, and some providers its id too. Others give every call the same index. Id
-   * and name may come with any piece.
+   * Later pieces of a call repeat its index, and some providers its id too. Others give every call the same index, and
+   * a few no id: there a name behind whole arguments begins the next call. Id and name may come with any piece.
    */
   private readCall(piece: unknown, position: number): void {
     const index = numberField(piece, "index") ?? position;
     const id = textField(piece, "id");
-    const name = textField(recordOf(piece)?.function, "name");
+    const input = argumentText(recordOf(recordOf(piece)?.function)?.arguments);
+    let name = textField(recordOf(piece)?.function, "name");
     let call = this.calls.findLast((open) => open.index === index);
-    if (!call || (id && call.id && id !== call.id)) {
+    if (call && !id && name && isFollowedBy(call, name)) call.isNamedAgain = true;
+    if (call?.isNamedAgain) {
+      name ??= call.name;
+      if (name === call.name && !input) return;
+    }
+    if (!call || call.isNamedAgain || (id && call.id && id !== call.id)) {
       call = { index, id, name: "", arguments: "" };
       this.calls.push(call);
     }
@@ -87,11 +98,16 @@ export class OpenAiReply implements AnswerReader {
       call.name = name;
       this.answer.add({ type: "tool", delta: "", toolName: name });
     }
-    const input = argumentText(recordOf(recordOf(piece)?.function)?.arguments);
     if (!input) return;
     call.arguments += input;
     this.answer.add({ type: "tool", delta: input });
   }
+}
+
+/** Whether this name belongs to the next call. Some servers send "{}" first, and then name and arguments. */
+function isFollowedBy(call: OpenCall, name: string): boolean {
+  const input = recordOf(parseJson(call.arguments));
+  return input !== undefined && call.name !== "" && (name !== call.name || Object.keys(input).length > 0);
 }
 
 /** JSON text by the protocol, but some servers send the object itself. */

@@ -163,6 +163,10 @@ test.each([
   ["https://models.invalid/api", "https://models.invalid/api/v1"],
   ["https://models.invalid/V1", "https://models.invalid/V1/v1"],
   ["https://models.invalid/api/paas/v4", "https://models.invalid/api/paas/v4"],
+  ["https://models.invalid/v1beta/openai/", "https://models.invalid/v1beta/openai"],
+  ["https://models.invalid/openai", "https://models.invalid/openai/v1"],
+  [" https://models.invalid/v1/chat/completions", "https://models.invalid/v1"],
+  ["https://models.invalid/api/messages", "https://models.invalid/api"],
 ])("requests to %s go below %s", (base, address) => {
   expect(normalizeBaseUrl(base)).toBe(address);
 });

@@ -35,12 +35,15 @@ export async function postMultipart({ form, ...request }: HttpRequest & { form: 
   return readReply(await send("POST", request, form));
 }
 
+interface StreamRequest extends HttpRequest {
+  body: unknown;
+  onEvent: EventHandler;
+  /** Some servers know of no streams, and send the whole reply as one JSON object. */
+  onWhole?: (reply: Record<string, unknown>) => void;
+}
+
 /** Hands every event of the reply to `onEvent`, until the stream ends or the handler answers "stop". */
-export async function postSse({
-  body,
-  onEvent,
-  ...request
-}: HttpRequest & { body: unknown; onEvent: EventHandler }): Promise<void> {
+export async function postSse({ body, onEvent, onWhole, ...request }: StreamRequest): Promise<void> {
   const headers = mergeHeaders({ "content-type": "application/json", accept: "text/event-stream" }, request.headers);
   const { response, sentHeaders } = await send("POST", { ...request, headers }, JSON.stringify(body));
   if (!response.ok) throw await refusalOf(response, sentHeaders);
@@ -49,14 +52,21 @@ export async function postSse({
   const reader = response.body.getReader();
   const decoder = new TextDecoder();
   const framer = new SseFramer();
+  const isJson = response.headers.get("content-type")?.includes("application/json");
+  let whole = "";
   let received = 0;
   try {
     for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
       received += piece.value.length;
       if (received > ANSWER_LIMIT_BYTES) throw new ProtocolHttpError(tooLongAnswer, response.status);
-      if (framer.push(decoder.decode(piece.value, { stream: true }), onEvent) === "stop") return;
+      const text = decoder.decode(piece.value, { stream: true });
+      if (isJson) whole += text;
+      if (framer.push(text, onEvent) === "stop") return;
     }
     framer.push(decoder.decode(), onEvent);
+    // Relays also give this type to streams, which are no JSON.
+    const reply = recordOf(parseJson(whole));
+    if (reply) onWhole?.(reply);
   } finally {
     // The outcome is settled: a connection that does not close in good order changes nothing.
     await reader.cancel().catch(() => undefined);
