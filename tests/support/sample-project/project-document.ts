@@ -30,7 +30,10 @@ export function projectDocument(plan: StoryPlan, lengths?: ReadonlyMap<PlannedCh
       created_at: WRITTEN_AT,
       updated_at: WRITTEN_AT,
     },
-    novel: { chapters: chapters.map((chapter) => chapterRecord(chapter, lengths?.get(chapter))) },
+    novel: {
+      chapters: chapters.map((chapter) => chapterRecord(chapter, lengths?.get(chapter))),
+      episode_chapters: Object.fromEntries(chapters.map((chapter) => [episodeId(chapter), chapterId(chapter)])),
+    },
     storyboard: { shots: [] },
     creative_brief: brief,
     world_setting: {

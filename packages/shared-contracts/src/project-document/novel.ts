@@ -19,7 +19,7 @@ export type ChapterStatus = z.infer<typeof chapterStatusSchema>;
 export const chapterSchema = z.object({
   id: nonEmptyText,
   title: nonEmptyText,
-  /** The place in the book; it ties the chapter to the episode outline with the same `index`. */
+  /** The place in the book. */
   sort_order: z.number().int(),
   summary: z.string().optional(),
   summary_source: z.enum(["ai", "user"]).optional(),
@@ -35,6 +35,8 @@ export type Chapter = z.infer<typeof chapterSchema>;
 
 export const novelSchema = z.object({
   chapters: z.array(chapterSchema),
+  /** Which chapter tells which episode of the outline, by the episode's id. Ask `chaptersByEpisode`. */
+  episode_chapters: z.record(nonEmptyText, nonEmptyText).optional(),
   story_decisions: z.array(storyDecisionSchema).optional(),
 });
 export type Novel = z.infer<typeof novelSchema>;

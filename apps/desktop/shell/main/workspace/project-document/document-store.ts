@@ -2,7 +2,12 @@ import { existsSync, rmSync, type Stats, statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { ProjectDocumentReading } from "@tessary/desktop-agent";
 import { EncodedReply } from "@tessary/desktop-host";
-import type { ProjectDocument, ProjectMeta, ProjectQuarantine } from "@tessary/shared-contracts";
+import {
+  type ProjectDocument,
+  type ProjectMeta,
+  type ProjectQuarantine,
+  withEpisodeChapters,
+} from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
@@ -132,7 +137,7 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
   ): ProjectDocument => {
     const folder = resolve(projectDir);
     const file = join(folder, PROJECT_FILE);
-    const checked = checkDocument(document);
+    const checked = checkDocument(withEpisodeChapters(checkDocument(document)));
     if (onlyCopies.has(file) && existsSync(file)) {
       throw new Error(`Damaged project document could not be backed up and is left as it is: ${file}`);
     }

@@ -37,7 +37,7 @@ it("leaves out as little as possible", () => {
   };
   const { document: opened, damage = "" } = open(changes);
   const { status, word_count, ...kept } = first!;
-  expect(opened.novel).toEqual({ chapters: [kept, second, third] });
+  expect(opened.novel?.chapters).toEqual([kept, second, third]);
   expect(opened.meta).toMatchObject({ id: document.meta.id, name: document.meta.name });
   expect(opened).toMatchObject({ asset_cards: cards, storyboard: { shots: [] } });
   expect(opened.field_metadata).toEqual({});

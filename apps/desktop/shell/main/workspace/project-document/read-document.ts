@@ -6,6 +6,7 @@ import {
   isRecord,
   type ProjectDocument,
   projectDocumentSchema,
+  withEpisodeChapters,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { keepValidParts } from "./keep-valid-parts";
@@ -44,7 +45,8 @@ export function readDocument(text: string): DocumentReading | undefined {
   if (!isRecord(stored) || !isProjectDocument(stored)) return { refusal: faultsOf(stored), isReadable: true };
 
   const lostFromOldShapes = upgradeOldShapes(stored);
-  const { document, loss } = keepValidParts(stored);
+  const { document: valid, loss } = keepValidParts(stored);
+  const document = withEpisodeChapters(valid);
   const losses = [damage, lostFromOldShapes, loss].filter((part) => part !== undefined);
   if (losses.length > 0) return { document, damage: losses.join("\n") };
   return { document, unknownParts: findUnknownParts(stored, document) };
