@@ -7,8 +7,12 @@ import { startModelServer } from "../support/model-server";
 import { makeSampleProject } from "../support/sample-project";
 import { storeModelKey } from "../support/stored-model-key";
 
-/** A habit that a model is to judge, and a character that nobody sees, which is removed without asking. */
-const FAULTS = "\n他不是害怕，而是愤怒。\n\n她把伞收\u200B了起来。\n";
+/** Nothing of it is a fault: breaks between scenes, and signs that are joined by a character that nobody sees. */
+const SOUND = "\n——————————\n\n她发来👨‍👩‍👧和❤️‍🔥。\n\n…………\n";
+/** A habit that a model is to judge, and what is mended without asking. */
+const faults = (invisible: string, dots: string) =>
+  `${SOUND}\n他不是害怕，而是愤怒。\n\n她把伞收${invisible}了起来${dots}又撑开。\n`;
+const FAULTS = faults("\u200B", "………");
 
 test("a manuscript is scanned, judged and mended from the window", async () => {
   const home = temporaryHome();
@@ -54,7 +58,7 @@ test("a manuscript is scanned, judged and mended from the window", async () => {
         expect(chapter).toEqual(scan.report.chapters[at]);
         continue;
       }
-      expect(readFileSync(file, "utf8")).toBe(former[at]?.toString().replaceAll("\u200B", ""));
+      expect(readFileSync(file, "utf8")).toBe(former[at]?.toString().replace(FAULTS, faults("", "……")));
       const versions = join(folder, ".brimel", "history", relative(folder, file));
       expect(readdirSync(versions).map((name) => readFileSync(join(versions, name)))).toContainEqual(former[at]);
       const ledger = join(folder, ".brimel", "lint", `${chapter?.chapterId}.json`);

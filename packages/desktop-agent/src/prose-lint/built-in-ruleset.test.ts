@@ -5,8 +5,8 @@ import { createEngine, type LintEngine } from "./engine";
 import { defaultLintConfig } from "./rules/lint-configuration";
 import { type LoadedRuleSet, loadRules } from "./rules/load-rulesets";
 
-/** By rule: what it must find, then what it must leave alone. */
-const passages: Record<string, string[]> = {
+/** By rule: what it must find, one or several, then what it must leave alone. */
+const passages: Record<string, (string | string[])[]> = {
   ...sentences,
   "korvane.long-paragraph": [`${"贺四沿着河往下走，".repeat(26)}天就黑了。`, "贺四沿着河往下走，天就黑了。"],
   "korvane.overcompressed-prose": ["贺四推门，屋中无人，灯火全灭。\n".repeat(110), "贺四推开门，屋里没有人。"],
@@ -87,9 +87,12 @@ describe("what the rules find", () => {
 
   test("each finds its habit and leaves the sound sentence beside it alone", () => {
     const engine = createEngine(everyRule);
-    const missed = Object.entries(passages).filter(([id, [habit = ""]]) => !rulesThatFind(engine, habit).includes(id));
-    const alarms = Object.entries(passages).filter(([id, [, ...sound]]) =>
-      sound.some((text) => rulesThatFind(engine, text).includes(id)),
+    const found = (id: string, text: string) => rulesThatFind(engine, text).includes(id);
+    const missed = Object.entries(passages).flatMap(([id, [habits = []]]) =>
+      [habits].flat().filter((habit) => !found(id, habit)),
+    );
+    const alarms = Object.entries(passages).flatMap(([id, [, ...sound]]) =>
+      sound.flat().filter((text) => found(id, text)),
     );
     expect({ missed, alarms }).toEqual({ missed: [], alarms: [] });
   });
@@ -97,7 +100,7 @@ describe("what the rules find", () => {
   test("no rule that is on by default objects to any of the sound sentences", () => {
     const engine = createEngine(shipped);
     const alarms = Object.values(passages)
-      .flatMap(([, ...sound]) => sound)
+      .flatMap(([, ...sound]) => sound.flat())
       .flatMap((text) => rulesThatFind(engine, text).map((id) => `${id}: ${text}`));
     expect(alarms).toEqual([]);
   });

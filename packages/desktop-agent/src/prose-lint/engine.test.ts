@@ -48,6 +48,11 @@ test("a report is complete and valid", () => {
 });
 
 describe("regex rules", () => {
+  test("say what to write instead of what they found", () => {
+    const rule = { ...regex("紧紧地?([攥抓])"), action: { type: "replace", replacements: ["$1得很紧", "$1死"] } };
+    expect(scan("她紧紧地攥着衣角。", rule).issues[0]?.fix).toEqual({ replacements: ["攥得很紧", "攥死"] });
+  });
+
   test("find what two targets share twice, and nothing that is empty", () => {
     expect(matches("甲乙甲", regex("甲", "甲乙?", "x*"))).toEqual(["甲", "甲", "甲乙", "甲"]);
     expect(matches("甲\n甲", regex("^甲"))).toEqual(["甲"]);

@@ -2,11 +2,12 @@ import type {
   LintChapterReport,
   LintFixPatch,
   LintIssue,
-  LintReview,
+  LintRuleText,
   LintSummary,
   LintUpstream,
 } from "@tessary/shared-contracts";
 import { applyAutoFixWithChanges } from "./auto-fix/apply-rules";
+import { expandReplacementTemplate } from "./auto-fix/expand-template";
 import { scanHandlerRules } from "./detectors/scan-handler-rules";
 import type { LoadedRuleSet, RegistrySummary } from "./rules/load-rulesets";
 import type { NormalizedRule } from "./rules/rule-record";
@@ -24,6 +25,8 @@ export interface LintEngine {
   scanText(text: string, options: { chapterId: string; sceneId?: string }): LintChapterReport;
   /** "agent" leaves only what the reviewing models of the chapter chain are to see. */
   filterByReview(report: LintChapterReport, review: "all" | "agent"): LintChapterReport;
+  /** What the rules say to the author, by id. */
+  textsOfRules(ids: Iterable<string>): Record<string, LintRuleText>;
   /** The text as the mechanical rules would leave it. Writes nothing. */
   projectAutoFixes(input: { text: string; chapterId: string; filePath: string }): AutoFixProjection;
 }
@@ -36,7 +39,7 @@ export interface AutoFixProjection {
 
 export function createEngine(loaded: LoadedRuleSet): LintEngine {
   const { regexRules, handlerRules, densityRules, summary } = loaded;
-  const reviewOfRule: ReadonlyMap<string, LintReview> = new Map(loaded.rules.map(({ id, review }) => [id, review]));
+  const ruleById: ReadonlyMap<string, NormalizedRule> = new Map(loaded.rules.map((rule) => [rule.id, rule]));
   const autoRules = regexRules.filter(({ fixability }) => fixability === "auto");
 
   return {
@@ -67,9 +70,20 @@ export function createEngine(loaded: LoadedRuleSet): LintEngine {
       return {
         ...report,
         issues,
-        densityIssues: report.densityIssues.filter(({ ruleId }) => reviewOfRule.get(ruleId) === "agent"),
+        densityIssues: report.densityIssues.filter(({ ruleId }) => ruleById.get(ruleId)?.review === "agent"),
         summary: summarize(issues, report.summary.visibleChars),
       };
+    },
+
+    textsOfRules(ids) {
+      const texts: Record<string, LintRuleText> = {};
+      for (const id of ids) {
+        const rule = ruleById.get(id);
+        if (!rule) continue;
+        const { title, action } = rule;
+        texts[id] = action.type === "suggest" ? { title, message: action.message } : { title };
+      }
+      return texts;
     },
 
     projectAutoFixes({ text, chapterId, filePath }) {
@@ -86,8 +100,9 @@ export function createEngine(loaded: LoadedRuleSet): LintEngine {
 }
 
 export function toLintIssue(hit: ScanHit, chapterId: string, sceneId?: string): LintIssue {
-  const { rule, detail, ...place } = hit;
-  const replacements = replacementsOf(rule);
+  const { rule, detail, found, ...place } = hit;
+  const replacements =
+    found && replacementsOf(rule)?.map((template) => expandReplacementTemplate(template, found, found.input));
   return {
     ruleId: rule.id,
     namespace: rule.namespace,
@@ -103,7 +118,7 @@ export function toLintIssue(hit: ScanHit, chapterId: string, sceneId?: string): 
   };
 }
 
-/** What the rule would write instead, if it says. */
+/** The templates of what the rule would write instead, if it says. */
 function replacementsOf({ action }: NormalizedRule): string[] | undefined {
   return action.type === "replace" ? action.replacements : undefined;
 }

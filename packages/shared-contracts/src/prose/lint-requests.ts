@@ -41,6 +41,12 @@ export interface LintSkippedChapter {
     | "scan-failed";
   note?: string;
 }
+/** What a rule says to the author. */
+export interface LintRuleText {
+  title: string;
+  /** What to do about its findings. Rules that say what to write instead have none. */
+  message?: string;
+}
 export type LintScanReply =
   | {
       ok: true;
@@ -48,6 +54,8 @@ export type LintScanReply =
       chapterFiles: LintChapterFile[];
       fixPatches: LintFixPatch[];
       skipped?: LintSkippedChapter[];
+      /** By id, each rule that the reply names. */
+      rules: Record<string, LintRuleText>;
     }
   | Refused<"no-project" | "project-not-found" | "engine-unavailable" | "operation-failed">;
 

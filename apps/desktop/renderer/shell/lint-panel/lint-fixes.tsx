@@ -66,6 +66,7 @@ function ChapterLine({ chapter: { chapterId, patches, deletions }, name, isSelec
 
 function PatchLine({ patch, t }: { patch: LintFixPatch; t: Lookup }) {
   const { ruleId, span } = patch;
+  const title = useAppStore((state) => state.lintRules[ruleId]?.title);
   return (
     <span className={styles.patch}>
       {isDeletionPatch(patch) ? (
@@ -73,7 +74,7 @@ function PatchLine({ patch, t }: { patch: LintFixPatch; t: Lookup }) {
       ) : (
         <span>{t("lint.fixReplace")}</span>
       )}
-      <code>{ruleId}</code>
+      <span>{title}</span>
       <span className={styles.faint}>{`L${span.line}:C${span.column}`}</span>
     </span>
   );

@@ -20,6 +20,8 @@ const LEVEL_LABELS: Readonly<Record<LintLevel, string>> = {
 
 interface IssueGroupSectionProps {
   group: IssueGroup;
+  /** What to do about them. */
+  advice: string | undefined;
   verdict: LintVerdict | undefined;
   chapterName: (chapterId: string) => string;
   hasFile: (chapterId: string) => boolean;
@@ -27,7 +29,7 @@ interface IssueGroupSectionProps {
 }
 
 /** What one rule has found. */
-export function IssueGroupSection({ group, verdict, chapterName, hasFile, t }: IssueGroupSectionProps) {
+export function IssueGroupSection({ group, advice, verdict, chapterName, hasFile, t }: IssueGroupSectionProps) {
   const { title, issues } = group;
   return (
     <section className={styles.group}>
@@ -36,6 +38,7 @@ export function IssueGroupSection({ group, verdict, chapterName, hasFile, t }: I
         <span className={styles.faint}>{t("lint.groupCount", { n: issues.length })}</span>
         {verdict && <VerdictBadge verdict={verdict} t={t} />}
       </h4>
+      {advice && <p className={styles.advice}>{advice}</p>}
       <ul>
         {issues.map((issue) => (
           <li key={`${issue.chapterId}:${issue.line}:${issue.column}:${issue.endLine}:${issue.endColumn}`}>
@@ -67,7 +70,7 @@ interface IssueRowProps {
 }
 
 function IssueRow({ issue, chapter, canOpen, t }: IssueRowProps) {
-  const { level, line, column, fix, context } = issue;
+  const { level, line, column, fix, detail, context } = issue;
   const suggestion = fix?.replacements[0];
   return (
     <button
@@ -90,6 +93,7 @@ function IssueRow({ issue, chapter, canOpen, t }: IssueRowProps) {
           {suggestion === "" ? t("lint.suggestDelete") : t("lint.suggestReplace", { text: suggestion })}
         </span>
       )}
+      {detail && <span className={styles.detail}>{detail}</span>}
       <span className={styles.context}>
         {context.before}
         <mark>{context.current}</mark>

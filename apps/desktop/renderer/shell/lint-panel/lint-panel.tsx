@@ -17,6 +17,7 @@ import {
   summarizeSkipped,
   verdictsByRule,
   viewOfReport,
+  withAdvice,
 } from "./lint-view";
 
 /** Finds worn-out phrases in the whole manuscript, and mends what needs no thought. */
@@ -52,6 +53,7 @@ function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
   const files = useAppStore((state) => state.lintChapterFiles);
   const skipped = useAppStore((state) => state.lintSkipped);
   const fixPatches = useAppStore((state) => state.lintFixPatches);
+  const rules = useAppStore((state) => state.lintRules);
   const judgement = useAppStore((state) => state.lintClassifyResult);
   const filter = useAppStore((state) => state.lintSeverityFilter);
   const selectedIds = useAppStore((state) => state.lintSelectedChapterIds);
@@ -67,6 +69,7 @@ function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
     return chapters.filter(({ chapterId }) => ids.has(chapterId));
   }, [chapters, selectedIds]);
   const { densityIssues, degradedChapterIds } = view;
+  const densityLines = useMemo(() => withAdvice(densityIssues, rules), [densityIssues, rules]);
 
   return (
     <div className={styles.report} ref={scroller}>
@@ -89,6 +92,7 @@ function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
         <IssueGroupSection
           key={group.ruleId}
           group={group}
+          advice={rules[group.ruleId]?.message}
           verdict={verdicts.get(group.ruleId)}
           chapterName={chapterName}
           hasFile={(chapterId) => idsWithFile.has(chapterId)}
@@ -100,14 +104,18 @@ function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
       {densityIssues.length > 0 && (
         <>
           <h3>{t("lint.densityTitle", { n: densityIssues.length })}</h3>
-          <LinesInView lines={densityIssues} scroller={scroller}>
-            {({ ruleId, hits, perKilo, samples }) => (
-              <span className={styles.density}>
-                <code>{ruleId}</code>
-                <span>{t("lint.densityRow", { hits, perKilo: perKilo.toFixed(1) })}</span>
-                <span className={styles.context}>{samples[0]}</span>
-              </span>
-            )}
+          <LinesInView lines={densityLines} scroller={scroller}>
+            {(line) =>
+              typeof line === "string" ? (
+                <span className={styles.advice}>{line}</span>
+              ) : (
+                <span className={styles.density}>
+                  <span>{rules[line.ruleId]?.title}</span>
+                  <span>{t("lint.densityRow", { hits: line.hits, perKilo: line.perKilo.toFixed(1) })}</span>
+                  <span className={styles.context}>{line.samples[0]}</span>
+                </span>
+              )
+            }
           </LinesInView>
         </>
       )}

@@ -6,6 +6,7 @@ import type {
   LintFullReport,
   LintIssue,
   LintLevel,
+  LintRuleText,
   LintSkippedChapter,
   LintVerdict,
 } from "@tessary/shared-contracts";
@@ -51,6 +52,16 @@ export function groupByRule(issues: readonly LintIssue[]): IssueGroup[] {
     issues: ofRule,
   }));
 }
+
+/** Each finding, and what to do about it on a line of its own. */
+export const withAdvice = (
+  findings: readonly LintDensityIssue[],
+  rules: Readonly<Record<string, LintRuleText>>,
+): (LintDensityIssue | string)[] =>
+  findings.flatMap((finding) => {
+    const advice = rules[finding.ruleId]?.message;
+    return advice ? [finding, advice] : [finding];
+  });
 
 /** Such as "not-landed ×3, multi-section". */
 export const summarizeSkipped = (skipped: readonly LintSkippedChapter[]): string =>

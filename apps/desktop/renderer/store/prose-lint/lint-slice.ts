@@ -5,6 +5,7 @@ import {
   type LintFixPatch,
   type LintFullReport,
   type LintLevel,
+  type LintRuleText,
   type LintSkippedChapter,
 } from "@tessary/shared-contracts";
 import { FALLBACK_LOCALE, type TextValues, translate } from "../../locales/translate";
@@ -22,6 +23,8 @@ export interface LintSlice {
   lintChapterFiles: LintChapterFile[];
   lintSkipped: LintSkippedChapter[];
   lintFixPatches: LintFixPatch[];
+  /** By id, what the rules say that have found something. */
+  lintRules: Record<string, LintRuleText>;
   lintClassifyResult: LintClassifyResult | null;
   /** Whether a model could judge the findings. Null until it was asked. */
   lintModelAvailable: boolean | null;
@@ -104,13 +107,14 @@ export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
         const reply = await desktop.lintScanFull?.({ projectPath: path });
         if (!isStillOpen()) return;
         if (reply?.ok) {
-          const { report, chapterFiles, fixPatches, skipped = [] } = reply;
+          const { report, chapterFiles, fixPatches, skipped = [], rules } = reply;
           set({
             ...noReport(),
             lintReport: report,
             lintChapterFiles: chapterFiles,
             lintFixPatches: fixPatches,
             lintSkipped: skipped,
+            lintRules: rules,
           });
         } else if (reply) {
           toastError(get().resolvedLocale, reply.error, reply.message);
@@ -185,6 +189,7 @@ const noReport = () => ({
   lintChapterFiles: [],
   lintSkipped: [],
   lintFixPatches: [],
+  lintRules: {},
   lintClassifyResult: null,
   lintSelectedChapterIds: [],
   lintConfirmOpen: false,

@@ -21,6 +21,8 @@ export interface ScanHit {
   endLine: number;
   endColumn: number;
   match: string;
+  /** The match with its groups, for rules that say what to write instead. */
+  found?: RegExpExecArray;
   /** What a detector written in code says about it. */
   detail?: string;
   context: FindingContext;
@@ -35,9 +37,10 @@ export function scanWithContext(context: ScanContext, regexRules: readonly Regex
     const matches = rule.detector.targets.flatMap((target) => [...matchesOf(patternOf(rule, target), view)]);
     if (matches.length === 0) continue;
     const window = computePositionWindow(context, rule.scope);
-    for (const { index, 0: match } of matches) {
+    for (const found of matches) {
+      const { index, 0: match } = found;
       if (admitsFinding(context, rule.scope, window, index, index + match.length)) {
-        hits.push(toScanHit(context.content, lines, rule, index, match.length));
+        hits.push({ ...toScanHit(context.content, lines, rule, index, match.length), found });
       }
     }
   }

@@ -90,11 +90,15 @@ it("scans what can be read of the manuscript, and says what it left out", async 
     chapter("parts", "chapters/1.md", "chapters/2.md", "chapters/9.md"),
     chapter("folder", "chapters/folder.md"),
   ]);
-  const { report, chapterFiles, fixPatches, skipped } = await scan();
+  const { report, chapterFiles, fixPatches, skipped, rules } = await scan();
   expect(report.chapters.map(({ chapterId }) => chapterId)).toEqual(["1", "2", "parts"]);
   expect(chapterFiles[0]).toEqual({ chapterId: "1", title: "第1章", filePath: inProject("chapters", "1.md") });
   expect(chapterFiles.map(({ chapterId }) => chapterId)).toEqual(["1", "2", "parts", "folder"]);
   expect(fixPatches).toMatchObject([{ chapterId: "2", span: { line: 1, column: 5 } }]);
+  expect(rules).toMatchObject({
+    "korvane.not-is-comparison": { title: expect.any(String), message: expect.any(String) },
+    "mechanical-zero-width": { title: "零宽字符" },
+  });
   expect(skipped).toEqual([
     { chapterId: "none", reason: "no-content-file" },
     { chapterId: "outside", reason: "escapes-project-dir" },

@@ -15,6 +15,7 @@ import {
   type LintFixPatch,
   type LintFullReport,
   type LintFullStats,
+  type LintRuleText,
   type LintSkippedChapter,
   lintFullReportSchema,
 } from "@tessary/shared-contracts";
@@ -36,6 +37,8 @@ export interface LintedChapters {
   forPage: { reports: Uint8Array[]; fixPatches: Uint8Array[] };
   stats: LintFullStats;
   fixPatches: number;
+  /** Those that have found something. */
+  rules: Record<string, LintRuleText>;
   leftOut: { chapterId: string; reason: LintSkippedChapter["reason"]; err: string }[];
 }
 
@@ -58,11 +61,13 @@ export const lintChaptersJob: TextJob<ChaptersToLint, LintedChapters> = {
         leftOut.push({ chapterId, reason, err: errorMessage(error) });
       }
     }
+    const findings = reports.flatMap(({ issues, densityIssues }) => [...issues, ...densityIssues]);
     yield {
       forFile: new TextEncoder().encode(textOfChapters(reports)),
       forPage: { reports: encodeReply(reports), fixPatches: encodeReply(fixPatches) },
       stats: countFindings(reports),
       fixPatches: fixPatches.length,
+      rules: engine.textsOfRules(new Set([...findings, ...fixPatches].map(({ ruleId }) => ruleId))),
       leftOut,
     };
   },

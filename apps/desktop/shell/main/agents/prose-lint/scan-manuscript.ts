@@ -53,6 +53,7 @@ export async function scanManuscript(
     chapterFiles,
     fixPatches: [],
     skipped,
+    rules: Object.assign({}, ...linted.map((lot) => lot.rules)),
   };
   return new EncodedReply(
     encodeReply(reply),
@@ -102,7 +103,7 @@ async function lintLot(
     const leftOut = file ? [{ chapterId: file.chapterId, reason: "scan-failed" as const, err }] : [];
     warn(file?.chapterId, "scan-failed", err);
     const nothing = { reports: encodeReply([]), fixPatches: encodeReply([]) };
-    return [{ forFile: new Uint8Array(), forPage: nothing, stats: addStats([]), fixPatches: 0, leftOut }];
+    return [{ forFile: new Uint8Array(), forPage: nothing, stats: addStats([]), fixPatches: 0, rules: {}, leftOut }];
   }
 }
 
