@@ -21,6 +21,26 @@ test.each([
   expect(decodeFileToUtf8(file)).toBe(text);
 });
 
+// Written by the encoders of older Windows programs.
+const PROSE = "第一章 夜雨\n她推開門，雨聲忽然近了，燈還亮著。";
+const big5 = Buffer.from(
+  "b2c4a440b3b920a95dab420aa66fb1c0b67daaf9a141ab42c16ea9bfb54daaf1a446a141bf4fc1d9ab47b5dba143",
+  "hex",
+);
+
+test.each([
+  ["Big5", big5],
+  ["Chinese UTF-16 without a mark", utf16(PROSE)],
+  ["Chinese big-endian UTF-16 without a mark", swapped(PROSE)],
+])("reads %s", (_name, file) => {
+  expect(decodeFileToUtf8(file)).toBe(PROSE);
+});
+
+test("a Western text is no Chinese one, though pairs of its letters would make some", () => {
+  const letter = "She began to beg; the caf\xe9 was closed, and the egg cold. ".repeat(20);
+  expect(decodeFileToUtf8(Buffer.from(letter, "latin1"))).toContain("was closed");
+});
+
 test("one damaged byte does not garble a chapter", () => {
   const prose = [
     "她推开门，雨声忽然近了，灶台边的灯却还亮着。",

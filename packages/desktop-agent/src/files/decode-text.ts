@@ -43,13 +43,46 @@ export function decodeWithLineEnds(bytes: Uint8Array): string {
 }
 
 /**
- * Not strict UTF-8: a GBK file, or a UTF-8 file with a few broken bytes. The reading with fewer replacement
- * characters is right, so that one damaged byte does not garble a whole chapter.
+ * In Chinese prose every third character is one of these, simplified or traditional. Read in a wrong encoding, hardly any
+ * character is.
  */
+const COMMON_HANZI = new Set(
+  "的一是不了在人有我他这中大来上国个到说们为子和你地出道也时年得就那要下以生会自着去之过家学对可她里后小么心多天而能好都然没日于起还发成事只作当想看文无开手十用主行方又如前所本见经头面公同三已老从动两长" +
+    "這來國個說們為時會著過學對裡裏後麼沒於還發當無開見經頭從動兩長",
+);
+const COMMON_HANZI_MIN_SHARE = 0.05;
+const ENCODINGS = ["utf-8", "gbk", "big5", "utf-16le", "utf-16be"];
+const ENCODING_SAMPLE_BYTES = 256 * 1024;
+
+/** Not strict UTF-8: a file in an older encoding, or a UTF-8 file with a few broken bytes. */
 function decodeDamaged(bytes: Uint8Array): string {
+  const sample = sampleFromFirstHanzi(bytes);
+  const shares = ENCODINGS.map((encoding) => ({ encoding, share: shareOfCommonHanzi(decodeAs(encoding, sample)) }));
+  const likeliest = shares.reduce((best, other) => (other.share > best.share ? other : best));
+  if (likeliest.share >= COMMON_HANZI_MIN_SHARE) return decodeAs(likeliest.encoding, bytes);
+
   const gbk = decodeAs("gbk", bytes);
   const utf8 = decodeAs("utf-8", bytes);
   return countReplaced(utf8) < countReplaced(gbk) ? utf8 : gbk;
+}
+
+/** From an even place on, so that the two bytes of a UTF-16 character stay together. */
+function sampleFromFirstHanzi(bytes: Uint8Array): Uint8Array {
+  const first = bytes.findIndex((byte) => byte > 0x7f);
+  const start = first - (first % 2);
+  return bytes.subarray(start, start + ENCODING_SAMPLE_BYTES);
+}
+
+/** Of all characters but those of ASCII. */
+function shareOfCommonHanzi(text: string): number {
+  let common = 0;
+  let foreign = 0;
+  for (const character of text) {
+    if (character <= "\x7f") continue;
+    foreign++;
+    if (COMMON_HANZI.has(character)) common++;
+  }
+  return foreign === 0 ? 0 : common / foreign;
 }
 
 function decodeAs(encoding: string, bytes: Uint8Array): string {

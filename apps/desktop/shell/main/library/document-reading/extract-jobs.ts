@@ -1,6 +1,7 @@
+import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import type { TextJob } from "../../ground/text-thread/text-job";
-import { decodeTextDocument, NON_UTF8_SUSPECT_RATIO, utf8ReplacementCharRatio } from "./decode-text";
 import type { EpubText } from "./epub-text";
+import { isGarbled } from "./garbled-text";
 import type { PdfTextLayer } from "./pdf-text";
 
 // Documents come from anywhere, and some are made to take all memory. The converters are loaded when one is read: most
@@ -30,9 +31,10 @@ export const epubTextJob: TextJob<Uint8Array, EpubText> = {
   },
 };
 
-export const plainTextJob: TextJob<Uint8Array, { content: string; isUtf8: boolean }> = {
+export const plainTextJob: TextJob<Uint8Array, { content: string; isReadable: boolean }> = {
   name: "text of a text file",
   *answers(bytes) {
-    yield { content: decodeTextDocument(bytes), isUtf8: utf8ReplacementCharRatio(bytes) <= NON_UTF8_SUSPECT_RATIO };
+    const content = decodeFileToUtf8(bytes);
+    yield { content, isReadable: !isGarbled(content) };
   },
 };

@@ -98,7 +98,7 @@ it("reads the other kinds, and shows as much as is asked for", async () => {
   save("a.docx", wordFile([["", LINE]]));
   save("b.epub", epubFile([`<p>${LINE}</p>`]));
   save("c.TXT", `\uFEFF${LINE}`);
-  save("d.md", new Uint8Array([0xd3, 0xea, 0xcd, 0xa3]));
+  save("d.md", new Uint8Array([0xff, 0x41, 0xff]));
   const shown = await Promise.all(
     [
       { filePath: "a.docx", maxChars: 2.5 },

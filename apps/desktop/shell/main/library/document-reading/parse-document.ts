@@ -9,6 +9,7 @@ import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job"
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { classifyDocumentKind } from "./document-kind";
 import { epubTextJob, pdfTextJob, plainTextJob, wordTextJob } from "./extract-jobs";
+import { GARBLED_NOTE } from "./garbled-text";
 import type { DocumentKind, ParsedDocument, ParseFailure, ParseResult } from "./parse-result";
 import { createParserService, type ParserReply } from "./parser-service";
 import type { ParserSettings } from "./parser-settings";
@@ -140,12 +141,10 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
   return { parseDocumentToMarkdown, probeDocParser: service.probeDocParser };
 }
 
-function readText({ content, isUtf8 }: { content: string; isUtf8: boolean }): ParsedDocument {
+function readText({ content, isReadable }: { content: string; isReadable: boolean }): ParsedDocument {
   const read: ParsedDocument = { ok: true, content, via: "direct-read", kind: "text", notes: [] };
-  if (isUtf8) return read;
-  const note =
-    "疑似非 UTF-8 编码（GBK/GB18030 等）——已按 UTF-8 解码，正文可能出现乱码；建议先转存为 UTF-8 后重新解析。";
-  return { ...read, notes: [note], nonUtf8: true };
+  if (isReadable) return read;
+  return { ...read, notes: [GARBLED_NOTE], nonUtf8: true };
 }
 
 const parseFailed = (kind: DocumentKind, error: string): ParseFailure => ({

@@ -1,5 +1,6 @@
 import { bracketSpan, errorMessage, isRecord, parseJson } from "@tessary/shared-contracts";
 import type { TextThreads } from "../../../ground/text-thread/text-threads";
+import { isGarbled } from "../../document-reading/garbled-text";
 import type { GenerateMaterialText } from "./material-model";
 import { type ChapterBound, type ChapterCandidate, chapterCandidatesJob } from "./material-text-jobs";
 
@@ -42,6 +43,7 @@ export async function runLlmChapterFallback(
   text: string,
   { textThreads, generateText }: ChapterDecisionNeeds,
 ): Promise<ChosenHeadings> {
+  if (isGarbled(text)) return undecided(`正文乱码过多，分章挂起${AWAITS_AUTHOR}`);
   const most = MATERIAL_LLM_CANDIDATE_BUDGET;
   const { count, candidates } = await textThreads.run(chapterCandidatesJob, { text, most });
   if (count > most) {

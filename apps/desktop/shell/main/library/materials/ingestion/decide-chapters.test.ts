@@ -67,6 +67,16 @@ it.each([
   expect(verdict).toMatchObject({ bounds: [], notes: [expect.stringContaining(why)] });
 });
 
+it("keeps weak headings where the model chooses none, and asks none about a garbled text", async () => {
+  const generateText = vi.fn<GenerateMaterialText>(async () => ({ text: '{"selected":[]}' }));
+  const text = `第一章 风起\n${"长".repeat(20_000)}\n第二章 云涌\n雨。`;
+  const verdict = await decideChapters(text, { textThreads, generateText });
+  expect(verdict).toMatchObject({ method: "regex", confidence: "low", bounds: [{ title: "风起" }, { title: "云涌" }] });
+  expect(generateText).toHaveBeenCalledTimes(1);
+  await decideChapters(text.replaceAll("长长", "长\uFFFD"), { textThreads, generateText });
+  expect(generateText).toHaveBeenCalledTimes(1);
+});
+
 it("does without a model that is missing or fails, and asks about 300 lines at most", async () => {
   const reject = () => Promise.reject(new Error("额度用尽"));
   const noteWith = async (generateText?: GenerateMaterialText) =>

@@ -10,19 +10,22 @@ export interface ChapterVerdict extends ChapterDivision, ChosenHeadings {
 /** From this length on a text with weak headings is worth a model call. */
 const MATERIAL_LLM_FALLBACK_MIN_CHARS = 20_000;
 
+const KEPT_WEAK_HEADINGS =
+  "正则章界命中未达高置信门槛（<3 命中或大段游离），已保留正则章界并按低置信标注（如章界有误请校对派生 .md）。";
+
 /** No bounds at all mean that the author has to set them. */
 export async function decideChapters(text: string, needs: ChapterDecisionNeeds): Promise<ChapterVerdict> {
   const { chapters, confidence, matchedFormats } = await needs.textThreads.run(splitChaptersJob, text);
   const byHeadings: ChapterVerdict = { method: "regex", confidence, matchedFormats, bounds: chapters, notes: [] };
   if (confidence !== "low") return byHeadings;
+  const hasHeadings = matchedFormats.length > 0;
   if (text.length >= MATERIAL_LLM_FALLBACK_MIN_CHARS) {
-    return { method: "llm-fallback", confidence, matchedFormats, ...(await runLlmChapterFallback(text, needs)) };
+    const chosen = await runLlmChapterFallback(text, needs);
+    if (chosen.bounds.length > 0 || !hasHeadings) {
+      return { method: "llm-fallback", confidence, matchedFormats, ...chosen };
+    }
   }
-  if (matchedFormats.length === 0) {
-    const whole = { title: null, charStart: 0, charEnd: text.length };
-    return { method: "none", confidence, matchedFormats, bounds: [whole], notes: [] };
-  }
-  const note =
-    "正则章界命中未达高置信门槛（<3 命中或大段游离），已保留正则章界并按低置信标注（如章界有误请校对派生 .md）。";
-  return { ...byHeadings, notes: [note] };
+  if (hasHeadings) return { ...byHeadings, notes: [KEPT_WEAK_HEADINGS] };
+  const whole = { title: null, charStart: 0, charEnd: text.length };
+  return { method: "none", confidence, matchedFormats, bounds: [whole], notes: [] };
 }

@@ -183,7 +183,7 @@ it("turns subtitles into prose as soon as there is a model, and pays for it once
   expect(derivedOf("课")).toContain(`${spoken}\n\n第二段话说得久一点`);
 
   const model = vi.fn<GenerateMaterialText>(async () => ({
-    text: "## 今天讲伏笔。\n\n\n第二段。",
+    text: "## 今天讲伏笔。\n\n\n第二段话说得久。",
     finishReason: "stop",
   }));
   generateText = model;
@@ -193,7 +193,7 @@ it("turns subtitles into prose as soon as there is a model, and pays for it once
     "原件未变：上次为纯拼合降级态，已自动重新书面化整理。",
     "字幕已书面化整理（1 段）。",
   ]);
-  expect(derivedOf("课")).toMatch(/-->\n\n今天讲伏笔。\n\n第二段。$/);
+  expect(derivedOf("课")).toMatch(/-->\n\n今天讲伏笔。\n\n第二段话说得久。$/);
   expect((await ingested("课.srt", polished.material)).outcome).toBe("reused");
   expect(model).toHaveBeenCalledTimes(1);
 
@@ -212,14 +212,26 @@ it("leaves chapters alone that the author has set in plain subtitles", async () 
   expect(derivedOf("课")).toBe(marked);
 });
 
-it("reads subtitles in the encoding of older Chinese programs", async () => {
-  // "中文" in GBK.
-  const words = Buffer.from([0xd6, 0xd0, 0xce, 0xc4]);
-  write("旧.srt", Buffer.concat([Buffer.from("1\n00:00:01,000 --> 00:00:02,000\n"), words, words, words]));
-  const { material } = await ingested("旧.srt");
-  expect(derivedOf("旧")).toContain("中文中文中文");
-  expect(material.quality).toMatchObject({ ok: true, nonUtf8: false });
-  expect(material.quality.parseNotes[0]).toContain("已按 GB18030 解码");
+it("polishes speech anew that a former model has answered with an apology", async () => {
+  const speech = "伏笔要早埋，读者才会在后面想起来。".repeat(20);
+  write("课.srt", subtitles(speech));
+  generateText = async ({ user }) => ({ text: user, finishReason: "stop" });
+  const { material } = await ingested("课.srt");
+  writeFileSync(inLane(".derived/课.md"), derivedOf("课").replace(speech, "抱歉，我无法处理这段内容。"));
+  const renewed = await ingested("课.srt", material);
+  expect(derivedOf("课")).toContain(speech);
+  expect(notesOf(renewed)).toEqual([expect.stringContaining("残缺"), "字幕已书面化整理（1 段）。"]);
+});
+
+it("reads novels and subtitles in the encodings of older programs", async () => {
+  // "第一章 的的的" in GBK.
+  const gbk = Buffer.from("b5dad2bbd5c220b5c4b5c4b5c4", "hex");
+  write("旧.txt", gbk);
+  write("课.srt", Buffer.from("\uFEFF1\n00:00:01,000 --> 00:00:02,000\n今天讲伏笔\n", "utf16le"));
+  expect((await ingested("旧.txt")).material.quality).toMatchObject({ ok: true, nonUtf8: false });
+  expect(derivedOf("旧")).toContain("第一章 的的的");
+  await ingested("课.srt");
+  expect(derivedOf("课")).toContain("今天讲伏笔");
 });
 
 it("brings nothing back that was deleted while a model was at work", async () => {

@@ -20,11 +20,6 @@ import {
 } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../../ground/content-hash";
 import type { TextJob } from "../../../ground/text-thread/text-job";
-import {
-  decodeTextDocument,
-  NON_UTF8_SUSPECT_RATIO,
-  utf8ReplacementCharRatio,
-} from "../../document-reading/decode-text";
 import { type Speech, speechOf } from "./polish-subtitles";
 
 // A novel of five million characters takes a good part of a second in each of these.
@@ -43,26 +38,15 @@ export interface SubtitleText {
   speech: Speech;
   /** What the parser remarked. */
   parserNotes: string[];
-  encoding: "utf-8" | "gb18030" | "unknown";
 }
 
 export const readSubtitleJob = jobOf(
   "text of subtitles",
   ({ bytes, format }: { bytes: Uint8Array; format: SubtitleFormat }): SubtitleText => {
-    const { text, encoding } = decodeSubtitle(bytes);
-    const { cues, notes } = parseSubtitle(text, format);
-    return { speech: speechOf(joinSubtitleCues(cues)), parserNotes: notes, encoding };
+    const { cues, notes } = parseSubtitle(decodeFileToUtf8(bytes), format);
+    return { speech: speechOf(joinSubtitleCues(cues)), parserNotes: notes };
   },
 );
-
-function decodeSubtitle(bytes: Uint8Array): { text: string; encoding: SubtitleText["encoding"] } {
-  const text = decodeTextDocument(bytes);
-  if (utf8ReplacementCharRatio(bytes) <= NON_UTF8_SUSPECT_RATIO) return { text, encoding: "utf-8" };
-  const chinese = new TextDecoder("gb18030").decode(bytes);
-  const unread = chinese.split("\uFFFD").length - 1;
-  if (unread > chinese.length * NON_UTF8_SUSPECT_RATIO) return { text, encoding: "unknown" };
-  return { text: chinese, encoding: "gb18030" };
-}
 
 /** The derived text that a source has already, beside the text that the source has now. */
 export interface FormerDerivedText {

@@ -1,6 +1,7 @@
 import { readRegularFile } from "@tessary/desktop-agent";
 import { errorMessage, type SubtitleFormat } from "@tessary/shared-contracts";
 import type { TextThreads } from "../../../ground/text-thread/text-threads";
+import { GARBLED_NOTE, isGarbled } from "../../document-reading/garbled-text";
 import type { ParseDocument } from "../../document-reading/parse-document";
 import type { ParseFailure } from "../../document-reading/parse-result";
 import type { Lane } from "../lane";
@@ -50,28 +51,23 @@ async function readSubtitles(
     return ingestFailure("read-failed", `读取文件失败：${errorMessage(error)}`);
   }
   if (bytes.length === 0) return ingestFailure("empty", `材料无可提取文本：${relPath}`);
-  const { speech, parserNotes, encoding } = await textThreads.run(readSubtitleJob, { bytes, format });
+  const { speech, parserNotes } = await textThreads.run(readSubtitleJob, { bytes, format });
   if (speech.text.trim() === "") {
     const why = parserNotes.join("；") || "未解析出字幕内容";
     const error = `字幕无可提取文本：${relPath}（${why}）——可能不是字幕文件或结构已损坏。`;
     return ingestFailure("parse-failed", error);
   }
+  const nonUtf8 = isGarbled(speech.text);
   return {
     ok: true,
     content: speech.text,
     speech,
     via: "builtin-subtitle",
     scanned: false,
-    nonUtf8: encoding === "unknown",
-    notes: [...ENCODING_NOTES[encoding], ...parserNotes],
+    nonUtf8,
+    notes: nonUtf8 ? [GARBLED_NOTE, ...parserNotes] : parserNotes,
   };
 }
-
-const ENCODING_NOTES = {
-  "utf-8": [],
-  gb18030: ["字幕文件疑似 GBK/GB18030 编码：已按 GB18030 解码（如仍有乱码请转存为 UTF-8 后重新摄取）。"],
-  unknown: ["疑似非 UTF-8 编码（GBK/GB18030 等）——已按 UTF-8 解码，正文可能出现乱码；建议先转存为 UTF-8 后重新解析。"],
-};
 
 async function readDocument(lane: Lane, relPath: string, parse: ParseDocument): Promise<SourceText | IngestFailure> {
   const reading = await parse(lane.materialsRoot, relPath);

@@ -18,6 +18,8 @@ export type NextStep =
   | { step: "refuse-emptied" };
 
 const SMALL_CHANGE_SIMILARITY = 0.8;
+/** No prose is that much shorter than the speech it was made from. */
+const POLISHED_MIN_SHARE = 0.1;
 
 const UNCHANGED = "原件未变更：沿用派生 .md 已存档的章界（人工标记优先保留）。";
 const EDITED_BY_HAND =
@@ -51,7 +53,7 @@ export function nextStepForText({ text, contentHash, former }: ComparedSource, r
 
 /** A polished text differs from its source, so only the hash can tell whether the subtitles have changed. */
 export function nextStepForSubtitles(
-  { contentHash, former }: ComparedSource,
+  { text, contentHash, former }: ComparedSource,
   canPolish: boolean,
   registeredHash?: string,
 ): NextStep {
@@ -65,6 +67,9 @@ export function nextStepForSubtitles(
     return { step: "polish", notes: [note, ...noteManualMarkerLoss(former)] };
   }
   if (former.text.trim() === "") return { step: "refuse-emptied" };
+  if (former.text.length < text.length * POLISHED_MIN_SHARE) {
+    return { step: "polish", notes: ["上次整理的文本残缺不全，已按原字幕重新整理。", ...noteManualMarkerLoss(former)] };
+  }
 
   const isPlain = former.equalsSource;
   // Chapters that the author has set would be lost with the plain text, again at each try.
