@@ -1,5 +1,5 @@
 import type { DeconJobDetail } from "@tessary/shared-contracts";
-import { findingsByDimension } from "../apps/desktop/renderer/deconstruction/job-panel/findings";
+import { findingsByDimension } from "../apps/desktop/renderer/deconstruction/findings/findings";
 import { withChaptersToCome } from "../apps/desktop/renderer/deconstruction/job-panel/running-pass";
 import { deconWaitingReview } from "../apps/desktop/renderer/deconstruction/job-panel/waiting-review";
 import { deconPassEtaMs, summarizeDeconPassStates } from "../apps/desktop/renderer/deconstruction/pass-progress";

@@ -26,6 +26,7 @@ it.each([
   ["scene:2", "名场面 3"],
   ["all", "全书"],
   ["stats", "统计族"],
+  ["world", "世界"],
   ["dictionary:all", "dictionary:all"],
 ])("calls the unit %s %s", (unit, text) =>
   expect(deconUnitLabelText(deconReportUnitLabel(unit, labels), t)).toBe(text),

@@ -1,4 +1,4 @@
-import type { DeconReportKind, DeconTier } from "@tessary/shared-contracts";
+import { DECON_CANON_DOMAINS, type DeconReportKind, type DeconTier } from "@tessary/shared-contracts";
 import type { Lookup } from "../locales/translate";
 import type { DeconSlice } from "../store/deconstruction/deconstruction-slice";
 
@@ -12,10 +12,11 @@ export const OUTPUT_TABS: readonly { id: OutputTabId; labelKey: string }[] = [
   { id: "scenes", labelKey: "decon.output.tabScenes" },
   { id: "style", labelKey: "decon.output.tabStyle" },
   { id: "canon", labelKey: "decon.output.tabCanon" },
+  { id: "craft", labelKey: "decon.output.tabCraft" },
 ];
 
-/** The reports that a tab lists; the canon is none. */
-export const TAB_KINDS: Readonly<Record<Exclude<OutputTabId, "canon">, DeconReportKind>> = {
+/** The reports that a tab lists; canon and findings are none. */
+export const TAB_KINDS: Readonly<Partial<Record<OutputTabId, DeconReportKind>>> = {
   reading: "book_reading",
   chapters: "chapter_review",
   scenes: "scene_annotation",
@@ -66,6 +67,7 @@ export function deconUnitLabel(unit: string, chapterLabels?: ChapterLabels): Dec
       ? deconChapterUnitLabel(index, chapterLabels)
       : { key: `decon.unit.${kind}`, index: index + 1 };
   }
+  if (DECON_CANON_DOMAINS.some((domain) => domain === unit)) return { key: `decon.canonDomain.${unit}` };
   return ["all", "arcs", "stats"].includes(unit) ? { key: `decon.unit.${unit}` } : null;
 }
 

@@ -7,7 +7,7 @@ import { formatElapsedMs } from "../../shell/format-elapsed";
 import { type DeconBannerKind, deconBannerKind } from "../job-rules";
 import { deconPassText } from "../pass-labels";
 import styles from "./job-panel.module.css";
-import { useLiveEvent } from "./live-event";
+import { useElapsedMs, useLiveEvent } from "./live-event";
 import { unitText } from "./unit-text";
 
 const LOOKS: Readonly<Record<DeconBannerKind, { tone?: NoticeTone; icon?: IconName }>> = {
@@ -31,8 +31,9 @@ interface JobBannerProps {
 }
 
 /** What state the job is in, and what the author can do about it. */
-export function JobBanner({ detail: { job, chapterLabels }, waiting, onOpenReading, t }: JobBannerProps) {
+export function JobBanner({ detail: { job, chapterLabels, freshReason }, waiting, onOpenReading, t }: JobBannerProps) {
   const event = useLiveEvent(job);
+  const elapsedMs = useElapsedMs(event);
   const kind = deconBannerKind(job, waiting ? [waiting] : []);
 
   function text(): string {
@@ -44,7 +45,7 @@ export function JobBanner({ detail: { job, chapterLabels }, waiting, onOpenReadi
     const phase = [deconPassText(event.pass, t), event.unit && unitText(event.unit, chapterLabels, t)];
     return t("decon.banner.running", {
       phase: phase.filter(Boolean).join("·"),
-      elapsed: formatElapsedMs(event.elapsedMs ?? 0),
+      elapsed: formatElapsedMs(elapsedMs),
     });
   }
   return (
@@ -60,6 +61,7 @@ export function JobBanner({ detail: { job, chapterLabels }, waiting, onOpenReadi
     >
       {text()}
       {event?.note && <span className={styles.note}>{event.note}</span>}
+      {freshReason === "stale" && <span className={styles.note}>{t("decon.banner.textChanged")}</span>}
     </Notice>
   );
 }

@@ -2,14 +2,11 @@ import type { DeconJobDetail, DeconReviewCheckpoint } from "@tessary/shared-cont
 import { type ReactNode, useMemo } from "react";
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
-import { RowsOnDemand } from "../../kit/rows-on-demand";
 import type { Lookup } from "../../locales/translate";
-import { LoadFailure } from "../load-failure";
+import { FindingsReview } from "../findings/findings-review";
 import { byDomain } from "../outputs/canon-fields";
-import { Finding } from "./finding";
 import styles from "./gate.module.css";
 import type { JobActions } from "./job-actions";
-import { useFindings } from "./use-findings";
 
 interface ReviewGateProps {
   detail: DeconJobDetail;
@@ -32,11 +29,14 @@ export function ReviewGate({ detail, checkpoint, actions, t }: ReviewGateProps) 
           {t("decon.review.approve")}
         </Button>
       </header>
-      <div className={styles.body}>
-        {checkpoint === "dictionary" && <DictionaryReview detail={detail} t={t} />}
-        {checkpoint === "canon" && <CanonReview detail={detail} t={t} />}
-        {checkpoint === "craft" && <FindingsReview detail={detail} t={t} />}
-      </div>
+      {checkpoint === "craft" ? (
+        <FindingsReview job={detail.job} t={t} />
+      ) : (
+        <div className={styles.body}>
+          {checkpoint === "dictionary" && <DictionaryReview detail={detail} t={t} />}
+          {checkpoint === "canon" && <CanonReview detail={detail} t={t} />}
+        </div>
+      )}
     </section>
   );
 }
@@ -109,35 +109,5 @@ function Names({ heading, names, limit, t }: NamesProps) {
         <p className={styles.faint}>{t("decon.review.truncatedHint", { count: names.length - limit })}</p>
       )}
     </section>
-  );
-}
-
-function FindingsReview({ detail: { job }, t }: ReviewProps) {
-  const { found, isComplete, error, retry } = useFindings(job);
-  const rows = useMemo(
-    () =>
-      found.flatMap(({ dimension, findings }) => [
-        {
-          key: dimension,
-          view: () => (
-            <h3 className={styles.dimension}>
-              {t("decon.review.findingsFor", { dim: t(`decon.dim.${dimension}`), count: findings.length })}
-            </h3>
-          ),
-        },
-        ...findings.map((finding, at) => ({
-          key: `${dimension} ${at}`,
-          view: () => <Finding finding={finding} t={t} />,
-        })),
-      ]),
-    [found, t],
-  );
-  return (
-    <>
-      <RowsOnDemand rows={rows} />
-      {error !== undefined && <LoadFailure message={error} onRetry={retry} t={t} />}
-      {error === undefined && !isComplete && <p className={styles.faint}>{t("decon.output.loading")}</p>}
-      {isComplete && found.length === 0 && <p className={styles.faint}>{t("decon.review.noFindings")}</p>}
-    </>
   );
 }

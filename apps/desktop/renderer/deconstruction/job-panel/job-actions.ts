@@ -46,25 +46,11 @@ export function useJobActions() {
           const approve = () => store().approveDeconReview(jobId, checkpoint);
           if (await sendAndTell(approve, "decon.toast.gateApproveFailed")) tellSuccess("decon.toast.gateApproved");
         }),
-      confirmRerun: (jobId: string) =>
-        run(async () => {
-          const rerun = async () => {
-            // What is saved later would make the new results old again.
-            await saveDerivedTexts();
-            return store().confirmRerunDecon(jobId);
-          };
-          if (await sendAndTell(rerun, "decon.toast.confirmRerunFailed"))
-            tellSuccess("decon.toast.confirmRerunStarted");
-        }),
+      async confirmRerun(jobId: string) {
+        if (await isSureTo("rerun")) run(() => rerunJob(jobId));
+      },
       async remove(jobId: string) {
-        const t = (key: string) => translate(store().resolvedLocale, key);
-        const isSure = await requestConfirm({
-          title: t("decon.deleteConfirmTitle"),
-          message: t("decon.deleteConfirmMessage"),
-          confirmLabel: t("decon.deleteConfirmLabel"),
-          variant: "danger",
-        });
-        if (isSure) run(() => removeJob(jobId));
+        if (await isSureTo("delete")) run(() => removeJob(jobId));
       },
     };
   }, []);
@@ -72,6 +58,21 @@ export function useJobActions() {
 }
 
 export type JobActions = ReturnType<typeof useJobActions>;
+
+/** Asks before results go that were paid for. */
+function isSureTo(action: "rerun" | "delete"): Promise<boolean> {
+  const t = (part: string) => translate(useAppStore.getState().resolvedLocale, `decon.${action}Confirm${part}`);
+  return requestConfirm({ title: t("Title"), message: t("Message"), confirmLabel: t("Label"), variant: "danger" });
+}
+
+async function rerunJob(jobId: string) {
+  const reply = await sendAndTell(async () => {
+    // What is saved later would make the new results old again.
+    await saveDerivedTexts();
+    return useAppStore.getState().confirmRerunDecon(jobId);
+  }, "decon.toast.confirmRerunFailed");
+  if (reply) tellSuccess("decon.toast.confirmRerunStarted");
+}
 
 async function removeJob(jobId: string) {
   const reply = await sendAndTell(async () => {

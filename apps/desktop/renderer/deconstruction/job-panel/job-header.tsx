@@ -1,4 +1,4 @@
-import type { DeconJob, DeconPassState } from "@tessary/shared-contracts";
+import type { DeconJobDetail, DeconJobStatus } from "@tessary/shared-contracts";
 import { useMemo, useState } from "react";
 import { Badge } from "../../kit/badge";
 import { Button, type ButtonProps } from "../../kit/button";
@@ -6,13 +6,7 @@ import { Field } from "../../kit/field";
 import type { Lookup } from "../../locales/translate";
 import { BudgetInput } from "../budget-input";
 import { deconStatusBadgeClass, parseDeconBudgetInput } from "../job-rules";
-import {
-  type ChapterLabels,
-  deconChapterUnitLabel,
-  deconStatusKey,
-  deconTierLabelKey,
-  deconUnitLabelText,
-} from "../pass-labels";
+import { deconChapterUnitLabel, deconStatusKey, deconTierLabelKey, deconUnitLabelText } from "../pass-labels";
 import { deconResumeNextChapter } from "../pass-progress";
 import type { JobActions } from "./job-actions";
 import styles from "./job-panel.module.css";
@@ -20,21 +14,26 @@ import styles from "./job-panel.module.css";
 interface JobHeaderProps {
   jobId: string;
   /** Until it has come, the job can only be deleted. */
-  job: DeconJob | undefined;
-  passStates: readonly DeconPassState[] | undefined;
-  chapterLabels: ChapterLabels | undefined;
+  detail: DeconJobDetail | null;
   title: string;
   isAtGate: boolean;
   actions: JobActions;
   t: Lookup;
 }
 
-export function JobHeader({ jobId, job, passStates, chapterLabels, title, isAtGate, actions, t }: JobHeaderProps) {
+const STARTABLE: readonly DeconJobStatus[] = ["pending", "paused", "capped", "failed", "stale"];
+
+export function JobHeader({ jobId, detail, title, isAtGate, actions, t }: JobHeaderProps) {
+  const { job, passStates, chapterLabels } = detail ?? {};
   const [isBudgetOpen, setIsBudgetOpen] = useState(false);
   const [budget, setBudget] = useState("");
   const nextChapter = useMemo(() => deconResumeNextChapter(passStates ?? []), [passStates]);
   const status = job?.status;
-  const asksForBudget = isBudgetOpen && status === "capped";
+  // It would not go on with another text than the one that it has read.
+  const isTextChanged = detail?.freshReason === "stale";
+  const canStart = !isTextChanged && status !== undefined && STARTABLE.includes(status);
+  const takesBudget = canStart && status === "capped";
+  const asksForBudget = isBudgetOpen && takesBudget;
 
   function startText(): string {
     if (status === "pending") return t("decon.wizard.start");
@@ -66,15 +65,14 @@ export function JobHeader({ jobId, job, passStates, chapterLabels, title, isAtGa
         )}
         <div className={styles.actions}>
           {status === "running" && action(t("decon.action.pause"), () => actions.pause(jobId))}
-          {(status === "pending" || status === "paused" || status === "capped" || status === "failed") &&
-            action(startText(), () => actions.start(jobId), { primary: status !== "capped" && !isAtGate })}
-          {status === "capped" &&
+          {canStart && action(startText(), () => actions.start(jobId), { primary: status !== "capped" && !isAtGate })}
+          {takesBudget &&
             action(t("decon.action.resumeWithBudget"), () => setIsBudgetOpen(!isBudgetOpen), {
               primary: !isBudgetOpen,
               "aria-expanded": isBudgetOpen,
             })}
-          {status === "stale" &&
-            action(t("decon.action.confirmRerun"), () => actions.confirmRerun(jobId), { primary: true })}
+          {isTextChanged &&
+            action(t("decon.action.confirmRerun"), () => actions.confirmRerun(jobId), { primary: status === "stale" })}
           <span className={styles.apart}>
             {(status === "running" || status === "paused") &&
               action(t("decon.action.cancel"), () => actions.cancel(jobId), { quiet: true })}

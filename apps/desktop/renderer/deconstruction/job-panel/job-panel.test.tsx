@@ -15,6 +15,7 @@ const main = vi.hoisted(() => {
     read: async (_jobId: string): Promise<void> => undefined,
     start: async (_input: DeconStartInput): Promise<unknown> => undefined,
     findingsOf: async (_pass?: string): Promise<object[]> => [],
+    freshReason: undefined as "stale" | undefined,
   };
   // The window's store takes it over when it is loaded.
   const brimelDesktop = {
@@ -30,13 +31,14 @@ const main = vi.hoisted(() => {
         dimensions: ["fubi", "huoke"],
       };
       const reviews = [{ checkpoint: jobId === "d" ? "craft" : "dictionary", status: "pending" }];
-      const found = [
+      const doneUnits = [
         { pass: "p3a", unit: "0" },
         { pass: "p4:fubi", unit: "arc:0" },
         { pass: "p4:huoke", unit: "ch:0" },
       ];
-      const passStates = jobId === "d" ? found.map((unit) => ({ ...unit, status: "done", updatedAt: "" })) : [];
-      return { job, reviews, passStates, chapterLabels: {}, canon: [], entities: [], dictionary: null };
+      const passStates = jobId === "d" ? doneUnits.map((unit) => ({ ...unit, status: "done", updatedAt: "" })) : [];
+      const found = { canon: [], entities: [], dictionary: null };
+      return { freshReason: main.freshReason, job, reviews, passStates, chapterLabels: {}, ...found };
     },
     deconStart: (input: DeconStartInput) => main.start(input),
     deconList: async () => [],
@@ -53,6 +55,8 @@ const main = vi.hoisted(() => {
   Object.assign(window, { brimelDesktop });
   return main;
 });
+
+const EVIDENCE = { quote: "灯灭了。", paraRange: { start: 3, end: 4 } };
 
 let root: Root;
 const select = (jobId: string) => act(async () => useAppStore.getState().selectDeconJob(jobId));
@@ -72,6 +76,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   main.read = async () => undefined;
+  main.freshReason = undefined;
   act(() => root.unmount());
   useAppStore.getState().selectDeconJob(null);
 });
@@ -129,23 +134,40 @@ it("opens the first report of a finished job once", async () => {
   expect(document.body.textContent).toContain("c book_reading");
 });
 
-it("follows what a running job spends, without reading it for every chapter", async () => {
+it("follows a running job that says nothing while a question is out", async () => {
+  vi.useFakeTimers();
   await select("a");
-  const work = (unit: string, elapsedMs: number) =>
-    act(async () =>
-      useAppStore.getState().handleDeconProgress({ jobId: "a", status: "running", pass: "p1b", unit, elapsedMs }),
-    );
-  await work("0", 0);
+  const event = { jobId: "a", status: "running", pass: "p2", unit: "character", note: "第 3/12 问" } as const;
+  async function seconds(count: number) {
+    for (let at = 0; at < count; at++) await act(() => vi.advanceTimersByTimeAsync(1000));
+  }
+  act(() => useAppStore.getState().handleDeconProgress({ ...event, elapsedMs: 60_000 }));
+  await seconds(1);
+  expect(document.body.textContent).toContain("canon 装配·角色·已耗时 1m01s第 3/12 问");
   main.spentTokens = 90;
-  await work("1", 9_000);
+  await seconds(9);
   expect(document.body.textContent).toContain("已耗 5 tokens");
-  await work("2", 18_000);
+  await seconds(5);
   expect(document.body.textContent).toContain("已耗 90 tokens");
+  expect(document.body.textContent).toContain("已耗时 1m15s");
+  vi.useRealTimers();
+});
+
+it("shows the findings of a job that has any, and of a changed text says only that it has", async () => {
+  main.findingsOf = async () => [{ insight: "灯先灭", elaboration: "后来才说。", evidence: [EVIDENCE] }];
+  main.freshReason = "stale";
+  await select("c");
+  expect(actions()).toEqual(["确认重跑", "删除"]);
+  expect(document.body.textContent).toContain("正文在拆解后改过");
+  expect(document.body.textContent).toContain("c book_reading");
+  const tab = [...document.querySelectorAll<HTMLElement>('[role="tab"]')].at(-1);
+  await act(async () => tab?.focus());
+  expect([tab?.textContent, document.body.textContent]).toEqual(["手艺发现", expect.stringContaining("灯先灭")]);
+  await act(async () => useAppStore.getState().setDeconOutputTab("reading"));
 });
 
 it("never says that nothing was found before all findings have come", async () => {
-  const evidence = [{ quote: "灯灭了。", paraRange: { start: 3, end: 4 } }];
-  const finding = { insight: "灯先灭", elaboration: "后来才说为什么。", evidence };
+  const finding = { insight: "灯先灭", elaboration: "后来才说为什么。", evidence: [EVIDENCE] };
   main.findingsOf = async (pass) => {
     if (pass === "p4:huoke") throw new Error("offline");
     return [finding];
@@ -160,7 +182,7 @@ it("never says that nothing was found before all findings have come", async () =
 });
 
 it("does not take what a running job said for the state of a job that has ended", async () => {
-  const said = { jobId: "c", status: "running", pass: "p1b", unit: "3", note: "重试 1/1" } as const;
+  const said = { jobId: "c", status: "running", pass: "p1b", unit: "3", note: "重试 1/1", heardAt: 0 } as const;
   useAppStore.setState({ deconProgress: { c: said } });
   await select("c");
   expect(document.body.textContent).toContain("拆解完成");

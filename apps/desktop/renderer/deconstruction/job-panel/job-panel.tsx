@@ -60,9 +60,7 @@ function JobPanel({ jobId, materialNames }: DeconJobPanelProps & { jobId: string
     <div className={styles.panel}>
       <JobHeader
         jobId={jobId}
-        job={detail?.job}
-        passStates={detail?.passStates}
-        chapterLabels={detail?.chapterLabels}
+        detail={detail}
         title={materialId === null ? "" : materialLabel(materialNames, materialId)}
         isAtGate={waiting !== null}
         actions={actions}

@@ -7,7 +7,7 @@ import { formatElapsedMs } from "../../shell/format-elapsed";
 import { useAppStore } from "../../store/use-app-store";
 import { deconPassText, deconStatusKey } from "../pass-labels";
 import { type DeconPassSummary, deconPassEtaMs, summarizeDeconPassStates } from "../pass-progress";
-import { liveEventOf, useLiveEvent } from "./live-event";
+import { liveEventOf, useElapsedMs, useLiveEvent } from "./live-event";
 import styles from "./progress.module.css";
 import { countsThroughBook, runningPassAt, withChaptersToCome } from "./running-pass";
 import { unitText } from "./unit-text";
@@ -63,10 +63,11 @@ interface RunningPassLineProps extends PassProgressProps {
 
 function RunningPassLine({ detail: { job, chapterLabels }, summary, etaMs, t }: RunningPassLineProps) {
   const event = useLiveEvent(job);
+  const elapsedMs = useElapsedMs(event);
   if (!event?.pass) return null;
   const now = summary?.pass === event.pass ? runningPassAt(summary, etaMs, event.unit) : undefined;
   const pass = deconPassText(event.pass, t);
-  const line = [pass, event.unit && unitWithTotal(event.unit), formatElapsedMs(event.elapsedMs ?? 0)];
+  const line = [pass, event.unit && unitWithTotal(event.unit), formatElapsedMs(elapsedMs)];
 
   function unitWithTotal(unit: string): string {
     const text = unitText(unit, chapterLabels, t);

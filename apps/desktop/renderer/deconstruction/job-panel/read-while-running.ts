@@ -1,5 +1,5 @@
 import type { DeconJobDetail } from "@tessary/shared-contracts";
-import { useEffect, useRef } from "react";
+import { useEffect } from "react";
 import { useAppStore } from "../../store/use-app-store";
 import { liveEventOf } from "./live-event";
 
@@ -10,19 +10,15 @@ const READ_AGAIN_MS = 15_000;
 export function useReadWhileRunning(detail: DeconJobDetail | null): void {
   const job = detail?.job.status === "running" ? detail.job : undefined;
   const jobId = job?.jobId;
-  const pass = useAppStore(({ deconProgress }) => (job && liveEventOf(deconProgress, job)?.pass) ?? null);
-  const period = useAppStore(({ deconProgress }) => {
-    const elapsedMs = (job && liveEventOf(deconProgress, job)?.elapsedMs) ?? 0;
-    return Math.floor(elapsedMs / READ_AGAIN_MS);
-  });
-  const newPass = detail?.passStates.some((row) => row.pass === pass) ? null : pass;
-
-  const last = useRef({ jobId, period });
   useEffect(() => {
-    const isDue = last.current.jobId === jobId && last.current.period !== period;
-    last.current = { jobId, period };
-    if (jobId === undefined || (!isDue && newPass === null)) return;
-    void useAppStore.getState().loadDeconJobDetail(jobId, true);
-    void useAppStore.getState().loadDeconReportMetas(jobId, true);
-  }, [jobId, period, newPass]);
+    if (jobId === undefined) return undefined;
+    const timer = setInterval(() => useAppStore.getState().refreshDeconJob(jobId), READ_AGAIN_MS);
+    return () => clearInterval(timer);
+  }, [jobId]);
+
+  const pass = useAppStore(({ deconProgress }) => (job && liveEventOf(deconProgress, job)?.pass) ?? null);
+  const newPass = detail?.passStates.some((row) => row.pass === pass) ? null : pass;
+  useEffect(() => {
+    if (jobId !== undefined && newPass !== null) useAppStore.getState().refreshDeconJob(jobId);
+  }, [jobId, newPass]);
 }

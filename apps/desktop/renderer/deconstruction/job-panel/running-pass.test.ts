@@ -22,11 +22,20 @@ it("counts the chapters to come, and follows the job between two readings", () =
   expect(runningPassAt(summary, etaMs, "3")).toMatchObject({ done: 30 });
 });
 
-it("adds nothing to passes that have not begun, or that do not read chapter by chapter", () => {
-  const states = read(400);
-  expect(withChaptersToCome(states, "p4:qingxu", chapterLabels)).toBe(states);
-  expect(summarizeDeconPassStates(withChaptersToCome(states, "p3a", chapterLabels))).toMatchObject([
-    { pass: "p1b", done: 400, total: 400 },
-    { pass: "p3a", done: 0, total: 400 },
-  ]);
+it.each([
+  ["p3a", 400],
+  ["p5:chapter_review", 400],
+  ["p4:qingxu", 400],
+  ["p4:huoke", 12],
+  ["p4:fubi", undefined],
+  ["p2", undefined],
+])("knows how many chapters %s reads", (pass, total) => {
+  const summaries = summarizeDeconPassStates(withChaptersToCome(read(400), pass, chapterLabels));
+  expect(summaries.find((summary) => summary.pass === pass)?.total).toBe(total);
+});
+
+it("still counts the chapters of a pass that was interrupted, and of none before", () => {
+  const later = [{ pass: "p4:qingxu", unit: "ch:0", status: "done", updatedAt: "2031-01-01T00:00:00.000Z" } as const];
+  const summaries = summarizeDeconPassStates(withChaptersToCome([...later, ...read(399)], null, chapterLabels));
+  expect(summaries.map(({ total }) => total)).toEqual([400, 399]);
 });

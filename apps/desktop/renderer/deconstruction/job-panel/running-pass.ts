@@ -1,30 +1,45 @@
-import type { DeconPassState } from "@tessary/shared-contracts";
+import { DECON_P4_GRANULARITY, type DeconPassState, deconChaptersRead } from "@tessary/shared-contracts";
 import type { ChapterLabels } from "../pass-labels";
 import type { DeconPassSummary } from "../pass-progress";
 
 type PassStateRow = Pick<DeconPassState, "pass" | "unit" | "status" | "updatedAt">;
 
-const isChapter = (unit: string | null | undefined): unit is string => /^\d+$/.test(unit ?? "");
+/** From 0. Undefined for a unit that is no chapter. */
+function chapterOf(unit: string | null | undefined): number | undefined {
+  const [, index] = /^(?:ch:)?(\d+)$/.exec(unit ?? "") ?? [];
+  return index === undefined ? undefined : Number(index);
+}
 
-/** These read one chapter of the book after the other. */
-const CHAPTER_PASSES = ["p1b", "p3a"];
+/** The units of a pass that reads one chapter after the other; none of any other pass. */
+function chapterUnits(pass: string, chapterLabels: ChapterLabels): string[] {
+  const chapters = Object.keys(chapterLabels);
+  if (pass === "p1b" || pass === "p3a") return chapters;
+  const dimension = pass.startsWith("p4:") ? pass.slice("p4:".length) : "";
+  const isReadByChapter = pass === "p5:chapter_review" || DECON_P4_GRANULARITY[dimension]?.includes("chapter");
+  if (!isReadByChapter) return [];
+  return chapters.slice(0, deconChaptersRead(dimension, chapters.length)).map((index) => `ch:${index}`);
+}
 
 /**
- * The states with those of the chapters to come, for the passes that have begun: a chapter gets its own only when its turn
- * comes, and without the others thirty chapters of four hundred would look like the whole book.
+ * The states with those of the chapters to come, for the pass at work: a chapter gets its own only when its turn comes, and
+ * without the others thirty chapters of four hundred would look like the whole book.
  */
 export function withChaptersToCome(
   passStates: readonly PassStateRow[],
   runningPass: string | null,
   chapterLabels: ChapterLabels,
 ): readonly PassStateRow[] {
-  const toCome = CHAPTER_PASSES.flatMap((pass) => {
-    const begun = new Set(passStates.filter((row) => row.pass === pass).map(({ unit }) => unit));
-    if (begun.size === 0 && pass !== runningPass) return [];
-    const units = Object.keys(chapterLabels).filter((unit) => !begun.has(unit));
-    return units.map((unit) => ({ pass, unit, status: "pending", updatedAt: "" }) as const);
-  });
-  return toCome.length === 0 ? passStates : [...passStates, ...toCome];
+  const pass = runningPass ?? passAtWorkLast(passStates);
+  if (pass === undefined) return passStates;
+  const begun = new Set(passStates.filter((row) => row.pass === pass).map(({ unit }) => unit));
+  const units = chapterUnits(pass, chapterLabels).filter((unit) => !begun.has(unit));
+  return [...passStates, ...units.map((unit) => ({ pass, unit, status: "pending", updatedAt: "" }) as const)];
+}
+
+/** Of a job that was interrupted. */
+function passAtWorkLast(passStates: readonly PassStateRow[]): string | undefined {
+  const [first, ...others] = passStates;
+  return others.reduce((last, row) => (row.updatedAt > (last?.updatedAt ?? "") ? row : last), first)?.pass;
 }
 
 export interface RunningPass {
@@ -36,12 +51,12 @@ export interface RunningPass {
 
 /** How far a pass is that was at `summary` when the job was last read, and is at `unit` now. */
 export function runningPassAt(summary: DeconPassSummary, etaMs: number | null, unit?: string | null): RunningPass {
-  const { pass, total } = summary;
-  const chaptersBehind = CHAPTER_PASSES.includes(pass) && isChapter(unit) && Number(unit) < total ? Number(unit) : 0;
-  const done = Math.max(summary.done, chaptersBehind);
+  const { total } = summary;
+  const chaptersBehind = chapterOf(unit) ?? 0;
+  const done = Math.max(summary.done, chaptersBehind < total ? chaptersBehind : 0);
   const share = (total - done) / Math.max(1, total - summary.done);
   return { done, total, leftMs: etaMs === null ? null : Math.round(etaMs * share) };
 }
 
 /** The chapter at work "of so many". Other units do not count through the book. */
-export const countsThroughBook = isChapter;
+export const countsThroughBook = (unit: string): boolean => chapterOf(unit) !== undefined;

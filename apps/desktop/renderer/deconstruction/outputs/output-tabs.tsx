@@ -3,6 +3,8 @@ import { type MouseEvent, type Ref, useEffect, useMemo, useRef } from "react";
 import { Tabs } from "../../kit/tabs";
 import type { Lookup } from "../../locales/translate";
 import { useAppStore } from "../../store/use-app-store";
+import { FindingsReview } from "../findings/findings-review";
+import { deconCraftDimensionCount } from "../job-rules";
 import { LoadFailure } from "../load-failure";
 import { OUTPUT_TABS, type OutputTabId, TAB_KINDS } from "../pass-labels";
 import { CanonTab } from "./canon-tab";
@@ -24,22 +26,31 @@ interface OutputTabsProps {
 /** What the job has produced, a tab for each kind. */
 export function OutputTabs({ ref, detail, openedByItself, showsRawCanon, onShowRawCanon, t }: OutputTabsProps) {
   const { job, canon, chapterLabels } = detail;
-  const tab = useAppStore((state) => state.deconOutputTab);
+  const hasCraft = deconCraftDimensionCount(job.dimensions) > 0;
+  // Another job may have been read under a tab that this one has not.
+  const tab = useAppStore(({ deconOutputTab }) =>
+    deconOutputTab === "craft" && !hasCraft ? "reading" : deconOutputTab,
+  );
   const metas = useReportsOf(job.jobId, tab);
-  useFirstReport(detail, metas, openedByItself);
+  useFirstReport(detail, tab, metas, openedByItself);
   const report = { jobId: job.jobId, chapterLabels, t };
   return (
     <section ref={ref} className={styles.outputs} {...useTabPresses(tab)}>
       <Tabs
         value={tab}
         onValueChange={openTab}
-        items={OUTPUT_TABS.map(({ id, labelKey }) => ({ value: id, label: t(labelKey) }))}
+        items={OUTPUT_TABS.filter(({ id }) => id !== "craft" || hasCraft).map(({ id, labelKey }) => ({
+          value: id,
+          label: t(labelKey),
+        }))}
         aria-label={t("decon.title")}
         className={styles.tabs}
         panelClassName={styles.content}
       >
         {tab === "canon" ? (
           <CanonTab canon={canon} showsRaw={showsRawCanon} onShowRaw={onShowRawCanon} t={t} />
+        ) : tab === "craft" ? (
+          <FindingsReview job={job} t={t} />
         ) : metas === null ? (
           <ReportListOnItsWay jobId={job.jobId} t={t} />
         ) : tab === "style" ? (
@@ -73,21 +84,23 @@ function useTabPresses(tab: OutputTabId) {
   };
 }
 
-const NO_REPORTS: readonly DeconReportMeta[] = [];
-
 /** The reports of the tab; null until the list of this job has come. */
 function useReportsOf(jobId: string, tab: OutputTabId): readonly DeconReportMeta[] | null {
   const all = useAppStore((state) => state.deconReportMetas);
   const isOfJob = useAppStore((state) => state.deconReportMetasLoadedFor === jobId);
   return useMemo(() => {
     if (!isOfJob) return null;
-    return tab === "canon" ? NO_REPORTS : all.filter(({ kind }) => kind === TAB_KINDS[tab]);
+    return all.filter(({ kind }) => kind === TAB_KINDS[tab]);
   }, [all, isOfJob, tab]);
 }
 
 /** The first report of a finished job opens by itself, once in each tab: what the author closes stays closed. */
-function useFirstReport({ job }: DeconJobDetail, metas: readonly DeconReportMeta[] | null, opened: Set<string>) {
-  const tab = useAppStore((state) => state.deconOutputTab);
+function useFirstReport(
+  { job }: DeconJobDetail,
+  tab: OutputTabId,
+  metas: readonly DeconReportMeta[] | null,
+  opened: Set<string>,
+) {
   const isReportOpen = useAppStore((state) => state.deconReportContentKey !== null);
   const { jobId, status } = job;
   const first = metas?.[0];

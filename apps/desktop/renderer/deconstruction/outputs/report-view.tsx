@@ -30,7 +30,7 @@ interface ReportsProps {
 }
 
 interface ReportTabProps extends ReportsProps {
-  tab: Exclude<OutputTabId, "style" | "canon">;
+  tab: Exclude<OutputTabId, "style" | "canon" | "craft">;
   tier: DeconTier;
 }
 

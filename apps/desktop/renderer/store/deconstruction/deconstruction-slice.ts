@@ -21,11 +21,16 @@ import { keepUnchangedRows } from "../unchanged-rows";
 import { deconstructionRequests } from "./deconstruction-requests";
 import { createJobOutputs, type JobOutputs } from "./job-outputs";
 
+/** What a job has said of its work, and when the page heard it. */
+export interface HeardDeconProgress extends DeconProgressEvent {
+  heardAt: number;
+}
+
 /** What the deconstruction page shows. It belongs to no project. */
 export interface DeconSlice extends JobOutputs {
   deconWizardOpen: boolean;
   deconSelectedJobId: string | null;
-  deconOutputTab: "reading" | "chapters" | "scenes" | "style" | "canon";
+  deconOutputTab: "reading" | "chapters" | "scenes" | "style" | "canon" | "craft";
 
   deconJobsLoaded: boolean;
   deconJobs: DeconJob[];
@@ -38,7 +43,7 @@ export interface DeconSlice extends JobOutputs {
   deconDetailError: string | null;
 
   /** By job: those that run, and those that wait and say why. */
-  deconProgress: Record<string, DeconProgressEvent>;
+  deconProgress: Record<string, HeardDeconProgress>;
   deconEventsSubscribed: boolean;
   deconPageVisible: boolean;
 
@@ -47,6 +52,8 @@ export interface DeconSlice extends JobOutputs {
   selectDeconJob(jobId: string | null): void;
   loadDeconJobs(force?: boolean): Promise<void>;
   loadDeconJobDetail(jobId: string, force?: boolean): Promise<void>;
+  /** Reads anew what a running job has finished, found and spent. */
+  refreshDeconJob(jobId: string): void;
 
   // These give the main process's answer, refusals included, and all but `approveDeconReview` reject when the request fails.
   createDeconJob(input: DeconCreateInput): Promise<DeconCreateReply>;
@@ -68,25 +75,20 @@ export const createDeconSlice: CreateSlice<DeconSlice> = (set, get, desktop) => 
   const requests = deconstructionRequests(desktop);
   const detailLoads = createLatestRequest();
 
-  function reloadJobs() {
+  function refreshAfterJobMutation() {
     void get().loadDeconJobs(true);
     const selected = get().deconSelectedJobId;
-    if (!selected) return;
-    void get().loadDeconJobDetail(selected, true);
-    void get().loadDeconReportMetas(selected, true);
-  }
-
-  function refreshAfterJobMutation() {
-    set({ deconProducts: {} });
-    reloadJobs();
+    if (selected) get().refreshDeconJob(selected);
+    else set({ deconProducts: {} });
   }
 
   const isShown = () => get().activePage === "decon";
   const burst = createPushBurst<DeconProgressEvent>({ isShown, reload: refreshAfterJobMutation });
 
-  async function changeJob<Reply extends { ok: boolean }>(request: Promise<Reply>): Promise<Reply> {
+  async function changeJob<Reply>(request: Promise<Reply>): Promise<Reply> {
     const reply = await request;
-    if (reply.ok) refreshAfterJobMutation();
+    // A refusal says that the job is not what the page shows.
+    refreshAfterJobMutation();
     return reply;
   }
 
@@ -156,6 +158,12 @@ export const createDeconSlice: CreateSlice<DeconSlice> = (set, get, desktop) => 
       );
     },
 
+    refreshDeconJob(jobId) {
+      set({ deconProducts: {} });
+      void get().loadDeconJobDetail(jobId, true);
+      void get().loadDeconReportMetas(jobId, true);
+    },
+
     async createDeconJob(input) {
       const reply = await requests.createDecon(input);
       if (!reply.ok) return reply;
@@ -207,7 +215,9 @@ export const createDeconSlice: CreateSlice<DeconSlice> = (set, get, desktop) => 
       const isRunning = event.status === "running";
       set({
         deconProgress:
-          isRunning || event.note ? { ...deconProgress, [event.jobId]: event } : withoutKey(deconProgress, event.jobId),
+          isRunning || event.note
+            ? { ...deconProgress, [event.jobId]: { ...event, heardAt: Date.now() } }
+            : withoutKey(deconProgress, event.jobId),
       });
       if (!isRunning) burst.add(event);
     },
@@ -215,11 +225,11 @@ export const createDeconSlice: CreateSlice<DeconSlice> = (set, get, desktop) => 
     onDeconPageVisibility(visible) {
       if (visible === get().deconPageVisible) return;
       set({ deconPageVisible: visible });
-      if (visible) reloadJobs();
+      if (visible) refreshAfterJobMutation();
     },
   };
 };
 
-/** That the text of a job has changed is found out only when it is read: the list still holds what it was before. */
+/** A job that is read may have gone on since the list was. */
 const withNewest = (jobs: DeconJob[], detail: DeconJobDetail | null): DeconJob[] =>
   detail ? jobs.map((job) => (job.jobId === detail.job.jobId ? detail.job : job)) : jobs;

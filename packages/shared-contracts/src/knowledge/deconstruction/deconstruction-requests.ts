@@ -63,7 +63,7 @@ export interface DeconReviewInput {
 }
 export type DeconReviewReply = { ok: true; review: DeconReviewRow } | RefusedJob;
 
-/** Why nothing is shown of what a job has produced. */
+/** Whether the text is still the one that the job has read. What it has produced is shown in either case. */
 interface Freshness {
   fresh: boolean;
   freshReason?: "stale" | "cancelled";
@@ -72,7 +72,6 @@ interface Freshness {
 /** A frequent entity is listed with its first and last mentions only. */
 export type DeconListedEntity = DeconEntity & { mentionsTotal: number; mentionsTruncated: boolean };
 
-/** What the job has produced is empty unless it is fresh. */
 export interface DeconJobDetail extends Freshness {
   job: DeconJob;
   passStates: DeconPassState[];

@@ -55,7 +55,7 @@ export const deconJobSchema = z.object({
   status: deconJobStatusSchema,
   budget: deconBudgetSchema,
   cost: deconCostSchema,
-  /** With the next field, the material as it was when the job was made: once either differs, the job is stale. */
+  /** With the next field, the material as it was when the job was made: it goes on with no other. */
   materialContentHash: contentHashSchema,
   derivedHash: contentHashSchema,
   /** Explains a job that failed, reached its cap or went stale. */

@@ -35,7 +35,7 @@ const passOf =
       begun.push(pass);
       const entered: EnteredPass = enterPass(jobId, deps, { pass, unreadable: "" });
       const unit = await openUnit(entered, "0", () => undefined);
-      if (asks) await unit?.ask({ slot: "extraction", user: "问", maxTokens: 1, label: pass });
+      if (asks) await unit?.call({ slot: "extraction", user: "问", maxTokens: 1, label: pass });
       unit?.store("facts:0", () => `sha256:${"0".repeat(64)}`);
     });
 
@@ -153,7 +153,7 @@ test.each(["答", new Error("offline")])("begins a confirmed rerun when the old 
   await ask("start", { jobId });
   await model.isOut;
   correctText();
-  expect(await ask("get", { jobId })).toMatchObject({ fresh: false, freshReason: "stale", job: { status: "stale" } });
+  expect(await ask("get", { jobId })).toMatchObject({ fresh: false, freshReason: "stale", job: { status: "running" } });
   const heard = events.length;
   expect(await ask("confirm-rerun", { jobId })).toMatchObject({ ok: true, job: { status: "running" } });
   expect(await ask("start", { jobId })).toMatchObject({ ok: true, noop: true });
@@ -237,7 +237,7 @@ test("estimates a new job with the models that think", async () => {
   expect(await ask("create", { materialId, tier: "coarse" })).toMatchObject({ ok: false, error: "inflight-exists" });
 });
 
-test("shows what a job has found, and nothing of it once the job is cancelled", async () => {
+test("shows what a job has found, also of a text that has changed, and once the job is cancelled", async () => {
   const jobId = await create({ tier: "fine", dimensions: ["huoke", "style"] });
   const { records } = decon;
   const { materialRef, derivedHash } = records.getDeconJob(jobId) ?? { materialRef: "", derivedHash: "" };
@@ -282,11 +282,18 @@ test("shows what a job has found, and nothing of it once the job is cancelled", 
   expect(await ask("reports", { jobId, kind: "chapter_review", unit: "ch:3" })).toMatchObject({ list: [], report });
   expect(await ask("reports", { jobId, unit: "ch:3" })).toMatchObject({ list: [{ unit: "ch:3" }], report: null });
 
-  await ask("cancel", { jobId });
-  const nothing = { fresh: false, freshReason: "cancelled" };
-  expect(await ask("get", { jobId })).toMatchObject({ ...nothing, entities: [], chapterLabels: detail.chapterLabels });
-  expect(await ask("products", { jobId })).toEqual({ ...nothing, products: [] });
-  expect(await ask("reports", { jobId })).toEqual({ ...nothing, list: [], report: null });
+  for (const freshReason of ["stale", "cancelled"]) {
+    if (freshReason === "stale") correctText();
+    else await ask("cancel", { jobId });
+    const remark = { fresh: false, freshReason };
+    expect(await ask("get", { jobId })).toMatchObject({
+      ...remark,
+      entities: [{}],
+      reportCounts: { chapter_review: 1 },
+    });
+    expect(await ask("products", { jobId })).toMatchObject({ ...remark, products: [{}, {}] });
+    expect(await ask("reports", { jobId })).toMatchObject({ ...remark, list: [{ unit: "ch:3" }] });
+  }
 });
 
 test.each([

@@ -175,8 +175,6 @@ export function createDeconIpcHandlers(deconstruction: Deconstruction) {
       const { pass, passStem = "", unit } = textFieldsOf(input);
       const job = records.getDeconJob(coerceJobId(input) ?? "");
       if (!job) return { fresh: true, products: [] };
-      const freshness = await jobs.checkDeconJobFreshness(job);
-      if (!freshness.fresh) return { fresh: false, freshReason: freshness.reason, products: [] };
       const passes = pass ? [pass] : records.listDeconProductPasses(job.jobId);
       const products: DeconProductRow[] = [];
       for (const asked of passes.filter((id) => id.startsWith(passStem))) {
@@ -185,7 +183,7 @@ export function createDeconIpcHandlers(deconstruction: Deconstruction) {
           : await records.readDeconProducts(job.jobId, asked);
         products.push(...ofPass);
       }
-      return { fresh: true, products };
+      return { ...(await jobs.checkDeconJobFreshness(job)), products };
     },
 
     async reportsDecon(input: unknown): Promise<DeconReportsReply> {
@@ -199,10 +197,9 @@ export function createDeconIpcHandlers(deconstruction: Deconstruction) {
       const job = records.getDeconJob(coerceJobId(input) ?? "");
       if (!job) return { fresh: true, ...nothing };
       const freshness = await jobs.checkDeconJobFreshness(job);
-      if (!freshness.fresh) return { fresh: false, freshReason: freshness.reason, ...nothing };
       const { unit } = textFieldsOf(input);
-      if (kind && unit) return { fresh: true, list: [], report: records.getDeconReport(job.jobId, kind, unit) };
-      return { fresh: true, list: records.listDeconReportMetas(job.jobId, kind), report: null };
+      if (kind && unit) return { ...freshness, list: [], report: records.getDeconReport(job.jobId, kind, unit) };
+      return { ...freshness, list: records.listDeconReportMetas(job.jobId, kind), report: null };
     },
 
     exportStyleDecon: (input: unknown) => exportStyleDecon(input, deconstruction),

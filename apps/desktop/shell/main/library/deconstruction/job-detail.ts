@@ -31,22 +31,15 @@ export async function readJobDetail(found: DeconJob, needs: JobDetailNeeds): Pro
   const chapterLabels = await buildDeconChapterLabels(materialRef, needs);
   const freshness = await jobs.checkDeconJobFreshness(found);
   const job = records.getDeconJob(jobId) ?? found;
-  const always = {
-    job,
-    passStates: await records.readDeconPassStates(jobId),
-    chapterLabels,
-    reviews: records.listDeconReviews(jobId),
-  };
-  if (!freshness.fresh) {
-    const nothing = { canon: [], dictionary: null, entities: [], reportCounts: {} };
-    return { ...always, ...nothing, fresh: false, freshReason: freshness.reason };
-  }
   const entities = await records.readDeconEntities(materialRef, job.derivedHash);
   const reportCounts: Partial<Record<DeconReportKind, number>> = {};
   for (const { kind } of records.listDeconReportMetas(jobId)) reportCounts[kind] = (reportCounts[kind] ?? 0) + 1;
   return {
-    ...always,
-    fresh: true,
+    ...freshness,
+    job,
+    passStates: await records.readDeconPassStates(jobId),
+    chapterLabels,
+    reviews: records.listDeconReviews(jobId),
     canon: await records.readDeconCanonEntries(jobId),
     dictionary: records.getDeconDictionary(materialRef, job.derivedHash),
     entities: entities.map(projectDeconEntityForIpc),

@@ -15,7 +15,7 @@ export function createDeconstructionTables(db: Database): void {
       "TEXT NOT NULL CHECK (status IN ('pending','running','paused','done','failed','capped','stale','cancelled'))",
     budget_json: "TEXT NOT NULL",
     cost_json: "TEXT NOT NULL",
-    // Of the source when the job was made: another one now makes the job stale.
+    // Of the source when the job was made: it goes on with no other.
     material_content_hash: "TEXT NOT NULL",
     derived_hash: "TEXT NOT NULL",
     error: "TEXT",

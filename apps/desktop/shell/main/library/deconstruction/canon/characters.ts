@@ -24,10 +24,7 @@ export const assembleCharacterDomain: BuildDomain = async (canon, { book, facts,
     const { jobId, deps } = canon.unit.pass;
     deps.log.info({ jobId, characters: anchored.length, calls: batches.length }, "decon p2: drawing portraits");
   }
-  const replies = await askInBatches(canon.unit, batches, {
-    prompt: (batch) => buildDeconPortraitUserPrompt(batch),
-    ask: (batch, user) => drawPortraits(canon, batch, user),
-  });
+  const replies = await askInBatches(canon.unit, batches, (batch) => drawPortraits(canon, batch));
   return batches.flatMap((batch, at) => batch.map((character) => entryOf(character, replies[at])));
 };
 
@@ -35,13 +32,12 @@ export const assembleCharacterDomain: BuildDomain = async (canon, { book, facts,
 async function drawPortraits(
   { unit, audit }: CanonUnit,
   batch: readonly CharacterMaterial[],
-  user: string,
 ): Promise<Map<string, Portrait> | undefined> {
   const names = new Set(batch.map(nameInReply));
   const answer = await callDeconP2LlmParsed(unit, {
     slot: "extraction",
     system: DECON_P2_PORTRAIT_SYSTEM_PROMPT,
-    user,
+    user: buildDeconPortraitUserPrompt(batch),
     maxTokens: DECON_P2_PORTRAIT_MAX_TOKENS,
     parse: (reply) => parseDeconPortraitResponse(reply, names),
     correction: REJECTED_PORTRAITS,

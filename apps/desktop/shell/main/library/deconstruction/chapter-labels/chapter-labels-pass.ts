@@ -6,6 +6,7 @@ import {
   type ParagraphRange,
 } from "@tessary/shared-contracts";
 import { anchorItems } from "../pass-frame/anchors";
+import { askForLists } from "../pass-frame/ask-for-lists";
 import { type Book, openPass, type PassForm } from "../pass-frame/open-pass";
 import type { PassRunner } from "../pass-frame/pass-deps";
 import { resultOf } from "../pass-frame/pass-result";
@@ -92,32 +93,29 @@ async function labelChapter(
   stats: Stats,
 ): Promise<{ labels: DeconChapterLabels; dropped: number }> {
   const label = book.shortLabel(index);
-  const failWhenTooMany = (count: number, counted: string) => {
-    if (count <= DECON_P3A_MAX_ITEMS_PER_CHAPTER) return;
-    const remark = "为避免静默截断已挂起（材料可能异常，请人工检查）";
-    throw unit.fail(`${label}${counted}超过上限 ${DECON_P3A_MAX_ITEMS_PER_CHAPTER}——${remark}`);
-  };
+  const limit = DECON_P3A_MAX_ITEMS_PER_CHAPTER;
+  const tooMany = (counted: string) =>
+    `${label}${counted}超过上限 ${limit}——为避免静默截断已挂起（材料可能异常，请人工检查）`;
 
-  const replies: { segment: ParagraphRange; reply: LabelsReply }[] = [];
-  for (const segment of segments) {
-    const text = await unit.ask({
+  const replies = await askForLists(unit, segments, {
+    question: (segment) => ({
       slot: "extraction",
       system: DECON_P3A_SYSTEM_PROMPT,
       user: buildDeconP3aUserPrompt({ dictionary, book, segment }),
       maxTokens: DECON_P3A_LABELS_MAX_TOKENS,
       label: `p3a ${label}打标`,
-    });
-    const reply = parseDeconLabelsSegmentResponse(text);
-    if (!reply) throw unit.fail(`${label}打标输出不可解析为 JSON 对象——整体拒收（不硬给标签）`);
-    stats.droppedMalformed += reply.droppedMalformed;
-    failWhenTooMany(reply.itemCount, `打标条目数 ${reply.itemCount} `);
-    replies.push({ segment, reply });
-  }
+    }),
+    parse: parseDeconLabelsSegmentResponse,
+    limit,
+    unreadable: `${label}打标输出不可解析为 JSON 对象——整体拒收（不硬给标签）`,
+    tooMany: (count) => tooMany(`打标条目数 ${count} `),
+  });
+  for (const { reply } of replies) stats.droppedMalformed += reply.droppedMalformed;
   const itemCount = replies.reduce((sum, { reply }) => sum + reply.itemCount, 0);
-  failWhenTooMany(itemCount, `打标条目合并后共 ${itemCount} 条`);
+  if (itemCount > limit) throw unit.failAnew(tooMany(`打标条目合并后共 ${itemCount} 条`));
 
   const merged = mergeDeconLabelsSegments(
-    replies.map(({ segment, reply }) => anchorLabels(reply.output, segment, book, index)),
+    replies.map(({ part: segment, reply }) => anchorLabels(reply.output, segment, book, index)),
   );
   const dropped = itemCount - countOf(merged);
   stats.droppedNoAnchor += dropped;

@@ -100,7 +100,7 @@ describe("a chapter of several parts", () => {
   });
 
   test.each([
-    [301, 1, "第 1 章打标条目数 301 超过上限 300——为避免静默截断已挂起（材料可能异常，请人工检查）"],
+    [301, 2, "第 1 章打标条目数 301 超过上限 300——为避免静默截断已挂起（材料可能异常，请人工检查）"],
     [150, 3, "第 1 章打标条目合并后共 450 条超过上限 300——为避免静默截断已挂起（材料可能异常，请人工检查）"],
   ])("is not cut down to the limit: %i labels a part", async (count, calls, message) => {
     await open({ novel });

@@ -124,7 +124,7 @@ test("without an embedding model all claims become cards, under a term that some
   );
 });
 
-test("a batch that cannot be stored leaves nothing, and only its findings are paid for again", async () => {
+test("a batch that cannot be stored leaves nothing, and is not paid for again", async () => {
   const all = Array.from({ length: 60 }, (_, at) => finding(`${at}`, at));
   expect(new Set(all.map(({ evidence }) => withoutWhiteSpace(evidence[0]?.quote ?? ""))).size).toBe(60);
   store("p4:fubi", all);
@@ -138,7 +138,7 @@ test("a batch that cannot be stored leaves nothing, and only its findings are pa
   db.exec("DROP TRIGGER full");
   await desk.restart();
   expect(await run()).toMatchObject({ status: "done", stats: { skippedLanded: 10, newCards: 50 } });
-  expect([(await cards()).length, desk.questions.length]).toEqual([60, 110]);
+  expect([(await cards()).length, desk.questions.length]).toEqual([60, 60]);
 });
 
 test("a pause keeps the batches that are stored", async () => {

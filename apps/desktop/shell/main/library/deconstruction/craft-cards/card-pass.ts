@@ -119,7 +119,7 @@ async function landAll(run: Run, candidates: readonly Candidate[]): Promise<void
   const { jobId, deps } = pass;
   const batches = batchesOf(candidates, DECON_P6_BATCH_SIZE);
   for (const [at, batch] of batches.entries()) {
-    const plan = await planBatch(run, batch);
+    const plan = await planBatch(run, batch, { before: at * DECON_P6_BATCH_SIZE, all: candidates.length });
     stopIfCancelled(deps);
     try {
       const counted = landBatch(deps.craft, plan);
@@ -143,16 +143,21 @@ async function landAll(run: Run, candidates: readonly Candidate[]): Promise<void
 }
 
 /** Asks about each candidate that is new. Nothing is written to the cards. */
-async function planBatch(run: Run, candidates: readonly Candidate[]): Promise<BatchPlan> {
+async function planBatch(
+  run: Run,
+  candidates: readonly Candidate[],
+  counts: { before: number; all: number },
+): Promise<BatchPlan> {
   const { pass, unit, source, landed, comparison, stats } = run;
   const { jobId, book, deps } = pass;
   const { tessaryCraftTermRepository: terms } = deps.craft;
   const { name: bookTitle, chapters, provenance } = book.material;
   const activeTerms = terms.listCraftTerms({ status: "active" });
   const plan = newBatch();
-  for (const candidate of candidates) {
+  for (const [at, candidate] of candidates.entries()) {
     await letWindowWork(pass);
     unit.checkBoundary();
+    unit.atQuestion(counts.before + at + 1, counts.all);
     const { teachingId, quote, craftHint } = candidate;
     if (landed.has(teachingId)) {
       stats.skippedLanded += 1;

@@ -5,6 +5,7 @@ import {
   deconFindingsSchema,
 } from "@tessary/shared-contracts";
 import { craftDimensionsOf } from "../jobs/dimension-choice";
+import { askForLists } from "../pass-frame/ask-for-lists";
 import { enterPass, failPass, type OpenedPass, openBook, type PassForm } from "../pass-frame/open-pass";
 import type { PassDeps } from "../pass-frame/pass-deps";
 import { type PassResult, PassStopped, resultOf } from "../pass-frame/pass-result";
@@ -168,26 +169,27 @@ async function askForFindings(
   const { jobId, form, book, deps } = pass;
   const subject = `${form.pass} ${unit.name}`;
   const limit = DECON_P4_MAX_FINDINGS_PER_UNIT;
-  const replies: { windows: FindingsQuestion["windows"]; output: DeconFindings }[] = [];
-  let itemCount = 0;
-  for (const { prompt: user, windows } of questions) {
-    const maxTokens = DECON_P4_FINDINGS_MAX_TOKENS;
-    const text = await unit.ask({ slot: "review-judge", system, user, maxTokens, label: `${subject} 问题单` });
-    const reply = parseDeconFindingsResponse(text);
-    if (!reply) throw unit.fail(`${subject} 问题单输出不可解析为 JSON 对象——整体拒收（不硬给 findings）`);
-    stats.droppedMalformed += reply.droppedMalformed;
-    if (reply.itemCount > limit) {
-      const remark = "为避免静默截断已挂起（材料或输出契约异常，请人工检查）";
-      throw unit.fail(`${subject} findings 条数 ${reply.itemCount} 超过上限 ${limit}——${remark}`);
-    }
-    itemCount += reply.itemCount;
-    replies.push({ windows, output: reply.output });
-  }
+  const replies = await askForLists(unit, questions, {
+    question: ({ prompt: user }) => ({
+      slot: "review-judge",
+      system,
+      user,
+      maxTokens: DECON_P4_FINDINGS_MAX_TOKENS,
+      label: `${subject} 问题单`,
+    }),
+    parse: parseDeconFindingsResponse,
+    limit,
+    unreadable: `${subject} 问题单输出不可解析为 JSON 对象——整体拒收（不硬给 findings）`,
+    tooMany: (count) =>
+      `${subject} findings 条数 ${count} 超过上限 ${limit}——为避免静默截断已挂起（材料或输出契约异常，请人工检查）`,
+  });
+  for (const { reply } of replies) stats.droppedMalformed += reply.droppedMalformed;
+  const itemCount = replies.reduce((sum, { reply }) => sum + reply.itemCount, 0);
   if (itemCount > limit) {
-    throw unit.fail(`${subject} 分组 findings 合计 ${itemCount} 条超过上限 ${limit}——为避免静默截断已挂起`);
+    throw unit.failAnew(`${subject} 分组 findings 合计 ${itemCount} 条超过上限 ${limit}——为避免静默截断已挂起`);
   }
 
-  const verified = replies.map(({ windows, output }) => verifyDeconFindings(output, windows, book));
+  const verified = replies.map(({ part, reply }) => verifyDeconFindings(reply.output, part.windows, book));
   const dropped = verified.reduce((sum, { droppedFindings }) => sum + droppedFindings, 0);
   const droppedEvidence = verified.reduce((sum, reply) => sum + reply.droppedEvidence, 0);
   stats.droppedNoAnchorFindings += dropped;
@@ -199,7 +201,7 @@ async function askForFindings(
   }
   const record = deconFindingsSchema.safeParse({
     findings: verified.flatMap(({ findings }) => findings),
-    synthesis: replies.flatMap(({ output }) => output.synthesis || []).join("\n\n"),
+    synthesis: replies.flatMap(({ reply }) => reply.output.synthesis || []).join("\n\n"),
   }).data;
   if (!record) throw unit.fail(`${subject} findings 未过契约校验（内部错误——核验与契约漂移，请报告）`);
   return record;

@@ -7,12 +7,13 @@ import {
 } from "@tessary/shared-contracts";
 import { hashDeconFactsOutput } from "../jobs/output-hashes";
 import { anchorItems, type Citation } from "../pass-frame/anchors";
+import { askForLists } from "../pass-frame/ask-for-lists";
 import { type Book, openPass, type PassForm } from "../pass-frame/open-pass";
 import type { PassRunner } from "../pass-frame/pass-deps";
 import { resultOf } from "../pass-frame/pass-result";
 import { type DeconUnit, openUnit } from "../pass-frame/run-unit";
 import { buildDeconFactsUserPrompt, DECON_P1B_SYSTEM_PROMPT } from "./facts-prompt";
-import { capDeconSynopsisToContract, type FactsReply, parseDeconFactsSegmentResponse } from "./facts-reply";
+import { capDeconSynopsisToContract, parseDeconFactsSegmentResponse } from "./facts-reply";
 
 const DECON_P1B_FACTS_MAX_TOKENS = 10_240;
 const DECON_P1B_PREV_SYNOPSIS_WINDOW = 3;
@@ -129,15 +130,23 @@ async function readChapter(
     foreshadowPlanted: [],
     infoGap: [],
   };
-  for (const segment of segments) {
-    const text = await unit.ask({
+  const limit = DECON_P1B_MAX_ITEMS_PER_SEGMENT;
+  const replies = await askForLists(unit, segments, {
+    question: (segment) => ({
       slot: "extraction",
       system: DECON_P1B_SYSTEM_PROMPT,
       user: buildDeconFactsUserPrompt({ dictionary, synopses, book, segment }),
       maxTokens: DECON_P1B_FACTS_MAX_TOKENS,
       label: `p1b ${label}提取`,
-    });
-    const { output, droppedMalformed } = readReply(text, unit, label);
+    }),
+    parse: parseDeconFactsSegmentResponse,
+    limit,
+    unreadable: `${label}提取输出不可解析为 JSON 对象——整体拒收（不硬给 facts）`,
+    tooMany: (count) =>
+      `${label}提取条目数 ${count} 超过上限 ${limit}——为避免静默截断已挂起（材料可能异常，请人工检查）`,
+  });
+  for (const { part: segment, reply } of replies) {
+    const { output, droppedMalformed } = reply;
     stats.droppedMalformed += droppedMalformed;
 
     const anchored = <Item extends Citation>(items: readonly Item[]) => {
@@ -158,15 +167,4 @@ async function readChapter(
   const facts = deconFactsSchema.safeParse({ synopsis, ...lists }).data;
   if (!facts) throw unit.fail(`${label}合并 facts 未过契约校验（内部错误——锚定映射与契约漂移，请报告）`);
   return facts;
-}
-
-function readReply(text: string, unit: DeconUnit, label: string): FactsReply {
-  const reply = parseDeconFactsSegmentResponse(text);
-  if (!reply) throw unit.fail(`${label}提取输出不可解析为 JSON 对象——整体拒收（不硬给 facts）`);
-  const limit = DECON_P1B_MAX_ITEMS_PER_SEGMENT;
-  if (reply.itemCount > limit) {
-    const remark = "为避免静默截断已挂起（材料可能异常，请人工检查）";
-    throw unit.fail(`${label}提取条目数 ${reply.itemCount} 超过上限 ${limit}——${remark}`);
-  }
-  return reply;
 }

@@ -5,6 +5,7 @@ import {
   type DeconDictionaryEntry,
 } from "@tessary/shared-contracts";
 import { hashDeconDictionaryOutput } from "../jobs/output-hashes";
+import { askInBatches } from "../pass-frame/ask-in-batches";
 import { askTwice } from "../pass-frame/ask-twice";
 import { openPass, type PassForm } from "../pass-frame/open-pass";
 import type { PassRunner } from "../pass-frame/pass-deps";
@@ -71,8 +72,8 @@ export const runDeconP1a: PassRunner = (jobId, deps) => {
 
 async function classify(unit: DeconUnit, candidates: readonly NameCandidate[]): Promise<DeconDictionaryEntry[]> {
   const names = new Set(candidates.map(({ name }) => name));
-  const entries: DeconDictionaryEntry[] = [];
-  for (const batch of batchesOf(candidates, DECON_P1A_CLASSIFY_BATCH_SIZE)) {
+  const batches = batchesOf(candidates, DECON_P1A_CLASSIFY_BATCH_SIZE);
+  const replies = await askInBatches(unit, batches, async (batch) => {
     const answer = await askTwice(unit, {
       slot: "extraction",
       system: DECON_P1A_SYSTEM_PROMPT,
@@ -86,9 +87,9 @@ async function classify(unit: DeconUnit, candidates: readonly NameCandidate[]): 
       warning: "decon p1a: classify response rejected (out-of-candidate or malformed) - retrying once",
     });
     if (!answer.ok) throw unit.endOn(answer);
-    entries.push(...answer.reply);
-  }
-  return entries;
+    return answer.reply;
+  });
+  return replies.flat();
 }
 
 function landDictionary(unit: DeconUnit, dictionary: DeconDictionary): void {

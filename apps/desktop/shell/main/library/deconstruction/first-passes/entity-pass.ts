@@ -140,25 +140,22 @@ async function adjudicate(
     return description;
   };
   const batches = batchesOf(pairs, DECON_P1C_ADJUDICATE_BATCH_SIZE);
-  const replies = await askInBatches(unit, batches, {
-    prompt: (batch) => buildDeconAdjudicationUserPrompt(batch, describe),
-    ask: async (batch, user) => {
-      const pairIds = new Set(batch.map(({ pairId }) => pairId));
-      const answer = await askTwice(unit, {
-        slot: "review-judge",
-        system: DECON_P1C_ADJUDICATE_SYSTEM_PROMPT,
-        user,
-        maxTokens: DECON_P1C_ADJUDICATE_MAX_TOKENS,
-        label: "别名裁决",
-        repeats: "anything",
-        parse: (reply) => parseDeconAdjudicationResponse(reply, pairIds),
-        correction: REJECTED_ADJUDICATION,
-        rejected: "别名裁决两次整体拒收（集外/重复编号或坏形状——约束式校验失败），不硬给归并",
-        warning: "decon p1c: adjudication response rejected (out-of-set, duplicate or malformed) - retrying once",
-      });
-      if (!answer.ok) throw unit.endOn(answer);
-      return answer.reply;
-    },
+  const replies = await askInBatches(unit, batches, async (batch) => {
+    const pairIds = new Set(batch.map(({ pairId }) => pairId));
+    const answer = await askTwice(unit, {
+      slot: "review-judge",
+      system: DECON_P1C_ADJUDICATE_SYSTEM_PROMPT,
+      user: buildDeconAdjudicationUserPrompt(batch, describe),
+      maxTokens: DECON_P1C_ADJUDICATE_MAX_TOKENS,
+      label: "别名裁决",
+      repeats: "anything",
+      parse: (reply) => parseDeconAdjudicationResponse(reply, pairIds),
+      correction: REJECTED_ADJUDICATION,
+      rejected: "别名裁决两次整体拒收（集外/重复编号或坏形状——约束式校验失败），不硬给归并",
+      warning: "decon p1c: adjudication response rejected (out-of-set, duplicate or malformed) - retrying once",
+    });
+    if (!answer.ok) throw unit.endOn(answer);
+    return answer.reply;
   });
   return batches.flatMap((batch, at) => batch.filter(({ pairId }) => replies[at]?.get(pairId)));
 }

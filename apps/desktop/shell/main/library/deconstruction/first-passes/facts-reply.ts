@@ -19,8 +19,6 @@ const itemSchemas = {
   infoGap: z.object({ type: deconInfoGapTypeSchema, ...citation }),
 };
 
-export type FactsReply = NonNullable<ReturnType<typeof parseDeconFactsSegmentResponse>>;
-
 /** Undefined when there is no synopsis; of the lists whatever can be used is taken. */
 export function parseDeconFactsSegmentResponse(reply: string) {
   const answer = parseJson(bracketSpan(reply) ?? "");

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DeconJobStatus } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, test } from "vitest";
@@ -42,9 +42,10 @@ test("a job moves only where its state allows", () => {
     ["paused", "finish", undefined],
     ["done", "stale", "stale"],
     ["failed", "stale", undefined],
+    ["stale", "retry", "running"],
     ["failed", "cancel", undefined],
     ["cancelled", "confirm-rerun", undefined],
-    ["stale", "confirm-rerun", "pending"],
+    ["done", "confirm-rerun", "pending"],
   ];
   for (const [from, action, status] of moves) {
     const expected = status ? { ok: true, status } : { ok: false, error: "invalid-transition", from, action };
@@ -173,6 +174,7 @@ describe("starting", () => {
     const stale = { status: "stale", error: STALE_NOTE };
     expect(await jobs.startDeconJob(jobId)).toMatchObject({ error: "stale-fingerprints", job: stale });
     expect(desk.job()).toMatchObject(stale);
+    expect(await jobs.startDeconJob(jobId)).toMatchObject({ error: "stale-fingerprints" });
     setStatus("cancelled");
     const message = "状态 cancelled 不允许 start";
     expect(await jobs.startDeconJob(jobId)).toMatchObject({ error: "invalid-state", message });
@@ -196,6 +198,21 @@ describe("starting", () => {
   });
 });
 
+test("a corrected text is noted, costs nothing that was found, and may be undone", async () => {
+  const { jobs, jobId } = desk;
+  const original = readFileSync(derivedFile());
+  setStatus("paused");
+  changeText();
+  expect(await jobs.checkDeconJobFreshness(desk.job())).toEqual({ fresh: false, freshReason: "stale" });
+  expect(desk.job().status).toBe("paused");
+  expect(await jobs.startDeconJob(jobId)).toMatchObject({ error: "stale-fingerprints" });
+
+  writeFileSync(derivedFile(), original);
+  expect(await jobs.checkDeconJobFreshness(desk.job())).toEqual({ fresh: true });
+  expect(await jobs.confirmDeconRerun(jobId)).toMatchObject({ error: "invalid-state", message: /不必重跑/ });
+  expect(await jobs.startDeconJob(jobId)).toMatchObject({ noop: false, job: { status: "running", error: null } });
+});
+
 describe("a rerun after the text has changed", () => {
   it("begins with what is known of the new text, and stops the pipeline that reads the old one", async () => {
     const { jobs, records, pipelines, jobId } = desk;
@@ -207,7 +224,6 @@ describe("a rerun after the text has changed", () => {
     records.upsertDeconPassState({ ...state, pass: "p1b", unit: "0", outputHash: hashDeconFactsOutput(factsOf()) });
     changeText();
     const old = desk.job();
-    expect(await jobs.checkDeconJobFreshness(old)).toEqual({ fresh: false, reason: "stale" });
 
     const current = await jobs.readDeconCurrentFingerprints(desk.materialId);
     const text = { materialRef: old.materialRef, derivedHash: current?.derivedHash ?? "" };
@@ -227,6 +243,7 @@ describe("a rerun after the text has changed", () => {
     const { jobs, jobId } = desk;
     setStatus("stale");
     const { job: other } = await newJob();
+    changeText();
     expect(await jobs.confirmDeconRerun(jobId)).toMatchObject({ error: "invalid-state" });
     jobs.transitionDeconJob(other.jobId, "cancel");
     rmSync(derivedFile());

@@ -6,7 +6,6 @@ import {
   deconFingerprintMismatch,
   type FingerprintsNeeds,
   type ReadDeconFingerprints,
-  STALE_NOTE,
 } from "./fingerprints";
 import { extractMaterialId, type JobRefused, type JobServices, noSuchJob, refuseJob } from "./job-services";
 import { applyDeconJobTransition, type DeconJobAction } from "./job-states";
@@ -19,8 +18,8 @@ export interface DeconJobsNeeds extends Pick<JobServices, "records" | "pipelines
 
 export type DeconJobChange = { ok: true; job: DeconJob } | JobRefused<"not-found" | "invalid-transition">;
 
-/** Why nothing is shown of what a job has found. */
-export type DeconFreshness = { fresh: true } | { fresh: false; reason: "cancelled" | "stale" };
+/** Whether the text is still the one that the job has read. What was found in it is shown in either case. */
+export type DeconFreshness = { fresh: true } | { fresh: false; freshReason: "cancelled" | "stale" };
 
 export type DeconJobs = ReturnType<typeof createDeconJobs>;
 
@@ -74,17 +73,12 @@ export function createDeconJobs(needs: DeconJobsNeeds) {
       return { ok: true, job: { ...job, status, error, updatedAt } };
     },
 
-    /** Marks the job as stale when its material has changed. */
-    async checkDeconJobFreshness({ jobId, materialRef, status }: DeconJob): Promise<DeconFreshness> {
-      if (status === "cancelled" || status === "stale") return { fresh: false, reason: status };
-      const current = await readFingerprints(extractMaterialId(materialRef));
-      // A rerun may have been confirmed since, or the job cancelled.
-      const job = records.getDeconJob(jobId);
-      if (job?.status === "cancelled" || job?.status === "stale") return { fresh: false, reason: job.status };
-      if (!job || !current) return { fresh: false, reason: "stale" };
-      if (!deconFingerprintMismatch(job, current)) return { fresh: true };
-      records.updateDeconJobStatus(jobId, "stale", STALE_NOTE, services.now());
-      return { fresh: false, reason: "stale" };
+    /** Only looks. A text that is out of reach is not known to have changed. */
+    async checkDeconJobFreshness(job: DeconJob): Promise<DeconFreshness> {
+      if (job.status === "cancelled") return { fresh: false, freshReason: "cancelled" };
+      const current = await readFingerprints(extractMaterialId(job.materialRef));
+      const isChanged = current !== null && deconFingerprintMismatch(job, current);
+      return isChanged ? { fresh: false, freshReason: "stale" } : { fresh: true };
     },
 
     /** For the start of the application: jobs that seem to run have no pipeline. Answers how many there were. */

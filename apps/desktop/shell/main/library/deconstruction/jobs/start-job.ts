@@ -16,6 +16,8 @@ export type DeconJobStart =
   | { ok: true; job: DeconJob; noop: boolean }
   | JobRefused<"not-found" | "stale-fingerprints" | "invalid-state">;
 
+const UNCHANGED = "正文与拆解时相同，不必重跑";
+
 export type DeconRerunConfirmation =
   | { ok: true; job: DeconJob }
   | JobRefused<"not-found" | "invalid-state" | "material-not-found">;
@@ -58,7 +60,7 @@ export function createJobStart({ records, pipelines, readFingerprints, now, log 
       return refuseJob("stale-fingerprints", STALE_NOTE, stale);
     }
     if (job.status === "done") return { ok: true, job, noop: true };
-    const action = job.status === "failed" || job.status === "capped" ? "retry" : "start";
+    const action = applyDeconJobTransition(job.status, "retry").ok ? "retry" : "start";
     const next = applyDeconJobTransition(job.status, action);
     const rival = next.ok ? findRival(job) : undefined;
     if (rival) return refuseJob("invalid-state", inflightMessage(rival), job);
@@ -81,18 +83,19 @@ export function createJobStart({ records, pipelines, readFingerprints, now, log 
     }
   };
 
-  /** The author wants the results of the changed text in place of the old ones. The job can be started then. */
+  /** The author wants results of the changed text in place of those that were paid for. The job can be started then. */
   const confirmDeconRerun = async (jobId: string): Promise<DeconRerunConfirmation> => {
     const updatedAt = now();
     const found = confirmable(jobId);
     if (!found.ok) return found;
     const current = await readFingerprints(extractMaterialId(found.job.materialRef));
     if (!current) return refuseJob("material-not-found", "材料已不存在——确认重跑无基面，请删除本会话", found.job);
+    if (!deconFingerprintMismatch(found.job, current)) return refuseJob("invalid-state", UNCHANGED, found.job);
     const firstResults = await findFirstPassResults(records, { ...found.job, ...current }, updatedAt);
 
     // It works on the old text, even if it only waits for the model.
     pipelines.cancelInflightDeconPipeline(jobId);
-    // What was found in the old text is shown no more, and would take long to remove at once.
+    // What was found in the old text would take long to remove at once.
     await records.emptyDeconJob(jobId);
 
     const latest = confirmable(jobId);
@@ -111,7 +114,7 @@ export function createJobStart({ records, pipelines, readFingerprints, now, log 
     const job = records.getDeconJob(jobId);
     if (!job) return noSuchJob(jobId);
     if (!applyDeconJobTransition(job.status, "confirm-rerun").ok) {
-      return refuseJob("invalid-state", `状态 ${job.status} 不允许确认重跑（仅 stale 态）`, job);
+      return refuseJob("invalid-state", `状态 ${job.status} 不允许确认重跑`, job);
     }
     const rival = findRival(job);
     return rival ? refuseJob("invalid-state", inflightMessage(rival), job) : { ok: true, job };

@@ -20,18 +20,25 @@ export interface RepeatedQuestion<Reply> extends DeconQuestion {
   repeats: "anything" | readonly ("rejected" | "empty")[];
 }
 
-/** A question whose reply is taken as a whole or not at all. */
+/**
+ * A question whose reply is taken as a whole or not at all. A good one is paid for once: it is kept until the unit is
+ * stored.
+ */
 export async function askTwice<Reply>(unit: DeconUnit, question: RepeatedQuestion<Reply>): Promise<Answer<Reply>> {
   const { parse, correction, rejected, warning, repeats, ...plain } = question;
+  const kept = unit.replies.get(plain.user) as Reply | undefined;
+  if (kept !== undefined) return { ok: true, reply: kept };
   const { jobId, form, deps } = unit.pass;
   const ask = async (asked: DeconQuestion): Promise<Answer<Reply>> => {
     const result =
       repeats === "anything"
-        ? await attemptDeconCall(unit.caller, asked, `${form.pass} ${asked.label}预算超限（本次预估`)
+        ? await attemptDeconCall(unit.caller, asked, { over: `${form.pass} ${asked.label}预算超限（本次预估` })
         : await unit.call(asked);
     if (!result.ok) return result;
     const reply = parse(result.text);
-    return reply === undefined ? { ok: false, kind: "rejected", note: rejected } : { ok: true, reply };
+    if (reply === undefined) return { ok: false, kind: "rejected", note: rejected };
+    unit.replies.keep(plain.user, reply);
+    return { ok: true, reply };
   };
 
   const first = await ask(plain);

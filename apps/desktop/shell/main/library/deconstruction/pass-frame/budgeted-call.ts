@@ -24,6 +24,8 @@ export interface Caller {
   unit: string;
   /** Calls that were begun. */
   attempts: number;
+  /** Where the unit is among its questions, for the author: "第 12/297 问". */
+  place?: string;
 }
 
 /** One question within the budget of the job. What it costs is on the job's ledger before anybody reads the reply. */
@@ -33,22 +35,32 @@ export async function runDeconLlmCall(caller: Caller, question: DeconQuestion): 
   if (first.ok || first.kind !== "length") return first;
 
   const raised = maxTokens * DECON_LLM_RETRY_ESCALATE;
-  const { jobId, form, deps } = caller.pass;
-  const note = `${label}输出因 token 上限截断，升帽重试 1/1（输出上限 ${maxTokens} → ${raised}）`;
-  deps.notify({ jobId, status: "running", pass: form.pass, unit: caller.unit, note });
-  const over = `${label}输出截断后升帽重试预算超限（重试预估`;
-  const second = await attemptDeconCall(caller, { ...question, maxTokens: raised }, over);
+  const second = await attemptDeconCall(
+    caller,
+    { ...question, maxTokens: raised },
+    {
+      over: `${label}输出截断后升帽重试预算超限（重试预估`,
+      note: `${label}输出因 token 上限截断，升帽重试 1/1（输出上限 ${maxTokens} → ${raised}）`,
+    },
+  );
   if (second.ok || second.kind !== "length") return second;
   return { ...second, note: `${label}输出因 token 上限截断（finishReason=length，已升帽重试一次仍截断）` };
 }
 
-/** A single call. `over` begins the note of one that the budget does not allow. */
+interface CallNotes {
+  /** Begins the note of a call that the budget does not allow. */
+  over?: string;
+  /** Goes to the pages with the call. */
+  note?: string | undefined;
+}
+
+/** A single call, of which the pages hear before it is made: it may take minutes. */
 export async function attemptDeconCall(
   caller: Caller,
   { label, ...input }: DeconQuestion,
-  over = `${label}预算超限（本次预估`,
+  { over = `${label}预算超限（本次预估`, note = caller.place }: CallNotes = {},
 ): Promise<DeconCallResult> {
-  const { job, form, ledger, deps } = caller.pass;
+  const { jobId, job, form, ledger, deps } = caller.pass;
   const { system, user, maxTokens } = input;
   const estimate = estimateDeconCallTokens(system, user, maxTokens);
   if (wouldExceedDeconBudget(job.budget, ledger.cost, form.pass, estimate)) {
@@ -58,6 +70,7 @@ export async function attemptDeconCall(
   if (!deps.generateText) return { ok: false, kind: "error", note: NO_MODEL_CORE };
 
   caller.attempts += 1;
+  deps.notify({ jobId, status: "running", pass: form.pass, unit: caller.unit, ...(note && { note }) });
   let reply: SlotText;
   try {
     reply = await deps.generateText(input);

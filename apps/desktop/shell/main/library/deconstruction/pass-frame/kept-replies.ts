@@ -3,8 +3,8 @@ import { hashOf } from "../../../ground/content-hash";
 export type KeptReplies = ReturnType<typeof createKeptReplies>;
 
 /**
- * Replies of a unit that asks hundreds of questions, until its result is stored. They are paid for, and a failure near the
- * end must not throw them away.
+ * Good replies of a unit, until its result is stored: there may be hundreds, they are paid for, and a failure near the end
+ * must not throw them away.
  */
 export function createKeptReplies() {
   const byJob = new Map<string, Map<string, Map<string, unknown>>>();

@@ -8,7 +8,8 @@ import {
 } from "../../../../../../../tests/support/deconstruction-desk";
 import { labelsOf } from "../../../../../../../tests/support/deconstruction-products";
 import { askInBatches } from "./ask-in-batches";
-import { askTwice, type RepeatedQuestion } from "./ask-twice";
+import { askTwice } from "./ask-twice";
+import type { DeconQuestion } from "./budgeted-call";
 import { openPass, type PassForm } from "./open-pass";
 import type { PassDeps } from "./pass-deps";
 import { resultOf } from "./pass-result";
@@ -29,6 +30,13 @@ const FORM: PassForm = {
 };
 const question = { slot: "extraction", user: "读这一章", maxTokens: 100, label: "p3a 打标" } as const;
 
+/** Takes the first reply as it is. */
+async function ask(unit: DeconUnit, asked: DeconQuestion): Promise<string> {
+  const result = await unit.call(asked);
+  if (!result.ok) throw unit.endOn(result);
+  return result.text;
+}
+
 /** Asks one question a chapter, and stores the same product for each. */
 const runPass = (deps: PassDeps = desk.deps, form: PassForm = FORM) => {
   const stats = { labeled: 0, skipped: 0 };
@@ -41,7 +49,7 @@ const runPass = (deps: PassDeps = desk.deps, form: PassForm = FORM) => {
         continue;
       }
       unit.begin();
-      await unit.ask({ ...question, user: `读${pass.book.shortLabel(index)}` });
+      await ask(unit, { ...question, user: `读${pass.book.shortLabel(index)}` });
       if (!unit.storeProduct(labelsOf())) throw unit.fail("落库被拒收");
       stats.labeled += 1;
     }
@@ -61,7 +69,8 @@ test("goes on where it was stopped, and pays for nothing twice", async () => {
   await desk.restart();
   expect(await runPass(desk.newDeps())).toEqual({ status: "done", stats: { labeled: 1, skipped: 2 } });
   expect(desk.questions).toHaveLength(3);
-  expect(desk.events.map(({ unit }) => unit)).toEqual(["0", "1", "0", "1", "2"]);
+  // Once when it is opened, and once for its call.
+  expect(desk.events.map(({ unit }) => unit)).toEqual(["0", "0", "1", "1", "0", "1", "2", "2"]);
   expect(desk.job().cost).toMatchObject({ calls: 3, byPass: { p3a: { calls: 3 } } });
 });
 
@@ -140,16 +149,17 @@ test("knows the chapters of a text that was corrected just now, before the regis
 test("keeps paid replies of a long unit, and stops it between two batches", async () => {
   await open();
   const batches = Array.from({ length: 12 }, (_, index) => `第 ${index} 批`);
-  const ask = async (unit: DeconUnit) =>
-    askInBatches(unit, batches, {
-      prompt: (batch) => batch,
-      ask: async (_, user) => ({ text: await unit.ask({ ...question, user }) }),
+  const askAll = (unit: DeconUnit) =>
+    askInBatches(unit, batches, async (user) => {
+      const answer = await askTwice(unit, { ...repeated, user, repeats: [], parse: (text) => text });
+      if (!answer.ok) throw unit.endOn(answer);
+      return answer.reply;
     });
   const run = () =>
     resultOf({}, async () => {
       const pass = await openPass(desk.jobId, desk.deps, FORM);
       const unit = await openUnit(pass, "0", () => undefined);
-      if (unit) expect(await ask(unit)).toEqual(batches.map((text) => ({ text })));
+      if (unit) expect(await askAll(unit)).toEqual(batches);
     });
   desk.answer = ({ user }, count) => {
     if (count === 4) desk.jobs.transitionDeconJob(desk.jobId, "pause");
@@ -161,7 +171,10 @@ test("keeps paid replies of a long unit, and stops it between two batches", asyn
   await desk.restart();
   expect((await run()).status).toBe("done");
   expect(desk.questions.map(({ user }) => user)).toEqual([...batches.slice(0, 9), ...batches.slice(8)]);
+  expect(desk.events.at(-1)?.note).toBe("第 12/12 问");
 });
+
+const repeated = { ...question, correction: "只能输出列表。", rejected: "两次整体拒收", warning: "rejected" };
 
 test.each([
   { repeats: "anything", replies: [new Error("offline"), "[1]"], asked: 2, caps: [100, 200], ok: true },
@@ -171,18 +184,11 @@ test.each([
 ] as const)("asks a second time where that helps: $repeats, $replies", async ({ repeats, replies, caps, ok }) => {
   await open();
   desk.answer = (_, count) => replies[count] ?? "";
-  const repeated: RepeatedQuestion<string> = {
-    ...question,
-    repeats,
-    correction: "只能输出列表。",
-    rejected: "两次整体拒收",
-    warning: "rejected",
-    parse: (text) => (text.startsWith("[") ? text : undefined),
-  };
+  const parse = (text: string) => (text.startsWith("[") ? text : undefined);
   const pass = await openPass(desk.jobId, desk.deps, FORM);
   const unit = await openUnit(pass, "0", () => undefined);
   if (!unit) throw new Error("The unit is not done");
-  expect((await askTwice(unit, repeated)).ok).toBe(ok);
+  expect((await askTwice(unit, { ...repeated, repeats, parse })).ok).toBe(ok);
   expect(desk.questions.map(({ maxTokens }) => maxTokens)).toEqual(caps);
   expect(desk.questions[1]?.user ?? "读这一章\n\n只能输出列表。").toBe("读这一章\n\n只能输出列表。");
 });

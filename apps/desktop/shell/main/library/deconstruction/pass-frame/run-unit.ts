@@ -108,6 +108,11 @@ function createUnit(pass: EnteredPass, unit: string, isRunning: boolean) {
     caller,
     replies,
     fail,
+    /** The same where good replies do not fit together: the next start asks for all of them again. */
+    failAnew(message: string): PassStopped {
+      replies.forget();
+      return fail(message);
+    },
     /** Ends the pass as it takes a call that came to nothing. The answer is to be thrown. */
     endOn,
 
@@ -134,14 +139,12 @@ function createUnit(pass: EnteredPass, unit: string, isRunning: boolean) {
       }
     },
 
-    call: (question: DeconQuestion): Promise<DeconCallResult> => runDeconLlmCall(caller, question),
-
-    /** The reply, never empty. A call that comes to nothing ends the pass. */
-    async ask(question: DeconQuestion): Promise<string> {
-      const result = await runDeconLlmCall(caller, question);
-      if (!result.ok) throw endOn(result);
-      return result.text;
+    /** Tells the author with the next call how far the unit is. A single question says nothing. */
+    atQuestion(number: number, count: number): void {
+      if (count > 1) caller.place = `第 ${number}/${count} 问`;
     },
+
+    call: (question: DeconQuestion): Promise<DeconCallResult> => runDeconLlmCall(caller, question),
 
     /**
      * Result and state "done" together, or neither. `write` answers the hash of what is stored then, or undefined when the

@@ -123,7 +123,7 @@ test("a question is asked whole as long as it fits", async () => {
   expect(await askAgain(room + 1)).toEqual([DECON_P5_BOOK_GROUP_SYSTEM_PROMPT, DECON_P5_BOOK_SYSTEM_PROMPT]);
 });
 
-test("a long book is read in groups, from the first again after a failure", async () => {
+test("a long book is read in groups, of which none is paid for twice", async () => {
   await open(["甲", "乙", "丙", "丁"].map((word) => word.repeat(60_000)));
   desk.storeArcs([0, 1, 2, 3].map((chapter) => [chapter, chapter]));
   desk.answer = (_, count) => (count === 2 ? new Error("断线") : `草稿${count}`);
@@ -136,14 +136,14 @@ test("a long book is read in groups, from the first again after a failure", asyn
   await desk.restart();
   expect(await run()).toMatchObject({ status: "done", stats: { generated: 1 } });
   expect(desk.job().cost.totalTokens).toBeGreaterThan(totalTokens);
-  const [first, second, third, synthesis] = desk.questions.slice(3).map(({ user }) => user);
+  const [first, second, , third, synthesis] = desk.questions.map(({ user }) => user);
   const shown = [first, second, third].map((user) =>
     ["甲甲", "乙乙", "丙丙", "丁丁"].filter((it) => user?.includes(it)),
   );
   expect(shown.flat()).toEqual(["甲甲", "乙乙", "丙丙", "丁丁"]);
   expect(second).toContain("分成 3 组分析。这是第 2 组");
   expect(synthesis).toContain(
-    "### 第 1 组草稿\n草稿3\n\n### 第 2 组草稿\n草稿4\n\n### 第 3 组草稿\n草稿5\n\n【书级问题单",
+    "### 第 1 组草稿\n草稿0\n\n### 第 2 组草稿\n草稿1\n\n### 第 3 组草稿\n草稿3\n\n【书级问题单",
   );
   expect(synthesis).not.toContain("甲甲");
 });

@@ -1,5 +1,6 @@
 import type { DeconReportKind, DeconReportRow, DeconSpan, DeconTier } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../../ground/content-hash";
+import { askTwice } from "../pass-frame/ask-twice";
 import type { DeconQuestion } from "../pass-frame/budgeted-call";
 import { type OpenedPass, openPass, type PassForm } from "../pass-frame/open-pass";
 import type { PassDeps } from "../pass-frame/pass-deps";
@@ -66,10 +67,17 @@ export async function openReportUnit({ pass, kind, stats }: ReportRun, name: str
 
 /** Asks for the text of a report. Models like to put Markdown into a code fence, where the author would read its signs. */
 export async function askForReport(unit: DeconUnit, question: Omit<DeconQuestion, "slot">): Promise<string> {
-  const reply = await unit.ask({ slot: "writer-draft", ...question });
-  const text = /^```(?:markdown|md)\s(.*?)(?:```)?$/s.exec(reply)?.[1]?.trim() ?? reply;
-  if (text === "") throw unit.fail(`${question.label}生成结果为空——已挂起（不落空报告）`);
-  return text;
+  const answer = await askTwice(unit, {
+    slot: "writer-draft",
+    ...question,
+    repeats: ["rejected", "empty"],
+    parse: (reply) => (/^```(?:markdown|md)\s(.*?)(?:```)?$/s.exec(reply)?.[1]?.trim() ?? reply) || undefined,
+    correction: "注意：上一次的回复是空的。直接写出报告的正文。",
+    rejected: `${question.label}生成结果为空——已挂起（不落空报告）`,
+    warning: "decon p5: report is empty - asking once more",
+  });
+  if (!answer.ok) throw unit.endOn(answer);
+  return answer.reply;
 }
 
 export interface WrittenReport {

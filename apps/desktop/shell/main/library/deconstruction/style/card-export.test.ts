@@ -66,12 +66,12 @@ const send = (projectId = project.projectId) => exportStyleDecon({ jobId: desk.j
 
 beforeEach(async () => {
   desk = await openDeconstructionDesk({ dimensions: ["style"] });
-  const { library, records, jobs, jobId, materialId } = desk;
+  const { library, records, jobId, materialId } = desk;
   project = library.addProject("新书");
   const allowedPaths = createAllowedPaths(join(library.home, "elsewhere"));
   allowedPaths.allowPath(project.projectDir);
   const projectRepository = createProjectRepository(library.database);
-  needs = { records, jobs, projectRepository, allowedPaths, log: library.log };
+  needs = { records, projectRepository, allowedPaths, log: library.log };
   const span = { chapterIndex: 0, charStart: 0, charEnd: 1, paraStart: 0, paraEnd: 1 };
   const payload: DeconStylePayload = { sections, excerptAnchors: [span], bookTitle: null, materialId };
   records.upsertDeconProduct({ jobId, pass: "p4:style", unit: "all", payload, updatedAt: "2031-01-01" });
@@ -113,11 +113,4 @@ test("refuses what it cannot export, and writes nothing then", async () => {
   rmSync(project.projectDir, { recursive: true });
   expect(await send()).toMatchObject({ error: "operation-failed" });
   expect([existsSync(project.projectDir), existsSync(join(outside.projectDir, "settings"))]).toEqual([false, false]);
-
-  desk.library.write(desk.library.globalRoot, ".derived/小说.md", "第一章 改过\n\n正文。");
-  expect(await send()).toMatchObject({
-    error: "operation-failed",
-    message: "材料双指纹失配（stale）——风格产物基面已漂移，导出被拒（确认重跑后再导出）",
-  });
-  expect(desk.job().status).toBe("stale");
 });

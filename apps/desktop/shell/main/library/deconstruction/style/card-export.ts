@@ -26,7 +26,6 @@ import { snapshotToLocalHistory } from "../../../workspace/local-history/local-h
 import { withProjectLock } from "../../../workspace/project-document/project-lock";
 import type { ProjectRepository } from "../../../workspace/project-registry/project-repository";
 import { filledText } from "../channel-inputs";
-import type { DeconJobs } from "../jobs/deconstruction-jobs";
 import type { DeconRecords } from "../records/deconstruction-records";
 import { DECON_STYLE_SECTION_HEADINGS } from "./section-headings";
 
@@ -40,7 +39,6 @@ const deconStyleCardSourceNote = (bookTitle: string): string =>
 
 export interface StyleExportNeeds {
   records: Pick<DeconRecords, "getDeconJob" | "getDeconProduct">;
-  jobs: Pick<DeconJobs, "checkDeconJobFreshness">;
   projectRepository: Pick<ProjectRepository, "getProjectById">;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
   log: Logger;
@@ -48,17 +46,11 @@ export interface StyleExportNeeds {
 
 /** Writes the style that a job has found into the style card of a project, beside what the author has written there. */
 export async function exportStyleDecon(input: unknown, needs: StyleExportNeeds): Promise<DeconStyleExportReply> {
-  const { records, jobs, projectRepository, allowedPaths, log } = needs;
+  const { records, projectRepository, allowedPaths, log } = needs;
   const { jobId, projectId } = isRecord(input) ? input : {};
   const [ofJob, ofProject] = [filledText(jobId), filledText(projectId)];
   if (!ofJob || !ofProject) return refuse("invalid-input", "decon:export-style 需要 {jobId, projectId}");
-  const job = records.getDeconJob(ofJob);
-  if (!job) return refuse("not-found", `拆解会话 ${ofJob} 不存在`);
-  const freshness = await jobs.checkDeconJobFreshness(job);
-  if (!freshness.fresh) {
-    const message = `材料双指纹失配（${freshness.reason}）——风格产物基面已漂移，导出被拒（确认重跑后再导出）`;
-    return refuse("operation-failed", message);
-  }
+  if (!records.getDeconJob(ofJob)) return refuse("not-found", `拆解会话 ${ofJob} 不存在`);
   const payload = deconStylePayloadSchema.safeParse(records.getDeconProduct(ofJob, "p4:style", "all")?.payload).data;
   if (!payload) {
     const message = "风格维产物缺失（或形状坏）——先跑完 p4:style（档位维度含 style）再导出";

@@ -1,11 +1,17 @@
 import { deconStylePayloadSchema, recordOf } from "@tessary/shared-contracts";
 import { earlierResults } from "../findings/earlier-results";
+import { askTwice } from "../pass-frame/ask-twice";
 import { enterPass, openBook, type PassForm } from "../pass-frame/open-pass";
 import type { PassDeps, PassRunner } from "../pass-frame/pass-deps";
 import { resultOf } from "../pass-frame/pass-result";
 import { hashDeconProductOutput, openProductUnit } from "../pass-frame/run-unit";
 import { selectDeconStyleExcerpt } from "./excerpt";
-import { buildDeconStyleUserPrompt, DECON_P4_STYLE_SYSTEM_PROMPT, renderDeconStyleStats } from "./style-prompt";
+import {
+  buildDeconStyleUserPrompt,
+  DECON_P4_STYLE_SYSTEM_PROMPT,
+  REJECTED_STYLE,
+  renderDeconStyleStats,
+} from "./style-prompt";
 import { parseDeconStyleSectionsResponse, renderDeconStyleReportMd } from "./style-report";
 import { collectDeconStyleSamples, sampleWholeBook } from "./style-samples";
 
@@ -53,19 +59,24 @@ export const runDeconP4Style: PassRunner = (jobId, deps) => {
     unit.requireModel();
     unit.begin();
     Object.assign(stats, { samples: sampled.samples.length, droppedSamples: sampled.droppedForCap });
-    const reply = await unit.ask({
+    const excerpt = selectDeconStyleExcerpt(derived, blocks, chapters, labels);
+    if (!excerpt) throw unit.fail("节选选段失败（材料无可用原文段）——风格卡无 few-shot 范本，不产空壳卡");
+    stats.excerptChars = excerpt.text.length;
+    const answer = await askTwice(unit, {
       slot: "writer-draft",
       system: DECON_P4_STYLE_SYSTEM_PROMPT,
       user: buildDeconStyleUserPrompt({ statistics, tone: toneLines(deps, jobId), ...sampled }),
       maxTokens: DECON_P4_STYLE_MAX_TOKENS,
       label: "风格分析",
+      repeats: ["rejected", "empty"],
+      parse: parseDeconStyleSectionsResponse,
+      correction: REJECTED_STYLE,
+      rejected: "风格分析输出不可解析为可用节 JSON——整体拒收（不硬给风格卡）",
+      warning: "decon p4 style: reply cannot be used - asking once more",
     });
-    const written = parseDeconStyleSectionsResponse(reply);
-    if (!written) throw unit.fail("风格分析输出不可解析为可用节 JSON——整体拒收（不硬给风格卡）");
+    if (!answer.ok) throw unit.endOn(answer);
+    const written = answer.reply;
     Object.assign(stats, { llmSections: Object.keys(written.sections).length, droppedSections: written.dropped });
-    const excerpt = selectDeconStyleExcerpt(derived, blocks, chapters, labels);
-    if (!excerpt) throw unit.fail("节选选段失败（材料无可用原文段）——风格卡无 few-shot 范本，不产空壳卡");
-    stats.excerptChars = excerpt.text.length;
 
     const payload = deconStylePayloadSchema.safeParse({
       sections: {

@@ -53,6 +53,9 @@ ${TEXT_ONLY}
 回复的样子（内容是编的，只看写法，不要搬用；这里只列了三节）：
 ${JSON.stringify(EXAMPLE)}`;
 
+export const REJECTED_STYLE =
+  "注意：上一次的回复没法用：它不是一个完整的 JSON 对象，或者没有一节写在规定的键下面。重新输出整个对象，引用原文用「」，文字里不出现英文双引号。";
+
 export interface StylePromptInput extends StyleSamples {
   statistics: string;
   /** Lines about the tone, from the canon of the novel. */

@@ -2,7 +2,7 @@ import { memo } from "react";
 import { Badge } from "../../kit/badge";
 import type { Lookup } from "../../locales/translate";
 import type { FindingLike } from "./findings";
-import styles from "./gate.module.css";
+import styles from "./findings.module.css";
 
 /** One thing that the book does, with the passages that show it. */
 export const Finding = memo(function Finding({ finding, t }: { finding: FindingLike; t: Lookup }) {
