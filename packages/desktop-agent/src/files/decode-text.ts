@@ -50,7 +50,7 @@ const COMMON_HANZI = new Set(
   "的一是不了在人有我他这中大来上国个到说们为子和你地出道也时年得就那要下以生会自着去之过家学对可她里后小么心多天而能好都然没日于起还发成事只作当想看文无开手十用主行方又如前所本见经头面公同三已老从动两长" +
     "這來國個說們為時會著過學對裡裏後麼沒於還發當無開見經頭從動兩長",
 );
-const COMMON_HANZI_MIN_SHARE = 0.05;
+const COMMON_HANZI_MIN_SHARE = 0.1;
 const ENCODINGS = ["utf-8", "gbk", "big5", "utf-16le", "utf-16be"];
 const ENCODING_SAMPLE_BYTES = 256 * 1024;
 

@@ -98,7 +98,7 @@ it("reads the other kinds, and shows as much as is asked for", async () => {
   save("a.docx", wordFile([["", LINE]]));
   save("b.epub", epubFile([`<p>${LINE}</p>`]));
   save("c.TXT", `\uFEFF${LINE}`);
-  save("d.md", new Uint8Array([0xff, 0x41, 0xff]));
+  save("d.md", new Uint8Array([0x81, 0x20, 0x81, 0x20]));
   const shown = await Promise.all(
     [
       { filePath: "a.docx", maxChars: 2.5 },
