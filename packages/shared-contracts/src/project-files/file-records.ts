@@ -8,6 +8,13 @@ export interface FolderEntry {
   children?: FolderEntry[];
 }
 
+/** What the author has typed into a file that somebody else changed or deleted, or that cannot be written. */
+export interface UnsavedText {
+  /** From the project folder on, beginning with "/". */
+  path: string;
+  text: string;
+}
+
 export interface SearchHit {
   /** From the project folder on, with the separators of the platform. */
   path: string;

@@ -3,6 +3,7 @@ import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, withDiskText } from "./file-tab";
 import type { SessionKeeper } from "./keep-session";
 import { readTabText } from "./read-tabs";
+import type { UnsavedCopies } from "./unsaved-copies";
 
 export interface DiskChanges {
   /** Replaces the tab's text, also an unsaved one, by what the file holds. */
@@ -18,7 +19,7 @@ export interface DiskChanges {
 }
 
 export const createDiskChanges =
-  (session: SessionKeeper): CreateSlice<DiskChanges> =>
+  (session: SessionKeeper, copies: UnsavedCopies): CreateSlice<DiskChanges> =>
   (set, get, desktop) => {
     const change = (path: string, changed: (tab: FileTab) => FileTab) =>
       set(({ openFiles }) => ({ openFiles: changeTab(openFiles, path, changed) }));
@@ -32,6 +33,7 @@ export const createDiskChanges =
         // What an editor still holds would otherwise come after the new text and replace it.
         flushPendingEditorContent();
         change(path, (tab) => (tab.id === asked.id ? withDiskText(tab, text) : tab));
+        copies.dropSettled();
       },
 
       reconcileExternalFile(path, diskText, expectedSavedContent) {
@@ -42,6 +44,7 @@ export const createDiskChanges =
           const isUntouched = tab.savedContent === expectedSavedContent && !isUnsaved(tab);
           return isUntouched || diskText === tab.content ? withDiskText(tab, diskText) : withConflict(tab, diskText);
         });
+        copies.dropSettled();
         session.store();
       },
 

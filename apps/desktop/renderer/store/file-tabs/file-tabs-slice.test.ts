@@ -249,6 +249,33 @@ describe("from one opening to the next", () => {
     expect(loadProjectSession(project)?.openFiles).toHaveLength(2);
   });
 
+  it("brings back what could not be saved, until the author has decided", async () => {
+    const kept = (file: string) => existsSync(at(`.brimel/unsaved/${file}`));
+    open("a.md", "卷一/b.md", "c.md", "d.md", "e.md");
+    for (const file of ["a.md", "卷一/b.md", "c.md", "d.md"]) type(file, "mine");
+    for (const file of ["a.md", "c.md", "d.md"]) write(file, "theirs");
+    rmSync(at("卷一/b.md"));
+    await state().saveAllOpenFiles();
+    expect(["a.md", "卷一/b.md", "c.md", "d.md", "e.md"].map(kept)).toEqual([true, true, true, true, false]);
+    type("a.md", "mine, and more");
+    await state().saveAllOpenFiles();
+    await state().reloadFile(at("c.md"));
+    state().closeFile(at("d.md"));
+    expect([kept("c.md"), kept("d.md")]).toEqual([false, false]);
+
+    // The process is killed, and the window has forgotten its tabs.
+    localStorage.clear();
+    enter(project);
+    await state().restoreProjectTabs(project);
+    expect(tabOf("a.md")).toMatchObject({ content: "mine, and more", externalState: "changed", othersText: "theirs" });
+    expect(tabOf("卷一/b.md")).toMatchObject({ content: "mine", externalState: "deleted" });
+    expect(paths()).toHaveLength(2);
+    expect(await state().saveFile(at("a.md"))).toBe(true);
+    expect(await state().saveFile(at("卷一/b.md"))).toBe(true);
+    expect([onDisk("a.md"), onDisk("卷一/b.md")]).toEqual(["mine, and more", "mine"]);
+    expect([kept("a.md"), kept("卷一/b.md")]).toEqual([false, false]);
+  });
+
   it("keeps what the author opens and types before the tabs are back", async () => {
     open("a.md", "b.md", "c.md");
     enter(project);

@@ -10,6 +10,7 @@ import { readSavedTab, readTabText } from "./read-tabs";
 import { isAtOrUnder, rebasePath, renameTabs } from "./rename-tabs";
 import { createTabSaving, type TabSaving } from "./save-tabs";
 import { loadProjectSession } from "./tab-session";
+import { createUnsavedCopies, withKeptTexts } from "./unsaved-copies";
 
 export interface OpenFileOptions {
   kind?: FileTabKind;
@@ -62,6 +63,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
   let lastTabId = 0;
   const newTabId = () => `tab-${++lastTabId}`;
   const session = createSessionKeeper(get);
+  const copies = createUnsavedCopies(get, desktop);
 
   let pageAtOpening: string | undefined;
   registerProjectReset(() => {
@@ -96,12 +98,13 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       activeFilePath: kept.some((tab) => tab.path === activeFilePath) ? activeFilePath : (request.keepPath ?? null),
       recentlyClosed: tabsClosedBy(request).reduce(rememberClosedTab, recentlyClosed),
     });
+    copies.dropSettled();
     session.store();
   }
 
   return {
-    ...createTabSaving(set, get, desktop),
-    ...createDiskChanges(session)(set, get, desktop),
+    ...createTabSaving(copies)(set, get, desktop),
+    ...createDiskChanges(session, copies)(set, get, desktop),
     ...noTabs(),
 
     openFile(path, name, content, { kind = "text", dataUrl, reveal, asSource } = {}) {
@@ -133,6 +136,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
         recentlyClosed: rememberClosedTab(recentlyClosed, closed),
         pendingCloseConfirm: pendingCloseConfirm === path ? null : pendingCloseConfirm,
       });
+      copies.dropSettled();
       session.store();
     },
 
@@ -234,28 +238,32 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       if (get().currentProject?.path !== projectPath) return;
       const isStillOpen = stillOpen(get);
       const saved = loadProjectSession(projectPath);
+      const unsaved = await copies.readKept(projectPath);
+      const former = withKeptTexts(saved?.openFiles ?? [], unsaved);
       const restored = new Map<string, FileTab>();
-      for (const savedTab of saved?.openFiles ?? []) {
-        const tab = await readSavedTab(desktop, savedTab);
+      for (const savedTab of former) {
+        const tab = await readSavedTab(desktop, savedTab, unsaved.get(savedTab.path));
         if (!isStillOpen()) return;
         if (tab) restored.set(tab.path, { id: newTabId(), ...tab });
       }
       session.formerTabsAreBack();
-      if (!saved?.openFiles.length && get().openFiles.length === 0) return;
+      if (former.length === 0 && get().openFiles.length === 0) return;
 
       set(({ openFiles, activeFilePath, pinnedPaths, mainView, activePage }) => {
         // A long work takes seconds to open, and the author may have turned to a page meanwhile.
         const showsFormerTabs = restored.size > 0 && activePage === pageAtOpening;
-        const opened = new Map(openFiles.map((tab) => [tab.path, tab]));
-        const former = saved?.activeFilePath ?? "";
+        const isOlder = (tab: FileTab) => !isUnsaved(tab) && restored.get(tab.path)?.externalState;
+        const opened = new Map(openFiles.filter((tab) => !isOlder(tab)).map((tab) => [tab.path, tab]));
+        const formerActive = saved?.activeFilePath ?? "";
         return {
           // A file that the author has opened meanwhile keeps what was typed there, and takes its former place.
           openFiles: [...new Map([...restored, ...opened]).values()],
-          activeFilePath: activeFilePath ?? restored.get(former)?.path ?? [...restored.keys()][0] ?? null,
+          activeFilePath: activeFilePath ?? restored.get(formerActive)?.path ?? [...restored.keys()][0] ?? null,
           pinnedPaths: new Set([...(saved?.pinnedPaths ?? []).filter((path) => restored.has(path)), ...pinnedPaths]),
           mainView: showsFormerTabs ? "files" : mainView,
         };
       });
+      copies.takeUp(unsaved, [...restored.values()]);
       session.store();
     },
   };

@@ -8,13 +8,25 @@ export async function readTabText(desktop: BrimelDesktop, path: string): Promise
   return isNeverText(path) ? "" : orNull(path, desktop.readFile(path));
 }
 
-/** What a remembered tab shows today. Pictures do not come back, and neither does a text whose file is gone. */
-export async function readSavedTab(desktop: BrimelDesktop, saved: SavedTab): Promise<Omit<FileTab, "id"> | null> {
+/**
+ * What a remembered tab shows today. Pictures do not come back, and neither does a text whose file is gone. What the author
+ * had typed there and could not be saved does: which text is to stay is still for them to decide.
+ */
+export async function readSavedTab(
+  desktop: BrimelDesktop,
+  saved: SavedTab,
+  unsavedText?: string,
+): Promise<Omit<FileTab, "id"> | null> {
   if (saved.kind === "image") return null;
   const content =
     saved.kind === "docx"
       ? ((await orNull(saved.path, desktop.docxToHtml(saved.path))) ?? "")
       : await readTabText(desktop, saved.path);
+  if (saved.kind === "text" && unsavedText !== undefined && unsavedText !== content) {
+    const othersText = content ?? "";
+    const externalState = content === null ? "deleted" : "changed";
+    return { ...saved, content: unsavedText, savedContent: othersText, externalState, othersText };
+  }
   return content === null ? null : { ...saved, content, savedContent: content };
 }
 

@@ -4,6 +4,7 @@ import type { CreateSlice } from "../create-slice";
 import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, textToReplace } from "./file-tab";
 import { reconcileTab } from "./reconcile-tab";
+import type { UnsavedCopies } from "./unsaved-copies";
 
 export interface TabSaving {
   /**
@@ -16,74 +17,79 @@ export interface TabSaving {
   hasDirtyFiles(): boolean;
 }
 
-export const createTabSaving: CreateSlice<TabSaving> = (set, get, desktop) => {
-  const find = (path: string) => get().openFiles.find((tab) => tab.path === path);
+export const createTabSaving =
+  (copies: UnsavedCopies): CreateSlice<TabSaving> =>
+  (set, get, desktop) => {
+    const find = (path: string) => get().openFiles.find((tab) => tab.path === path);
 
-  /** The saves of a tab follow each other: each has to know what the one before has left on the disk. */
-  const underWay = new Map<string, Promise<boolean>>();
-  function save({ id }: FileTab, isDecided = false): Promise<boolean> {
-    const writeNow = () => {
-      const tab = get().openFiles.find((open) => open.id === id);
-      return tab !== undefined && (isDecided || !tab.externalState) && write(tab, isDecided);
-    };
-    const before = underWay.get(id);
-    const own = Promise.resolve(before ? before.then(writeNow) : writeNow()).finally(() => {
-      if (underWay.get(id) === own) underWay.delete(id);
-    });
-    underWay.set(id, own);
-    return own;
-  }
-
-  /** `isDecided`: the author has seen that somebody else changed the file, and saves all the same. */
-  async function write(written: FileTab, isDecided: boolean): Promise<boolean> {
-    const { id, path, content } = written;
-    try {
-      const expectedText = isDecided ? undefined : await fingerprint(textToReplace(written));
-      if (!(await desktop.writeFile(path, content, expectedText))) {
-        // Perhaps because somebody else was there first.
-        if (!isDecided) await reconcileTab({ getState: get, desktop }, path);
-        const now = find(path);
-        return now?.id === id && now.savedContent !== written.savedContent && !isUnsaved(now);
-      }
-    } catch (error) {
-      console.warn(`[save-tabs] "${path}" was not saved:`, errorMessage(error));
-      return false;
+    /** The saves of a tab follow each other: each has to know what the one before has left on the disk. */
+    const underWay = new Map<string, Promise<boolean>>();
+    function save({ id }: FileTab, isDecided = false): Promise<boolean> {
+      const writeNow = () => {
+        const tab = get().openFiles.find((open) => open.id === id);
+        return tab !== undefined && (isDecided || !tab.externalState) && write(tab, isDecided);
+      };
+      const before = underWay.get(id);
+      const own = Promise.resolve(before ? before.then(writeNow) : writeNow()).finally(() => {
+        if (underWay.get(id) === own) underWay.delete(id);
+      });
+      underWay.set(id, own);
+      return own;
     }
-    noteWrittenFile(desktop, path);
-    const saved = (tab: FileTab): FileTab => {
-      if (tab.id !== id) return tab;
-      // This save settles the conflict that the author saw, not one that was found during it.
-      const isSettled = isDecided || tab.externalState === undefined;
-      const conflict = isSettled ? { externalState: undefined, othersText: undefined } : undefined;
-      return { ...tab, savedContent: content, ...conflict };
-    };
-    set(({ openFiles }) => ({ openFiles: changeTab(openFiles, path, saved) }));
-    flushPendingEditorContent();
-    const tab = find(path);
-    return tab?.id === id && !isUnsaved(tab);
-  }
 
-  return {
-    async saveFile(path) {
+    /** `isDecided`: the author has seen that somebody else changed the file, and saves all the same. */
+    async function write(written: FileTab, isDecided: boolean): Promise<boolean> {
+      const { id, path, content } = written;
+      try {
+        const expectedText = isDecided ? undefined : await fingerprint(textToReplace(written));
+        if (!(await desktop.writeFile(path, content, expectedText))) {
+          // Perhaps because somebody else was there first.
+          if (!isDecided) await reconcileTab({ getState: get, desktop }, path);
+          const now = find(path);
+          return now?.id === id && now.savedContent !== written.savedContent && !isUnsaved(now);
+        }
+      } catch (error) {
+        console.warn(`[save-tabs] "${path}" was not saved:`, errorMessage(error));
+        return false;
+      }
+      noteWrittenFile(desktop, path);
+      const saved = (tab: FileTab): FileTab => {
+        if (tab.id !== id) return tab;
+        // This save settles the conflict that the author saw, not one that was found during it.
+        const isSettled = isDecided || tab.externalState === undefined;
+        const conflict = isSettled ? { externalState: undefined, othersText: undefined } : undefined;
+        return { ...tab, savedContent: content, ...conflict };
+      };
+      set(({ openFiles }) => ({ openFiles: changeTab(openFiles, path, saved) }));
+      copies.dropSettled();
       flushPendingEditorContent();
       const tab = find(path);
-      if (!tab) return false;
-      return tab.kind === "text" ? save(tab, tab.externalState !== undefined) : true;
-    },
+      return tab?.id === id && !isUnsaved(tab);
+    }
 
-    async saveAllOpenFiles() {
-      flushPendingEditorContent();
-      const unsaved = get().openFiles.filter(isUnsaved);
-      const saved = await Promise.all(unsaved.map((tab) => save(tab)));
-      return { failed: unsaved.filter((_, index) => !saved[index]).map((tab) => tab.path) };
-    },
+    return {
+      async saveFile(path) {
+        flushPendingEditorContent();
+        const tab = find(path);
+        if (!tab) return false;
+        return tab.kind === "text" ? save(tab, tab.externalState !== undefined) : true;
+      },
 
-    hasDirtyFiles() {
-      flushPendingEditorContent();
-      return get().openFiles.some(isUnsaved);
-    },
+      async saveAllOpenFiles() {
+        flushPendingEditorContent();
+        const unsaved = get().openFiles.filter(isUnsaved);
+        const saved = await Promise.all(unsaved.map((tab) => save(tab)));
+        const failed = unsaved.filter((_, index) => !saved[index]);
+        copies.keep(failed);
+        return { failed: failed.map((tab) => tab.path) };
+      },
+
+      hasDirtyFiles() {
+        flushPendingEditorContent();
+        return get().openFiles.some(isUnsaved);
+      },
+    };
   };
-};
 
 /** Of the text as it reads back from its file. */
 async function fingerprint(text: string): Promise<string> {

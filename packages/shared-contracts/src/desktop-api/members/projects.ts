@@ -12,6 +12,7 @@ import type {
   ImageSaveRequest,
   SavedImage,
   SearchHit,
+  UnsavedText,
 } from "../../project-files/file-records";
 import type {
   ChapterInput,
@@ -57,6 +58,10 @@ export const projectsMembers = {
    * SHA-256 of the text in hexadecimal: to send a whole book a second time would take as long as the first.
    */
   writeFile: request("project:write-file").as<(fullPath: string, content: string, expectedText?: string) => boolean>(),
+  /** Keeps a text beside its file, until another one or null takes its place. `path` leads from the project folder on. */
+  keepUnsavedText:
+    request("project:keep-unsaved-text").as<(projectDir: string, path: string, text: string | null) => void>(),
+  listUnsavedTexts: request("project:list-unsaved-texts").as<(projectDir: string) => UnsavedText[]>(),
   wordCount: request("project:word-count").as<(projectDir: string) => number>(),
   pathExists: request("project:path-exists").as<(fullPath: string) => boolean>(),
   saveBase64Image:

@@ -10,6 +10,7 @@ const COPY_EXCLUDED_PATHS = [
   ".brimel/history",
   ".brimel/restore",
   ".brimel/unfinished-save",
+  ".brimel/unsaved",
 ];
 
 export async function copyProject(source: string, target: string): Promise<void> {

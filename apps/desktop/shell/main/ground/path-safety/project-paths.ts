@@ -45,7 +45,7 @@ function assertNotManagedProjectDocument(filePath: string): void {
  * The author's versions and local history, and what is on its way into the author's files. Git programs also run what
  * lies in ".git".
  */
-const EARLIER_WORK = /[\\/](\.git([\\/]|$)|\.brimel([\\/](history|restore|unfinished-save)([\\/]|$)|$))/i;
+const EARLIER_WORK = /[\\/](\.git([\\/]|$)|\.brimel([\\/](history|restore|unfinished-save|unsaved)([\\/]|$)|$))/i;
 
 /** Wherever links lead. */
 export function isEarlierWork(filePath: string): boolean {

@@ -13,6 +13,7 @@ import { saveBase64Image } from "./image-save";
 import { importFiles } from "./import-files";
 import { createImportSources } from "./import-sources";
 import { createProjectEntries, type ProjectEntriesNeeds } from "./project-entries";
+import { keepUnsavedText, listUnsavedTexts } from "./unsaved-texts";
 import { createWordCount } from "./word-count";
 
 export interface ProjectFileChannelsNeeds extends CreateFolderNeeds, Omit<ProjectEntriesNeeds, "allowedPaths"> {
@@ -97,6 +98,16 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   channels.answer("project:write-file", (path, content, expectedText) => {
     allowedPaths.assertSafePath(path);
     return attempt(path, false, () => entries.writeFile(path, content, expectedText));
+  });
+
+  channels.answer("project:keep-unsaved-text", (projectDir, path, text) => {
+    allowedPaths.assertSafePath(projectDir);
+    keepUnsavedText(projectDir, path, text);
+  });
+
+  channels.answer("project:list-unsaved-texts", (projectDir) => {
+    allowedPaths.assertSafePath(projectDir);
+    return listUnsavedTexts(projectDir, log);
   });
 
   channels.answer("project:path-exists", (path) => {

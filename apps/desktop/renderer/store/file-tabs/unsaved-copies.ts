@@ -1,0 +1,99 @@
+import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
+import type { GetState } from "../create-slice";
+import { baseName, normalizePath } from "../project/project-paths";
+import { registerProjectReset } from "../project-reset";
+import { type FileTab, isUnsaved } from "./file-tab";
+import { isAtOrUnder } from "./rename-tabs";
+import type { SavedTab } from "./tab-session";
+
+/** What may not go into its file yet lies beside it, so that it outlasts the window. */
+export interface UnsavedCopies {
+  /** For tabs whose save has failed. A copy is written only when the tab says something new. */
+  keep(refused: readonly FileTab[]): void;
+  /** The copies of tabs that have been saved, reloaded or closed are not needed any more. */
+  dropSettled(): void;
+  /** The texts that were kept when the project was last open, by their full path. */
+  readKept(projectPath: string): Promise<Map<string, string>>;
+  /** They are in these tabs again. */
+  takeUp(kept: ReadonlyMap<string, string>, restored: readonly FileTab[]): void;
+}
+
+interface Copy {
+  path: string;
+  text: string;
+}
+
+export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): UnsavedCopies {
+  /** By tab. */
+  const copies = new Map<string, Copy>();
+  // Whoever leaves a project with unsaved texts finds them there again.
+  registerProjectReset(() => copies.clear());
+
+  function write(path: string, text: string | null) {
+    const projectPath = get().currentProject?.path;
+    if (!projectPath) return;
+    const inProject = path.slice(normalizePath(projectPath).length);
+    desktop
+      .keepUnsavedText(projectPath, inProject, text)
+      .catch((error) => console.warn(`[file-tabs] the unsaved text of "${path}" lies only here:`, errorMessage(error)));
+  }
+
+  return {
+    keep(refused) {
+      const { currentProject, openFiles } = get();
+      if (!currentProject?.path) return;
+      for (const { id, savedContent } of refused) {
+        const tab = openFiles.find((open) => open.id === id);
+        // Where only more was typed during the save, the next one comes soon.
+        if (!tab || !isUnsaved(tab) || tab.savedContent !== savedContent) continue;
+        if (!isAtOrUnder(tab.path, normalizePath(currentProject.path))) continue;
+        const copy = copies.get(id);
+        if (copy?.path === tab.path && copy.text === tab.content) continue;
+        if (copy && copy.path !== tab.path) write(copy.path, null);
+        write(tab.path, tab.content);
+        copies.set(id, { path: tab.path, text: tab.content });
+      }
+    },
+
+    dropSettled() {
+      if (copies.size === 0) return;
+      const unsaved = new Set(
+        get()
+          .openFiles.filter(isUnsaved)
+          .map(({ id }) => id),
+      );
+      for (const [id, { path }] of copies) {
+        if (unsaved.has(id)) continue;
+        copies.delete(id);
+        write(path, null);
+      }
+    },
+
+    async readKept(projectPath) {
+      try {
+        const texts = await desktop.listUnsavedTexts(projectPath);
+        return new Map(texts.map(({ path, text }) => [normalizePath(projectPath) + path, text]));
+      } catch (error) {
+        console.warn("[file-tabs] what was not saved is not known:", errorMessage(error));
+        return new Map();
+      }
+    },
+
+    takeUp(kept, restored) {
+      const { openFiles } = get();
+      for (const { id, path } of restored) {
+        const text = kept.get(path);
+        // In the place of a tab in which the author has typed meanwhile, it waits for the next opening.
+        if (text !== undefined && openFiles.some((tab) => tab.id === id)) copies.set(id, { path, text });
+      }
+      this.dropSettled();
+    },
+  };
+}
+
+/** Where the tabs of a project are not remembered any more, its unsaved texts still open. */
+export const withKeptTexts = (tabs: readonly SavedTab[], kept: ReadonlyMap<string, string>): SavedTab[] => {
+  const known = new Set(tabs.map(({ path }) => path));
+  const forgotten = [...kept.keys()].filter((path) => !known.has(path));
+  return [...tabs, ...forgotten.map((path) => ({ path, name: baseName(path), kind: "text" as const }))];
+};
