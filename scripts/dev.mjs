@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 import { ensureBrowser } from "./setup/ensure-browser.mjs";
 import { installPackages } from "./setup/install-packages.mjs";
 
-installPackages();
+await installPackages();
 const { createServer } = await import("vite");
 const { buildForDevelopment, pages } = await import("./build/application.mjs");
 

@@ -5,7 +5,7 @@ import { installPackages } from "./setup/install-packages.mjs";
 
 const buildDir = new URL("../apps/desktop/dist/", import.meta.url);
 
-installPackages();
+await installPackages();
 buildWhatChanged();
 await ensureBrowser(buildDir);
 await import(new URL("main/main.js", buildDir).href);

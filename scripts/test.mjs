@@ -7,7 +7,7 @@ import { canInstallSystemPackages, installSystemPackages, windowPackages } from 
 /** What the tests of dialogs, of the credential store and of the window on a screen need beside the window itself. */
 const testedWith = ["dbus", "gnome-keyring", "openbox", "xauth", "xdotool", "xvfb"];
 
-installPackages();
+await installPackages();
 if (canInstallSystemPackages()) installSystemPackages([...windowPackages(), ...testedWith]);
 
 // All of them run, so that one look at the output shows everything there is to mend.

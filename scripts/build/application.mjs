@@ -22,7 +22,6 @@ const programs = {
 const leftInNodeModules = [
   "@napi-rs/keyring",
   "@node-rs/jieba",
-  "better-sqlite3",
   "pdfjs-dist",
   "pino",
   "pino-pretty",

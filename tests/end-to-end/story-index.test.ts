@@ -1,8 +1,8 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import Database from "better-sqlite3";
 import { load as loadVectors } from "sqlite-vec";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { openSqlite } from "../../packages/desktop-agent/src/files/open-sqlite";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
 import { startModelServer } from "../support/model-server";
 import { makeSampleProject } from "../support/sample-project";
@@ -39,7 +39,7 @@ test("a project is searchable once it is open, follows its files, and is embedde
     await api.watchProject(projectDir);
   }, folder);
 
-  const db = new Database(join(home, ".brimel", "data", "projects.db"), { readonly: true });
+  const db = openSqlite(join(home, ".brimel", "data", "projects.db"), { readonly: true });
   onTestFinished(() => void db.close());
   loadVectors(db);
   const select = (sql: string, ...values: string[]) =>

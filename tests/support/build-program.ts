@@ -20,7 +20,7 @@ export async function buildProgram(entry: URL): Promise<BuiltProgram> {
     logLevel: "warn",
     ssr: {
       noExternal: true,
-      external: ["better-sqlite3", "sqlite-vec", "pino", "sharp", "@napi-rs/keyring", "pdfjs-dist"],
+      external: ["sqlite-vec", "pino", "sharp", "@napi-rs/keyring", "pdfjs-dist"],
     },
     build: {
       ssr: fileURLToPath(entry),

@@ -57,6 +57,7 @@ export * from "./files/atomic-write";
 export * from "./files/decode-text";
 export * from "./files/hidden-folder";
 export { isInside } from "./files/inside-folder";
+export { openSqlite } from "./files/open-sqlite";
 export { type ProjectDocumentReading, setKnownProjects } from "./files/project-document-reader";
 export * from "./files/project-key";
 export * from "./files/read-regular-file";

@@ -1,14 +1,12 @@
 import { existsSync, lstatSync, rmSync } from "node:fs";
-import { createRequire } from "node:module";
 import { join } from "node:path";
 import type { AgentSession, SessionListEntry } from "@tessary/shared-contracts";
 import { errorMessage } from "@tessary/shared-contracts";
-import type BetterSqlite from "better-sqlite3";
+import type { Database } from "better-sqlite3";
+import { openSqlite } from "../files/open-sqlite";
 import { logger } from "../runs/logger";
 import { makeSessionsFolder, sessionsFolder } from "./session-files";
 import { deriveTitle } from "./session-record";
-
-type Database = BetterSqlite.Database;
 
 const SESSIONS_TABLE = `CREATE TABLE IF NOT EXISTS sessions (
   id TEXT PRIMARY KEY,
@@ -148,8 +146,7 @@ function openOrRenewIndex(file: string): Database {
 }
 
 function openIndex(file: string): Database {
-  const Sqlite: typeof BetterSqlite = createRequire(import.meta.url)("better-sqlite3");
-  const db = new Sqlite(file);
+  const db = openSqlite(file);
   try {
     db.pragma("journal_mode = WAL");
     db.pragma("synchronous = NORMAL");

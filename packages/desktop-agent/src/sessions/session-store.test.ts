@@ -14,8 +14,8 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SessionMessage } from "@tessary/shared-contracts";
-import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { openSqlite } from "../files/open-sqlite";
 import { logger } from "../runs/logger";
 import { createSessionStore, MAX_CACHED_SESSIONS, type SessionStore } from "./session-store";
 
@@ -300,7 +300,7 @@ describe("the list of sessions", () => {
     store.releaseProjectSessions(projectPath);
     for (const name of readdirSync(folder())) if (name.startsWith("index.db")) rmSync(join(folder(), name));
 
-    const old = new Database(join(folder(), "index.db"));
+    const old = openSqlite(join(folder(), "index.db"));
     old.exec(`CREATE TABLE sessions (id TEXT PRIMARY KEY, title TEXT NOT NULL DEFAULT '', agent_name TEXT NOT NULL,
       project_path TEXT NOT NULL, status TEXT NOT NULL DEFAULT 'idle', message_count INTEGER NOT NULL DEFAULT 0,
       created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL)`);

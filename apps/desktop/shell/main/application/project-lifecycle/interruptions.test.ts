@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import Database from "better-sqlite3";
+import { openSqlite } from "@tessary/desktop-agent";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startApplicationInMemory } from "../../../../../../tests/support/application-in-memory";
 import { buildInterruptible, type InterruptibleProgram } from "../../../../../../tests/support/interrupted-process";
@@ -59,7 +59,7 @@ async function endAtEachChange(operation: string, prepare?: (project: string) =>
   const runs = await program.endAtEachChange((run) => {
     const home = join(folder, operation, String(run));
     cpSync(original, home, { recursive: true });
-    const database = new Database(join(home, ".brimel", "data", "projects.db"));
+    const database = openSqlite(join(home, ".brimel", "data", "projects.db"));
     database
       .prepare("UPDATE projects SET local_fingerprint = ?, project_path = ?")
       .run(projectIn(home), projectIn(home));

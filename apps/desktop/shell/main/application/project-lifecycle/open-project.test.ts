@@ -1,8 +1,7 @@
 import { existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { getBgTaskRegistry } from "@tessary/desktop-agent";
-import Database from "better-sqlite3";
+import { getBgTaskRegistry, openSqlite } from "@tessary/desktop-agent";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import {
   type ApplicationInMemory,
@@ -27,7 +26,7 @@ afterEach(() => {
 
 /** The ids of the entries that a search for the words finds. */
 function found(words: string): unknown[] {
-  const database = new Database(join(home, ".brimel", "data", "projects.db"), { readonly: true });
+  const database = openSqlite(join(home, ".brimel", "data", "projects.db"), { readonly: true });
   try {
     return database
       .prepare("SELECT entry_id FROM entry_fts WHERE entry_fts MATCH ? ORDER BY entry_id")

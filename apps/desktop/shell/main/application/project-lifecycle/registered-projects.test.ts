@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import Database from "better-sqlite3";
+import { openSqlite } from "@tessary/desktop-agent";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import {
   type ApplicationInMemory,
@@ -123,7 +123,7 @@ describe("the list of projects", () => {
 
   it("writes its number into documents from before they had one", async () => {
     const folder = await createProject("雨夜", { projectId: null });
-    const database = new Database(join(home, ".brimel", "data", "projects.db"));
+    const database = openSqlite(join(home, ".brimel", "data", "projects.db"));
     database.exec("UPDATE projects SET identity_backfill_pending = 1");
     database.close();
 

@@ -1,7 +1,8 @@
 import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { openSqlite } from "@tessary/desktop-agent";
 import { errorMessage } from "@tessary/shared-contracts";
-import Database from "better-sqlite3";
+import type { Database } from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
 import { initSchema } from "./schema";
 import { loadSqliteVec } from "./vector-extension";
@@ -12,7 +13,7 @@ export interface DatabaseOptions {
   resourcesDir: string;
   log: Logger;
   /** Brings older rows up to date at each opening. What fails is tried again at the next one. */
-  migrateRows?(db: Database.Database): void;
+  migrateRows?(db: Database): void;
 }
 
 /** The system's one database: registry, indexes and ledgers. */
@@ -24,9 +25,9 @@ export interface StoryDatabase {
    *
    * Foreign keys are enforced, as the driver switches them on: a row that refers to another is written after it.
    */
-  getDb(): Database.Database;
+  getDb(): Database;
   /** Everything that `work` writes is stored as a whole, or not at all when it throws. `work` never waits. */
-  transaction<Result>(work: (db: Database.Database) => Result): Result;
+  transaction<Result>(work: (db: Database) => Result): Result;
   /** The next `getDb` opens the file again. */
   closeDb(): void;
   /** For the end of the application. Work that is still under way fails, instead of opening the file once more. */
@@ -40,14 +41,14 @@ const PAGES_PER_CHECKPOINT = 500;
 const PAGES_WITHOUT_TURN = 4000;
 
 export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: DatabaseOptions): StoryDatabase {
-  let open: { db: Database.Database; hasVectors: boolean } | undefined;
+  let open: { db: Database; hasVectors: boolean } | undefined;
   let isClosedForGood = false;
 
   const file = join(dataHome, "data", "projects.db");
 
   const openDatabase = () => {
     mkdirSync(dirname(file), { recursive: true });
-    const db = new Database(file);
+    const db = openSqlite(file);
     try {
       db.pragma("journal_mode = WAL");
       db.pragma(`wal_autocheckpoint = ${PAGES_WITHOUT_TURN}`);
@@ -115,7 +116,7 @@ export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: Dat
   };
 }
 
-function pagesInLog(db: Database.Database): number {
+function pagesInLog(db: Database): number {
   const [state] = db.pragma("wal_checkpoint(NOOP)") as { log: number; checkpointed: number }[];
   return state ? state.log - state.checkpointed : 0;
 }

@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import Database from "better-sqlite3";
+import { openSqlite } from "@tessary/desktop-agent";
+import type { Database } from "better-sqlite3";
 import { load as loadVectors } from "sqlite-vec";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
@@ -100,14 +101,14 @@ const EARLY_DATABASE = `
 
 function writeDatabase(statements: string): void {
   mkdirSync(join(dataHome, "data"), { recursive: true });
-  const early = new Database(join(dataHome, "data", "projects.db"));
+  const early = openSqlite(join(dataHome, "data", "projects.db"));
   loadVectors(early);
   early.exec(statements);
   early.close();
 }
 
 /** Every table with its columns, in whatever order they were added, and every index and trigger. */
-function shapeOf(db: Database.Database): unknown {
+function shapeOf(db: Database): unknown {
   const columns = db.prepare(`
     SELECT master.name || '.' || info.name AS name, info.type, "notnull", dflt_value, pk
     FROM sqlite_master AS master, pragma_table_info(master.name) AS info WHERE master.type = 'table' ORDER BY 1`);
@@ -119,7 +120,7 @@ describe("a database of an early version", () => {
   it("gets today's shape at one opening and keeps every row", () => {
     writeDatabase(EARLY_DATABASE);
     const db = database.getDb();
-    const fresh = new Database(":memory:");
+    const fresh = openSqlite(":memory:");
     loadVectors(fresh);
     initSchema(fresh, true, log.log);
     expect(shapeOf(db)).toEqual(shapeOf(fresh));
@@ -161,7 +162,7 @@ describe("a database of an early version", () => {
   });
 
   it("keeps its vectors and hashes while the vector extension is missing", () => {
-    const early = new Database(":memory:");
+    const early = openSqlite(":memory:");
     loadVectors(early);
     early.exec(EARLY_DATABASE);
     initSchema(early, false, log.log);

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import Database from "better-sqlite3";
+import { openSqlite } from "@tessary/desktop-agent";
 import { afterEach, expect, it, vi } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { loadSqliteVec, packagedPath } from "./vector-extension";
@@ -13,7 +13,7 @@ vi.mock("sqlite-vec", () => ({
 }));
 
 const resources = mkdtempSync(join(tmpdir(), "resources-"));
-const db = new Database(":memory:");
+const db = openSqlite(":memory:");
 afterEach(() => rmSync(resources, { recursive: true, force: true }));
 
 it("goes on without vectors when no library is there or the shipped one is broken", () => {
