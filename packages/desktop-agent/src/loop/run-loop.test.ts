@@ -117,6 +117,17 @@ it.each<[string, ScriptedReply, string]>([
   expect(contents()).toEqual([expect.stringContaining(words)]);
 });
 
+it.each<[string, ModelReply["finish"], number]>([
+  ["（服务商的过滤器在这里截断了回答。）", "content_filter", 1],
+  ["（回答太长，到这里停下了。）", "length", 3],
+])("says of half an answer that it is one, in child agents too: %s", async (note, finish, times) => {
+  const half: ModelReply = { text: "从前有座", finish };
+  const { run, contents } = start(new Array(times).fill(half), { spawnDepth: 1 });
+  await run;
+  expect(contents().at(-1)).toBe(`从前有座\n\n${note}`);
+  expect(contents().join("").split(note)).toHaveLength(2);
+});
+
 describe("a tool call", () => {
   const broken = tool("search", () => {
     throw new Error("disk full");

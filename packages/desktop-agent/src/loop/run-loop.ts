@@ -94,12 +94,19 @@ export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
   return conversation.produced();
 }
 
+/** Half an answer must not pass for a whole one. */
+const CUT_SHORT: Partial<Record<GenerateReply["finishReason"], string>> = {
+  content_filter: "（服务商的过滤器在这里截断了回答。）",
+  length: "（回答太长，到这里停下了。）",
+};
+
 /**
  * The author's turn never ends in an empty message: they would wait for an answer that is not coming. A child's words are
  * taken for its work, so that it says nothing, or fails with the model's refusal.
  */
 function lastWords({ content, refusal, finishReason }: GenerateReply, { spawnDepth }: LoopOptions): string {
-  if (content.trim()) return content;
+  const cutShort = CUT_SHORT[finishReason];
+  if (content.trim()) return cutShort ? `${content}\n\n${cutShort}` : content;
   const declined = refusal || (finishReason === "content_filter" && DECLINED);
   if (!spawnDepth) return declined || NOTHING_SAID;
   if (declined) throw new Error(declined);

@@ -59,6 +59,9 @@ function isAlive(pid: number): boolean {
   }
 }
 
+/** The pieces together: how many there are depends on the machine. */
+const told = () => deltas.map(({ delta }) => delta).join("");
+
 const user = (content: string): GenerationMessage => ({ role: "user", content });
 const assistant = (content: string): GenerationMessage => ({ role: "assistant", content });
 
@@ -104,7 +107,7 @@ it("tells a conversation's process only what is new, and begins anew where the p
     ...{ model: "m", text: "雾起了。", finishReason: "stop" },
     usage: { promptTokens: 7, completionTokens: 2 },
   });
-  expect(deltas.map(({ delta }) => delta)).toEqual(["雾", "起了。"]);
+  expect(told()).toBe("雾起了。");
 
   past.push(assistant("雾起了。"), user("继续"));
   await ask(past, options);
@@ -225,4 +228,13 @@ it("says why a turn failed, and answers the next one", async () => {
 
   driver.dispose();
   expect((await failureOf(ask([user("写")]))).message).toContain("session pool disposed");
+});
+
+it("ends an agent that never stops writing, and keeps what it has written", async () => {
+  const page = { text: "山".repeat(100_000) };
+  agent.behave({ replies: [[...new Array<typeof page>(11).fill(page), { isSilent: true }]] });
+  const { message } = await failureOf(ask([user("写")], { sessionKey: "s" }));
+  expect(message).toContain("The answer is longer than 1000000 characters");
+  expect(told().length).toBeGreaterThan(1_000_000);
+  await expect.poll(() => isAlive(agent.starts()[0]?.pid ?? 0)).toBe(false);
 });

@@ -1,8 +1,16 @@
+import type { ResolvedModel } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createCircuitBreaker } from "./circuit-breaker";
 
-const model = { keyId: "house", modelId: "writer" };
+const names = { keyId: "house", modelId: "writer" };
+const model: ResolvedModel = {
+  ...names,
+  protocol: "openai-compatible",
+  baseUrl: "https://models.invalid",
+  apiKey: "secret",
+  capability: "text",
+};
 
 function breakerAt(start: number) {
   const clock = { now: start };
@@ -31,13 +39,15 @@ it("opens at the fifth failure within a minute, and lets calls try again a minut
   expect(verdictAt(60_001 + 59_000)).toEqual({ state: "open", cooldownLeftMs: 1000 });
   expect(verdictAt(60_001 + 60_000)).toEqual({ state: "half-open" });
   expect(verdictAt(0)).toEqual({ state: "half-open" });
-  expect(breaker.verdictFor({ keyId: "house", modelId: "reader" })).toEqual({ state: "closed" });
+  for (const change of [{ modelId: "reader" }, { apiKey: "corrected" }, { timeoutSeconds: 300 }]) {
+    expect(breaker.verdictFor({ ...model, ...change })).toEqual({ state: "closed" });
+  }
 
   failAt(130_000);
   expect(verdictAt(189_999)).toEqual({ state: "open", cooldownLeftMs: 1 });
   expect(entries).toMatchObject([
-    { ...model, threshold: 5, msg: expect.stringContaining("OPEN") },
-    { ...model, cooldownMs: 60_000, msg: expect.stringContaining("REOPENED") },
+    { ...names, threshold: 5, msg: expect.stringContaining("OPEN") },
+    { ...names, cooldownMs: 60_000, msg: expect.stringContaining("REOPENED") },
   ]);
 
   breaker.recordSuccessFor(model);
@@ -52,5 +62,5 @@ it("never stops a call by a fault of its own", () => {
   });
   breaker.recordFailureFor(model);
   expect(breaker.verdictFor(model)).toEqual({ state: "closed" });
-  expect(entries).toMatchObject([{ err: "no clock", ...model }, { err: "no clock" }]);
+  expect(entries).toMatchObject([{ err: "no clock", ...names }, { err: "no clock" }]);
 });

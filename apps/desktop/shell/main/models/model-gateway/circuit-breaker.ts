@@ -1,4 +1,4 @@
-import type { ModelRef } from "@tessary/shared-contracts";
+import type { ModelRef, ResolvedModel } from "@tessary/shared-contracts";
 import { errorMessage } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 
@@ -36,11 +36,12 @@ export type CircuitBreaker = ReturnType<typeof createCircuitBreaker>;
 
 /**
  * Spares a model that keeps failing, and the author the wait for it. After the cool-down calls pass again, and the first
- * that ends decides. A fault in here never stops a call.
+ * that ends decides. A model is all that the author has entered for it: with another key or address it begins anew. A
+ * fault in here never stops a call.
  */
 export function createCircuitBreaker(log: Logger, now: () => number = Date.now) {
   const states = new Map<string, BreakerState>();
-  const nameOf = ({ keyId, modelId }: ModelRef) => `${keyId}::${modelId}`;
+  const nameOf = (model: ResolvedModel) => JSON.stringify(model);
 
   const guarded = <Result>({ keyId, modelId }: ModelRef, fault: string, work: () => Result): Result | undefined => {
     try {
@@ -52,12 +53,12 @@ export function createCircuitBreaker(log: Logger, now: () => number = Date.now) 
   };
 
   return {
-    verdictFor: (model: ModelRef): BreakerVerdict =>
+    verdictFor: (model: ResolvedModel): BreakerVerdict =>
       guarded(model, "verdict threw — treating as closed (call proceeds)", () =>
         breakerVerdict(states.get(nameOf(model)) ?? UNTROUBLED, now()),
       ) ?? { state: "closed" },
 
-    recordFailureFor(model: ModelRef): void {
+    recordFailureFor(model: ResolvedModel): void {
       guarded(model, "failure record threw — failure not counted", () => {
         const before = states.get(nameOf(model)) ?? UNTROUBLED;
         const after = recordEligibleFailure(before, now());
@@ -66,7 +67,7 @@ export function createCircuitBreaker(log: Logger, now: () => number = Date.now) 
       });
     },
 
-    recordSuccessFor(model: ModelRef): void {
+    recordSuccessFor(model: ResolvedModel): void {
       guarded(model, "success record threw — state unchanged", () => {
         if (states.has(nameOf(model))) states.set(nameOf(model), UNTROUBLED);
       });

@@ -9,7 +9,7 @@ import type {
   TextGenerationResponse,
 } from "@tessary/shared-contracts";
 import { errorMessage } from "@tessary/shared-contracts";
-import { runAttempt } from "./run-attempt";
+import { askWithPictures } from "./ask-with-pictures";
 import type { TextCall, TextCallNeeds } from "./text-call";
 
 interface PassedOver {
@@ -86,8 +86,9 @@ async function tryEntry(
     onDelta?.(delta);
   };
   try {
-    const attemptRequest = { ...request, messages, model: ref.modelId, thinking };
-    const response = await runAttempt(model, attemptRequest, { ...context, onDelta: onDelta && deliver });
+    const attemptRequest = { ...request, model: ref.modelId, thinking };
+    const attemptContext = { ...context, onDelta: onDelta && deliver };
+    const response = await askWithPictures(model, attemptRequest, messages, attemptContext, imageParts);
     breaker.recordSuccessFor(model);
     return { ...response, modelRef: { keyId: model.keyId, modelId: model.modelId } };
   } catch (error) {

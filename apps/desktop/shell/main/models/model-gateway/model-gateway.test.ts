@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import {
   BudgetExceededError,
   CircuitOpenError,
@@ -17,12 +20,14 @@ import { createCircuitBreaker } from "./circuit-breaker";
 import { createImageParts } from "./image-parts";
 import { createModelGateway } from "./model-gateway";
 
+let project: string;
 let server: ModelServer;
 let keys: ApiKeyEntry[];
 let ledger: GenerationCallRecord[];
 let gateway: ReturnType<typeof startGateway>;
 
 beforeEach(async () => {
+  project = mkdtempSync(join(tmpdir(), "novel-"));
   server = await startModelServer();
   keys = [keyOf("first"), keyOf("second")];
   ledger = [];
@@ -37,6 +42,7 @@ afterEach(async () => {
   setBudgetGate(() => ({ allowed: true }));
   vi.restoreAllMocks();
   await server.close();
+  rmSync(project, { recursive: true });
 });
 
 function keyOf(id: string, more: Partial<ApiKeyEntry> = {}): ApiKeyEntry {
@@ -52,10 +58,11 @@ function startGateway() {
     models,
     readModelConfig,
     allowedPaths: { assertSafePath: () => undefined },
-    listProjectDirs: () => [],
+    listProjectDirs: () => [project],
     notifyRelayProgress: () => undefined,
     log,
   });
+  imageParts.installAgentImagePartsCore((_b64, mimeType) => ({ ok: true, buffer: Buffer.from("map"), mimeType }));
   const services = createModelGateway({ models, imageParts, breaker: createCircuitBreaker(log), log });
   return { ...services, messages: () => entries.map(({ msg }) => msg) };
 }
@@ -193,6 +200,24 @@ describe("a chain of models", () => {
     await expect(answer).rejects.toThrow(expect.objectContaining({ name: "AbortError" }));
     expect(server.requests).toHaveLength(1);
   });
+});
+
+it.each([{}, { fallbacks: [{ ref: second }] }])("sends refused pictures once more in words %j", async (chain) => {
+  const models = [{ id: "gpt-4o", alias: "", capability: "text" as const, enabled: true }];
+  keys = [keyOf("first", { models }), keyOf("second")];
+  writeFileSync(join(project, "map.png"), "map");
+  server.answer(({ body }) =>
+    JSON.stringify(body).includes("image_url") ? { status: 400, message: "unsupported image" } : "雨停了。",
+  );
+  const image = { path: "map.png", b64hash: "" };
+  const messages = [{ role: "user" as const, content: [{ type: "image" as const, image }] }];
+  const payload = { ref: { keyId: "first", modelId: "gpt-4o" }, request: { model: "any", messages }, ...chain };
+  expect(await gateway.handleGenerateText(payload)).toMatchObject({ text: "雨停了。" });
+  expect(askedModels()).toEqual(["gpt-4o", "gpt-4o"]);
+  expect(server.requests[1]?.prompt).toContain("图片未识别");
+
+  server.answer(() => ({ status: 400, message: "Content Exists Risk" }));
+  await expect(gateway.handleGenerateText(payload)).rejects.toThrow("Content Exists Risk");
 });
 
 it("gives up a silent model after ten minutes when nobody waits for the answer", async () => {

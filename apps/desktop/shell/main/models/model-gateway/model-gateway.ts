@@ -13,8 +13,8 @@ import type {
   RerankPayload,
   TextGenerationResponse,
 } from "@tessary/shared-contracts";
+import { askWithPictures } from "./ask-with-pictures";
 import { runFallbackLoop } from "./fallback-chain";
-import { runAttempt } from "./run-attempt";
 import type { ConversationPayload, FallbackListener, TextCall, TextCallNeeds } from "./text-call";
 
 export type ModelGateway = ReturnType<typeof createModelGateway>;
@@ -70,7 +70,7 @@ async function generateWithOneModel(
   const verdict = breaker.verdictFor(model);
   if (verdict.state === "open") throw new CircuitOpenError(model.keyId, model.modelId, verdict.cooldownLeftMs);
   try {
-    const response = await runAttempt(model, { ...request, messages }, context);
+    const response = await askWithPictures(model, request, messages, context, imageParts);
     breaker.recordSuccessFor(model);
     return response;
   } catch (error) {

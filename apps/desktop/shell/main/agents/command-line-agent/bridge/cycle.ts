@@ -129,6 +129,7 @@ export async function runBridgeCycle(
         notices.denied(stream.result()?.deniedActions ?? []);
         finish(session, stream, turn, state);
       },
+      onEnd: stream.end,
       onStderr: (chunk) => notices.refused(parsePermissionSoftDenyStderrSubject(chunk)),
     };
   });

@@ -61,7 +61,8 @@ function serveConnection(connection: Socket, { token, warn, onHello, onFrame }: 
   }
 
   // The other end may go at any time, which its calls survive.
-  connection.on("data", readLines(takeLine).push).on("error", () => undefined);
+  const lines = readLines(takeLine, () => connection.destroy());
+  connection.on("data", lines.push).on("error", () => undefined);
 }
 
 function isFrame(value: unknown): value is Frame {

@@ -52,8 +52,12 @@ export function spawnRealCli(executable: string, args: readonly string[], { cwd,
 
   function listenTo(program: ChildProcessWithoutNullStreams): void {
     const { stdin, stdout, stderr } = program;
-    const lines = readLines((line) => {
+    const passOn = (line: string) => {
       for (const receive of lineReceivers) receive(line);
+    };
+    const lines = readLines(passOn, () => {
+      for (const receive of errorReceivers) receive("The agent was ended: it wrote one line without an end.\n");
+      kill();
     });
     stdout.on("data", lines.push).on("end", lines.end);
     stderr.setEncoding("utf8").on("data", (chunk: string) => {
@@ -80,6 +84,17 @@ export function spawnRealCli(executable: string, args: readonly string[], { cwd,
   };
   const hasExited = () => !child || exit !== undefined || child.exitCode !== null || child.signalCode !== null;
 
+  function kill(): void {
+    if (!child || hasExited()) return;
+    treeKillDispatch({
+      platform: process.platform,
+      pid: child.pid,
+      taskkill: () => endWindowsTree(child),
+      groupKill: (pid) => process.kill(-pid, "SIGTERM"),
+      plainKill: () => child.kill(),
+    });
+  }
+
   return {
     writeLine: (line) =>
       new Promise((resolve, reject) => {
@@ -93,16 +108,7 @@ export function spawnRealCli(executable: string, args: readonly string[], { cwd,
         if (wasTaken) resolve();
       }),
     endStdin: () => void child?.stdin.end(),
-    kill() {
-      if (!child || hasExited()) return;
-      treeKillDispatch({
-        platform: process.platform,
-        pid: child.pid,
-        taskkill: () => endWindowsTree(child),
-        groupKill: (pid) => process.kill(-pid, "SIGTERM"),
-        plainKill: () => child.kill(),
-      });
-    },
+    kill,
     onStdoutLine: (receiver) => void lineReceivers.push(receiver),
     onStderrData: (receiver) => void errorReceivers.push(receiver),
     onExit,

@@ -1,4 +1,4 @@
-import type { DeltaCallback } from "@tessary/model-protocols";
+import { type DeltaCallback, endlessAnswer, LONGEST_ANSWER } from "@tessary/model-protocols";
 import { errorMessage } from "@tessary/shared-contracts";
 import {
   applyCliLine,
@@ -17,12 +17,19 @@ export interface StreamListeners {
   info?: (message: string) => void;
 }
 
-/** Reads the output of one turn: passes the text on, logs what is worth it, and leaves the tool steps to the caller. */
+/**
+ * Reads the output of one turn: passes the text on, logs what is worth it, and leaves the tool steps to the caller. The
+ * agent writes much faster than anybody reads, so what comes in one turn of the event loop is passed on as one piece.
+ */
 export function followStream({ label, onDelta, warn, info }: StreamListeners) {
   let accumulator: CliTurnAccumulator = createCliTurnAccumulator();
   const unknownTypes = new Set<string>();
+  let gathered = "";
 
-  function pass(delta: string): void {
+  function pass(): void {
+    if (!gathered) return;
+    const delta = gathered;
+    gathered = "";
     try {
       onDelta?.({ type: "text", delta });
     } catch (error) {
@@ -32,8 +39,13 @@ export function followStream({ label, onDelta, warn, info }: StreamListeners) {
     }
   }
 
-  function note({ textDelta, init, unknownEvent }: LineEffect): void {
-    if (textDelta) pass(textDelta);
+  function gather(delta: string): void {
+    if (!gathered) setImmediate(pass);
+    gathered += delta;
+    if (accumulator.text.length > LONGEST_ANSWER) throw endlessAnswer();
+  }
+
+  function note({ init, unknownEvent }: LineEffect): void {
     if (init) {
       const known = [
         init.model !== undefined && `model=${init.model}`,
@@ -49,13 +61,18 @@ export function followStream({ label, onDelta, warn, info }: StreamListeners) {
   }
 
   return {
+    /** Fails when the answer has no end. */
     take(line: string): LineEffect {
       const applied = applyCliLine(accumulator, line);
       accumulator = applied.accumulator;
       const { effect = {} } = applied;
+      if (effect.textDelta) gather(effect.textDelta);
+      else pass();
       note(effect);
       return effect;
     },
+    /** Passes on what is left, before the caller hears how the turn ended. */
+    end: pass,
     outcome: () => finishCliTurn(accumulator),
     /** Absent when the agent reported none. */
     usage: () => (accumulator.sawStepUsage ? mapCliUsage(accumulator.stepUsageSum) : undefined),

@@ -59,6 +59,7 @@ export async function runTurnOnSession(
         if (isEmpty && !isAuthError(`${outcome.message}\n${excerpt}`)) tagCliEmptySuccess(error, usage);
         turn.fail(error);
       },
+      onEnd: stream.end,
     };
   });
 }

@@ -30,6 +30,8 @@ export interface RunningTurn<Result> {
 export interface TurnTaps {
   onLine(line: string): void;
   onStderr?(chunk: string): void;
+  /** Called once, before anybody hears how the turn ended. */
+  onEnd(): void;
 }
 
 /**
@@ -54,6 +56,7 @@ export function settleTurn<Result>(
       session.setLineTap(undefined);
       session.setStderrTap(undefined);
       session.setExitObserver(undefined);
+      taps.onEnd();
       end();
     };
     const fail = (error: unknown) => settle(() => reject(error));
@@ -87,7 +90,14 @@ export function settleTurn<Result>(
       },
       errorOutput,
     });
-    session.setLineTap(taps.onLine);
+    session.setLineTap((line) => {
+      try {
+        taps.onLine(line);
+      } catch (error) {
+        // Nobody else would catch it, and the program would end with the turn.
+        failAndInvalidate(error, "output-not-taken");
+      }
+    });
     session.setStderrTap((chunk) => {
       errorOutput.append(chunk);
       taps.onStderr?.(chunk);

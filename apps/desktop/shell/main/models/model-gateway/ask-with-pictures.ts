@@ -1,0 +1,39 @@
+import { ProtocolContextOverflowError, ProtocolHttpError, StreamInterruptedError } from "@tessary/model-protocols";
+import type {
+  ConversationRequest,
+  GenerationMessage,
+  ResolvedModel,
+  TextGenerationResponse,
+} from "@tessary/shared-contracts";
+import type { ImageParts } from "./image-parts";
+import { type AttemptContext, runAttempt } from "./run-attempt";
+
+/** With which providers refuse a request for a picture in it. */
+const PICTURE_REFUSALS: ReadonlySet<number> = new Set([400, 413, 415, 422]);
+
+/**
+ * Asks one model. `messages` are those of the request as the model can take them. An agent sends its whole history each
+ * time, so that one picture which the provider refuses would end the conversation: it is then sent in words.
+ */
+export async function askWithPictures(
+  model: ResolvedModel,
+  request: ConversationRequest,
+  messages: GenerationMessage[],
+  context: AttemptContext,
+  imageParts: ImageParts,
+): Promise<TextGenerationResponse> {
+  try {
+    return await runAttempt(model, { ...request, messages }, context);
+  } catch (error) {
+    const hasPictures = model.vision && messages !== request.messages;
+    if (!hasPictures || !mayBeAboutPictures(error)) throw error;
+    const blind = { ...model, vision: undefined };
+    const inWords = await imageParts.resolveImageParts(request.messages, blind, context.signal);
+    return runAttempt(model, { ...request, messages: inWords }, context);
+  }
+}
+
+function mayBeAboutPictures(error: unknown): boolean {
+  if (error instanceof StreamInterruptedError || error instanceof ProtocolContextOverflowError) return false;
+  return error instanceof ProtocolHttpError && PICTURE_REFUSALS.has(error.status);
+}
