@@ -1,7 +1,7 @@
 import type { ToolEvent } from "@tessary/shared-contracts";
 import { FALLBACK_LOCALE, translate } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
-import { baseName } from "../../store/project/project-paths";
+import { useToastStore } from "../../store/toasts";
 
 type QuarantineEvent = Extract<ToolEvent, { type: "project:quarantined" }>;
 
@@ -13,10 +13,10 @@ export function pushQuarantineNotification(
 ): void {
   const { resolvedLocale, pushNotification } = getState();
   const locale = resolvedLocale || FALLBACK_LOCALE;
-  const backup = baseName(backupPath ?? "");
-  const body = backup
-    ? translate(locale, `notifications.quarantineBody${recovered ? "Recovered" : "Empty"}`, { backup })
+  const body = backupPath
+    ? translate(locale, `notifications.quarantineBody${recovered ? "Recovered" : "Empty"}`, { backup: backupPath })
     : translate(locale, "notifications.quarantineBodyNoBackup", { reason });
   const title = translate(locale, "notifications.quarantineTitle");
   pushNotification(title, body, "warning", `project-quarantine:${projectPath}`);
+  useToastStore.getState().showToast(title, "warning");
 }

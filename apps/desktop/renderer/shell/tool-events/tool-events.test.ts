@@ -140,8 +140,9 @@ it("keeps events of other projects away, but tells of every damaged document", (
   tell(quarantined);
   tell(quarantined);
   expect(state().notifications).toMatchObject([
-    { key: "project-quarantine:C:/书/旧作", body: expect.stringContaining("已备份至：project.yaml.bak（") },
+    { key: "project-quarantine:C:/书/旧作", body: expect.stringContaining(`已备份至：${backupPath}（`) },
   ]);
+  expect(useToastStore.getState().toasts.at(-1)).toMatchObject({ level: "warning", message: "工程文件无法解析" });
 });
 
 it("tells the author in a toast what needs their eye", () => {

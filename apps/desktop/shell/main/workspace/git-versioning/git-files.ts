@@ -1,10 +1,23 @@
+import { constants } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import * as files from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { inflateSync } from "node:zlib";
 import { renameWithRetry } from "@tessary/desktop-agent";
+import pako from "pako";
 
 /** The git library asks for all files of a work at once, and the system lets one process hold only so many open. */
 const FILES_AT_ONCE = 64;
+
+/** What an object may come to, or this many times its bytes on the disk, whichever is more. */
+const MOST_INFLATED_BYTES = 64 * 1024 * 1024;
+const MOST_GROWTH = 20;
+
+// The git library reads every object through this function. Its own has no limit, and a few bytes can stand for gigabytes.
+pako.inflate = (bytes) => {
+  const most = Math.max(MOST_INFLATED_BYTES, MOST_GROWTH * bytes.length);
+  return inflateSync(bytes, { maxOutputLength: Math.min(most, constants.MAX_LENGTH) });
+};
 
 /**
  * The disk as the git library sees it. Every file is replaced whole or not at all: half an object or half an index, left

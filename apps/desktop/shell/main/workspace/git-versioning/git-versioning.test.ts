@@ -350,6 +350,43 @@ it("keeps the project document when a version or branch from before the project 
   expect(git(project, "status", "--short")).toBe("");
 });
 
+describe("a repository that came from somebody else", () => {
+  beforeEach(async () => {
+    write("a.md", "雨");
+    await versions.initRepo(project);
+  });
+
+  it("says that its index is damaged, and shows its versions all the same", async () => {
+    const index = join(project, ".git/index");
+    const damaged = readFileSync(index)
+      .subarray(0, 12 + 62 + 4)
+      .fill(1, 12 + 62);
+    const takeIndex = [
+      () => writeFileSync(index, damaged),
+      () => writeFileSync(index, damaged.subarray(0, 30)),
+      () => execFileSync("mkfifo", [index]),
+    ];
+    for (const [at, take] of takeIndex.entries()) {
+      rmSync(index);
+      take();
+      await expect(versions.createNode(project, "二")).rejects.toThrow(at < 2 ? "索引已损坏" : "Not a regular file");
+      expect(await versions.listCommits(project, 50)).toHaveLength(1);
+    }
+  });
+
+  it("gives no object that takes all memory, loose or packed", async () => {
+    write("b.md", "\0".repeat(80_000_000));
+    git(project, "add", "b.md");
+    git(project, "commit", "-qm", "二");
+    const [{ oid } = { oid: "" }] = await versions.listCommits(project, 50);
+    for (const pack of [() => "", () => git(project, "gc", "-q")]) {
+      pack();
+      expect(await versions.getFileAtCommit(project, oid, "a.md")).toBe("雨");
+      expect(await versions.getFileAtCommit(project, oid, "b.md")).toBeNull();
+    }
+  });
+});
+
 describe("the pages' requests", () => {
   let platform: MemoryPlatform;
   beforeEach(async () => {

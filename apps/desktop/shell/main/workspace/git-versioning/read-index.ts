@@ -1,5 +1,5 @@
-import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { gitFiles } from "./git-files";
 import type { Repository } from "./repository";
 
 /** A file as it was when it was last made ready for a version. */
@@ -24,8 +24,19 @@ const SKIPPED = 0x4000;
  * nearly every file is known to be unchanged without a look into it.
  */
 export async function readIndex({ dir }: Repository): Promise<Map<string, IndexEntry>> {
+  const file = join(await findGitFolder(dir), "index");
+  const bytes = Buffer.from(await gitFiles.promises.readFile(file).catch(whenMissing));
+  try {
+    return entriesOf(bytes);
+  } catch (error) {
+    if (!(error instanceof RangeError)) throw error;
+    throw new Error(`版本管理的索引已损坏。删除这个文件后，可以照常保存版本：${file}`, { cause: error });
+  }
+}
+
+/** Throws a RangeError where an entry goes beyond the end. */
+function entriesOf(bytes: Buffer): Map<string, IndexEntry> {
   const entries = new Map<string, IndexEntry>();
-  const bytes = await readFile(join(await findGitFolder(dir), "index")).catch(whenMissing);
   if (bytes.length === 0) return entries;
   const version = bytes.readUInt32BE(4);
   if (version !== 2 && version !== 3) throw new Error(`Unsupported version of the git index: ${version}`);
@@ -35,6 +46,7 @@ export async function readIndex({ dir }: Repository): Promise<Map<string, IndexE
     const isExtended = (flags & EXTENDED) !== 0;
     const pathAt = at + PATH_AT + (isExtended ? 2 : 0);
     const pathEnd = bytes.indexOf(0, pathAt);
+    if (pathEnd === -1) throw new RangeError("A path of the git index has no end");
     entries.set(bytes.toString("utf8", pathAt, pathEnd), {
       oid: bytes.toString("hex", at + 40, at + 60),
       mode: bytes.readUInt32BE(at + 24),
@@ -52,7 +64,7 @@ export async function readIndex({ dir }: Repository): Promise<Map<string, IndexE
 /** Further working trees of a repository have a file in its place that names the folder. */
 async function findGitFolder(dir: string): Promise<string> {
   const usual = join(dir, ".git");
-  const pointer = await readFile(usual, "utf8").catch(() => "");
+  const pointer = String(await gitFiles.promises.readFile(usual).catch(() => ""));
   return pointer.startsWith("gitdir:") ? resolve(dir, pointer.slice("gitdir:".length).trim()) : usual;
 }
 

@@ -11,7 +11,7 @@ import {
 import { z } from "zod";
 import { keepValidParts } from "./keep-valid-parts";
 import { repairMetaDefaults } from "./meta-repair";
-import { salvageYamlPrefix } from "./salvage";
+import { salvageYaml } from "./salvage";
 import { findUnknownParts } from "./unknown-parts";
 import { upgradeOldShapes } from "./upgrade-old-shapes";
 import { readYaml } from "./yaml-text";
@@ -52,12 +52,12 @@ export function readDocument(text: string): DocumentReading | undefined {
   return { document, unknownParts: findUnknownParts(stored, document) };
 }
 
-/** Of a text that cannot be read as a whole, the part before the damage. */
+/** Of a text that cannot be read as a whole, all that still can. */
 function readStored(text: string): { stored: unknown; damage?: string } {
   try {
     return { stored: readYaml(text) };
   } catch (error) {
-    const stored = salvageYamlPrefix(text);
+    const stored = salvageYaml(text);
     if (stored) repairMetaDefaults(stored);
     return { stored, damage: errorMessage(error) };
   }

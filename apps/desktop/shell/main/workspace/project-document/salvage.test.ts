@@ -1,23 +1,32 @@
-import { isRecord } from "@tessary/shared-contracts";
 import fc from "fast-check";
 import { dump } from "js-yaml";
 import { expect, it } from "vitest";
-import { salvageYamlPrefix } from "./salvage";
-import { readYaml } from "./yaml-text";
+import { salvageYaml } from "./salvage";
 
-/** What the salvage means, without regard to time. */
-function longestReadablePrefix(text: string): unknown {
-  const lines = text.split("\n");
-  for (let count = lines.length; count > 0; count--) {
-    try {
-      const value = readYaml(lines.slice(0, count).join("\n"));
-      if (isRecord(value)) return value;
-    } catch {
-      // A shorter one may do.
-    }
+const plan = (title = "乙的来历") => ({
+  meta: { name: "长夜" },
+  cards: ["甲", "乙", "丙"].map((id) => ({ id, title: id === "乙" ? title : "旧友", tags: ["渡口", "雨"] })),
+  ending_direction: { text: "雨停了。\n\n他回家。" },
+});
+const title = /^ +title: 乙.*\n/m;
+
+it.each<[string, RegExp, string, object]>([
+  ["a lone mark of a merge", title, "<<<<<<< HEAD\n$&", plan()],
+  ["half a merge", title, "=======\n$&>>>>>>> 手机\n", plan()],
+  ["a merge", title, "<<<<<<< 电脑\n$&=======\n    title: 手机上的\n>>>>>>> 手机\n", plan()],
+  ["a merge of three", title, "<<<<<<< 电脑\n$&||||||| 原来\n=======\n    title: 手机上的\n>>>>>>> 手机\n", plan()],
+  ["an open quote", /乙的来历/, '"乙的来历', plan()],
+  ["a colon", /乙的来历/, "乙: 来历", plan("乙: 来历")],
+  ["an open list", title, "$&    mood: [雨\n", plan()],
+  ["words that look like a field", title, "$&todo: 改这里\n", plan()],
+  ["words that look like an entry", title, "$&- 改这里\n", plan()],
+  ["words before the last field", /^ending/m, "记得改这里\nending", plan()],
+  ["an open quote before the last field", /^ending/m, 'note: "改这里\nending', { ...plan(), note: "改这里" }],
+])("reads all that stands around %s", (_, place, damage, rest) => {
+  for (const seqNoIndent of [false, true]) {
+    expect(salvageYaml(dump(plan(), { seqNoIndent }).replace(place, damage))).toEqual(rest);
   }
-  return undefined;
-}
+});
 
 const word = fc.constantFrom(
   "夜雨",
@@ -26,9 +35,9 @@ const word = fc.constantFrom(
   "it's",
   '"quoted"',
   "# mark",
-  "a, b",
   "[x]",
   "长\n行\n\n  尾",
+  "尾\n",
   "",
 );
 const texts = fc.array(word, { maxLength: 8 }).map((words) => words.join(" "));
@@ -43,40 +52,19 @@ const document = fc.record({
   novel: fc.record({ chapters: fc.array(scene, { maxLength: 4 }) }),
   scenes: fc.array(scene, { maxLength: 4 }),
 });
-const damage = fc.record({
-  at: fc.double({ min: 0, max: 1, noNaN: true }),
-  removed: fc.nat({ max: 40 }),
-  inserted: fc.constantFrom(
-    "",
-    '"',
-    "'",
-    "{",
-    "[",
-    "\n",
-    "\n<<<<<<< HEAD\n",
-    "\n---\n",
-    "\u0000\u0000",
-    "\nwords\nwithout end\n",
-    ": ",
-    "\t",
-    "}",
-  ),
-  cutOff: fc.boolean(),
-});
 
-it("keeps the longest run of lines that still gives a document, wherever the damage lies", () => {
+it("loses nothing to a line that does not belong, wherever it stands", () => {
   fc.assert(
     fc.property(
       document,
-      damage,
+      fc.double({ min: 0, max: 1, noNaN: true }),
+      fc.constantFrom("<<<<<<< HEAD", "=======", "---", "记得改这里", "\0\0"),
       fc.constantFrom(-1, 30),
-      fc.integer({ min: -1, max: 3 }),
       fc.boolean(),
-      (value, { at, removed, inserted, cutOff }, lineWidth, flowLevel, seqNoIndent) => {
-        const text = dump(value, { lineWidth, flowLevel, seqNoIndent });
-        const start = Math.floor(at * text.length);
-        const damaged = text.slice(0, start) + inserted + (cutOff ? "" : text.slice(start + removed));
-        expect(salvageYamlPrefix(damaged)).toEqual(longestReadablePrefix(damaged));
+      (value, place, stray, lineWidth, seqNoIndent) => {
+        const lines = dump(value, { lineWidth, seqNoIndent }).split("\n");
+        lines.splice(Math.ceil(place * (lines.length - 1)), 0, stray);
+        expect(salvageYaml(lines.join("\n"))).toEqual(value);
       },
     ),
     { numRuns: 400 },

@@ -1,90 +1,117 @@
 import { isRecord } from "@tessary/shared-contracts";
-import { parseEvents, YAMLException } from "js-yaml";
 import { readYaml } from "./yaml-text";
 
-/**
- * What can still be read of a damaged document: its longest run of lines from the top that gives a mapping.
- *
- * Reading a long document takes half a second, so it is read whole only where it probably ends well. The places in
- * between are tried on the last entry alone.
- */
-export function salvageYamlPrefix(text: string): Record<string, unknown> | undefined {
-  const lines = text.split("\n");
-  let count = lines.length;
-  while (count > 0) {
-    const prefix = lines.slice(0, count).join("\n");
-    try {
-      const value = readYaml(prefix);
-      return isRecord(value) ? value : undefined;
-    } catch (error) {
-      count = lastWholeEntry(lines, Math.min(count - 1, lineOfFault(error, prefix)));
+/** No plan is nested this deep, and each level of a damaged text is read once more. */
+const MOST_LEVELS = 40;
+
+/** A line that begins a field, up to its colon. */
+const FIELD = /^\s*(?:"(?:[^"\\]|\\.)*"|'(?:[^']|'')*'|(?!-\s)[^\s"'#].*?):(?=\s|$)/;
+const ENTRY = /^\s*-(?=\s|$)/;
+
+/** All that can still be read of a damaged document. Only values that are broken themselves are left out. */
+export function salvageYaml(text: string): Record<string, unknown> | undefined {
+  // A disk that fails leaves zero bytes behind.
+  const readable = text.replace(/^\uFEFF|[^\P{Cc}\t\n\r]/gu, "");
+  const value = salvageBlock(withoutMergeMarks(readable.split(/(?<=\n)/)), MOST_LEVELS);
+  return isRecord(value) ? value : undefined;
+}
+
+/** Of a conflict that a merge has left behind, the first side stays. A lone mark takes nothing else with it. */
+function withoutMergeMarks(lines: readonly string[]): string[] {
+  const marks = [...lines.keys()].filter((at) => /^(?:<{7}|\|{7}|={7}|>{7})(?:\s|$)/.test(lines[at] ?? ""));
+  const leftOut = new Set(marks);
+  const signs = marks.map((at) => lines[at]?.[0]).join("");
+  for (const { 0: conflict, index } of signs.matchAll(/<\|?=>/g)) {
+    const end = marks[index + conflict.length - 1] ?? 0;
+    for (let at = marks[index + 1] ?? end; at < end; at++) leftOut.add(at);
+  }
+  return lines.filter((_, at) => !leftOut.has(at));
+}
+
+/** Reads the lines as a whole or, where that fails, each field or entry alone. Nothing when there is none. */
+function salvageBlock(lines: readonly string[], levels: number): unknown {
+  const whole = tryToRead(lines);
+  if (whole !== undefined || levels === 0) return whole;
+  const pieces = cutApart(lines);
+  if (ENTRY.test(pieces[0]?.[0] ?? "")) return pieces.flatMap((piece) => salvageEntry(piece, levels));
+  const fields = new Map<string, unknown>();
+  for (const piece of pieces) {
+    for (const [name, value] of Object.entries(salvageField(piece, levels))) {
+      if (!fields.has(name)) fields.set(name, value);
     }
   }
-  return undefined;
+  return fields.size > 0 ? Object.fromEntries(fields) : undefined;
 }
 
-/** How many lines stand before the one that the reader stumbled over. No run of lines that includes it can be read. */
-function lineOfFault(error: unknown, text: string): number {
-  const position = error instanceof YAMLException ? error.mark?.position : undefined;
-  // Without a position the text holds a second document, which begins behind a separator.
-  const end = position ?? Math.max(text.lastIndexOf("\n---"), text.lastIndexOf("\n...")) + 1;
-  return text.slice(0, end).split("\n").length - 1;
+function salvageEntry([first = "", ...others]: readonly string[], levels: number): unknown[] {
+  const value = salvageBlock([first.replace("-", " "), ...others], levels - 1);
+  return value === undefined ? [] : [value];
 }
 
-/** The largest number of lines, up to `count`, behind which no quoted text, bracket or half a line is left open. */
-function lastWholeEntry(lines: readonly string[], count: number): number {
-  let end = count;
-  while (end > 0) {
-    const { parents, start } = findLastEntry(lines, end);
-    while (end > start) {
-      const fault = faultOf([...parents, ...lines.slice(start, end)]);
-      if (fault === undefined) return end;
-      end = beforeOpening(lines, end, fault);
-    }
-  }
-  return 0;
+function salvageField(lines: readonly string[], levels: number): object {
+  const [first = "", ...others] = lines;
+  const [start = ""] = FIELD.exec(first) ?? [];
+  const written = first.slice(start.length).trim();
+  // A value beside its name may be whole, and only what stands below it astray.
+  const field = written !== "" && (tryToRead(lines) ?? (others.length > 0 && tryToRead([first])));
+  if (isRecord(field)) return field;
+  const value = written === "" ? salvageBlock(others, levels - 1) : wordsOf(written);
+  const named = tryToRead([start, " null\n"]);
+  return value !== undefined && isRecord(named) ? { [Object.keys(named)[0] ?? ""]: value } : {};
 }
 
-/** What the reader says of a text that ends too early, and the marks that open what is missing its end. */
-const OPENING_MARKS: readonly [fault: string, marks: RegExp][] = [
-  ["end of the stream within a double quoted scalar", /"/],
-  ["end of the stream within a single quoted scalar", /'/],
-  ["end of the stream within a flow collection", /[[{]/],
-];
-
-/** The next number of lines worth trying: what is open at the end began at the last such mark, or further up. */
-function beforeOpening(lines: readonly string[], end: number, fault: string): number {
-  const marks = OPENING_MARKS.find(([message]) => fault.includes(message))?.[1];
-  let at = end - 1;
-  while (marks && at > 0 && !marks.test(lines[at] ?? "")) at--;
-  return at;
+/** An open quote or a colon makes words unreadable, but leaves them what they are. */
+function wordsOf(written: string): string | undefined {
+  return /^[[{]/.test(written) ? undefined : written.replace(/^["']/, "") || undefined;
 }
 
-/**
- * The entry that the lines up to `end` finish with, and the lines that it is nested in. Only lines that open a block and
- * hold nothing else are parents: what else they held before the entry was whole, so it can be left out.
- */
-function findLastEntry(lines: readonly string[], end: number): { parents: string[]; start: number } {
-  const outward: { at: number; line: string }[] = [];
-  let indentation = Number.POSITIVE_INFINITY;
-  for (let at = end - 1; at >= 0 && indentation > 0; at--) {
-    const line = lines[at] ?? "";
-    const own = line.search(/\S/);
-    if (own === -1 || own >= indentation || line[own] === "#") continue;
-    indentation = own;
-    outward.push({ at, line });
-  }
-  const nesting = outward.reverse();
-  const opensBlock = ({ line }: { line: string }) => /^\s*[\w-]+:\s*$/.test(line);
-  const depth = nesting.findIndex((entry, level) => !opensBlock(entry) || level === nesting.length - 1);
-  return { parents: nesting.slice(0, depth).map(({ line }) => line), start: nesting[depth]?.at ?? 0 };
-}
-
-function faultOf(lines: readonly string[]): string | undefined {
+function tryToRead(lines: readonly string[]): unknown {
   try {
-    parseEvents(lines.join("\n"), {});
+    return readYaml(lines.join(""));
+  } catch {
     return undefined;
-  } catch (error) {
-    return String(error);
   }
+}
+
+/** Cuts before each of the least indented fields or entries. What cannot belong to the piece it stands in is left out. */
+function cutApart(lines: readonly string[]): string[][] {
+  const starts = startsOf(lines);
+  const least = starts.reduce((column, start) => Math.min(column, start.column), Number.POSITIVE_INFINITY);
+  const outer = starts.filter(({ column }) => column === least);
+  const isList = outer[0]?.isEntry ?? false;
+  const cuts = outer.filter(({ isEntry }) => isEntry === isList).map(({ at }) => at);
+  const belongs = (line: string) => {
+    const column = line.search(/\S/);
+    // The entries of a field need not be indented.
+    return column === -1 || column > least || (column === least && !isList && ENTRY.test(line));
+  };
+  return cuts.map((start, number) => {
+    const [first = "", ...others] = lines.slice(start, cuts[number + 1]);
+    return [first, ...others.filter(belongs)];
+  });
+}
+
+interface Start {
+  at: number;
+  column: number;
+  isEntry: boolean;
+  /** Nothing further in can follow it. */
+  isClosed: boolean;
+}
+
+function startsOf(lines: readonly string[]): Start[] {
+  const starts = lines.flatMap((line, at): Start[] => {
+    const isEntry = ENTRY.test(line);
+    const [start] = (isEntry ? ENTRY : FIELD).exec(line) ?? [];
+    if (start === undefined) return [];
+    const rest = line.slice(start.length);
+    const isClosed = isEntry ? /\S/.test(rest) && !FIELD.test(rest) && !ENTRY.test(rest) : /^\s*[^\s|>]/.test(rest);
+    return [{ at, column: line.search(/\S/), isEntry, isClosed }];
+  });
+  // Stray words can look like a field. They stand further out than the lines around them, which belong together.
+  return starts.filter(({ column, isClosed }, number) => {
+    const before = starts[number - 1]?.column ?? 0;
+    const after = starts[number + 1]?.column ?? 0;
+    return !(isClosed && column < after && after <= before);
+  });
 }

@@ -1,0 +1,4 @@
+declare module "pako" {
+  const pako: { inflate(bytes: Uint8Array): Uint8Array };
+  export default pako;
+}
