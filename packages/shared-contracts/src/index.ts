@@ -182,6 +182,7 @@ export * from "./record-rules/json-value";
 export * from "./record-rules/keyed-list";
 export * from "./record-rules/older-time-stamp";
 export * from "./record-rules/refused";
+export * from "./record-rules/spread-evenly";
 export * from "./record-rules/valid-items";
 export * from "./record-rules/vocabulary";
 export * from "./scene-graph/causal-cycles";

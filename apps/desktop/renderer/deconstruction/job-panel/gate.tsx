@@ -52,6 +52,7 @@ const DOMAIN_NAMES_SHOWN = 20;
 function DictionaryReview({ detail: { dictionary, entities }, t }: ReviewProps) {
   const entries = dictionary?.entries ?? [];
   const typeName = (type: string) => t(`decon.entityType.${type}`);
+  const mostFrequent = entities.toSorted((a, b) => b.mentionsTotal - a.mentionsTotal);
   return (
     <>
       <Names
@@ -62,9 +63,11 @@ function DictionaryReview({ detail: { dictionary, entities }, t }: ReviewProps) 
       />
       <Names
         heading={t("decon.review.entities", { count: entities.length })}
-        names={entities.map(({ canonicalName: name, type, mentionsTotal: count }) =>
-          t("decon.review.entityRow", { name, type: typeName(type), count }),
-        )}
+        names={mostFrequent.map(({ canonicalName, aliases, type, mentionsTotal: count }) => {
+          const merged = { name: canonicalName, aliases: aliases.join("、") };
+          const name = aliases.length === 0 ? canonicalName : t("decon.review.mergedNames", merged);
+          return t("decon.review.entityRow", { name, type: typeName(type), count });
+        })}
         limit={DICTIONARY_SHOWN}
         t={t}
       />

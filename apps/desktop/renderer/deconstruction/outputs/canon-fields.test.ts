@@ -1,9 +1,10 @@
+import type { DeconCanonEntry } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
 import { translate } from "../../locales/translate";
-import { canonEntryFields } from "./canon-fields";
+import { byDomain, canonEntryFields } from "./canon-fields";
 
 const fields = (domain: string, payload: Record<string, unknown>) =>
-  canonEntryFields(domain, payload, (key, values) => translate("zh-CN", key, values));
+  canonEntryFields(domain, payload, { 0: "第 1 章" }, (key, values) => translate("zh-CN", key, values));
 
 it.each([
   ["world", { summary: " 海港城邦 " }, [{ label: "概括", text: "海港城邦" }]],
@@ -24,20 +25,26 @@ it.each([
   expect(fields(domain, payload)).toEqual(expected);
 });
 
-it("shows the first twenty events and counts them all", () => {
-  const events = Array.from({ length: 23 }, (_, chapterIndex) => ({ chapterIndex, storyTimeLabel: "第三夜" }));
-  const strange = [{ storyTimeLabel: "?" }, { chapterIndex: 1 }, ...events.slice(2)];
-  expect(fields("timeline", { consistency: "conflict", events: strange })).toEqual([
-    { label: "时间线", text: "真矛盾" },
-    {
-      label: "事件（23）",
-      items: [
-        { text: "材料第 1 章·未标注" },
-        ...events.slice(2, 20).map(({ chapterIndex }) => ({ text: `材料第 ${chapterIndex} 章·第三夜` })),
-      ],
-      notShown: 3,
-    },
+it("shows twenty events of the whole book, and counts them all", () => {
+  const events = Array.from({ length: 200 }, (_, chapterIndex) => ({ chapterIndex, storyTimeLabel: "第三夜" }));
+  const strange = [{ chapterIndex: 0, what: "船沉了" }, ...events.slice(1, -1), { storyTimeLabel: "?" }];
+  const [consistency, list] = fields("timeline", { consistency: "conflict", events: strange });
+  expect(consistency).toEqual({ label: "时间线", text: "真矛盾" });
+  expect(list).toMatchObject({ label: "事件（200）", notShown: 180, items: { length: 19 } });
+  expect(list && "items" in list && [list.items[0], list.items.at(-1)]).toEqual([
+    { text: "第 1 章·时间不明·船沉了" },
+    { text: "材料第 189 章·第三夜" },
   ]);
+});
+
+it("lists the most frequent people first", () => {
+  const provenance = { source: "decon", materialId: "mat-000000000001", bookTitle: null } as const;
+  const entry = (name: string, total: number): DeconCanonEntry => ({
+    ...{ jobId: "", domain: "character", name, anchors: [], provenance },
+    payload: { evidence: "inferred", mentions: { total } },
+  });
+  const [characters] = byDomain([entry("丁", 1), entry("陆清商", 90), entry("甲", 2)]);
+  expect(characters?.entries.map(({ name }) => name)).toEqual(["陆清商", "甲", "丁"]);
 });
 
 it("tells a character by the portrait, or by the entry itself where there is none", () => {

@@ -1,10 +1,21 @@
-import { type DeconCanonEntry, groupByKey, isRecord, trimmed } from "@tessary/shared-contracts";
+import { type DeconCanonEntry, groupByKey, isRecord, spreadEvenly, trimmed } from "@tessary/shared-contracts";
 import type { Lookup } from "../../locales/translate";
+import { type ChapterLabels, deconChapterUnitLabel, deconUnitLabelText } from "../pass-labels";
 
-/** The entries of each domain, the domains in the order of their first entries. */
+/** The entries of each domain, the most frequent first; the domains in the order of their first entries. */
 export function byDomain(canon: readonly DeconCanonEntry[]): { domain: string; entries: DeconCanonEntry[] }[] {
   const domains = groupByKey(canon, ({ domain }) => domain);
-  return [...domains].map(([domain, entries]) => ({ domain, entries }));
+  return [...domains].map(([domain, entries]) => ({
+    domain,
+    entries: entries.toSorted((a, b) => frequencyOf(b.payload) - frequencyOf(a.payload)),
+  }));
+}
+
+/** In how many chapters a person occurs, or on how many passages a relationship rests. Others are not counted. */
+function frequencyOf({ mentions, pair }: Payload): number {
+  const evidence = isRecord(pair) && isRecord(pair.evidence) ? pair.evidence : {};
+  const count = isRecord(mentions) ? mentions.total : evidence.edgeCount;
+  return typeof count === "number" ? count : 0;
 }
 
 /** How a character is told, in the order in which it is read. */
@@ -36,7 +47,12 @@ export type CanonField =
   | { remark: string };
 
 /** What an entry says, by its domain. What is missing or of a strange shape is left out. */
-export function canonEntryFields(domain: string, payload: Readonly<Record<string, unknown>>, t: Lookup): CanonField[] {
+export function canonEntryFields(
+  domain: string,
+  payload: Payload,
+  chapterLabels: ChapterLabels,
+  t: Lookup,
+): CanonField[] {
   const field = (key: string, ...values: unknown[]): CanonField[] => {
     const text = values.map(textOf).find((value) => value !== undefined);
     return text === undefined ? [] : [{ label: t(`decon.canonCard.${key}`), text }];
@@ -51,7 +67,7 @@ export function canonEntryFields(domain: string, payload: Readonly<Record<string
     case "relationship":
       return relationshipFields(payload, field, t);
     case "timeline":
-      return timelineFields(payload, field, t);
+      return timelineFields(payload, field, chapterLabels, t);
     case "character":
       return characterFields(payload, field, t);
     default:
@@ -83,27 +99,27 @@ const CONSISTENCY_KEYS = new Map<unknown, string>([
   ["conflict", "decon.canonCard.consistencyConflict"],
 ]);
 
-function timelineFields({ consistency, conflictNote, events }: Payload, field: FieldOf, t: Lookup): CanonField[] {
+function timelineFields(
+  { consistency, conflictNote, events }: Payload,
+  field: FieldOf,
+  chapterLabels: ChapterLabels,
+  t: Lookup,
+): CanonField[] {
   const consistencyKey = CONSISTENCY_KEYS.get(consistency);
   return [
     ...(consistencyKey ? field("consistency", t(consistencyKey)) : []),
     ...field("conflictNote", conflictNote),
-    ...(Array.isArray(events) && events.length > 0 ? [eventList(events, t)] : []),
+    ...(Array.isArray(events) && events.length > 0 ? [eventList(events, chapterLabels, t)] : []),
   ];
 }
 
-function eventList(events: readonly unknown[], t: Lookup): CanonField {
-  const items = events.slice(0, EVENTS_SHOWN).flatMap((event) => {
+/** A few that stand for the whole book. Those of older jobs do not say what happens. */
+function eventList(events: readonly unknown[], chapterLabels: ChapterLabels, t: Lookup): CanonField {
+  const items = spreadEvenly(events, EVENTS_SHOWN).flatMap((event) => {
     if (!isRecord(event) || !Number.isFinite(event.chapterIndex)) return [];
-    const chapter = Number(event.chapterIndex);
-    const label = textOf(event.storyTimeLabel);
-    return [
-      {
-        text: label
-          ? t("decon.canonCard.eventRow", { chapter, label })
-          : t("decon.canonCard.eventUnannotated", { chapter }),
-      },
-    ];
+    const chapter = deconUnitLabelText(deconChapterUnitLabel(Number(event.chapterIndex), chapterLabels), t);
+    const time = textOf(event.storyTimeLabel) ?? t("decon.canonCard.eventUndated");
+    return [{ text: [chapter, time, textOf(event.what)].filter(Boolean).join("·") }];
   });
   return {
     label: t("decon.canonCard.events", { count: events.length }),

@@ -4,12 +4,14 @@ import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { RowsOnDemand } from "../../kit/rows-on-demand";
 import type { Lookup } from "../../locales/translate";
+import type { ChapterLabels } from "../pass-labels";
 import { isDeconCanonPayloadLike } from "../payload-shapes";
 import { byDomain, type CanonField, canonEntryFields } from "./canon-fields";
 import styles from "./canon-tab.module.css";
 
 interface CanonTabProps {
   canon: readonly DeconCanonEntry[];
+  chapterLabels: ChapterLabels;
   /** Entries show what is stored, letter for letter. */
   showsRaw: boolean;
   onShowRaw: (showsRaw: boolean) => void;
@@ -17,7 +19,7 @@ interface CanonTabProps {
 }
 
 /** What holds in the world of the book. */
-export function CanonTab({ canon, showsRaw, onShowRaw, t }: CanonTabProps) {
+export function CanonTab({ canon, chapterLabels, showsRaw, onShowRaw, t }: CanonTabProps) {
   const rows = useMemo(
     () =>
       byDomain(canon).flatMap(({ domain, entries }) => [
@@ -31,10 +33,10 @@ export function CanonTab({ canon, showsRaw, onShowRaw, t }: CanonTabProps) {
         },
         ...entries.map((entry) => ({
           key: `${domain} ${entry.name}`,
-          view: () => <CanonCard entry={entry} showsRaw={showsRaw} t={t} />,
+          view: () => <CanonCard entry={entry} chapterLabels={chapterLabels} showsRaw={showsRaw} t={t} />,
         })),
       ]),
-    [canon, showsRaw, t],
+    [canon, chapterLabels, showsRaw, t],
   );
   if (canon.length === 0) return <p className={styles.empty}>{t("decon.output.canonEmpty")}</p>;
   return (
@@ -51,11 +53,12 @@ export function CanonTab({ canon, showsRaw, onShowRaw, t }: CanonTabProps) {
 
 interface CanonCardProps {
   entry: DeconCanonEntry;
+  chapterLabels: ChapterLabels;
   showsRaw: boolean;
   t: Lookup;
 }
 
-const CanonCard = memo(function CanonCard({ entry, showsRaw, t }: CanonCardProps) {
+const CanonCard = memo(function CanonCard({ entry, chapterLabels, showsRaw, t }: CanonCardProps) {
   const { domain, name, payload, anchors, provenance } = entry;
   const isExact = isDeconCanonPayloadLike(payload) && payload.evidence === "exact";
   return (
@@ -66,7 +69,7 @@ const CanonCard = memo(function CanonCard({ entry, showsRaw, t }: CanonCardProps
           {t(isExact ? "decon.canonCard.evidenceExact" : "decon.canonCard.evidenceInferred")}
         </Badge>
       </h4>
-      {showsRaw ? <code>{JSON.stringify(payload)}</code> : renderCanonEntryFields(domain, payload, t)}
+      {showsRaw ? <code>{JSON.stringify(payload)}</code> : renderCanonEntryFields(domain, payload, chapterLabels, t)}
       <p className={styles.source}>
         {t("decon.canonCard.anchorsCount", { count: anchors.length })}
         {provenance.bookTitle !== null && `·${t("decon.canonCard.provenance", { book: provenance.bookTitle })}`}
@@ -75,9 +78,9 @@ const CanonCard = memo(function CanonCard({ entry, showsRaw, t }: CanonCardProps
   );
 });
 
-export function renderCanonEntryFields(domain: string, payload: unknown, t: Lookup) {
+function renderCanonEntryFields(domain: string, payload: unknown, chapterLabels: ChapterLabels, t: Lookup) {
   if (!isDeconCanonPayloadLike(payload)) return null;
-  const fields = canonEntryFields(domain, payload, t);
+  const fields = canonEntryFields(domain, payload, chapterLabels, t);
   return fields.length > 0 && <dl>{fields.map((field, at) => canonField(field, at, t))}</dl>;
 }
 

@@ -48,7 +48,13 @@ export function OutputTabs({ ref, detail, openedByItself, showsRawCanon, onShowR
         panelClassName={styles.content}
       >
         {tab === "canon" ? (
-          <CanonTab canon={canon} showsRaw={showsRawCanon} onShowRaw={onShowRawCanon} t={t} />
+          <CanonTab
+            canon={canon}
+            chapterLabels={chapterLabels}
+            showsRaw={showsRawCanon}
+            onShowRaw={onShowRawCanon}
+            t={t}
+          />
         ) : tab === "craft" ? (
           <FindingsReview job={job} t={t} />
         ) : metas === null ? (

@@ -1,16 +1,17 @@
-import type {
-  DeconCanonDomain,
-  DeconCanonEntry,
-  DeconChapterFacts,
-  DeconEntity,
-  DeconSpan,
+import {
+  type DeconCanonDomain,
+  type DeconCanonEntry,
+  type DeconChapterFacts,
+  type DeconEntity,
+  type DeconSpan,
+  spreadEvenly,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { type Answer, askTwice, type RepeatedQuestion } from "../pass-frame/ask-twice";
 import type { Book } from "../pass-frame/open-pass";
 import type { DeconUnit } from "../pass-frame/run-unit";
 
-const DECON_P2_MAX_ANCHORS_PER_ENTRY = 20;
+export const DECON_P2_MAX_ANCHORS_PER_ENTRY = 20;
 
 /** What all domains are built from. */
 export interface CanonSources {
@@ -53,7 +54,7 @@ export type CanonDraft = Pick<DeconCanonEntry, "name" | "payload" | "anchors">;
 export type BuildDomain = (canon: CanonUnit, sources: CanonSources) => Promise<CanonDraft[]>;
 
 export const capAnchors = (anchors: readonly DeconSpan[]): DeconSpan[] =>
-  anchors.slice(0, DECON_P2_MAX_ANCHORS_PER_ENTRY);
+  spreadEvenly(anchors, DECON_P2_MAX_ANCHORS_PER_ENTRY);
 
 type CanonQuestion<Reply> = Omit<RepeatedQuestion<Reply>, "label" | "rejected" | "warning" | "repeats">;
 

@@ -156,7 +156,7 @@ test("writes down the novel's world with the places that show it, and pays for i
   ]);
   expect(entriesOf("timeline")[0]?.payload).toMatchObject({
     consistency: "conflict",
-    conflictNote: "1 处有意时序装置（e2@第 12 章（章内））；1 处真矛盾（e1@第 12 章）",
+    conflictNote: "有意打乱时间 1 处：「父亲沉船」（第 12 章内）。前后矛盾 1 处：「漕帮夜里封船」（第 12 章）。",
     anomalies: [
       { eventId: "e2", device: "flashback", intentional: true },
       { eventId: "e1", intentional: false },

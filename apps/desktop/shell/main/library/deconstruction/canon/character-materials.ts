@@ -4,6 +4,7 @@ import {
   type DeconChapterFacts,
   type DeconEntity,
   type DeconSpan,
+  spreadEvenly,
 } from "@tessary/shared-contracts";
 import { mapInTurns } from "../../../ground/in-turns";
 import { capAnchors } from "./canon-domain";
@@ -21,7 +22,7 @@ export interface CharacterMaterial {
   /** How often all chapters together name the person. */
   mentionEntries: number;
   relationships: { with: string; kind: string }[];
-  /** The first passages in which the person occurs. */
+  /** From different chapters, from the person's first to the last. */
   quotes: string[];
 }
 
@@ -48,9 +49,11 @@ export async function collectCharacterMaterials(
   });
   const materials = await mapInTurns(people.values(), (person): CharacterMaterial => {
     const anchors = capAnchors(person.anchors);
-    const quotes = anchors
-      .slice(0, DECON_P2_PORTRAIT_QUOTES_PER_CHARACTER)
-      .map(({ charStart, charEnd }) => excerptOf(derived.slice(charStart, charEnd), person));
+    const firstOfChapters = new Map(person.anchors.toReversed().map((anchor) => [anchor.chapterIndex, anchor]));
+    const inOrder = [...firstOfChapters.values()].reverse();
+    const quotes = spreadEvenly(inOrder, DECON_P2_PORTRAIT_QUOTES_PER_CHARACTER).map(({ charStart, charEnd }) =>
+      excerptOf(derived.slice(charStart, charEnd), person),
+    );
     return { ...person, anchors, quotes };
   });
   return materials.sort((a, b) => compareCodeUnits(a.canonical, b.canonical));

@@ -18,9 +18,11 @@ function bookOf(texts: readonly string[], inFirst = texts.length) {
 }
 const numbersOf = (paragraphs: readonly { paraIndex: number }[]) => paragraphs.map(({ paraIndex }) => paraIndex);
 
-test("ranks paragraphs by what they speak of: a name weighs as much as two words", async () => {
-  const book = bookOf(["王国王国王国", "白茅渡", "没有", "王国和帝国在白茅渡", "帝国", "名字断在白茅", "渡口"]);
-  expect(numbersOf(await recallByWords(book, ["王国", "帝国"], ["白茅渡"]))).toEqual([3, 1, 0, 4]);
+test("recalls what speaks of it most in each part of the book: a name weighs as much as two words", async () => {
+  const recall = async (texts: string[]) => numbersOf(await recallByWords(bookOf(texts), ["王国", "帝国"], ["白茅渡"]));
+  expect(await recall(["王国王国王国", "白茅渡", "没有", "名字断在白茅", "渡口", "帝国"])).toEqual([0, 1, 5]);
+  const pairs = Array.from({ length: 40 }, (_, at) => ["王国帝国没有", at < 20 ? "王国和白茅渡" : "没有没有没有"]);
+  expect(await recall(pairs.flat())).toEqual(pairs.map((_, at) => (at < 20 ? at * 2 + 1 : at * 2)));
 });
 
 test("shows of a chapter without blank lines those that speak of it", async () => {
@@ -32,8 +34,8 @@ test("shows of a chapter without blank lines those that speak of it", async () =
 });
 
 test.each([
-  [79, [0, 1, 2], 39],
-  [80, [0, 2, 4], 78],
+  [79, [0, 2, 4], 78],
+  [40, [0, 1, 2], 39],
   [3, [0, 1, 2], 2],
 ])("takes its sample of %i paragraphs evenly", (count, first, last) => {
   const sample = numbersOf(sampleParagraphs(bookOf(Array.from({ length: count }, (_, at) => `第${at}段`))));

@@ -3,6 +3,7 @@ import {
   createNameFinder,
   type DeconEntity,
   type FindNames,
+  spreadEvenly,
   stripChapterMarkerLines,
 } from "@tessary/shared-contracts";
 import { mapInTurns } from "../../../ground/in-turns";
@@ -30,7 +31,7 @@ type ChapteredText = Pick<Book, "derived" | "blocks" | "blocksOverlapping"> & {
   material: { chapters: readonly Pick<ChapterSpan, "index" | "charStart" | "charEnd">[] };
 };
 
-/** Those with the most keywords and names, the strongest first. */
+/** Those with the most keywords and names, from all parts of the book, in the order of the text. */
 export async function recallByWords(
   book: ChapteredText,
   keywords: readonly string[],
@@ -40,20 +41,31 @@ export async function recallByWords(
   for (const name of new Set(names)) scores.set(name, (scores.get(name) ?? 0) + NAME_SCORE);
   const findWords = createNameFinder(scores.keys());
   const chapterOf = mapDeconBlocksToChapters(book);
-  const found: { at: number; score: number }[] = [];
+  const found: FoundParagraph[] = [];
   await mapInTurns(book.blocks.entries(), ([at, { start, end }]) => {
     if (!chapterOf.has(at)) return;
     let score = 0;
     for (const word of findWords(book.derived.slice(start, end))) score += scores.get(word) ?? 0;
-    if (score > 0) found.push({ at, score });
+    const stretch = Math.floor((start / book.derived.length) * DECON_P2_RECALL_MAX_PARAGRAPHS);
+    if (score > 0) found.push({ at, score, stretch });
   });
-  found.sort((a, b) => b.score - a.score || a.at - b.at);
-  const paragraphs = firstParagraphs(
-    book,
-    chapterOf,
-    found.map(({ at }) => at),
-  );
+  const paragraphs = candidatesAt(book, chapterOf, strongestOfAllParts(found));
   return paragraphs.map((paragraph) => ({ ...paragraph, text: linesWithWords(paragraph.text, findWords) }));
+}
+
+interface FoundParagraph {
+  at: number;
+  score: number;
+  /** Which of the equal parts of the book it begins in. */
+  stretch: number;
+}
+
+/** One of each part, or the book would be judged by its beginning; then the strongest of the others while there is room. */
+function strongestOfAllParts(found: readonly FoundParagraph[]): number[] {
+  const ranked = found.toSorted((a, b) => b.score - a.score || a.at - b.at);
+  const firstOfPart = new Map(ranked.toReversed().map((paragraph) => [paragraph.stretch, paragraph]));
+  const chosen = [...new Set([...firstOfPart.values(), ...ranked])].slice(0, DECON_P2_RECALL_MAX_PARAGRAPHS);
+  return chosen.map(({ at }) => at).sort((a, b) => a - b);
 }
 
 /** Without blank lines a paragraph is a whole chapter, and its two ends seldom hold what it was recalled for. */
@@ -68,12 +80,7 @@ function linesWithWords(text: string, findWords: FindNames): string {
 export function sampleParagraphs(book: ChapteredText): CandidateParagraph[] {
   const chapterOf = mapDeconBlocksToChapters(book);
   const numbers = [...chapterOf.keys()].sort((a, b) => a - b);
-  const stride = Math.max(1, Math.floor(numbers.length / DECON_P2_RECALL_MAX_PARAGRAPHS));
-  return firstParagraphs(
-    book,
-    chapterOf,
-    numbers.filter((_, at) => at % stride === 0),
-  );
+  return candidatesAt(book, chapterOf, spreadEvenly(numbers, DECON_P2_RECALL_MAX_PARAGRAPHS));
 }
 
 /** What the text calls places, organizations and concepts. */
@@ -82,12 +89,12 @@ export const settingNames = (entities: readonly DeconEntity[]): string[] =>
     .filter((entity) => !isMadeUp(entity) && entity.type !== "person" && entity.type !== "item")
     .flatMap(({ canonicalName, aliases }) => [canonicalName, ...aliases]);
 
-const firstParagraphs = (
+const candidatesAt = (
   { derived, blocks }: ChapteredText,
   chapterOf: ReadonlyMap<number, number>,
   numbers: readonly number[],
 ): CandidateParagraph[] =>
-  numbers.slice(0, DECON_P2_RECALL_MAX_PARAGRAPHS).flatMap((paraIndex) => {
+  numbers.flatMap((paraIndex) => {
     const [block, chapterIndex] = [blocks[paraIndex], chapterOf.get(paraIndex)];
     if (!block || chapterIndex === undefined) return [];
     const { start: charStart, end: charEnd } = block;

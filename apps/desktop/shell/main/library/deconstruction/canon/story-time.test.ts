@@ -27,8 +27,12 @@ test.each([
   expect([ids(found.unexplained), ids(found.withDevice)]).toEqual([unexplained, withDevice]);
 });
 
-test("chooses the events that carry the plot before all others, and keeps their order", () => {
-  const events = Array.from({ length: 250 }, (_, at) => eventAt(at, at >= 220));
-  const chosen = selectTimelineEvents(events).map(({ eventId }) => eventId);
-  expect(chosen).toEqual([...events.slice(0, 170), ...events.slice(220)].map(({ eventId }) => eventId));
+test("chooses events from the whole book, and before all others those that carry the plot", () => {
+  const chosenOf = (isKernel: (at: number) => boolean, count: number) =>
+    selectTimelineEvents(
+      Array.from({ length: 10 }, (_, at) => eventAt(at, isKernel(at))),
+      count,
+    ).map(({ chapterIndex }) => chapterIndex);
+  expect(chosenOf((at) => at === 4 || at === 5, 5)).toEqual([0, 4, 5, 6, 9]);
+  expect(chosenOf((at) => at > 0, 3)).toEqual([1, 5, 9]);
 });

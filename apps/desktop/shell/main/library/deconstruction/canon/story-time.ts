@@ -1,4 +1,4 @@
-import type { DeconChapterFacts, DeconSpan } from "@tessary/shared-contracts";
+import { type DeconChapterFacts, type DeconSpan, spreadEvenly } from "@tessary/shared-contracts";
 import { mapInTurns } from "../../../ground/in-turns";
 
 const DECON_P2_TIMELINE_MAX_EVENTS = 200;
@@ -36,15 +36,20 @@ export async function collectTimelineEvents(factsRows: readonly DeconChapterFact
   return events;
 }
 
-/** Those first without which the plot would not hold. */
-export const byWeight = (events: readonly TimelineEvent[]): TimelineEvent[] => [
-  ...events.filter(({ kernel }) => kernel),
-  ...events.filter(({ kernel }) => !kernel),
-];
-
-/** As many as fit into one question, in the order of the book. */
-export function selectTimelineEvents(events: readonly TimelineEvent[]): TimelineEvent[] {
-  const chosen = new Set(byWeight(events).slice(0, DECON_P2_TIMELINE_MAX_EVENTS));
+/**
+ * As many as fit into one question, or `count`: from the whole book, in its order, and those before all others without which
+ * the plot would not hold.
+ */
+export function selectTimelineEvents(
+  events: readonly TimelineEvent[],
+  count = DECON_P2_TIMELINE_MAX_EVENTS,
+): TimelineEvent[] {
+  const kernels = spreadEvenly(
+    events.filter(({ kernel }) => kernel),
+    count,
+  );
+  const others = events.filter(({ kernel }) => !kernel);
+  const chosen = new Set([...kernels, ...spreadEvenly(others, count - kernels.length)]);
   return events.filter((event) => chosen.has(event));
 }
 

@@ -42,23 +42,25 @@ ${TEXT_ONLY}
 
 export const REJECTED_REVIEW = "注意：上一次输出包含未给出的编号或坏形状条目，已被整体拒收。只能对给出的编号作答。";
 
-const placeOf = ({ eventId, chapterIndex, what }: TimelineEvent): string =>
-  `${eventId} | 第${chapterIndex}章 | ${what}`;
+type LabelOf = (chapterIndex: number) => string;
 
-export const buildDeconTimelineUserPrompt = (events: readonly TimelineEvent[]): string =>
+const placeOf = ({ eventId, chapterIndex, what }: TimelineEvent, shortLabel: LabelOf): string =>
+  `${eventId} | ${shortLabel(chapterIndex)} | ${what}`;
+
+export const buildDeconTimelineUserPrompt = (events: readonly TimelineEvent[], shortLabel: LabelOf): string =>
   [
     "【全书事件，按阅读顺序（编号 | 章 | 事件）】",
-    ...events.map(placeOf),
+    ...events.map((event) => placeOf(event, shortLabel)),
     "",
     `共 ${events.length} 个事件。标出每个事件的故事时间，输出 JSON 对象。`,
   ].join("\n");
 
-export const buildDeconTimelineReviewUserPrompt = (stepsBack: readonly AnnotatedEvent[]): string =>
+export const buildDeconTimelineReviewUserPrompt = (stepsBack: readonly AnnotatedEvent[], shortLabel: LabelOf): string =>
   [
     "【待判的时间倒退（编号 | 章 | 事件 | 标注）】",
     ...stepsBack.map((event) => {
       const { device, storyTimeLabel, timeOrder } = event;
-      return `${placeOf(event)}，标注装置 ${device} | 标注「${storyTimeLabel}」（序数 ${timeOrder}）`;
+      return `${placeOf(event, shortLabel)}，标注装置 ${device} | 标注「${storyTimeLabel}」（序数 ${timeOrder}）`;
     }),
     "",
     `共 ${stepsBack.length} 处倒退。对每一处判断是不是有意为之，输出 JSON 数组。`,

@@ -1,10 +1,9 @@
 import type { DeconTimelineConsistency } from "@tessary/shared-contracts";
 import type { Book } from "../pass-frame/open-pass";
 import type { DeconUnit } from "../pass-frame/run-unit";
-import { type BuildDomain, callDeconP2LlmParsed, countIn } from "./canon-domain";
+import { type BuildDomain, callDeconP2LlmParsed, countIn, DECON_P2_MAX_ANCHORS_PER_ENTRY } from "./canon-domain";
 import {
   type AnnotatedEvent,
-  byWeight,
   collectTimelineEvents,
   type StepBack,
   type StoryTime,
@@ -30,7 +29,7 @@ const DECON_P2_TIMELINE_REVIEW_MAX_TOKENS = 2048;
 export const assembleTimelineDomain: BuildDomain = async ({ unit, audit }, { book, facts }) => {
   const events = selectTimelineEvents(await collectTimelineEvents(facts));
   if (events.length === 0) return [];
-  const annotations = await annotate(unit, events);
+  const annotations = await annotate(unit, events, book);
   const annotated = events.flatMap((event): AnnotatedEvent[] => {
     const annotation = annotations.get(event.eventId);
     return annotation ? [{ ...event, ...annotation }] : [];
@@ -43,7 +42,7 @@ export const assembleTimelineDomain: BuildDomain = async ({ unit, audit }, { boo
   }
 
   const { withDevice, unexplained } = scanDeconTimelineInversions(annotated);
-  const verdicts = withDevice.length > 0 ? await review(unit, withDevice) : new Map<string, boolean>();
+  const verdicts = withDevice.length > 0 ? await review(unit, withDevice, book) : new Map<string, boolean>();
   const isAccepted = ({ eventId }: StepBack) => verdicts.get(eventId) === true;
   const accepted = withDevice.filter(isAccepted);
   const conflicts = [...unexplained, ...withDevice.filter((stepBack) => !isAccepted(stepBack))];
@@ -54,25 +53,30 @@ export const assembleTimelineDomain: BuildDomain = async ({ unit, audit }, { boo
   const payload = {
     evidence: "inferred" as const,
     consistency: consistencyOf(accepted.length, conflicts.length),
-    events: events.map(({ eventId, chapterIndex }) => {
+    events: events.map(({ eventId, chapterIndex, what }) => {
       const annotation = annotations.get(eventId);
       return annotation
-        ? { chapterIndex, storyTimeLabel: annotation.storyTimeLabel }
-        : { chapterIndex, unannotated: true };
+        ? { chapterIndex, what, storyTimeLabel: annotation.storyTimeLabel }
+        : { chapterIndex, what, unannotated: true };
     }),
     ...(unannotatedCount > 0 && { unannotatedCount }),
     ...(anomalies.length > 0 && { conflictNote: conflictNoteOf(accepted, conflicts, book) }),
     anomalies,
   };
-  return [{ name: "主线时间线", payload, anchors: byWeight(events).map(({ span }) => span) }];
+  const anchors = selectTimelineEvents(events, DECON_P2_MAX_ANCHORS_PER_ENTRY).map(({ span }) => span);
+  return [{ name: "主线时间线", payload, anchors }];
 };
 
-async function annotate(unit: DeconUnit, events: readonly TimelineEvent[]): Promise<Map<string, StoryTime>> {
+async function annotate(
+  unit: DeconUnit,
+  events: readonly TimelineEvent[],
+  { shortLabel }: Pick<Book, "shortLabel">,
+): Promise<Map<string, StoryTime>> {
   const ids = new Set(events.map(({ eventId }) => eventId));
   const answer = await callDeconP2LlmParsed(unit, {
     slot: "extraction",
     system: DECON_P2_TIMELINE_SYSTEM_PROMPT,
-    user: buildDeconTimelineUserPrompt(events),
+    user: buildDeconTimelineUserPrompt(events, shortLabel),
     maxTokens: DECON_P2_TIMELINE_MAX_TOKENS,
     parse: (reply) => parseDeconTimelineAnnotationResponse(reply, ids),
     correction: REJECTED_TIMELINE,
@@ -82,12 +86,16 @@ async function annotate(unit: DeconUnit, events: readonly TimelineEvent[]): Prom
 }
 
 /** Which steps back the author meant. */
-async function review(unit: DeconUnit, stepsBack: readonly StepBack[]): Promise<Map<string, boolean>> {
+async function review(
+  unit: DeconUnit,
+  stepsBack: readonly StepBack[],
+  { shortLabel }: Pick<Book, "shortLabel">,
+): Promise<Map<string, boolean>> {
   const ids = new Set(stepsBack.map(({ eventId }) => eventId));
   const answer = await callDeconP2LlmParsed(unit, {
     slot: "review-judge",
     system: DECON_P2_TIMELINE_REVIEW_SYSTEM_PROMPT,
-    user: buildDeconTimelineReviewUserPrompt(stepsBack),
+    user: buildDeconTimelineReviewUserPrompt(stepsBack, shortLabel),
     maxTokens: DECON_P2_TIMELINE_REVIEW_MAX_TOKENS,
     parse: (reply) => parseDeconTimelineReviewResponse(reply, ids),
     correction: REJECTED_REVIEW,
@@ -117,9 +125,9 @@ function conflictNoteOf(
   const listOf = (stepsBack: readonly StepBack[]): string =>
     stepsBack
       .map(
-        ({ eventId, chapterIndex, withinChapter }) =>
-          `${eventId}@${shortLabel(chapterIndex)}${withinChapter ? "（章内）" : ""}`,
+        ({ what, chapterIndex, withinChapter }) =>
+          `「${what}」（${shortLabel(chapterIndex)}${withinChapter ? "内" : ""}）`,
       )
       .join("、") || "无";
-  return `${accepted.length} 处有意时序装置（${listOf(accepted)}）；${conflicts.length} 处真矛盾（${listOf(conflicts)}）`;
+  return `有意打乱时间 ${accepted.length} 处：${listOf(accepted)}。前后矛盾 ${conflicts.length} 处：${listOf(conflicts)}。`;
 }

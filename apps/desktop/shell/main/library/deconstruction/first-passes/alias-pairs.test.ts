@@ -37,6 +37,18 @@ test("merges what is clear, asks about what is not, and leaves names of differen
   expect(pendingAdjudication.map(({ pairId }) => pairId)).toEqual(["0", "1", "2", "3"]);
 });
 
+test("asks about the names of leads first, and of these about those that share a character", async () => {
+  const extras = Array.from({ length: 30 }, (_, at) =>
+    observed(`${String.fromCharCode(0x5000 + at)}兵`, "person", [1, 2]),
+  );
+  const leads = [observed("陆清商", "person", span(0, 99)), observed("陆姑娘", "person", span(20, 60))];
+  const others = [observed("穆寒", "person", span(0, 50)), observed("掌门", "person", span(0, 50))];
+  const byName = [...extras, ...leads, ...others].sort((a, b) => (a.name < b.name ? -1 : 1));
+  const { pendingAdjudication } = await clusterDeconAliasCandidates(byName);
+  const unlike = pairsOf(pendingAdjudication).slice(-20);
+  expect(unlike.slice(0, 2)).toEqual(["陆姑娘=陆清商", "掌门=穆寒"]);
+});
+
 const observation = fc.record({
   name: fc.string({ unit: fc.constantFrom("甲", "乙", "丙"), minLength: 1, maxLength: 5 }),
   type: fc.constantFrom<DeconEntityType>("person", "place"),
@@ -61,7 +73,7 @@ test("finds the same pairs as a comparison of every name with every other", asyn
 function comparedOneByOne(observations: readonly EntityObservation[]) {
   const merged: string[] = [];
   const asked: string[] = [];
-  const unlike: { pair: string; strength: number }[] = [];
+  const unlike: { pair: string; shares: boolean; mentions: number }[] = [];
   for (const [at, a] of observations.entries()) {
     for (const b of observations.slice(at + 1)) {
       if (majorityDeconObservationType(a) !== majorityDeconObservationType(b)) continue;
@@ -74,12 +86,12 @@ function comparedOneByOne(observations: readonly EntityObservation[]) {
         const isOftenTogether = together >= 2 && together / rarer >= 0.5;
         (isContained && !isOftenTogether ? merged : asked).push(pair);
       } else if (rarer >= 2 && together >= 1) {
-        unlike.push({ pair, strength: together / rarer });
+        unlike.push({ pair, shares: [...a.name].some((it) => b.name.includes(it)), mentions: rarer });
       }
     }
   }
-  const strongest = unlike.sort((a, b) => b.strength - a.strength).slice(0, 20);
-  return { merged, asked: [...asked, ...strongest.map(({ pair }) => pair)] };
+  const ranked = unlike.sort((a, b) => Number(b.shares) - Number(a.shares) || b.mentions - a.mentions);
+  return { merged, asked: [...asked, ...ranked.slice(0, 20).map(({ pair }) => pair)] };
 }
 
 test.each([

@@ -1,5 +1,5 @@
 import { mapInTurns } from "../../../ground/in-turns";
-import { addTo, type EntityObservation, majorityDeconObservationType } from "./entity-observations";
+import { addTo, type EntityObservation, majorityDeconObservationType, totalMentions } from "./entity-observations";
 import { indexSimilarNames } from "./similar-names";
 
 // Two people may have similar names, and one person two that have nothing in common. Names that keep meeting in the same
@@ -9,7 +9,7 @@ const DECON_P1C_COOCCUR_REVIEW_MIN_CHAPTERS = 2;
 const DECON_P1C_COOCCUR_REVIEW_RATIO = 0.5;
 const DECON_P1C_APPOSITION_MIN_CHAPTERS = 2;
 const DECON_P1C_APPOSITION_MAX_PAIRS = 20;
-/** So many are gathered before all but the strongest are dropped. */
+/** So many are gathered before all but the first to ask about are dropped. */
 const APPOSITIONS_TOGETHER = 1000;
 
 export interface AliasPair {
@@ -25,8 +25,10 @@ export interface AdjudicationPair extends AliasPair {
 interface Apposition {
   first: number;
   second: number;
-  /** The share of the chapters of the rarer name in which the other one occurs. */
-  strength: number;
+  /** As 陆清商 and 陆姑娘 do. */
+  sharesCharacter: boolean;
+  /** How often the rarer name is mentioned. */
+  mentions: number;
 }
 
 /** Expects the observations in the order of their names. */
@@ -35,6 +37,7 @@ export async function clusterDeconAliasCandidates(
 ): Promise<{ autoPairs: AliasPair[]; pendingAdjudication: AdjudicationPair[] }> {
   const nameAt = (at: number): string => observations[at]?.name ?? "";
   const types = await mapInTurns(observations, majorityDeconObservationType);
+  const mentionsOf = await mapInTurns(observations, totalMentions);
   const similarBehind = await indexSimilarNames(observations.map(({ name }) => name));
   const sharedChaptersBehind = indexSharedChapters(observations);
 
@@ -57,21 +60,30 @@ export async function clusterDeconAliasCandidates(
       else askAbout(a, nameAt(second));
     }
 
-    for (const [second, together] of shared) {
-      const chapterCount = rarer(second);
-      if (chapterCount < DECON_P1C_APPOSITION_MIN_CHAPTERS || types[first] !== types[second]) continue;
-      if (!similar.has(second)) appositions.push({ first, second, strength: together / chapterCount });
+    for (const second of shared.keys()) {
+      if (rarer(second) < DECON_P1C_APPOSITION_MIN_CHAPTERS || types[first] !== types[second]) continue;
+      if (similar.has(second)) continue;
+      const b = nameAt(second);
+      const mentions = Math.min(mentionsOf[first] ?? 0, mentionsOf[second] ?? 0);
+      appositions.push({ first, second, sharesCharacter: [...a].some((character) => b.includes(character)), mentions });
     }
-    if (appositions.length > APPOSITIONS_TOGETHER) appositions = strongestOf(appositions);
+    if (appositions.length > APPOSITIONS_TOGETHER) appositions = mostTelling(appositions);
   });
 
-  for (const { first, second } of strongestOf(appositions)) askAbout(nameAt(first), nameAt(second));
+  for (const { first, second } of mostTelling(appositions)) askAbout(nameAt(first), nameAt(second));
   return { autoPairs, pendingAdjudication };
 }
 
-const strongestOf = (appositions: readonly Apposition[]): Apposition[] =>
+/** Leads are to be one person each before anybody else is. */
+const mostTelling = (appositions: readonly Apposition[]): Apposition[] =>
   appositions
-    .toSorted((a, b) => b.strength - a.strength || a.first - b.first || a.second - b.second)
+    .toSorted(
+      (a, b) =>
+        Number(b.sharesCharacter) - Number(a.sharesCharacter) ||
+        b.mentions - a.mentions ||
+        a.first - b.first ||
+        a.second - b.second,
+    )
     .slice(0, DECON_P1C_APPOSITION_MAX_PAIRS);
 
 /** For a name, those behind it that occur in the same chapters, and in how many. */

@@ -30,7 +30,7 @@ const TOKENS = {
   bookReading: 20_000,
   chapterReview: 1500,
   sceneAnnotation: 6000,
-  craftCard: 600,
+  craftCard: 1600,
 };
 
 export interface DeconBookSize {

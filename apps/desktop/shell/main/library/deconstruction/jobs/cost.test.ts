@@ -30,15 +30,15 @@ test("the estimate follows the tier, what is there already and how much the mode
   expect(coarse).toEqual({ totalTokens: 1_314_942, byPass: { ...firstPasses, ...always } });
 
   const fine = { tier: "fine", dimensions: ["huoke", "fubi", "style"], stats } as const;
-  const craft = { "p4:style": 18_500, "p4:huoke": 51_176, "p4:fubi": 90_000, "p5:chapter_review": 150_000, p6: 18_000 };
+  const craft = { "p4:style": 18_500, "p4:huoke": 51_176, "p4:fubi": 90_000, "p5:chapter_review": 150_000, p6: 48_000 };
   const first = estimateDeconCost({ ...fine, p1Reusable: nothing });
-  expect(first).toEqual({ totalTokens: 1_642_618, byPass: { ...firstPasses, ...always, ...craft } });
+  expect(first).toEqual({ totalTokens: 1_672_618, byPass: { ...firstPasses, ...always, ...craft } });
   expect(Object.keys(first.byPass).slice(6)).toEqual(Object.keys(craft));
 
   const p1Reusable = { p1a: true, p1b: true, p1c: true };
   const second = estimateDeconCost({ ...fine, p1Reusable, thinkingBySlot: { "review-judge": 1.5, extraction: 0 } });
   const thought = { p2: 81_000, "p4:huoke": 76_764, "p4:fubi": 135_000 };
-  expect(second).toEqual({ totalTokens: 895_735, byPass: { ...always, ...craft, ...thought } });
+  expect(second).toEqual({ totalTokens: 925_735, byPass: { ...always, ...craft, ...thought } });
 
   const empty = { ...fine, tier: "deep", dimensions: ALL, stats: { chapterCount: 0, charCount: 0 } } as const;
   const { byPass } = estimateDeconCost({ ...empty, p1Reusable: nothing });

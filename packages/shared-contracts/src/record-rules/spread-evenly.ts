@@ -1,0 +1,7 @@
+/** At most so many of the items, evenly apart from the first to the last. */
+export function spreadEvenly<Item>(items: readonly Item[], count: number): Item[] {
+  if (items.length <= count) return [...items];
+  const step = (items.length - 1) / Math.max(1, count - 1);
+  const chosen = new Set(Array.from({ length: count }, (_, at) => Math.round(at * step)));
+  return items.filter((_, at) => chosen.has(at));
+}
