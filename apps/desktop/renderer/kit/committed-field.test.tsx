@@ -10,14 +10,17 @@ vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
 
 const commits: string[] = [];
 let answer: Promise<unknown> | undefined;
+let commitsWhileTyping = false;
 beforeEach(() => {
   commits.length = 0;
   answer = undefined;
+  commitsWhileTyping = false;
 });
 
 function Name({ stored }: { stored: string }) {
   const field = useCommittedField({
     stored,
+    commitsWhileTyping,
     commit(text) {
       commits.push(text);
       return answer;
@@ -68,6 +71,21 @@ test("what was typed is committed once, by a save or by closing, with the cursor
   type("林晚秋水");
   act(() => root.unmount());
   expect(commits).toEqual(["林晚秋", "林晚秋水"]);
+});
+
+test("a long text is also committed while the author types, and stays as it is typed", () => {
+  vi.useFakeTimers();
+  commitsWhileTyping = true;
+  const { root, draw, input, type } = showField();
+  act(() => input.focus());
+  type("林晚 ");
+  act(() => vi.advanceTimersByTime(2000));
+  draw("林晚");
+  expect([input.value, commits]).toEqual(["林晚 ", ["林晚 "]]);
+  act(() => input.blur());
+  act(() => root.unmount());
+  expect(commits).toHaveLength(1);
+  vi.useRealTimers();
 });
 
 test("the typed text stays in sight while its save is under way", async () => {

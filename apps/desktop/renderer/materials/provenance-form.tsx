@@ -74,10 +74,10 @@ interface ProvenancePartProps {
 function save(
   { name }: Material,
   send: () => Promise<MaterialUpdateReply>,
-  savedKey = "materials.provenance.saved",
+  savedKey: string | null = "materials.provenance.saved",
 ): Promise<boolean> {
   const saved = sendAndTell(send, "materials.provenance.saveFailed").then((reply) => {
-    if (reply) tellAuthor(useAppStore, "success", savedKey);
+    if (reply && savedKey) tellAuthor(useAppStore, "success", savedKey);
     return reply !== undefined;
   });
   awaitBeforeClose(name, saved);
@@ -92,20 +92,25 @@ interface ProvenanceTextProps extends ProvenancePartProps {
 
 function ProvenanceText({ material, field, label = field, maxLength, t }: ProvenanceTextProps) {
   const stored = (field === "name" ? material?.name : material?.provenance[field]) ?? "";
-  const send = useSending(stored, async (value) => {
+  const send = useSending(stored, async (value, isRepeated) => {
     if (!material) return true;
     const { materialId } = material;
     const { updateMaterialName, patchMaterialProvenance } = useAppStore.getState();
     return field === "name"
       ? save(material, () => updateMaterialName(materialId, value), "materials.provenance.nameSaved")
-      : save(material, () => patchMaterialProvenance(materialId, { [field]: value || null }));
+      : save(
+          material,
+          () => patchMaterialProvenance(materialId, { [field]: value || null }),
+          isRepeated ? null : undefined,
+        );
   });
   const text = useCommittedField({
     stored,
-    commit(typed) {
+    commitsWhileTyping: field === "description",
+    commit(typed, isRepeated) {
       const value = typed.trim();
       // A material always has a name: the last one comes back.
-      return field === "name" && !value ? undefined : send(value);
+      return field === "name" && !value ? undefined : send(value, isRepeated);
     },
   });
   const control = { ...text, maxLength, placeholder: "—" };
@@ -163,12 +168,12 @@ function useStoredChoice<Value extends string>(
 }
 
 /** Sends a value, unless it is stored already or will be in a moment. */
-function useSending<Value>(stored: Value, send: (value: Value) => Promise<boolean>) {
+function useSending<Value>(stored: Value, send: (value: Value, isRepeated: boolean) => Promise<boolean>) {
   const onItsWay = useRef<Value>(undefined);
-  return async (value: Value) => {
+  return async (value: Value, isRepeated = false) => {
     if (value === (onItsWay.current ?? stored)) return true;
     onItsWay.current = value;
-    const isStored = await send(value);
+    const isStored = await send(value, isRepeated);
     if (onItsWay.current === value) onItsWay.current = undefined;
     return isStored;
   };

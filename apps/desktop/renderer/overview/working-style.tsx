@@ -56,6 +56,7 @@ function Note({ stored }: { stored: string }) {
   const isRead = useAppStore((state) => state.projectDocumentHydrated);
   const field = useCommittedField({
     stored,
+    commitsWhileTyping: true,
     commit(text) {
       if (text.trim() === stored) return;
       const { note: _replaced, ...axes } = storedPreferences(useAppStore.getState());

@@ -16,6 +16,8 @@ let writes: string[];
 /** Called before each write; false refuses it. */
 let beforeWrite: () => Promise<boolean>;
 
+let isDiskFull = false;
+
 beforeEach(async () => {
   vi.stubGlobal("window", new EventTarget());
   writes = [];
@@ -25,6 +27,10 @@ beforeEach(async () => {
     async writeFile(path, content) {
       writes.push(content);
       return (await beforeWrite()) && desktop.writeFile(path, content);
+    },
+    async syncField(...request) {
+      if (isDiskFull) throw new Error("ENOSPC: no space left on device, write");
+      return desktop.syncField(...request);
     },
   }));
   running.store.setState({ autoSaveInterval: INTERVAL_MS });
@@ -76,6 +82,26 @@ it("says when a save fails, and tries again when the author asks or turns away",
   expect(state().saveStatus).toBe("saving");
   await status().toBe("saved");
   expect(readFileSync(file(), "utf8")).toBe("雨停了。灯灭了。");
+});
+
+it("saves what a full disk has refused as soon as there is room, whether the author types or not", async () => {
+  stop();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  stop = startAutoSave(running.store);
+  running.store.setState({ projectDocumentHydrated: true });
+  isDiskFull = true;
+  beforeWrite = async () => false;
+  type("雨停了。");
+  state().updateField("world_setting", { premise: "边城" });
+  await status().toBe("error");
+  expect(state().unwrittenFields()).toEqual(["world_setting"]);
+  isDiskFull = false;
+  beforeWrite = async () => true;
+  vi.advanceTimersByTime(5000);
+  await status().toBe("saved");
+  await expect.poll(() => state().unwrittenFields()).toEqual([]);
+  expect(readFileSync(file(), "utf8")).toBe("雨停了。");
+  vi.useRealTimers();
 });
 
 it("never writes over a file that somebody else changed, before the author has chosen", async () => {

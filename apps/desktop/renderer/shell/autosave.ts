@@ -12,6 +12,9 @@ export const AUTOSAVE_DEBOUNCE_FALLBACK_MS = 1500;
 /** Each key puts the save off. Who never pauses is saved after this many intervals all the same. */
 const MAX_INTERVALS_PUT_OFF = 4;
 
+/** A disk that was full or away may take what is left by now. */
+const RETRY_MS = 5000;
+
 /** Saves edited tabs once the typing pauses and when the author turns to another program. Ends with the returned function. */
 export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): () => void {
   const { getState } = store;
@@ -46,8 +49,21 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
 
   /** The status may also tell of details or fields, which no tab holds. */
   function retry() {
-    if (getState().hasDirtyFiles()) saveNow();
-    else void saveTheRest();
+    if (!getState().hasDirtyFiles()) {
+      void saveTheRest();
+      return;
+    }
+    saveNow();
+    void getState().saveUnwrittenFields();
+  }
+
+  function retryWhatFailed() {
+    const { currentProject, openFiles, saveStatus, unwrittenFields } = getState();
+    const unsaved = openFiles.filter(isUnsaved);
+    // Which text of a file is to stay is for the author to decide.
+    const waitsForAuthor = unsaved.length > 0 && unsaved.every(({ externalState }) => externalState);
+    if (!currentProject) return;
+    if (unwrittenFields().length > 0 || (saveStatus === "error" && !waitsForAuthor)) retry();
   }
 
   async function saveTheRest() {
@@ -58,10 +74,12 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
   const unsubscribe = store.subscribe((state, former) => {
     if (state.openFiles !== former.openFiles) putOff();
   });
+  const retries = setInterval(retryWhatFailed, RETRY_MS);
   window.addEventListener("blur", saveNow);
   window.addEventListener(AUTOSAVE_RETRY_EVENT, retry);
   return () => {
     clearTimeout(timer);
+    clearInterval(retries);
     unsubscribe();
     window.removeEventListener("blur", saveNow);
     window.removeEventListener(AUTOSAVE_RETRY_EVENT, retry);

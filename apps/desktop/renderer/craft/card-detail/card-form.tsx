@@ -49,9 +49,10 @@ export function CardForm({ card, t }: CardPartProps) {
 function CardText({ card, field, t }: CardPartProps & { field: keyof CraftCardDraft }) {
   const text = useCommittedField({
     stored: baselineDraft(card)[field],
-    commit(typed) {
+    commitsWhileTyping: field !== "title",
+    commit(typed, isRepeated) {
       const patch = changeByText(card, field, typed);
-      return patch && savePatch(card, patch);
+      return patch && savePatch(card, patch, { quiet: isRepeated });
     },
   });
   const isList = field !== "title" && field !== "condensed";

@@ -4,13 +4,19 @@ import { awaitBeforeClose } from "../../store/saves-under-way";
 import { tellAuthor } from "../../store/tell-author";
 import { useAppStore } from "../../store/use-app-store";
 
-/** Stores a change of a card. False when it was refused; the author knows why. */
-export function savePatch({ cardId, title, status }: CraftCard, patch: CraftCardPatch): Promise<boolean> {
+/** Stores a change of a card. False when it was refused; the author knows why, and of a success unless it is `quiet`. */
+export function savePatch(
+  { cardId, title, status }: CraftCard,
+  patch: CraftCardPatch,
+  { quiet = false } = {},
+): Promise<boolean> {
   const save = sendAndTell(() => useAppStore.getState().patchCraftCard(cardId, patch), "craft.toast.saveFailed").then(
     (reply) => {
       if (!reply) return false;
       const isDowngraded = status === "verified" && reply.card.status === "pending_review";
-      tellAuthor(useAppStore, "success", isDowngraded ? "craft.toast.savedDowngraded" : "craft.toast.saved");
+      if (!quiet) {
+        tellAuthor(useAppStore, "success", isDowngraded ? "craft.toast.savedDowngraded" : "craft.toast.saved");
+      }
       return true;
     },
   );

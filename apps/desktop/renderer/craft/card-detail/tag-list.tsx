@@ -48,6 +48,7 @@ export function TagList({ card, t }: { card: CraftCard; t: Lookup }) {
                 event.preventDefault();
                 add();
               }}
+              onBlur={add}
             />
             <Button small quiet onClick={add}>
               {t("craft.card.tagAdd")}

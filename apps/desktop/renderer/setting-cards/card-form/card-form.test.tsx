@@ -47,6 +47,20 @@ function showForm() {
   return { saved, draw, field, type, close };
 }
 
+test("a word in a field of chips is added when the field is left", () => {
+  const { saved, field, type, close } = showForm();
+  const box = [...document.querySelectorAll<HTMLInputElement>("input")].find((input) =>
+    /addChip/.test(input.placeholder),
+  );
+  const name = box?.getAttribute("aria-label") ?? "";
+  type(name, "守灯人");
+  act(() => field(name).blur());
+  expect(JSON.stringify(saved)).toContain('["守灯人"]');
+  expect(field(name).value).toBe("");
+  close();
+  expect(saved).toHaveLength(1);
+});
+
 test("what is typed outlives changes elsewhere, and is stored with the cursor still in it", () => {
   const { saved, draw, field, type, close } = showForm();
   type("settingPage.kvKeyAria1", "石阶");

@@ -15,9 +15,14 @@ interface ChipsControlProps {
   t: Lookup;
 }
 
-/** Several texts in one field. Enter adds one. */
+/** Several texts in one field. Enter adds one, and so does leaving the field. */
 export function FormChipsControl({ label, value, onAdd, onRemove, disabled, t }: ChipsControlProps) {
   const [typed, setTyped] = useState("");
+  const add = () => {
+    if (typed.trim() === "") return;
+    onAdd(typed);
+    setTyped("");
+  };
   return (
     <ChipBox>
       {[...new Set(textsIn(value))].map((item) => (
@@ -39,10 +44,9 @@ export function FormChipsControl({ label, value, onAdd, onRemove, disabled, t }:
         onKeyDown={(event) => {
           if (event.key !== "Enter" || isComposing(event)) return;
           event.preventDefault();
-          if (typed.trim() === "") return;
-          onAdd(typed);
-          setTyped("");
+          add();
         }}
+        onBlur={add}
       />
     </ChipBox>
   );

@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button";
+import { TYPING_PAUSE_MS } from "../../kit/committed-field";
 import { IconButton } from "../../kit/icon-button";
 import { TextArea } from "../../kit/text-area";
 import { TextInput } from "../../kit/text-input";
 import type { Lookup } from "../../locales/translate";
 import { registerEditorContentFlush } from "../../store/file-tabs/editor-flush";
+import { createLatestFlush } from "../../store/use-latest-flush";
 import type { CardRecord } from "../card-paths";
 import styles from "./card-form.module.css";
 import { type DetailsRow, detailsOf, detailsRows, isDuplicate, withSavedKeys } from "./details-rows";
@@ -17,9 +19,9 @@ interface DetailsTableProps {
   t: Lookup;
 }
 
-/** Keys and values that the author makes up. They are stored when a field is left. */
+/** Keys and values that the author makes up. They are stored when a field is left, and a value also while it is typed. */
 export function DetailsTable({ details, onCommit, disabled, t }: DetailsTableProps) {
-  const { rows, edit, commit } = useDetailsRows(details, onCommit);
+  const { rows, edit, commit, commitSoon } = useDetailsRows(details, onCommit);
   const change = (row: DetailsRow, changed: Partial<DetailsRow>) =>
     edit(rows.map((each) => (each === row ? { ...each, ...changed } : each)));
   return (
@@ -44,7 +46,10 @@ export function DetailsTable({ details, onCommit, disabled, t }: DetailsTablePro
               aria-label={t("settingPage.kvValueAria", { index })}
               rows={1}
               value={row.text}
-              onValueChange={(text) => change(row, { text })}
+              onValueChange={(text) => {
+                change(row, { text });
+                commitSoon();
+              }}
               onBlur={commit}
               disabled={disabled}
             />
@@ -93,6 +98,8 @@ function useDetailsRows(details: unknown, onCommit: (details: CardRecord) => voi
     onCommit(built);
   }, [edit]);
 
+  const [typed] = useState(() => createLatestFlush<true>(() => commit(), TYPING_PAUSE_MS));
+
   useLayoutEffect(() => {
     latest.current.onCommit = onCommit;
   });
@@ -105,8 +112,9 @@ function useDetailsRows(details: unknown, onCommit: (details: CardRecord) => voi
     const unregister = registerEditorContentFlush(commit);
     return () => {
       unregister();
+      typed.drop();
       commit();
     };
-  }, [commit]);
-  return { rows, edit, commit };
+  }, [commit, typed]);
+  return { rows, edit, commit, commitSoon: () => typed.hold(true) };
 }

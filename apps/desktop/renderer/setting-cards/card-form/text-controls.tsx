@@ -24,17 +24,18 @@ interface TextControlProps extends ControlProps {
   onCommit: (text: string) => void;
 }
 
-function useCommittedText({ value, onCommit }: TextControlProps) {
+function useCommittedText({ value, onCommit }: TextControlProps, commitsWhileTyping = false) {
   return useCommittedField({
     stored: typeof value === "string" ? value : "",
     commit: onCommit,
+    commitsWhileTyping,
     // What looks empty is made so.
     commitsUntouched: (text) => text.trim() === "" && value !== undefined,
   });
 }
 
 export function FormTextControl(props: TextControlProps & { multiline?: boolean }) {
-  const field = { ...useCommittedText(props), disabled: props.disabled, "aria-label": props["aria-label"] };
+  const field = { ...useCommittedText(props, true), disabled: props.disabled, "aria-label": props["aria-label"] };
   return props.multiline ? <TextArea rows={2} {...field} /> : <TextInput {...field} />;
 }
 
