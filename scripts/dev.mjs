@@ -1,10 +1,12 @@
 // `npm run dev`: the development build. Its pages reload in the window as they are saved.
 // `npm run dev -- kit` opens the window on kit.html, which shows the controls of all pages.
+import "./setup/check-node.mjs";
 import { pathToFileURL } from "node:url";
 import { ensureBrowser } from "./setup/ensure-browser.mjs";
+import { inTurn } from "./setup/in-turn.mjs";
 import { installPackages } from "./setup/install-packages.mjs";
 
-await installPackages();
+await inTurn(installPackages);
 const { createServer } = await import("vite");
 const { buildForDevelopment, pages } = await import("./build/application.mjs");
 

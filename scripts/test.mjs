@@ -1,13 +1,15 @@
 // `npm test`: from a fresh clone to a tested build.
+import "./setup/check-node.mjs";
 import { spawnSync } from "node:child_process";
 import { fileURLToPath } from "node:url";
+import { inTurn } from "./setup/in-turn.mjs";
 import { installPackages } from "./setup/install-packages.mjs";
 import { canInstallSystemPackages, installSystemPackages, windowPackages } from "./setup/system-packages.mjs";
 
 /** What the tests of dialogs, of the credential store and of the window on a screen need beside the window itself. */
 const testedWith = ["dbus", "gnome-keyring", "openbox", "xauth", "xdotool", "xvfb"];
 
-await installPackages();
+await inTurn(installPackages);
 if (canInstallSystemPackages()) installSystemPackages([...windowPackages(), ...testedWith]);
 
 // All of them run, so that one look at the output shows everything there is to mend.

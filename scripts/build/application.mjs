@@ -14,6 +14,7 @@ const programs = {
   main: `${desktop}shell/main/main.ts`,
   "start-desktop": `${desktop}shell/main/application/start-up/start-desktop.ts`,
   "find-browser": `${repository}packages/desktop-host/src/browser/find-browser.ts`,
+  "is-running": `${repository}packages/desktop-host/src/lifecycle/is-running.ts`,
   "text-thread": `${desktop}shell/main/text-thread.ts`,
   "master-key-process": `${repository}packages/desktop-host/src/credentials/master-key-process.js`,
 };
@@ -36,7 +37,15 @@ export const pages = { ...common, root: `${desktop}renderer`, plugins: [react(),
 export async function buildApplication() {
   const outDir = `${desktop}dist/`;
   await Promise.all([
-    build({ ...pages, build: { outDir: `${outDir}renderer`, emptyOutDir: true, target: "chrome120" } }),
+    build({
+      ...pages,
+      build: {
+        outDir: `${outDir}renderer`,
+        emptyOutDir: true,
+        target: "chrome120",
+        chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
+      },
+    }),
     // Whatever the environment says, this build shows its own pages and opens no port.
     buildMainProcess(outDir, { "process.env.BRIMEL_DEV_SERVER": "undefined" }),
   ]);

@@ -9,7 +9,7 @@ const noted = join(repository, "apps/desktop/dist/built-from");
 
 /** Builds the application unless it was built from exactly these files. */
 export default function buildWhatChanged() {
-  const sources = fingerprint(["apps", "packages", "rulesets", "scripts/build", "package-lock.json"]);
+  const sources = fingerprint();
   if (sources === lastBuild()) return;
   console.log("Building Tessary …");
   rmSync(noted, { force: true });
@@ -20,6 +20,8 @@ export default function buildWhatChanged() {
   writeFileSync(noted, sources);
 }
 
+export const isBuilt = () => fingerprint() === lastBuild();
+
 function lastBuild() {
   try {
     return readFileSync(noted, "utf8");
@@ -29,7 +31,8 @@ function lastBuild() {
 }
 
 /** Sizes and time stamps say as much as the contents and are read in a few milliseconds. */
-function fingerprint(places) {
+function fingerprint() {
+  const places = ["apps", "packages", "rulesets", "scripts/build", "package-lock.json"];
   const hash = createHash("sha256");
   const visit = (path) => {
     const { size, mtimeMs } = statSync(path);

@@ -8,7 +8,7 @@ const repository = fileURLToPath(new URL("../../", import.meta.url));
 export async function installPackages() {
   if (!packagesMatchLock(repository)) {
     console.log("Installing packages …");
-    if (!(await npm(repository, "ci"))) process.exit(1);
+    if (!(await npm(repository, "ci", "--loglevel=error"))) process.exit(1);
   }
   await installDatabaseForNode20();
 }

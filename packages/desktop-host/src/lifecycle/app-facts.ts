@@ -8,12 +8,14 @@ export type GivenFacts = Pick<AppFacts, "name" | "version" | "packaged" | "resou
 export function readAppFacts(given: GivenFacts): AppFacts {
   return {
     ...given,
-    userDataDir: join(settingsDir(), given.name),
+    userDataDir: userDataDir(given.name),
     documentsDir: documentsDir(),
     // Asked of the plural rules, since the dates load their own data first and hold the start up for it.
     locale: new Intl.Locale(new Intl.PluralRules().resolvedOptions().locale).baseName,
   };
 }
+
+export const userDataDir = (name: string): string => join(settingsDir(), name);
 
 function settingsDir(): string {
   if (process.platform === "win32") return process.env.APPDATA || join(homedir(), "AppData", "Roaming");
