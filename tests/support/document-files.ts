@@ -28,8 +28,11 @@ export function pdfFile(pages: readonly string[]): Buffer {
   return Buffer.from(file + table + end, "latin1");
 }
 
-/** The least that a Word file is made of. */
-export function wordFile(paragraphs: readonly [style: string, text: string][]): Uint8Array {
+/** The least that a Word file is made of. `notes` are footnotes, referred to as 1, 2, …. */
+export function wordFile(
+  paragraphs: readonly [style: string, text: string][],
+  notes: readonly string[] = [],
+): Uint8Array {
   const main = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
   const packages = "http://schemas.openxmlformats.org/package/2006";
   const office = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
@@ -49,6 +52,9 @@ export function wordFile(paragraphs: readonly [style: string, text: string][]): 
     ),
     "word/styles.xml": strToU8(
       `<w:styles xmlns:w="${main}"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style></w:styles>`,
+    ),
+    "word/footnotes.xml": strToU8(
+      `<w:footnotes xmlns:w="${main}">${notes.map((note, at) => `<w:footnote w:id="${at + 1}"><w:p><w:r><w:t>${note}</w:t></w:r></w:p></w:footnote>`).join("")}</w:footnotes>`,
     ),
     "word/document.xml": strToU8(`<w:document xmlns:w="${main}"><w:body>${body.join("")}</w:body></w:document>`),
   });

@@ -11,6 +11,8 @@ it.each([
   ["<div><p>a</p></div>尾", "a\n\n尾"],
   ["<span>a</span><em>b</em>&nbsp;&amp;", "ab &"],
   ["<p>  a\n  b　</p><p> </p>", "a b"],
+  ["<h2>第一章<br/>井底</h2><p>a</p>", "## 第一章 井底\n\na"],
+  ["<p># a<br/>#b</p>", "\\# a\n#b"],
   ["<?php a > b ?><title/><p>c</p><script>x</script><!-- y --><svg><p>z</p></svg>", "c"],
 ])("turns %s into the text that a reader sees", (xhtml, text) => {
   expect(epubHtmlToText(`<!doctype html><html><head><title>t</title></head><body>${xhtml}</body></html>`)).toBe(text);
@@ -41,6 +43,21 @@ it("reads the documents in the order of the book, wherever they lie, and tells w
     avgCharsPerDoc: 50.5,
     notes: ["spine item odd media-type none skipped", "spine 有 2 项引用在 manifest 中缺失或文件不存在，已跳过。"],
   });
+});
+
+const nav = `<nav epub:type="toc"><ol><li><a href="0.xhtml">旧案</a><ol><li><a href="0.xhtml#a"><b>井底</b> 之夜</a></li></ol></li></ol></nav>
+  <nav epub:type="landmarks"><ol><li><a href="0.xhtml">雨</a></li></ol></nav>`;
+const ncx = `<ncx><docTitle><text>雨</text></docTitle><navMap><navPoint><navLabel><text>旧案</text></navLabel>
+  <navPoint><navLabel><text>井底 之夜</text></navLabel></navPoint></navPoint></navMap></ncx>`;
+
+it.each([
+  ["nav", 'media-type="application/xhtml+xml" properties="scripted nav"', nav],
+  ["NCX", 'media-type="application/x-dtbncx+xml"', ncx],
+])("finds headings that only the table of contents shows: %s", (_, kind, contents) => {
+  const opf = `<manifest><item id="toc" href="toc" ${kind}/><item id="a" href="Text/0.xhtml" media-type="text/html"/></manifest>
+    <spine><itemref idref="a"/></spine>`;
+  const book = epubFile(["<p>旧案</p><h3>井底 之夜</h3><p>雨</p>"], { [OPF]: opf, "OEBPS/toc": contents });
+  expect(extractEpubText(book).text).toBe("# 旧案\n\n## 井底 之夜\n\n雨");
 });
 
 it("takes a book of pictures for one", () => {

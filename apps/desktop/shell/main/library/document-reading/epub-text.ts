@@ -1,19 +1,22 @@
 import { posix } from "node:path";
 import { errorMessage } from "@tessary/shared-contracts";
 import { type BoundedArchive, boundedArchive } from "./bounded-archive";
+import { readContents } from "./epub-contents";
 import { countNonBlank, SCANNED_PAGE_CHAR_THRESHOLD } from "./scanned-text";
-import { attributesOf, epubHtmlToText } from "./xhtml-text";
+import { attributesOf, epubHtmlToText, type HeadingDepths } from "./xhtml-text";
 
 /** Of one book, without its blanks. */
 const EPUB_MAX_TEXT_CHARS = 20_000_000;
 const EPUB_UTF8_MAX_BYTES_PER_UNIT = 3;
 
 const PACKAGE_TYPE = "application/oebps-package+xml";
+/** The table of contents of books before EPUB 3. */
+const NCX_TYPE = "application/x-dtbncx+xml";
 const TEXT_TYPES: ReadonlySet<string> = new Set(["application/xhtml+xml", "text/html"]);
 /** Left out without a word, as are pictures, sounds and films. */
 const TYPES_WITHOUT_TEXT: ReadonlySet<string> = new Set([
   "text/css",
-  "application/x-dtbncx+xml",
+  NCX_TYPE,
   "application/oebps-page-map+xml",
   "application/smil+xml",
   "application/vnd.ms-opentype",
@@ -40,6 +43,7 @@ export function extractEpubText(bytes: Uint8Array, maxTextChars = EPUB_MAX_TEXT_
   const limitBytes = maxTextChars * EPUB_UTF8_MAX_BYTES_PER_UNIT;
   const archive = openArchive(bytes);
   const { manifest, spine } = readPackage(archive);
+  const contents = contentsOf(archive, [...manifest.values()]);
 
   const notes: string[] = [];
   const texts: string[] = [];
@@ -68,7 +72,7 @@ export function extractEpubText(bytes: Uint8Array, maxTextChars = EPUB_MAX_TEXT_
       isCut = true;
       break;
     }
-    const text = epubHtmlToText(archive.readText(path) ?? "");
+    const text = epubHtmlToText(archive.readText(path) ?? "", contents);
     texts.push(text);
     total += countNonBlank(text);
     if (total > maxTextChars) {
@@ -104,6 +108,14 @@ interface ManifestItem {
   /** In the archive. */
   path: string;
   mediaType: string;
+  isContents: boolean;
+}
+
+function contentsOf(archive: BoundedArchive, items: readonly ManifestItem[]): HeadingDepths {
+  const [contents] = items
+    .filter(({ isContents }) => isContents)
+    .map(({ path }) => readContents(archive.readText(path) ?? ""));
+  return contents ?? new Map();
 }
 
 function readPackage(archive: BoundedArchive): { manifest: Map<string, ManifestItem>; spine: string[] } {
@@ -119,8 +131,11 @@ function readPackage(archive: BoundedArchive): { manifest: Map<string, ManifestI
   if (path === undefined || content === undefined) throw new Error(`缺少 OPF 包文件（${declared}）`);
 
   const manifest = new Map<string, ManifestItem>();
-  for (const { id, href, "media-type": mediaType = "" } of attributesOf(content, "item"))
-    if (id && href) manifest.set(id, { path: posix.join(posix.dirname(path), percentDecoded(href)), mediaType });
+  for (const { id, href, "media-type": mediaType = "", properties = "" } of attributesOf(content, "item")) {
+    if (!id || !href) continue;
+    const isContents = mediaType === NCX_TYPE || properties.split(/\s+/).includes("nav");
+    manifest.set(id, { path: posix.join(posix.dirname(path), percentDecoded(href)), mediaType, isContents });
+  }
   const spine = attributesOf(content, "itemref").flatMap(({ idref }) => idref || []);
   if (spine.length === 0) throw new Error("OPF spine 为空（无可读文档）");
   return { manifest, spine };

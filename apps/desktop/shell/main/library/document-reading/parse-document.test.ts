@@ -108,7 +108,7 @@ it("reads the other kinds, and shows as much as is asked for", async () => {
     ].map(async (params) => (await parse(params)).output),
   );
   expect(shown).toEqual([
-    `雨停了…\n\n[已截断，原文 ${LINE.length + 2} 字符，仅保留前 3]\n\n---\n来源: a.docx（解析: 内置 DOCX 转换）`,
+    `雨停了…\n\n[已截断，原文 ${LINE.length} 字符，仅保留前 3]\n\n---\n来源: a.docx（解析: 内置 DOCX 转换）`,
     `雨…\n\n[已截断，原文 ${LINE.length} 字符，仅保留前 1]\n\n---\n来源: b.epub（解析: 内置 EPUB 解包）\n备注: EPUB 疑似扫描图版本（1 个文档平均 ${LINE.length} 字符/个，低于 50 判定阈值）——正文以图片为主，文本内容可能严重缺失。`,
     `${LINE}\n\n---\n来源: c.TXT（解析: 直读）`,
     expect.stringContaining("备注: 疑似非 UTF-8 编码"),

@@ -12,34 +12,48 @@ const PARAGRAPHS = new Set(
 );
 
 /** XHTML from books closes elements that HTML leaves open: without this, an empty title takes in the whole page. */
-const parse = (html: string): HtmlNode[] =>
+export const parse = (html: string): HtmlNode[] =>
   load(html, { xml: { xmlMode: false, recognizeSelfClosing: true } }).root()[0]?.children ?? [];
 
-/** The text that a reader sees: paragraphs with an empty line between them. */
-export function epubHtmlToText(xhtml: string): string {
+/** By what they say, and counted from 1: headings that only a table of contents shows to be such. */
+export type HeadingDepths = ReadonlyMap<string, number>;
+
+/** The text that a reader sees, as Markdown: headings, and paragraphs with an empty line between them. */
+export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map()): string {
   const paragraphs: string[] = [];
   let lines: string[] = [];
   let line = "";
   const endLine = () => {
-    const text = line.replace(/\s+/g, " ").trim();
+    const text = asOneLine(line);
     if (text) lines.push(text);
     line = "";
   };
-  const endParagraph = () => {
+  const endParagraph = (headingDepth?: number) => {
     endLine();
-    if (lines.length > 0) paragraphs.push(lines.join("\n"));
+    const whole = lines.join(" ");
+    const depth = listed.get(whole) ?? headingDepth;
+    if (whole !== "") paragraphs.push(depth ? `${"#".repeat(Math.min(depth, 6))} ${whole}` : asProse(lines));
     lines = [];
   };
 
   for (const { node, isEnd } of nodesOf(parse(withoutInstructions(xhtml)), (name) => !SKIPPED.has(name))) {
     if (node.type === "text") line += node.data;
     else if (!("attribs" in node)) continue;
-    else if (PARAGRAPHS.has(node.name)) endParagraph();
+    else if (PARAGRAPHS.has(node.name)) endParagraph(isEnd ? depthOfHeading(node.name) : undefined);
     else if (node.name === "br" && !isEnd) endLine();
   }
   endParagraph();
   return paragraphs.join("\n\n");
 }
+
+export const asOneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
+
+const depthOfHeading = (elementName: string): number | undefined =>
+  Number(/^h([1-6])$/.exec(elementName)?.[1]) || undefined;
+
+/** What the author wrote with a "#" is no heading. */
+const asProse = (lines: readonly string[]): string =>
+  lines.map((line) => line.replace(/^(?=#{1,6} )/, "\\")).join("\n");
 
 /** The attributes of all elements of a name, in the order of the document. */
 export function attributesOf(xml: string, elementName: string): Record<string, string>[] {
@@ -49,14 +63,14 @@ export function attributesOf(xml: string, elementName: string): Record<string, s
   return found;
 }
 
-interface Visit {
+export interface Visit {
   node: HtmlNode;
   /** An element is visited again behind all that it holds. */
   isEnd: boolean;
 }
 
 /** In the order of the document. A page can nest its elements deeper than calls can go, so the path is kept here. */
-function* nodesOf(roots: readonly HtmlNode[], isWanted: (elementName: string) => boolean = () => true) {
+export function* nodesOf(roots: readonly HtmlNode[], isWanted: (elementName: string) => boolean = () => true) {
   const open: Visit[] = [];
   const put = (nodes: readonly HtmlNode[]) => {
     for (let at = nodes.length - 1; at >= 0; at--) open.push({ node: nodes[at] as HtmlNode, isEnd: false });

@@ -1,0 +1,146 @@
+import { median } from "@tessary/shared-contracts";
+
+/** A stretch of text in one font. Lengths are in points, from the lower left corner of the page. */
+export interface PdfPiece {
+  text: string;
+  x: number;
+  end: number;
+  y: number;
+  /** Of the type. */
+  size: number;
+}
+
+interface Column {
+  left: number;
+  right: number;
+}
+
+export interface PdfLine extends PdfPiece {
+  column: Column;
+}
+
+const BLANK_MIN_SIZES = 0.25;
+const TYPED_BLANK_MIN_SIZES = 0.2;
+/** A line that ends, or begins, further from its column's edge does so on purpose. */
+const SHORT_LINE_MIN_SIZES = 1.5;
+/** What stands at the edge of so many pages is their number or title. */
+const RUNNING_TITLE_MIN_PAGES = 3;
+
+const SENTENCE_END = /[。！？!?….][”’」』）)"']*$/;
+const ONLY_CHINESE = /^[\p{Script=Han}，。、；：？！…“”《》（）]+$/u;
+
+/** Some programs set quotation marks, or every third character, in a font of their own, and not in the order of reading. */
+export function linesOfPage(pieces: readonly PdfPiece[]): PdfLine[] {
+  const rows: PdfPiece[][] = [];
+  for (const piece of pieces) {
+    if (piece.text.trim() === "") continue;
+    const row = rows.at(-1);
+    const [first] = row ?? [];
+    if (row && first && Math.abs(first.y - piece.y) < Math.max(first.size, piece.size) / 2) row.push(piece);
+    else rows.push([piece]);
+  }
+
+  const lines: PdfLine[] = [];
+  let column: Column = { left: Infinity, right: 0 };
+  for (const row of rows) {
+    const longest = row.reduce((best, piece) => (piece.text.length > best.text.length ? piece : best));
+    const x = row.reduce((least, piece) => Math.min(least, piece.x), Infinity);
+    const end = row.reduce((most, piece) => Math.max(most, piece.end), 0);
+    const above = lines.at(-1);
+    if (above && longest.y > above.y) column = { left: Infinity, right: 0 };
+    column.left = Math.min(column.left, x);
+    column.right = Math.max(column.right, end);
+    lines.push({ text: textOfRow(row), x, end, y: longest.y, size: longest.size, column });
+  }
+  return lines;
+}
+
+function textOfRow(row: readonly PdfPiece[]): string {
+  const pieces = row.toSorted((one, other) => one.x - other.x || other.end - one.end);
+  let text = "";
+  let end = pieces[0]?.x ?? 0;
+  for (let at = 0; at < pieces.length; ) {
+    const piece = pieces[at++] as PdfPiece;
+    const inside: PdfPiece[] = [];
+    while (isInside(pieces[at], piece)) inside.push(pieces[at++] as PdfPiece);
+    if (piece.x - end > piece.size * BLANK_MIN_SIZES) text += " ";
+    text += inside.length > 0 ? fillBlanks(piece.text, inside) : withoutStretching(piece);
+    end = Math.max(end, piece.end);
+  }
+  return text.trim();
+}
+
+const isInside = (piece: PdfPiece | undefined, other: PdfPiece): boolean =>
+  piece !== undefined && piece.x >= other.x && piece.end <= other.end && other.text.includes(" ");
+
+/** "“ ”" and what was said. */
+function fillBlanks(text: string, inside: readonly PdfPiece[]): string {
+  const groups: PdfPiece[][] = [];
+  for (const piece of inside) {
+    const group = groups.at(-1);
+    if (group && piece.x - (group.at(-1)?.end ?? 0) <= piece.size * BLANK_MIN_SIZES) group.push(piece);
+    else groups.push([piece]);
+  }
+  const [first = "", ...parts] = text.split(/ +/);
+  const filled = parts.map((part) => `${groups.length > 0 ? textOfRow(groups.shift() ?? []) : " "}${part}`);
+  return [first, ...filled, ...groups.map(textOfRow)].join("");
+}
+
+/** Where a line was stretched to its column's width, blanks stand behind its characters that the author never typed. */
+function withoutStretching({ text, x, end, size }: PdfPiece): string {
+  const characters = text.replaceAll(" ", "");
+  const blanks = text.length - characters.length;
+  const isStretched = end - x - characters.length * size < blanks * size * TYPED_BLANK_MIN_SIZES;
+  return isStretched && ONLY_CHINESE.test(characters) ? characters : text;
+}
+
+/** Of a page with vertical or turned lines: each ends where it did. */
+export function linesAsGiven(text: string): PdfLine[] {
+  const nowhere = { x: 0, end: -Infinity, y: 0, size: 0, column: { left: 0, right: 0 } };
+  return text.split("\n").map((line) => ({ text: line, ...nowhere }));
+}
+
+/** Sentences go on behind the end of a line, and of a page. */
+export function joinLines(pages: readonly (readonly PdfLine[])[]): string {
+  const columnWidth = median(
+    [...new Set(pages.flat().map(({ column }) => column))].map(({ left, right }) => right - left),
+  );
+  const isRunningTitle = runningTitlesOf(pages);
+  const hadRoomFor = (next: PdfLine, { end, size, column: { left, right } }: PdfLine) =>
+    end < Math.max(right, left + columnWidth) - size * Math.max(SHORT_LINE_MIN_SIZES, sizesOfFirstWord(next));
+  const isIndented = ({ x, size, column }: PdfLine) => x > column.left + size * SHORT_LINE_MIN_SIZES;
+  const goesOn = (line: PdfLine, next: PdfLine) =>
+    !SENTENCE_END.test(line.text) &&
+    !hadRoomFor(next, line) &&
+    !isIndented(next) &&
+    Math.abs(line.size - next.size) < 1 &&
+    !isRunningTitle(line) &&
+    !isRunningTitle(next);
+
+  const parts: string[] = [];
+  let last: { line: PdfLine; page: number } | undefined;
+  for (const [page, lines] of pages.entries()) {
+    for (const line of lines) {
+      const pagesBetween = page - (last?.page ?? page);
+      if (last && pagesBetween <= 1 && goesOn(last.line, line)) parts.push(meetInWords(last.line, line) ? " " : "");
+      else if (last) parts.push(pagesBetween === 0 ? "\n" : "\n\n".repeat(pagesBetween));
+      parts.push(line.text);
+      last = { line, page };
+    }
+  }
+  return parts.join("");
+}
+
+/** A word of letters is not divided, and a letter takes half the room of a Chinese character. */
+const sizesOfFirstWord = ({ text }: PdfLine): number => ((/^[!-~]+/.exec(text)?.[0].length ?? 0) + 1) / 2;
+
+const meetInWords = (line: PdfLine, next: PdfLine): boolean => /[!-~]$/.test(line.text) && /^[!-~]/.test(next.text);
+
+function runningTitlesOf(pages: readonly (readonly PdfLine[])[]): (line: PdfLine) => boolean {
+  const withoutNumber = ({ text }: PdfLine) => text.replace(/\d+/g, "");
+  const edges = pages.flatMap((lines) => [...new Set([lines[0], lines.at(-1)])].flatMap((line) => line ?? []));
+  const counts = new Map<string, number>();
+  for (const line of edges) counts.set(withoutNumber(line), (counts.get(withoutNumber(line)) ?? 0) + 1);
+  const titles = new Set(edges.filter((line) => (counts.get(withoutNumber(line)) ?? 0) >= RUNNING_TITLE_MIN_PAGES));
+  return (line) => titles.has(line);
+}
