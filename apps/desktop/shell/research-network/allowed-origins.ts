@@ -24,8 +24,13 @@ export function createAllowedOrigins(configuredOrigins: () => readonly string[])
     if (!URL.canParse(address)) return true;
     const url = new URL(address);
     const host = bareHost(url);
-    if (!/^https?:$/.test(url.protocol) || !isIP(host) || !isPrivateAddress(host)) return true;
-    return [LOCAL_SEARCH_ORIGIN, ...configuredOrigins()].some((entry) => allowlistMatchesOrigin(entry, url));
+    const isThisComputer = /(?:^|\.)localhost\.?$/.test(host);
+    const isPrivate = isThisComputer || (isIP(host) !== 0 && isPrivateAddress(host));
+    if (!/^https?:$/.test(url.protocol) || !isPrivate) return true;
+    const names = [url];
+    if (isThisComputer) names.push(Object.assign(new URL(url), { hostname: "127.0.0.1" }));
+    const allowed = [LOCAL_SEARCH_ORIGIN, ...configuredOrigins()];
+    return names.some((name) => allowed.some((entry) => allowlistMatchesOrigin(entry, name)));
   };
 
   return {

@@ -66,6 +66,11 @@ it("keeps pages away from private addresses that the author has not configured",
   expect(mayRequest("https://books.example/a.png")).toBe(true);
   expect(mayRequest("data:text/plain,a")).toBe(true);
   expect(mayRequest("http://192.168.1.5/img.png")).toBe(false);
+  for (const name of ["localhost", "LOCALHOST.", "a.localhost", "127.0.0.1"]) {
+    expect(mayRequest(`http://${name}:8888/search`)).toBe(true);
+    expect(mayRequest(`http://${name}:8889/`)).toBe(false);
+  }
+  expect(mayRequest("https://mylocalhost/a.png")).toBe(true);
   configured.push("192.168.1.5");
   expect(mayRequest("http://192.168.1.5:81/img.png")).toBe(true);
 

@@ -30,15 +30,19 @@ export interface ProtocolCalls {
   "Emulation.setUserAgentOverride"(params: { userAgent: string }): void;
 
   "Fetch.continueRequest"(params: { requestId: string }): void;
-  "Fetch.enable"(params: { patterns: { urlPattern: string; resourceType?: string }[] }): void;
+  "Fetch.enable"(params: {
+    patterns: { urlPattern: string; resourceType?: string; requestStage?: "Request" | "Response" }[];
+  }): void;
   "Fetch.failRequest"(params: { requestId: string; errorReason: "Aborted" | "BlockedByClient" | "Failed" }): void;
   "Fetch.fulfillRequest"(params: {
     requestId: string;
     responseCode: number;
-    responseHeaders: { name: string; value: string }[];
+    responseHeaders: Header[];
     /** Base64 */
     body: string;
   }): void;
+  /** Of a request that is paused with its answer, which has to be given or refused afterwards. */
+  "Fetch.takeResponseBodyAsStream"(params: { requestId: string }): { stream: string };
 
   "Input.dispatchDragEvent"(params: {
     type: "dragEnter" | "dragOver" | "drop";
@@ -53,6 +57,9 @@ export interface ProtocolCalls {
     code: string;
     windowsVirtualKeyCode: number;
   }): void;
+
+  "IO.close"(params: { handle: string }): void;
+  "IO.read"(params: { handle: string }): { data: string; base64Encoded?: boolean; eof: boolean };
 
   "Page.addScriptToEvaluateOnNewDocument"(params: { source: string }): void;
   "Page.bringToFront"(): void;
@@ -118,6 +125,10 @@ export interface ProtocolEvents {
     resourceType: string;
     frameId: string;
     redirectedRequestId?: string;
+    /** Of an answer that has come. Without them the request is still to go out, or has failed. */
+    responseStatusCode?: number;
+    responseHeaders?: Header[];
+    responseErrorReason?: string;
   };
   "Inspector.targetCrashed": Record<string, never>;
   "Page.frameClearedScheduledNavigation": { frameId: string };
@@ -154,6 +165,11 @@ export interface ScreenInfo extends Omit<WindowBounds, "windowState"> {
   availTop: number;
   availWidth: number;
   availHeight: number;
+}
+
+export interface Header {
+  name: string;
+  value: string;
 }
 
 export interface TargetInfo {

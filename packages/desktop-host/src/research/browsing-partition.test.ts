@@ -1,5 +1,7 @@
 import { createServer, type RequestListener } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, createServer as createTcpServer } from "node:net";
+import { setTimeout } from "node:timers/promises";
+import { gzipSync } from "node:zlib";
 import sharp from "sharp";
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { findBrowser } from "../browser/find-browser";
@@ -41,14 +43,21 @@ const redirectTo =
     response.writeHead(302, { location: address }).end();
 
 test("a hidden page runs its scripts and gives its text and its picture", async () => {
+  const wiki = `<body style="margin:0;background:#123456"><p id="name"></p><img src="/seal.svg">
+    <script>alert("欢迎"); document.querySelector("p").textContent = "长安 " + (1 + 1)</script>`;
+  const answer =
+    (type: string, text: string): RequestListener =>
+    (_, response) =>
+      response.writeHead(200, { "content-type": type, "content-encoding": "gzip" }).end(gzipSync(text));
   const { origin } = await serve({
-    "/wiki": `<body style="margin:0;background:#123456"><p id="name"></p>
-      <script>alert("欢迎"); document.querySelector("p").textContent = "长安 " + (1 + 1)</script>`,
+    "/wiki": answer("text/html; charset=utf-8", wiki),
+    "/seal.svg": answer("image/svg+xml", '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>'),
   });
   const page = await openHidden();
   await page.load(`${origin}/wiki#name`, 10_000);
   expect(page.address()).toBe(`${origin}/wiki#name`);
   expect(await page.run("document.querySelector('p').textContent")).toBe("长安 2");
+  expect(await page.run("document.images[0].naturalWidth")).toBe(7);
   expect(await page.run("navigator.userAgent")).not.toContain("Headless");
   await expect(page.run("missing.name")).rejects.toThrow("missing is not defined");
 
@@ -131,6 +140,49 @@ test("a page uses the proxy that was set when it was opened", async () => {
   const { origin } = await serve({ "/": "past the proxy" });
   await page.load(origin, 10_000);
   expect(await page.run("document.body.innerText")).toBe("past the proxy");
+});
+
+test("no page opens a socket to this computer, also when it came through a proxy", async () => {
+  const knocks: string[] = [];
+  const service = createTcpServer((socket) => {
+    socket
+      .on("error", () => undefined)
+      .once("data", (bytes) => {
+        knocks.push(String(bytes));
+        socket.destroy();
+      });
+  });
+  await new Promise<void>((resolve) => service.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void service.close());
+  const { port } = service.address() as AddressInfo;
+  const knock = (from: string) => `for (const host of ["localhost", "127.0.0.1"]) {
+    try { new WebSocket("ws://" + host + ":${port}/${from}") } catch {}
+  }`;
+  const turn = { urls: `turn:127.0.0.1:${port}?transport=tcp`, username: "a", credential: "b" };
+  const script =
+    (text: string): RequestListener =>
+    (_, response) =>
+      response.writeHead(200, { "content-type": "text/javascript" }).end(text);
+  const proxy = await serve({
+    "http://books.example/": `<script>${knock("page")}</script>
+      <iframe src="/frame"></iframe><iframe srcdoc='<script>${knock("inner-frame")}</script>'></iframe>
+      <iframe src="data:text/html,<script>${encodeURIComponent(knock("data-frame"))}</script>"></iframe>
+      <script>
+        const blob = URL.createObjectURL(new Blob([${JSON.stringify(knock("blob"))}]));
+        for (const address of ["/worker.js", blob]) new Worker(address) && new SharedWorker(address);
+        const call = new RTCPeerConnection({ iceServers: [${JSON.stringify(turn)}] });
+        call.createDataChannel("");
+        call.createOffer().then((offer) => call.setLocalDescription(offer));
+      </script>`,
+    "http://books.example/frame": `<script>${knock("frame")}</script>`,
+    "http://books.example/worker.js": script(`${knock("worker")}; fetch("/done")`),
+  });
+  await research.setProxy({ server: proxy.origin, bypass: "" });
+  const page = await openHidden();
+  await page.load("http://books.example/", 10_000);
+  await vi.waitFor(() => expect(proxy.visits).toContain("http://books.example/done"), 5000);
+  await setTimeout(1000);
+  expect(knocks).toEqual([]);
 });
 
 test("waiting for a page ends with its time, with the page and with the browser", async () => {

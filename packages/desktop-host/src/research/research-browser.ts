@@ -1,3 +1,4 @@
+import type { BrowserConnection } from "../browser/browser-connection";
 import { launchBrowser } from "../browser/launch-browser";
 import type { ProtocolEvents } from "../browser/protocol";
 import { makeTemporaryProfile } from "../browser/temporary-profile";
@@ -15,9 +16,13 @@ const FLAGS = [
   "--headless=new",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
-  // Sockets pass by our guard. Here the browser itself refuses a site of the internet the way into private networks.
-  "--enable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,LocalNetworkAccessChecksWebTransport",
+  // Here the browser itself refuses a site of the internet the way into private networks.
+  "--enable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,LocalNetworkAccessChecksWebTransport,LocalNetworkAccessChecksWebRTC",
 ];
+
+const LONGEST_DOCUMENT_BYTES = 32 * 1024 * 1024;
+/** Sockets pass by our guard, and no text needs one. */
+const WITHOUT_SOCKETS = { name: "Content-Security-Policy", value: "connect-src http: https: data: blob:" };
 
 export async function startResearchBrowser(
   program: string,
@@ -42,14 +47,35 @@ export async function startResearchBrowser(
     return (await isAllowed(request)) ? undefined : "BlockedByClient";
   };
 
-  // Asked for the whole browser at once, this also pauses what foreign frames and workers of all kinds request.
-  connection.on("Fetch.requestPaused", async (paused) => {
+  const answerRequest = async (paused: ProtocolEvents["Fetch.requestPaused"]) => {
     const { requestId } = paused;
     const errorReason = await refusalOf(paused).catch(() => "BlockedByClient" as const);
-    await (errorReason
+    return errorReason
       ? connection.send("Fetch.failRequest", { requestId, errorReason })
-      : connection.send("Fetch.continueRequest", { requestId })
-    ).catch(() => undefined); // the page went away meanwhile
+      : connection.send("Fetch.continueRequest", { requestId });
+  };
+  /**
+   * Gives a document or worker its text anew. The browser takes it for one of the internet then, wherever the answer came
+   * from. Otherwise all that a proxy in a private network has fetched would count as part of that network.
+   */
+  const handOver = async (paused: ProtocolEvents["Fetch.requestPaused"]) => {
+    const { requestId, responseStatusCode: responseCode = 0, responseHeaders } = paused;
+    const isRedirect = responseCode >= 300 && responseCode < 400;
+    if (isRedirect || !responseHeaders) return connection.send("Fetch.continueRequest", { requestId });
+    const body = await takeBody(connection, requestId);
+    return body === undefined
+      ? connection.send("Fetch.failRequest", { requestId, errorReason: "Failed" })
+      : connection.send("Fetch.fulfillRequest", {
+          requestId,
+          responseCode,
+          responseHeaders: [...responseHeaders, WITHOUT_SOCKETS],
+          body: body.toString("base64"),
+        });
+  };
+  // Asked for the whole browser at once, this also pauses what foreign frames and workers of all kinds request.
+  connection.on("Fetch.requestPaused", (paused) => {
+    const hasAnswer = paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
+    (hasAnswer ? handOver(paused) : answerRequest(paused)).catch(() => undefined); // the page went away meanwhile
   });
   connection.on("Target.targetCreated", ({ targetInfo }) => {
     const isFurtherWindow = targetInfo.type === "page" && targetInfo.openerId !== undefined;
@@ -59,7 +85,13 @@ export async function startResearchBrowser(
 
   const [{ userAgent }] = await Promise.all([
     connection.send("Browser.getVersion"),
-    connection.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
+    connection.send("Fetch.enable", {
+      patterns: [
+        { urlPattern: "*" },
+        { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
+        { urlPattern: "*", resourceType: "Other", requestStage: "Response" },
+      ],
+    }),
     connection.send("Target.setDiscoverTargets", { discover: true }),
   ]);
 
@@ -93,6 +125,24 @@ export async function startResearchBrowser(
       return page;
     },
   };
+}
+
+/** Nothing for an answer that is too long. */
+async function takeBody(connection: BrowserConnection, requestId: string): Promise<Buffer | undefined> {
+  const { stream: handle } = await connection.send("Fetch.takeResponseBodyAsStream", { requestId });
+  const parts: Buffer[] = [];
+  try {
+    for (let size = 0; size <= LONGEST_DOCUMENT_BYTES; ) {
+      const { data, base64Encoded, eof } = await connection.send("IO.read", { handle });
+      const part = Buffer.from(data, base64Encoded ? "base64" : "utf8");
+      parts.push(part);
+      size += part.length;
+      if (eof) return Buffer.concat(parts);
+    }
+    return undefined;
+  } finally {
+    connection.send("IO.close", { handle }).catch(() => undefined); // the page went away meanwhile
+  }
 }
 
 function proxyParameters(proxy: ProxyChoice): { proxyServer?: string; proxyBypassList?: string } {

@@ -80,3 +80,13 @@ it("catches up fast and ends gently", () => {
   expect(framesFor(10)).toBe(10);
   expect(framesFor(900) / 60).toBeCloseTo(3.4, 0);
 });
+
+it("asks nobody for a picture that a conversation names", () => {
+  const picture = (dataUrl: string) => {
+    const references = [{ type: "image", id: "i", label: "图", path: "a.png", b64hash: "", dataUrl }] as const;
+    show({ id: dataUrl, role: "user", content: "看", createdAt: 1, references: [...references] });
+    return document.querySelector("img")?.src;
+  };
+  expect(picture("data:image/png;base64,AA==")).toBe("data:image/png;base64,AA==");
+  expect(picture("https://books.example/seen.png")).toBeUndefined();
+});

@@ -43,7 +43,9 @@ function SelectionReferenceChip({ reference }: { reference: ReferenceOf<"selecti
 
 /** A picture that was just sent brings its preview; others are read from the project. */
 function ImageReferenceThumb({ image, t }: { image: ReferenceOf<"image">; t: Lookup }) {
-  const { label, path, dataUrl } = image;
+  const { label, path } = image;
+  // Whoever sent the project may have named an address of theirs.
+  const dataUrl = image.dataUrl?.startsWith("data:image/") ? image.dataUrl : undefined;
   const projectPath = useAppStore((state) => state.currentProject?.path);
   const read = useProjectImage(dataUrl ? undefined : projectPath, path);
   const address = dataUrl ?? read;

@@ -4,6 +4,6 @@ export const CSP = [
   "script-src 'self'",
   "style-src 'self' 'unsafe-inline'",
   "font-src 'self' data:",
-  "img-src 'self' data: brimel-file: https:",
+  "img-src 'self' data: brimel-file:",
   "connect-src 'self' https:",
 ].join("; ");
