@@ -12,7 +12,8 @@ import {
   recordOf,
   recordsIn,
   type SceneSelection,
-  selectScenesForEpisode,
+  scenesForPrompt,
+  scenesOfEpisode,
   storyDecisionSchema,
   validItems,
 } from "@tessary/shared-contracts";
@@ -115,7 +116,7 @@ export function buildReaderAuditVars(
   const draftText = typeof text === "string" ? text : "";
   const sceneGraph = readSceneGraph(artifacts.scene_graph);
   const episodeId = resolveEpisodeId(artifacts.chapter_brief_input);
-  const scenes = selectScenesForEpisode(sceneGraph, episodeId);
+  const scenes = scenesForPrompt(scenesOfEpisode(sceneGraph, episodeId), artifacts.asset_cards);
   const promises = isValidPromiseRegistry(artifacts.promise_registry) ? artifacts.promise_registry : undefined;
   const sceneIds = new Set(scenes.map(({ id }) => id));
   return {

@@ -14,9 +14,9 @@ vi.mock("node:timers/promises", () => ({
 
 const reply = { content: "好的", finishReason: "stop" as const };
 const generate = vi.fn<GenerateFunction>();
-const ask = (call: Partial<GenerateCall> = {}) => {
+const ask = (call: Partial<GenerateCall> = {}, lane = onBackgroundLane(generate, "s1")) => {
   const abort = new AbortController().signal;
-  return onBackgroundLane(generate, "s1")({ messages: [], systemPrompt: "", tools: [], abort, ...call });
+  return lane({ messages: [], systemPrompt: "", tools: [], abort, ...call });
 };
 
 beforeEach(() => {
@@ -44,6 +44,16 @@ it("asks no third time, and not after what will not pass", async () => {
   generate.mockReset().mockRejectedValue(new ProtocolHttpError("no such model", 404));
   await expect(ask()).rejects.toThrow("no such model");
   expect(generate).toHaveBeenCalledOnce();
+});
+
+it("does not wait for a model that has refused the key", async () => {
+  const lane = onBackgroundLane(generate, "s1");
+  generate
+    .mockRejectedValueOnce(new ProtocolHttpError("no such account", 401))
+    .mockRejectedValueOnce(new CircuitOpenError("k", "m", 60_000));
+  await expect(ask({}, lane)).rejects.toThrow("no such account");
+  await expect(ask({}, lane)).rejects.toThrow(CircuitOpenError);
+  expect(waits).toEqual([]);
 });
 
 it("never begins an answer anew of which the reader holds a part, or that is not wanted any more", async () => {

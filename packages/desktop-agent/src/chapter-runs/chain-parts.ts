@@ -23,9 +23,11 @@ const SECOND_TRY_AFTER_MS = 20_000;
 
 /**
  * The author's conversation goes ahead of such calls. A fault that passes must not cost a chapter that is written and
- * paid for: what fails before its first piece is asked once more, and a model that is left alone is waited for.
+ * paid for: what fails before its first piece is asked once more, and a model that is left alone is waited for, unless it
+ * had refused before: a wrong key stays wrong.
  */
 export function onBackgroundLane(generate: GenerateFunction, sessionId: string): GenerateFunction {
+  let wasRefused = false;
   return async ({ onDelta, ...call }) => {
     let hasBegun = false;
     const deliver: DeltaCallback = (delta) => {
@@ -35,12 +37,16 @@ export function onBackgroundLane(generate: GenerateFunction, sessionId: string):
     const ask = () => generate({ ...call, lane: "background", sessionId, ...(onDelta && { onDelta: deliver }) });
     for (let isSecond = false; ; ) {
       try {
-        return await ask();
+        const answer = await ask();
+        wasRefused = false;
+        return answer;
       } catch (error) {
         const cooldownLeftMs = cooldownOf(error);
-        const mayPass = cooldownLeftMs !== undefined || (!isSecond && isPassingFailure(error));
+        const isLeftAlone = cooldownLeftMs !== undefined;
+        if (!isLeftAlone) wasRefused = !isPassingFailure(error);
+        const mayPass = !wasRefused && (isLeftAlone || !isSecond);
         if (hasBegun || call.abort.aborted || !mayPass) throw error;
-        isSecond ||= cooldownLeftMs === undefined;
+        isSecond ||= !isLeftAlone;
         await retryPause(error, cooldownLeftMs ?? SECOND_TRY_AFTER_MS, call.abort);
         throwIfAborted(call.abort);
       }

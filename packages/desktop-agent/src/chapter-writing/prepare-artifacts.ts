@@ -1,4 +1,3 @@
-import { listOf } from "@tessary/shared-contracts";
 import { fetchLatestArcSnapshotProjection } from "../arc-audit/read-ledger";
 import {
   fetchCognitionSnapshotViaTool,
@@ -74,13 +73,12 @@ async function landEdits(
 
 async function addStoryContext({ artifacts, context: { projectPath }, project }: ChapterCall): Promise<void> {
   const styleCard = await readStyleCardBody(projectPath);
-  const { asset_cards, growth_curve, outlinePhases } = project;
+  const { growth_curve, outlinePhases } = project;
   const additions = {
     style_context: (styleCard && buildStyleContext(styleCard)) || undefined,
     world_state_snapshot: await fetchWorldStateSnapshotViaTool(projectPath),
     cognition_snapshot: await fetchCognitionSnapshotViaTool(projectPath),
     presence_signal: await fetchPresenceSignalViaTool(projectPath),
-    asset_cards: asset_cards && listOf(asset_cards),
     growth_curve,
     project_theme: buildProjectTheme(project),
     outline_phases: outlinePhases,

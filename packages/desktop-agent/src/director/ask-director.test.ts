@@ -32,11 +32,16 @@ const scene = (id: string, episodeId: string, storyTime: number, more: Partial<S
 const planned = { id: "r1", sceneRef: "ep7-s2", reveal: ["船很旧"], notes: "作者写的" };
 const PLAN = {
   scene_graph: sceneGraphSchema.parse({
-    nodes: [scene("ep6-s1", "ep6", 40), scene("ep7-s1", "ep7", 41, { pacingRole: "缓" }), scene("ep7-s2", "ep7", 42)],
+    nodes: [
+      scene("ep6-s1", "ep6", 40),
+      scene("ep7-s1", "ep7", 41, { title: "渡口", assetRefs: ["he-si"] }),
+      scene("ep7-s2", "ep7", 42),
+    ],
     lines: [{ id: "line-1", name: "密信", topology_role: "side" }],
   }),
   info_release_map: { entries: [planned], version: 1, updatedBy: "user" as const },
 };
+const CARDS = [{ id: "he-si", name: "贺四" }];
 const OUTLINES = [
   { id: "ep7", index: 7 },
   { id: "ep6", index: 6 },
@@ -46,7 +51,10 @@ async function direct(reply: string | Error, mode: "auto" | "suggest" | "readonl
   agents.runtime.setSessionPermissionMode(agents.leader.id, mode);
   if (reply instanceof Error) agents.generate.mockRejectedValueOnce(reply);
   else agents.generate.mockResolvedValueOnce(says(reply));
-  const artifacts: Record<string, unknown> = { ...assembleChapterChainArtifacts(PLAN, "ep7"), ...changes };
+  const artifacts: Record<string, unknown> = {
+    ...assembleChapterChainArtifacts({ ...PLAN, asset_cards: CARDS }, "ep7"),
+    ...changes,
+  };
   const before = { ...artifacts };
   const context: ToolContext = {
     ...{ sessionId: agents.leader.id, projectPath: story.projectDir, abort: new AbortController().signal },
@@ -70,9 +78,7 @@ it("plans a chapter for the run at once, and leaves all that is stored to the au
 
   const { outcome, artifacts, request, tools } = await direct(example, "suggest");
   expect(request).toContain(JSON.stringify([{ dimension: "连续性", ...finding }]));
-  expect(request).toContain(
-    '[{"id":"ep7-s1","summary":"storyTime=41；pacing=缓"},{"id":"ep7-s2","summary":"storyTime=42"}]',
-  );
+  expect(request).toContain('"title":"渡口","cast":[{"id":"he-si","name":"贺四"}]');
   expect(request).toContain('{"pov":"贺四"}');
   expect(tools).not.toContain("info_release_map_update");
 

@@ -1,4 +1,11 @@
-import { type ChapterBrief, compareCodeUnits, givenFields, recordsIn, type SceneNode } from "@tessary/shared-contracts";
+import {
+  type ChapterBrief,
+  compareCodeUnits,
+  givenFields,
+  recordsIn,
+  type SceneNode,
+  scenesForPrompt,
+} from "@tessary/shared-contracts";
 import { fetchLatestArcAuditFindings, formatArcFeedback } from "../arc-audit/read-ledger";
 import { isValidEmotionCurve, isValidInfoReleaseMap } from "../chapter-chain/story-artifacts";
 import {
@@ -32,7 +39,7 @@ export async function describeChapter(chapter: DirectedChapter): Promise<Record<
   const points = isValidEmotionCurve(emotion_curve) ? emotion_curve.points : [];
   return {
     episodeId,
-    chapterScenes: JSON.stringify(scenes.map((scene) => ({ id: scene.id, summary: summarizeSceneForDirector(scene) }))),
+    chapterScenes: JSON.stringify(scenesForPrompt(scenes, artifacts.asset_cards)),
     existingInfoRelease: planForPrompt(entries, ({ sceneRef }) => sceneIds.has(sceneRef)),
     existingEmotionCurve: planForPrompt(points, ({ refId }) => sceneIds.has(refId)),
     briefGoal: goal,
@@ -46,19 +53,6 @@ export async function describeChapter(chapter: DirectedChapter): Promise<Record<
     arcFeedback: formatArcFeedback(await fetchLatestArcAuditFindings(projectPath)),
     existingDecisions: decisionsForPrompt(story_decisions),
   };
-}
-
-/** When the scene happens and what it is for. */
-export function summarizeSceneForDirector(scene: SceneNode): string {
-  const { storyTime, storyTimeLabel, role, outcomeType, pacingRole } = scene;
-  return [
-    storyTimeLabel || `storyTime=${storyTime}`,
-    role !== "normal" && role,
-    outcomeType && `outcome=${outcomeType}`,
-    pacingRole && `pacing=${pacingRole}`,
-  ]
-    .filter(Boolean)
-    .join("；");
 }
 
 function briefParams({ pov, tone }: ChapterBrief): string {

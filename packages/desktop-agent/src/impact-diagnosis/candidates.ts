@@ -1,5 +1,13 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { type CreativeFieldKey, givenFields, type SceneGraph, type SceneLine } from "@tessary/shared-contracts";
+import {
+  type CreativeFieldKey,
+  givenFields,
+  type PromptScene,
+  recordsIn,
+  type SceneGraph,
+  type SceneLine,
+  scenesForPrompt,
+} from "@tessary/shared-contracts";
 import { fetchWorldPatchesViaTool } from "../chapter-chain/story-reads/world-reads";
 import { walkThroughWorld } from "./world-at-scenes";
 
@@ -15,21 +23,13 @@ export interface DiagnosisInput {
   projectPath: string;
   staleFields: readonly CreativeFieldKey[];
   sceneGraph?: SceneGraph;
-  assetCardIds: readonly string[];
+  /** As stored. */
+  assetCards: unknown;
   hasChapters: boolean;
 }
 
 /** As the diagnosis agent reads it. */
-export interface CandidateScene {
-  sceneId: string;
-  episodeId?: string;
-  storyTime: number;
-  storyTimeLabel?: string;
-  role?: string;
-  outcomeType?: string;
-  pacingRole?: string;
-  lineTags: string[];
-  assetRefs: string[];
+export interface CandidateScene extends PromptScene {
   /** Missing where the scene is too far down the list to be told at all. */
   worldStateSummary?: string;
   /** Nothing is known of the world at that scene. */
@@ -51,7 +51,7 @@ export interface CandidateReport {
 }
 
 export async function findCandidates(input: DiagnosisInput): Promise<CandidateReport> {
-  const { projectPath, staleFields, sceneGraph, hasChapters } = input;
+  const { projectPath, staleFields, sceneGraph, assetCards, hasChapters } = input;
   const narrowed = staleFields.every((field) => NARROWABLE_STALE_FIELDS.has(field));
   const { nodes, lines } = narrowed ? findReferring(input) : { nodes: sceneGraph?.nodes ?? [], lines: [] };
   if (nodes.length === 0 && lines.length === 0) {
@@ -60,29 +60,18 @@ export async function findCandidates(input: DiagnosisInput): Promise<CandidateRe
 
   const patches = (await fetchWorldPatchesViaTool(projectPath)) ?? [];
   const world = walkThroughWorld(patches);
-  const scenes = nodes.map(
-    (node): CandidateScene => ({
-      sceneId: node.id,
-      ...givenFields({
-        episodeId: node.episodeId,
-        storyTime: node.storyTime,
-        storyTimeLabel: node.storyTimeLabel || undefined,
-        role: node.role,
-        outcomeType: node.outcomeType || undefined,
-        pacingRole: node.pacingRole || undefined,
-      }),
-      lineTags: node.lineTags,
-      assetRefs: node.assetRefs ?? [],
-      worldStateSummary: "无",
-      degraded: true,
-    }),
+  const scenes = scenesForPrompt(nodes, assetCards).map(
+    (scene): CandidateScene => ({ ...scene, worldStateSummary: "无", degraded: true }),
   );
   const told = new Set(fittingScenes(scenes));
   const inStoryTime = scenes.toSorted((one, other) => one.storyTime - other.storyTime);
   for (const [at, scene] of inStoryTime.entries()) {
     if (at % SCENES_A_TURN === SCENES_A_TURN - 1) await nextTurn();
     if (told.has(scene)) {
-      const summary = world.describeAt(scene.storyTime, scene.assetRefs);
+      const summary = world.describeAt(
+        scene.storyTime,
+        scene.cast.map(({ id }) => id),
+      );
       scene.degraded = summary === undefined;
       if (summary !== undefined) scene.worldStateSummary = summary;
     } else {
@@ -104,8 +93,8 @@ export async function findCandidates(input: DiagnosisInput): Promise<CandidateRe
 }
 
 /** Field metadata marks the cards as a whole, so every card of the project counts as changed. */
-function findReferring({ sceneGraph, assetCardIds }: DiagnosisInput): Pick<SceneGraph, "nodes" | "lines"> {
-  const cards = new Set(assetCardIds);
+function findReferring({ sceneGraph, assetCards }: DiagnosisInput): Pick<SceneGraph, "nodes" | "lines"> {
+  const cards = new Set(recordsIn(assetCards).map(({ id }) => id));
   const lines = sceneGraph?.lines.filter(({ thread_ref: card }) => card !== undefined && cards.has(card)) ?? [];
   const lineIds = new Set(lines.map(({ id }) => id));
   const nodes = sceneGraph?.nodes.filter(

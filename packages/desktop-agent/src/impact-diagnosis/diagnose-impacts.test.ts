@@ -86,7 +86,7 @@ it("looks only at the scenes that refer to cards when nothing but cards has chan
   patches = [patch("x", 0, "家")];
   plan(["asset_cards"], nodes, { asset_cards: [{ id: "card-he" }, { id: "card-sword" }, { name: "无名" }] });
   expect(await diagnose()).toMatchObject({ findings: [], degraded: false });
-  expect(shownScenes().map(({ sceneId }) => sceneId)).toEqual(["a", "b"]);
+  expect(shownScenes().map(({ id }) => id)).toEqual(["a", "b"]);
   plan(["asset_cards", "outline"], nodes);
   await diagnose();
   expect(shownScenes()).toHaveLength(3);
@@ -149,7 +149,7 @@ it("shows an agent no more scenes than a prompt can hold, and says how many were
     Array.from({ length: 9000 }, (_, at) => scene(`s${at}`, at)),
   );
   const { output, findings, degraded, degradationNote } = await diagnose();
-  expect(shownScenes().map(({ sceneId }) => sceneId)).toEqual(["s0", "s1", "s2"]);
+  expect(shownScenes().map(({ id }) => id)).toEqual(["s0", "s1", "s2"]);
   expect(findings).toEqual([]);
   expect(degraded).toBe(true);
   for (const told of [output, degradationNote]) expect(told).toContain("后面 8997 场没有判断");

@@ -3,12 +3,10 @@ import {
   creativeFieldKeys,
   errorMessage,
   formatImpactTypeVocab,
-  isFilledText,
   listOf,
   parseRippleImpacts,
   type RippleImpactReport,
   recordOf,
-  recordsIn,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { askAgent } from "../child-agents/ask-agent";
@@ -68,7 +66,7 @@ function diagnosisInput(projectPath: string, project: StoredProject): DiagnosisI
     projectPath,
     staleFields: creativeFieldKeys.filter((key) => recordOf(metadata?.[key])?.stale === true),
     sceneGraph: readSceneGraphFor(title, projectPath, project),
-    assetCardIds: recordsIn(project.asset_cards).flatMap(({ id }) => (isFilledText(id) ? [id] : [])),
+    assetCards: project.asset_cards,
     hasChapters: listOf(recordOf(project.novel)?.chapters).length > 0,
   };
 }

@@ -14,7 +14,7 @@ export interface Diagnosis {
 export function completeReport({ candidates, reply, unseenCount }: Diagnosis): RippleImpactReport {
   const { scenes, backfillNeeded } = candidates;
   const reported = new Set(reply?.findings.filter(({ code }) => code === "no-events").flatMap(sceneTargets));
-  const unknown = scenes.filter(({ degraded, sceneId }) => degraded && !reported.has(sceneId));
+  const unknown = scenes.filter(({ degraded, id }) => degraded && !reported.has(id));
   const degradationNote = noteOf({ candidates, reply, unseenCount });
   return {
     findings: [...(reply?.findings ?? []), ...unknown.map((scene) => noEventsFinding(scene, backfillNeeded))],
@@ -38,14 +38,14 @@ function noteOf({ candidates, reply, unseenCount }: Diagnosis): string {
 const unseenLine = (count: number): string =>
   count > 0 ? `候选场太多，一次诊断放不下：后面 ${count} 场没有判断。` : "";
 
-function noEventsFinding({ sceneId }: CandidateScene, backfillNeeded: boolean): RippleImpactFinding {
+function noEventsFinding({ id, title }: CandidateScene, backfillNeeded: boolean): RippleImpactFinding {
   const reason = backfillNeeded ? "旧章未补提取" : "该 storyTime 前无 events";
   return {
     code: "no-events",
     severity: "warning",
     impactType: "no-events",
-    message: `场 ${sceneId} 无 world state 实际轨数据，无法诊断实际冲突（${reason}）。建议补提取后重诊或人工核对。`,
-    targets: [{ kind: "scene", id: sceneId }],
+    message: `场 ${title ? `「${title}」` : id} 无 world state 实际轨数据，无法诊断实际冲突（${reason}）。建议补提取后重诊或人工核对。`,
+    targets: [{ kind: "scene", id }],
     suggestion: backfillNeeded
       ? "项目有旧章但无 world state 数据——先补提取旧章 world state（diagnose_impacts 前置 backfill），再重新诊断。"
       : "该场 storyTime 前无已提取的 world events——人工核对该场是否受改动影响。",

@@ -101,7 +101,7 @@ const NUMBERED_NAME = new RegExp(
 );
 
 /** "第13章 雨夜", "013" and "ch-013" are chapter 13; a date and a volume are none. */
-function numberInName(chapterId: string): number | null {
+export function numberInName(chapterId: string): number | null {
   const [, counted, plain] = NUMBERED_NAME.exec(chapterId) ?? [];
   const number = counted ?? plain;
   return number === undefined ? null : parseChapterHeadingNumber(number);

@@ -1,5 +1,5 @@
 import { validItems } from "../record-rules/valid-items";
-import { selectScenesForEpisode } from "../scene-graph/scene-queries";
+import { scenesForPrompt, scenesOfEpisode } from "../scene-graph/scene-queries";
 import type { SceneGraph } from "../scene-graph/scene-records";
 import { renderSettingItem, type SettingPrefixItem } from "../setting-context/prefix-item";
 import { estimateTextTokens } from "../text/token-estimate";
@@ -15,8 +15,12 @@ export function estimateSettingsSegments(items: readonly SettingPrefixItem[]): C
 }
 
 /** The scenes of the chapter as the writer gets them. */
-export function buildStoryPlanSegment(sceneGraph: SceneGraph | undefined, episodeId: string): CompileReportSegment {
-  const scenes = JSON.stringify(selectScenesForEpisode(sceneGraph, episodeId));
+export function buildStoryPlanSegment(
+  sceneGraph: SceneGraph | undefined,
+  episodeId: string,
+  cards?: unknown,
+): CompileReportSegment {
+  const scenes = JSON.stringify(scenesForPrompt(scenesOfEpisode(sceneGraph, episodeId), cards));
   return { name: "story_plan", token_estimate: estimateTextTokens(scenes) };
 }
 

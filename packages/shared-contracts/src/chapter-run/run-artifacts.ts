@@ -9,7 +9,7 @@ import { type InfoReleaseMap, infoReleaseMapSchema } from "../story-ledgers/info
 import { type PromiseRegistry, promiseRegistrySchema } from "../story-ledgers/promise-records";
 import { type StoryDecision, storyDecisionSchema } from "../story-ledgers/story-decisions";
 import { type CommitmentEntry, commitmentEntrySchema } from "../story-planning/creative-brief";
-import { recordOf } from "../text/record";
+import { recordOf, recordsIn } from "../text/record";
 import { BRIEF_READINESS_GAP, computeReadiness } from "./brief-readiness";
 import type { BriefReadiness, ChapterBrief } from "./chapter-brief";
 import type { CompileReportSegment } from "./compile-report-record";
@@ -43,8 +43,9 @@ export interface ChapterRunArtifacts {
   story_decisions: StoryDecision[];
   genreContract: GenreContract;
   settings_context_report: CompileReportSegment[];
-  /** As stored; absent when the project has none. */
+  /** These two as stored; absent when the project has none. */
   episode_outlines?: unknown;
+  asset_cards?: unknown[];
 }
 
 /** A damaged field counts as empty, so that it never keeps a chapter from being written. */
@@ -68,6 +69,8 @@ export function assembleChapterChainArtifacts(
   // A key without a value in the project's file reads as null.
   const episodeOutlines = project.episode_outlines ?? undefined;
   if (episodeOutlines !== undefined) artifacts.episode_outlines = episodeOutlines;
+  const cards = recordsIn(project.asset_cards);
+  if (cards.length > 0) artifacts.asset_cards = cards;
   return artifacts;
 }
 

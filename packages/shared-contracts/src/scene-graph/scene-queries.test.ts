@@ -1,5 +1,12 @@
 import { expect, test } from "vitest";
-import { linesByAssetRef, scenesByAssetRef, scenesByLine, selectScenesForEpisode } from "./scene-queries";
+import {
+  linesByAssetRef,
+  scenesByAssetRef,
+  scenesByLine,
+  scenesForPrompt,
+  scenesOfEpisode,
+  selectScenesForEpisode,
+} from "./scene-queries";
 import { sketchGraph } from "./sketch-graph";
 
 const graph = sketchGraph({
@@ -39,6 +46,8 @@ test("a selection reads the same in every prompt", () => {
   expect(JSON.stringify(selectScenesForEpisode(graph, "e2")[1])).toBe(
     '{"id":"early","role":"normal","lineTags":["love"],"storyTime":1,"presentationOrder":{"chapter":0,"pos":0},"episodeId":"e2"}',
   );
+  const [, told] = scenesForPrompt(scenesOfEpisode(graph, "e2"), [null, { id: "hero", name: "柳三娘" }]);
+  expect(told).toMatchObject({ id: "early", title: "雨夜", summary: "她走了", cast: [{ id: "hero", name: "柳三娘" }] });
   expect(JSON.stringify(linesByAssetRef(graph, "hero")[0])).toBe(
     '{"id":"war","name":"war","topology_role":"converging","thread_ref":"hero"}',
   );

@@ -1,3 +1,4 @@
+import { isFilledText, recordsIn } from "../text/record";
 import type { SceneGraph, SceneLine, SceneNode } from "./scene-records";
 
 /** The fields of a scene that prompts are given, in the order in which they are written out. */
@@ -29,6 +30,28 @@ export type LineSelection = Pick<SceneLine, (typeof SELECTED_LINE_FIELDS)[number
 /** A scene published across several episodes belongs to each of them. */
 export function isSceneInEpisode(scene: SceneNode, episodeId: string): boolean {
   return scene.episodeId === episodeId || !!scene.presentationSpans?.some((span) => span.episodeId === episodeId);
+}
+
+export function scenesOfEpisode(graph: SceneGraph | undefined, episodeId: string | undefined): SceneNode[] {
+  return graph && episodeId ? graph.nodes.filter((scene) => isSceneInEpisode(scene, episodeId)) : [];
+}
+
+/** What an agent has to know of a scene: when it stands where, what happens, and who takes part. */
+export interface PromptScene extends SceneSelection, Pick<SceneNode, "title" | "summary"> {
+  /** The setting cards that the scene names; one that is not there has no name. */
+  cast: { id: string; name?: string }[];
+}
+
+/** `cards` as the project stores them. */
+export function scenesForPrompt(scenes: readonly SceneNode[], cards: unknown): PromptScene[] {
+  const names = new Map(recordsIn(cards).map(({ id, name }) => [id, name]));
+  return scenes.map((scene) => ({
+    ...select(scene, [...SELECTED_SCENE_FIELDS, "title", "summary"]),
+    cast: (scene.assetRefs ?? []).map((id) => {
+      const name = names.get(id);
+      return isFilledText(name) ? { id, name } : { id };
+    }),
+  }));
 }
 
 export function selectScenesForEpisode(graph: SceneGraph | undefined, episodeId: string | undefined): SceneSelection[] {

@@ -1,5 +1,6 @@
+import { numberInName } from "../chapter-files/episode-chapters";
 import { groupByKey } from "../record-rules/keyed-list";
-import { CHAPTER_HEADING_NUM_RE, parseChapterHeadingNumber } from "../text-segments/heading-number";
+import { parseChapterHeadingNumber } from "../text-segments/heading-number";
 
 /** Something that models speak of by its name as often as by its id. */
 export interface Named {
@@ -59,16 +60,15 @@ function soleNumber(meant: string): number | undefined {
 
 /** A place counts only in a book whose names have no numbers: behind a prologue, the two disagree. */
 function thingsNumbered<Thing extends Named>(things: readonly Thing[], number: number): Thing[] {
-  const byNumber = groupByKey(things, numberInName);
+  const byNumber = groupByKey(things, numberOf);
   const isCountedByPlace = byNumber.size === 1 && byNumber.has(undefined);
   return isCountedByPlace ? things.slice(number - 1, number) : (byNumber.get(number) ?? []);
 }
 
-function numberInName({ id, names }: Named): number | undefined {
-  for (const name of [id, ...names].map(nameKey)) {
-    const numeral =
-      CHAPTER_HEADING_NUM_RE.exec(name)?.[1] ?? /^(?:ch-?)?([0-9]{1,4})(?![0-9]|[-./年][0-9])/.exec(name)?.[1];
-    if (numeral) return parseChapterHeadingNumber(numeral) ?? undefined;
+function numberOf({ id, names }: Named): number | undefined {
+  for (const name of [id, ...names]) {
+    const number = numberInName(withoutChapterPath(name));
+    if (number !== null) return number;
   }
   return undefined;
 }

@@ -138,7 +138,7 @@ export function compileOpenDecisions(
 function fitIntoPrompt({ artifacts }: RunSnapshot, brief: ChapterBrief, episodeId = ""): ChapterBrief {
   const fixedSegments = [
     ...readSettingsCompileSegments(artifacts.settings_context_report),
-    buildStoryPlanSegment(readSceneGraph(artifacts.scene_graph), episodeId),
+    buildStoryPlanSegment(readSceneGraph(artifacts.scene_graph), episodeId, artifacts.asset_cards),
   ];
   const { brief: fitting, tier, report } = buildCompileReport(brief, fixedSegments);
   artifacts[COMPILE_REPORT_KEY] = report;

@@ -1,9 +1,9 @@
 import {
   type BriefPlotPoint,
   givenFields,
-  isSceneInEpisode,
   type SceneGraph,
   type SceneNode,
+  scenesOfEpisode,
   type WorldStateSnapshot,
 } from "@tessary/shared-contracts";
 import { indexByEpisodeId } from "../episode-order";
@@ -23,7 +23,7 @@ export function compilePlotPoints(
 ): BriefPlotPoint[] {
   if (!episodeId) return [];
   const indexes = indexByEpisodeId(episodeOutlines);
-  return scenesOf(sceneGraph, episodeId).map((scene) =>
+  return scenesOfEpisode(sceneGraph, episodeId).map((scene) =>
     givenFields({
       sceneId: scene.id,
       continuity: deriveContinuity(scene, episodeId, indexes.get(episodeId), indexes),
@@ -59,14 +59,9 @@ export function compileSceneStateAtT(
 
 /** Each once, in the order of the scenes. */
 export function collectChapterStoryTimes(sceneGraph: SceneGraph | undefined, episodeId: string | undefined): number[] {
-  return [...new Set(scenesOf(sceneGraph, episodeId).map(({ storyTime }) => storyTime))];
+  return [...new Set(scenesOfEpisode(sceneGraph, episodeId).map(({ storyTime }) => storyTime))];
 }
 
 export function collectChapterSceneIds(sceneGraph: SceneGraph | undefined, episodeId: string | undefined): Set<string> {
-  return new Set(scenesOf(sceneGraph, episodeId).map(({ id }) => id));
-}
-
-function scenesOf(sceneGraph: SceneGraph | undefined, episodeId: string | undefined): SceneNode[] {
-  if (!sceneGraph || !episodeId) return [];
-  return sceneGraph.nodes.filter((scene) => isSceneInEpisode(scene, episodeId));
+  return new Set(scenesOfEpisode(sceneGraph, episodeId).map(({ id }) => id));
 }

@@ -1,4 +1,4 @@
-import { recordOf, type SceneGraph, selectScenesForEpisode } from "@tessary/shared-contracts";
+import { recordOf, type SceneGraph, scenesForPrompt, scenesOfEpisode } from "@tessary/shared-contracts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
 import { DRAFT_KEY, resolveEpisodeId } from "../artifact-keys";
 import type { JsonCallDependencies } from "../ask-for-json";
@@ -38,7 +38,7 @@ export function buildDraftWriterVars({ artifacts }: RunSnapshot) {
   const episodeId = resolveEpisodeId(artifacts.chapter_brief_input);
   return {
     chapterTask: JSON.stringify(artifacts.chapter_brief ?? {}),
-    storyPlan: JSON.stringify(selectScenesForEpisode(graph, episodeId)),
+    storyPlan: JSON.stringify(scenesForPrompt(scenesOfEpisode(graph, episodeId), artifacts.asset_cards)),
     projectContext: String(artifacts.settings_context ?? ""),
     styleContext: String(artifacts.style_context ?? ""),
     revisionFeedback: formatRevisionFeedback(artifacts.revision_feedback),
