@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { WorldPatch } from "@tessary/shared-contracts";
+import { chaptersByEpisode, type WorldPatch } from "@tessary/shared-contracts";
 import { findLandedChapters, groupScenesByChapter } from "../packages/desktop-agent/src/batch-writing/scene-chapters";
 import { topoSortSelected } from "../packages/desktop-agent/src/batch-writing/scene-plan";
 import { walkThroughWorld } from "../packages/desktop-agent/src/impact-diagnosis/world-at-scenes";
@@ -26,7 +26,12 @@ if (scene_graph && episode_outlines && novel) {
   await measure(
     "find which scenes of 3,000 chapters have prose",
     () => {
-      const { chapterMap } = groupScenesByChapter(scene_graph, sceneIds, episode_outlines, novel.chapters);
+      const { chapterMap } = groupScenesByChapter(
+        scene_graph,
+        sceneIds,
+        episode_outlines,
+        chaptersByEpisode({ episode_outlines, novel }),
+      );
       return findLandedChapters(folder, { novelChapters: novel.chapters }, Object.values(chapterMap));
     },
     { limitMs: 200 },

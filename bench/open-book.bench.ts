@@ -14,9 +14,10 @@ const folder = join(home, "Documents", "Tessary", "长夜");
 const document = makeSampleProject({ folder, chapters: 3_000, charactersPerChapter: 1_700 });
 const { store, desktop, application } = await startStoreInMemory(home);
 
-const stored = chaptersFromProjectDocument(document);
-const [first] = stored;
-const derive = (changedPaths?: string[]) => deriveChaptersFromDisk(desktop, folder, stored, changedPaths);
+const stored = { chapters: chaptersFromProjectDocument(document), episodeChapters: document.novel?.episode_chapters };
+const [first] = stored.chapters;
+const derive = (changedPaths?: string[]) =>
+  deriveChaptersFromDisk(desktop, folder, stored, document.episode_outlines, changedPaths);
 await measure("chapter list of a book of 3,000 files", () => derive(), { limitMs: 2_000, rounds: 3 });
 await measure("the same list after one file changed", () => derive([first?.sections[0]?.contentFile ?? ""]), {
   limitMs: 200,

@@ -19,6 +19,7 @@ export * from "./chapter-chain/story-reads/world-reads";
 export * from "./chapter-runs/accept-builder";
 export { CHAIN_RUN_ACTIVE_ERROR_PREFIX } from "./chapter-runs/chain-runner";
 export { setLandChapterFn } from "./chapter-runs/land-chapter-function";
+export { planNewChapterFile } from "./chapter-runs/new-chapter-file";
 export * from "./command-line-lane/bridge-turn";
 export * from "./command-line-lane/consent-error";
 export * from "./command-line-lane/dialogue-lane";

@@ -3,7 +3,13 @@ import type { ChapterRecord } from "../store/chapter-files/chapter-record";
 import { makeSceneJumpResolver } from "./scene-chapter";
 
 const chapter = (sortOrder: number, contentFile = `chapters/${sortOrder}.md`) =>
-  ({ id: `c${sortOrder}`, title: "", sortOrder, sections: [{ id: "s", sortOrder: 0, contentFile }] }) as ChapterRecord;
+  ({
+    id: `c${sortOrder}`,
+    episodeId: `e${sortOrder}`,
+    title: "",
+    sortOrder,
+    sections: [{ id: "s", sortOrder: 0, contentFile }],
+  }) as ChapterRecord;
 const nodes = [
   { id: "wide", episodeId: "e5", presentationSpans: [{ episodeId: "e3" }], presentationOrder: { chapter: 1 } },
   { id: "unnumbered", episodeId: "gone", presentationOrder: { chapter: 1 } },

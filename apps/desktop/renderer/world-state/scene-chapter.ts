@@ -42,12 +42,14 @@ const episodeIndicesOf = oncePerValue((episodeOutlines) => {
   return indices;
 });
 
-const chaptersByPlace = oncePerValue((chapters) => {
+const chapterLookupsOf = oncePerValue((chapters) => {
+  const byEpisode = new Map<string | undefined, ChapterRecord>();
   const byPlace = new Map<number, ChapterRecord>();
   for (const chapter of chapters as readonly ChapterRecord[]) {
-    if (!byPlace.has(chapter.sortOrder)) byPlace.set(chapter.sortOrder, chapter);
+    byEpisode.set(chapter.episodeId, chapter);
+    if (chapter.episodeId || !byPlace.has(chapter.sortOrder)) byPlace.set(chapter.sortOrder, chapter);
   }
-  return byPlace;
+  return { byEpisode, byPlace };
 });
 
 const finiteNumber = (value: unknown): number | null =>
@@ -59,9 +61,11 @@ export function resolveSceneChapterTarget(story: ToldStory & { sceneId: string }
   const link = isSceneGraphLike(sceneGraph) ? linksOf(sceneGraph).get(sceneId) : undefined;
   if (!link) return null;
   const indices = Array.isArray(episodeOutlines) ? episodeIndicesOf(episodeOutlines) : undefined;
-  const places = link.episodeIds.map((id) => indices?.get(id)).filter((place) => place !== undefined);
-  const ordinal = places.length > 0 ? Math.min(...places) : link.fallbackChapterOrdinal;
-  const chapter = ordinal === null ? undefined : chaptersByPlace(chapters).get(ordinal);
+  const { byEpisode, byPlace } = chapterLookupsOf(chapters);
+  const [first] = link.episodeIds
+    .filter((id) => indices?.has(id))
+    .sort((one, other) => (indices?.get(one) ?? 0) - (indices?.get(other) ?? 0));
+  const chapter = first === undefined ? byPlace.get(link.fallbackChapterOrdinal ?? Number.NaN) : byEpisode.get(first);
   return isFilledText(chapter?.sections[0]?.contentFile) ? { chapter } : null;
 }
 

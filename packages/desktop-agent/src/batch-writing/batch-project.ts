@@ -1,4 +1,5 @@
 import {
+  chaptersByEpisode,
   type EmotionCurve,
   type EpisodeOutline,
   emotionCurveSchema,
@@ -24,6 +25,8 @@ export interface BatchProject {
   sceneGraph?: SceneGraph;
   episodeOutlines: EpisodeOutline[];
   novelChapters: Novel["chapters"];
+  /** From episode to chapter. */
+  chapterOf: ReadonlyMap<string, string>;
   promiseRegistry?: PromiseRegistry;
   emotionCurve?: EmotionCurve;
   infoReleaseMap?: InfoReleaseMap;
@@ -35,10 +38,13 @@ export interface BatchProject {
 export async function loadBatchProjectInput(projectPath: string): Promise<BatchProject | undefined> {
   const project = await readProjectFor("batch tools", projectPath);
   if (!project) return undefined;
+  const episodeOutlines = episodeOutlinesSchema.safeParse(project.episode_outlines).data ?? [];
+  const novel = novelSchema.safeParse(project.novel).data;
   return givenFields<BatchProject>({
     sceneGraph: readSceneGraphFor("batch tools", projectPath, project),
-    episodeOutlines: episodeOutlinesSchema.safeParse(project.episode_outlines).data ?? [],
-    novelChapters: novelSchema.safeParse(project.novel).data?.chapters ?? [],
+    episodeOutlines,
+    novelChapters: novel?.chapters ?? [],
+    chapterOf: chaptersByEpisode({ episode_outlines: episodeOutlines, novel }),
     promiseRegistry: promisesIn(project, projectPath),
     emotionCurve: fieldIn(project.emotion_curve, emotionCurveSchema),
     infoReleaseMap: fieldIn(project.info_release_map, infoReleaseMapSchema),

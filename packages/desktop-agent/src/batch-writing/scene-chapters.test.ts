@@ -6,24 +6,24 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { logger } from "../runs/logger";
 import { chapterProseLanded, groupScenesByChapter } from "./scene-chapters";
 
-const chapter = (id: string, sort_order: number, ...files: string[]): Chapter => ({
-  ...{ id, title: id, sort_order },
+const chapter = (id: string, ...files: string[]): Chapter => ({
+  ...{ id, title: id, sort_order: 0 },
   sections: files.map((content_file, at) => ({ id: `${id}-${at}`, sort_order: at, content_file })),
 });
 
 it("gives a scene the chapter of its first episode that has one", () => {
   const episodes = episodeOutlinesSchema.parse([0, 1, 2, 3].map((index) => ({ id: `e${index}`, index, title: "集" })));
-  const chapters = [chapter("c1", 1), chapter("c2", 2), chapter("c3", 3), chapter("c3'", 3)];
+  const chapterOf = new Map([1, 2].map((number) => [`e${number}`, `c${number}`]));
   const scene = (id: string, episodeId: string, ...spans: string[]) => ({
     ...{ id, episodeId, storyTime: 0, presentationOrder: { chapter: 0, pos: 0 } },
     ...(spans.length > 0 && { presentationSpans: spans.map((span) => ({ episodeId: span, pos: 0 })) }),
   });
   const graph = sceneGraphSchema.parse({
-    nodes: [scene("plain", "e1"), scene("spread", "e1", "e2", "e0"), scene("twice", "e3"), scene("lost", "e9")],
+    nodes: [scene("plain", "e1"), scene("spread", "e1", "e2", "e0"), scene("unwritten", "e3"), scene("lost", "e9")],
   });
-  expect(groupScenesByChapter(graph, ["spread", "plain", "twice", "lost", "gone"], episodes, chapters)).toEqual({
+  expect(groupScenesByChapter(graph, ["spread", "plain", "unwritten", "lost", "gone"], episodes, chapterOf)).toEqual({
     chapterMap: { spread: "c2", plain: "c1" },
-    unmappedSceneIds: ["twice", "lost", "gone"],
+    unmappedSceneIds: ["unwritten", "lost", "gone"],
   });
 });
 
@@ -48,11 +48,11 @@ it.each([
   ["long notes alone", `${longNotes}# 第一章\n`, false],
 ])("a chapter file with %s", (_, text, isLanded) => {
   writeFileSync(join(project, "a.md"), text);
-  expect(chapterProseLanded(project, [chapter("c", 0, "missing.md", "folder.md", "a.md")], "c")).toBe(isLanded);
+  expect(chapterProseLanded(project, [chapter("c", "missing.md", "folder.md", "a.md")], "c")).toBe(isLanded);
 });
 
 it("has no prose without a file of its own in the project", () => {
   writeFileSync(join(home, "outside.md"), "灯灭了。");
-  const chapters = [chapter("empty", 0), chapter("outside", 1, "../outside.md")];
+  const chapters = [chapter("empty"), chapter("outside", "../outside.md")];
   for (const id of ["empty", "outside", "unknown"]) expect(chapterProseLanded(project, chapters, id)).toBe(false);
 });

@@ -8,7 +8,6 @@ import {
   groupByKey,
   isFilledText,
   leadingFrontmatterBlock,
-  resolveChapterIdForEpisode,
   type SceneGraph,
   type SceneNode,
   stripChapterFrontmatter,
@@ -56,23 +55,17 @@ export function groupScenesByChapter(
   sceneGraph: SceneGraph,
   orderedSceneIds: readonly string[],
   episodeOutlines: readonly EpisodeOutline[],
-  novelChapters: readonly Chapter[],
+  chapterOf: ReadonlyMap<string, string>,
 ): ChapterGrouping {
   const scenes = new Map(sceneGraph.nodes.map((scene) => [scene.id, scene]));
   const outlineById = outlinesById(episodeOutlines);
-  const chaptersAt = groupByKey(novelChapters, ({ sort_order }) => sort_order);
-  /** Asked with what it would find, since a long book has thousands of both. */
-  const chapterOf = (episodeId: string) => {
-    const outline = outlineById.get(episodeId);
-    return outline && resolveChapterIdForEpisode([outline], chaptersAt.get(outline.index), episodeId);
-  };
 
   const chapters = new Map<string, string>();
   const unmappedSceneIds: string[] = [];
   for (const sceneId of orderedSceneIds) {
     const scene = scenes.get(sceneId);
     const episodes = scene ? episodesInOrder(scene, outlineById) : [];
-    const chapterId = episodes.map(chapterOf).find((id) => id !== undefined);
+    const chapterId = episodes.map((id) => chapterOf.get(id)).find((id) => id !== undefined);
     if (chapterId === undefined) unmappedSceneIds.push(sceneId);
     else chapters.set(sceneId, chapterId);
   }
@@ -141,7 +134,7 @@ function readStart(file: string): { start: Uint8Array; isWhole: boolean } {
   }
 }
 
-function hasProse(text: string): boolean {
+export function hasProse(text: string): boolean {
   return stripChapterFrontmatter(text)
     .split("\n")
     .some((line) => line.trim() !== "" && !/^\s{0,3}#{1,6}(\s|$)/.test(line));

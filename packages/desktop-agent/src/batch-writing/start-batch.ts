@@ -99,7 +99,7 @@ async function start({ gear, ...selection }: Parameters, context: ToolContext): 
   const { projectPath, sessionId } = context;
   const project = await loadBatchProjectInput(projectPath);
   if (!project) return refuse(`Cannot start batch: project.yaml at ${projectPath} is missing or unreadable.`);
-  const { sceneGraph, episodeOutlines, novelChapters } = project;
+  const { sceneGraph, episodeOutlines, chapterOf } = project;
   if (!sceneGraph) {
     return refuse("project.yaml 无有效 scene_graph（缺失或 schema 解析失败），无法解析批量场列表。");
   }
@@ -124,7 +124,7 @@ async function start({ gear, ...selection }: Parameters, context: ToolContext): 
     sceneGraph,
     orderedSceneIds,
     episodeOutlines,
-    novelChapters,
+    chapterOf,
   );
   if (unmappedSceneIds.length > 0) return refuse(unmapped(sceneGraph, unmappedSceneIds));
 
@@ -191,12 +191,12 @@ async function findWrittenScenes(
   project: BatchProject & { sceneGraph: SceneGraph },
   { lineTag, targetAnchorSceneId, sceneIds }: BatchSelection,
 ): Promise<WrittenScenes> {
-  const { sceneGraph, episodeOutlines, novelChapters } = project;
+  const { sceneGraph, episodeOutlines, chapterOf } = project;
   const isByName = Boolean(sceneIds) || !(lineTag || targetAnchorSceneId);
   const chosen = isByName
     ? []
     : sceneGraph.nodes.filter(({ lineTags }) => !lineTag || lineTags.includes(lineTag)).map(({ id }) => id);
-  const { chapterMap } = groupScenesByChapter(sceneGraph, chosen, episodeOutlines, novelChapters);
+  const { chapterMap } = groupScenesByChapter(sceneGraph, chosen, episodeOutlines, chapterOf);
   const landed = await findLandedChapters(projectPath, project, Object.values(chapterMap));
   const offered = new Set(loadBatchRuns(projectPath)?.flatMap(({ waitingSceneIds = [] }) => waitingSceneIds));
   const waiting = chosen.filter((id) => offered.has(id) && !landed.has(chapterMap[id] ?? ""));

@@ -72,8 +72,7 @@ const LEDGERS = {
 
 function writeChapter(options: ChainRunOptions = {}) {
   const artifacts = assembleChapterChainArtifacts(project, episodeId, { goal: "船靠岸之前把信对上" });
-  const { episode_outlines: episodeOutlines, novel } = project;
-  const place = { episodeId, episodeOutlines, novelChapters: novel?.chapters };
+  const place = { episodeId, document: project };
   return agents.runtime.runChapterChain(
     agents.leader.id,
     { ...artifacts },

@@ -1,4 +1,4 @@
-import { errorMessage, groupByKey, isFilledText, sceneGraphSchema } from "@tessary/shared-contracts";
+import { errorMessage, isFilledText, sceneGraphSchema } from "@tessary/shared-contracts";
 import type { BackfillResult, WorldBackfillResult } from "../contracts/chapter-chain";
 import type { ToolContext } from "../contracts/tool";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
@@ -72,14 +72,12 @@ interface EpisodeFile {
 }
 
 /** In the order of the outline. */
-function plannedChapterFiles({ episodes, chapters }: WrittenStory): EpisodeFile[] {
-  const chaptersAt = groupByKey(chapters, ({ sort_order }) => sort_order);
+function plannedChapterFiles({ episodes, chapters, chapterOf }: WrittenStory): EpisodeFile[] {
+  const files = new Map(chapters.map(({ id, sections }) => [id, sections[0]?.content_file]));
   return episodes
     .toSorted((one, other) => one.index - other.index)
-    .flatMap(({ id: episodeId, index }) => {
-      // Two chapters in one place: nobody can tell which one tells the episode.
-      const [chapter, another] = chaptersAt.get(index) ?? [];
-      const contentFile = another ? undefined : chapter?.sections[0]?.content_file;
+    .flatMap(({ id: episodeId }) => {
+      const contentFile = files.get(chapterOf.get(episodeId) ?? "");
       return contentFile === undefined ? [] : { episodeId, contentFile };
     });
 }

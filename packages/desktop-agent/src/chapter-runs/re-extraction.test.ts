@@ -128,6 +128,4 @@ it("refuses a chapter that it cannot read or place", async () => {
   expect(await refusal()).toBe("章正文文件不可读（chapters/gone.md）");
   changeDocument("chapters/gone.md", "../gone.md");
   expect(await refusal()).toBe("章文件路径越界（../gone.md）——拒绝读取");
-  changeDocument("sort_order: 2", "sort_order: 1");
-  expect(await refusal()).toBe(`章 ${chapter.id} ↔ episode 映射失败（episode_outlines 缺 / index 歧义）——无法重提取`);
 });

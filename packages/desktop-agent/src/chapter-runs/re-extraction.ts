@@ -8,7 +8,6 @@ import {
   isFilledText,
   listOf,
   recordOf,
-  resolveEpisodeIdForChapter,
   stripChapterFrontmatter,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
@@ -72,10 +71,10 @@ async function readWrittenChapter(
 ): Promise<WrittenChapter | { reason: string; episodeId?: string }> {
   const story = await readWrittenStory(projectPath);
   if ("reason" in story) return story;
-  const { project, episodes, chapters } = story;
+  const { project, chapters, chapterOf } = story;
   const chapter = chapters.find(({ id }) => id === chapterId);
   if (!chapter) return { reason: `章 ${chapterId} 未注册（novel.chapters 无此 id）——请先在工作台建章` };
-  const episodeId = resolveEpisodeIdForChapter(episodes, chapters, chapterId);
+  const [episodeId] = [...chapterOf].find(([, told]) => told === chapterId) ?? [];
   if (episodeId === undefined) {
     return { reason: `章 ${chapterId} ↔ episode 映射失败（episode_outlines 缺 / index 歧义）——无法重提取` };
   }

@@ -1,7 +1,13 @@
 import { constants } from "node:fs";
 import { access, realpath } from "node:fs/promises";
 import { resolve } from "node:path";
-import { type Chapter, type EpisodeOutline, episodeOutlinesSchema, novelSchema } from "@tessary/shared-contracts";
+import {
+  type Chapter,
+  chaptersByEpisode,
+  type EpisodeOutline,
+  episodeOutlinesSchema,
+  novelSchema,
+} from "@tessary/shared-contracts";
 import type { z } from "zod";
 import { decodeFileToUtf8 } from "../files/decode-text";
 import { isInside } from "../files/inside-folder";
@@ -13,6 +19,8 @@ export interface WrittenStory {
   project: StoredProject;
   episodes: EpisodeOutline[];
   chapters: Chapter[];
+  /** From episode to chapter. */
+  chapterOf: ReadonlyMap<string, string>;
 }
 
 const PROBLEM_TEXTS = {
@@ -31,11 +39,10 @@ export async function readWrittenStory(projectPath: string): Promise<WrittenStor
     return { reason };
   }
   const { project } = reading;
-  return {
-    project,
-    episodes: validField(project, "episode_outlines", episodeOutlinesSchema) ?? [],
-    chapters: validField(project, "novel", novelSchema)?.chapters ?? [],
-  };
+  const episodes = validField(project, "episode_outlines", episodeOutlinesSchema) ?? [];
+  const novel = validField(project, "novel", novelSchema);
+  const chapterOf = chaptersByEpisode({ episode_outlines: episodes, novel });
+  return { project, episodes, chapters: novel?.chapters ?? [], chapterOf };
 }
 
 /** One damaged entry makes the whole field count as absent. */

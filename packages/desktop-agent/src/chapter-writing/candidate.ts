@@ -48,7 +48,7 @@ async function offer(
   const { context, episodeId, mode } = call;
   const { sessionId, projectPath } = context;
   clearSuspensionStreak(sessionId, episodeId);
-  const data = { chapterId, runId, candidate, ...(storyDecisions?.length && { storyDecisions }) };
+  const data = { chapterId, episodeId, runId, candidate, ...(storyDecisions?.length && { storyDecisions }) };
   // The page takes no proposals in that mode: nothing waits.
   if (mode !== "readonly") {
     keepWaitingChapter(projectPath, {

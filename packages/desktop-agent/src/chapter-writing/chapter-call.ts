@@ -1,5 +1,5 @@
 import type { AgentSession, ChapterBrief, PermissionMode } from "@tessary/shared-contracts";
-import { resolveChapterIdForEpisode } from "@tessary/shared-contracts";
+import { chapterToWrite } from "@tessary/shared-contracts";
 import type { AcceptBuilder } from "../chapter-runs/accept-builder";
 import type { ChainRunOptions, ChainRunSummary, CheckpointPolicy } from "../contracts/chapter-chain";
 import type { ToolContext } from "../contracts/tool";
@@ -52,6 +52,6 @@ export function runChain(
 
 /** The chapter that the text belongs to, if there is one yet. */
 export function chapterIdOf({ episodeId, acceptance }: ChapterCall): string | undefined {
-  const { episodeOutlines, novelChapters, directChapterId } = acceptance.place;
-  return resolveChapterIdForEpisode(episodeOutlines, novelChapters, episodeId, directChapterId);
+  const { document, directChapterId } = acceptance.place;
+  return chapterToWrite(document, episodeId, directChapterId).chapterId;
 }

@@ -1,14 +1,15 @@
 import {
   type ChapterRunProject,
   type CreativeFieldKey,
+  type EpisodesAndChapters,
   givenFields,
   isFilledText,
   listOf,
+  novelSchema,
   recordOf,
   recordsIn,
   transformForeshadowToPromise,
 } from "@tessary/shared-contracts";
-import type { ChapterPlace } from "../chapter-runs/accept-builder";
 import type { StoredProject } from "../files/project-document-reader";
 import { readProjectFor } from "../tools/read-project";
 
@@ -19,6 +20,7 @@ export interface ChapterProject extends ChapterRunProject {
   /** The volumes. */
   outlinePhases?: unknown[];
   novelChapters?: unknown[];
+  episodeChapters?: unknown;
   /** The versions of the fields. */
   field_metadata?: unknown;
 }
@@ -32,7 +34,7 @@ export async function loadChainProjectInput(projectPath: string): Promise<Chapte
 function chapterProjectOf(project: StoredProject): ChapterProject {
   const { meta, outline_v2, novel, foreshadow_registry } = project;
   const { theme } = recordOf(meta) ?? {};
-  const { story_decisions, chapters } = recordOf(novel) ?? {};
+  const { story_decisions, chapters, episode_chapters } = recordOf(novel) ?? {};
   return givenFields<ChapterProject>({
     creative_brief: structured(project.creative_brief),
     world_setting: structured(project.world_setting),
@@ -49,6 +51,7 @@ function chapterProjectOf(project: StoredProject): ChapterProject {
     outlinePhases: listIn(recordOf(outline_v2)?.phases),
     story_decisions: listIn(story_decisions),
     novelChapters: listIn(chapters),
+    episodeChapters: episode_chapters,
     field_metadata: structured(project.field_metadata),
   });
 }
@@ -61,15 +64,19 @@ function listIn(value: unknown): unknown[] | undefined {
   return Array.isArray(value) ? value : undefined;
 }
 
-/** Where the project's episodes land. Damaged entries have no place. */
-export function placesIn(project: ChapterProject): Pick<ChapterPlace, "episodeOutlines" | "novelChapters"> {
+/** Which chapter tells which episode. Damaged entries count as absent. */
+export function episodesAndChaptersOf(project: ChapterProject): EpisodesAndChapters {
+  const { novelChapters, episodeChapters } = project;
   return {
-    episodeOutlines: recordsIn(project.episode_outlines).flatMap(({ id, index }) =>
+    episode_outlines: recordsIn(project.episode_outlines).flatMap(({ id, index }) =>
       isFilledText(id) && typeof index === "number" ? { id, index } : [],
     ),
-    novelChapters: recordsIn(project.novelChapters).flatMap(({ id, sort_order }) =>
-      isFilledText(id) ? { id, sort_order: typeof sort_order === "number" ? sort_order : undefined } : [],
-    ),
+    novel: {
+      chapters: recordsIn(novelChapters).flatMap(({ id, sort_order }) =>
+        isFilledText(id) ? { id, sort_order: typeof sort_order === "number" ? sort_order : undefined } : [],
+      ),
+      episode_chapters: novelSchema.shape.episode_chapters.safeParse(episodeChapters).data,
+    },
   };
 }
 

@@ -48,7 +48,7 @@ async function landText(call: ChapterCall, summary: ChainRunSummary): Promise<st
   const accepted = acceptance.onAccept(run, { nowISO: new Date().toISOString() });
   if ("skipReason" in accepted) return undefined;
   const { chapterId } = accepted;
-  if (!acceptance.place.novelChapters?.some(({ id }) => id === chapterId)) return undefined;
+  if (!acceptance.place.document.novel?.chapters.some(({ id }) => id === chapterId)) return undefined;
   try {
     return await getLandChapterFn()(context.projectPath, accepted);
   } catch (error) {

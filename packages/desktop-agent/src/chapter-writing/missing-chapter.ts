@@ -1,12 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import {
-  autoCreatedChapterFileContent,
-  buildAcceptStoryDecisions,
-  type ChapterAcceptance,
-  givenFields,
-  planAutoCreateChapter,
-} from "@tessary/shared-contracts";
+import { buildAcceptStoryDecisions, type ChapterAcceptance, givenFields } from "@tessary/shared-contracts";
+import { planNewChapterFile } from "../chapter-runs/new-chapter-file";
 import type { ChainRunSummary } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
@@ -29,24 +24,23 @@ export async function createMissingChapter(call: ChapterCall, summary: ChainRunS
   if (chapter_accept || reason !== "no-chapter" || !isTextAccepted(summary)) return {};
   if (mode === "readonly" || context.abort.aborted) return {};
 
-  const plan = planAutoCreateChapter({ ...acceptance.place, title: draftTitle });
+  const plan = planNewChapterFile(context.projectPath, acceptance.place, draftTitle);
   if (!plan || !draftText) {
     logger.info({ episodeId, hasDraft: Boolean(draftText) }, "write_chapter: no chapter created for the episode");
     return {};
   }
-  const { stem: chapterId, title } = plan;
-  const content = autoCreatedChapterFileContent(plan, draftText);
+  const { chapterId, title } = plan;
+  const content = plan.textWith(draftText);
   const isDirect = mode === "auto";
   // Until the author has accepted the text, the file only marks its place. What stands there already does so too.
   const isMarked = !isDirect && existsSync(join(context.projectPath, "chapters", `${chapterId}.md`));
-  const failure = isMarked
-    ? undefined
-    : await writeFile(call, chapterId, isDirect ? content : autoCreatedChapterFileContent(plan));
+  const failure = isMarked ? undefined : await writeFile(call, chapterId, isDirect ? content : plan.textWith());
   if (failure !== undefined) return { failure };
   logger.info({ chapterId, mode: isDirect ? "direct" : "review" }, "write_chapter: missing chapter created");
   const nowISO = new Date().toISOString();
   const created = givenFields<ChapterAcceptance>({
     chapterId,
+    episodeId,
     runId,
     candidate: givenFields({ title, content, wordCount: draftWordCount }),
     storyDecisions: buildAcceptStoryDecisions({ routeDecision, episodeId, runId, nowISO }),

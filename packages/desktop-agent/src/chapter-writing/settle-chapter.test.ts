@@ -27,11 +27,11 @@ async function writeToTheEnd(episodeId: string) {
   const reply = await write(episodeId);
   return reply.metadata?.type === "chapter_review" ? write(episodeId) : reply;
 }
-const FULL_FILE = "---\norder: 2\n---\n\n# 夜渡\n\nep-3：船靠了岸。";
+const FULL_FILE = "# 夜渡\n\nep-3：船靠了岸。";
 
 it.each([
   ["auto", FULL_FILE, "auto 档正文已随文件直落"],
-  ["suggest", "---\norder: 2\n---\n\n# 夜渡\n", "骨架章——正文随候选在工作台审阅落盘"],
+  ["suggest", "# 夜渡\n", "骨架章——正文随候选在工作台审阅落盘"],
 ] as const)("makes the missing chapter of an accepted text in mode %s", async (mode, content, how) => {
   desk.runtime.setSessionPermissionMode(desk.leader.id, mode);
   const calls = answerTools({ chapter_write: () => ({ existedBefore: false }) });
@@ -49,7 +49,7 @@ it("makes no chapter of a text that nobody has accepted", async () => {
   const calls = answerTools({ chapter_write: () => ({}) });
   desk.answers["route-agent"] = [{ decision: "escalate_user", reason: "拿不准" }];
   const escalated = await write("ep-3");
-  expect(escalated.output).toContain("灰区裁决：但无章节候选（章未在 project.yaml 注册");
+  expect(escalated.output).toContain("灰区裁决：但无章节候选（这一集还没有章节");
 
   desk.answers["world-merge-node"] = [() => desk.stop.abort()];
   expect((await desk.write({ episodeId: "ep-3" })).metadata).not.toHaveProperty("type");

@@ -3,6 +3,7 @@ import {
   CHAIN_RUN_SENTINEL_NODE_ID,
   type ChapterRunArtifacts,
   chapterBriefSchema,
+  chapterToWrite,
   errorMessage,
   findReadinessGap,
 } from "@tessary/shared-contracts";
@@ -20,7 +21,7 @@ import { getSession } from "../sessions/session-store";
 import { defineTool } from "../tools/define-tool";
 import { withParameters } from "../tools/with-parameters";
 import { type ChapterCall, runChain } from "./chapter-call";
-import { type ChapterProject, episodeOutlineOf, loadChainProjectInput, placesIn } from "./chapter-project";
+import { type ChapterProject, episodeOutlineOf, episodesAndChaptersOf, loadChainProjectInput } from "./chapter-project";
 import { handleEscalation } from "./escalation";
 import { type ChapterStart, findChapterStart, isRefusedAsBusy, parseChainRunActiveHolder } from "./paused-run";
 import { type DirectorWork, prepareArtifacts } from "./prepare-artifacts";
@@ -40,7 +41,7 @@ const writeChapterParams = z.object({
   chapterId: z
     .string()
     .optional()
-    .describe("可选：目标 chapter id（用户工作台选章直传，优先于 episode.index→sort_order 映射推断）"),
+    .describe("可选：写进哪一章（chapter id）。一般不用填：系统知道这一集的章节，没有就新建"),
 });
 type Parameters = z.output<typeof writeChapterParams>;
 
@@ -91,6 +92,9 @@ async function writeChapter(parameters: Parameters, context: ToolContext, runtim
   if (!project) {
     return { output: `Cannot start chapter chain: project.yaml at ${projectPath} is missing or unreadable.` };
   }
+  const document = episodesAndChaptersOf(project);
+  const { refusal } = chapterToWrite(document, episodeId, chapterId);
+  if (refusal) return { output: refusal };
   const findStart = () => findChapterStart(runtime, { ...parameters, projectPath, sessionId });
   const start = findStart();
   if (start.way === "refused") return busyReply(refusalOf(start.heldBy));
@@ -113,7 +117,7 @@ async function writeChapter(parameters: Parameters, context: ToolContext, runtim
     policy: deriveCheckpointPolicy(mode),
     project,
     artifacts: { ...artifacts },
-    acceptance: createAcceptBuilder({ ...placesIn(project), episodeId, directChapterId: chapterId }),
+    acceptance: createAcceptBuilder({ document, episodeId, directChapterId: chapterId }),
   };
   // A run that goes on has its own artifacts: it would know nothing of new plans.
   const work = start.way === "onwards" ? {} : await prepareArtifacts(call);

@@ -3,10 +3,13 @@ import type { ProjectDocument } from "../project-document/project-document";
 import { countFromZero } from "../record-rules/field-rules";
 import type { StoryDecision } from "../story-ledgers/story-decisions";
 import type { ChapterCandidate } from "./chapter-acceptance";
+import { chapterToWrite } from "./episode-chapters";
 
 export interface CandidateLanding {
   project: ProjectDocument;
   chapterId: string;
+  /** The episode that the candidate tells. */
+  episodeId?: string;
   runId: string;
   candidate: ChapterCandidate;
   nowISO: string;
@@ -26,9 +29,10 @@ export interface LandedCandidate {
   >;
 }
 
-/** Nothing when the chapter is not registered or has no file of its own. */
+/** Nothing when the chapter is not registered, has no file of its own or tells another episode. */
 export function acceptChapterCandidateCore(landing: CandidateLanding): LandedCandidate | undefined {
-  const { project, chapterId, runId, candidate, nowISO, storyDecisions = [] } = landing;
+  const { project, chapterId, episodeId, runId, candidate, nowISO, storyDecisions = [] } = landing;
+  if (episodeId !== undefined && chapterToWrite(project, episodeId, chapterId).refusal) return undefined;
   const { novel } = project;
   const place = novel?.chapters.findIndex(({ id }) => id === chapterId) ?? -1;
   const chapter = novel?.chapters[place];
@@ -40,6 +44,9 @@ export function acceptChapterCandidateCore(landing: CandidateLanding): LandedCan
   updatedChapter.generated_at = nowISO;
 
   const updatedNovel = { ...novel, chapters: novel.chapters.with(place, updatedChapter) };
+  if (episodeId !== undefined) {
+    updatedNovel.episode_chapters = { ...novel.episode_chapters, [episodeId]: chapterId };
+  }
   // A run may land twice, and what the author has since made of its decision stays.
   const recorded = new Set(novel.story_decisions?.map(({ id }) => id));
   const newDecisions = storyDecisions.filter(({ id }) => !recorded.has(id));

@@ -8,8 +8,7 @@ const nowISO = "2031-05-04T08:00:00.000Z";
 const context = {
   nowISO,
   episodeId: "e1",
-  episodeOutlines: [{ id: "e1", index: 0 }],
-  novelChapters: [{ id: "第01章", sort_order: 0 }],
+  document: { episode_outlines: [{ id: "e1", index: 0 }], novel: { chapters: [{ id: "第01章" }] } },
 };
 const draft = { text: "雨下了一夜。", title: "雨夜", wordCount: 5 };
 
@@ -38,6 +37,7 @@ test("a finished run hands its draft to the episode's chapter", () => {
   const route_decision = { decision: "accept_as_truth", deviation: false };
   expect(buildChapterAccept({ runId: "r1", artifacts: { "draft.initial": draft, route_decision } }, context)).toEqual({
     chapterId: "第01章",
+    episodeId: "e1",
     candidate: { content: "雨下了一夜。", title: "雨夜", wordCount: 5 },
     runId: "r1",
   });
@@ -59,7 +59,7 @@ test.each([
   ["no-draft", { "draft.initial": { text: "" } }, context],
   ["no-draft", { "draft.initial": { text: " \n" } }, context],
   ["no-draft", { "draft.initial": [draft] }, context],
-  ["no-chapter", { "draft.initial": draft }, { ...context, novelChapters: [] }],
+  ["no-chapter", { "draft.initial": draft }, { ...context, document: {} }],
 ])("acceptance is skipped with %s", (skipReason, artifacts, given) => {
   expect(buildChapterAccept({ runId: "r1", artifacts }, given)).toEqual({ skipReason });
 });

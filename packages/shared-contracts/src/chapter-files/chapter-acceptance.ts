@@ -1,6 +1,6 @@
 import type { StoryDecision } from "../story-ledgers/story-decisions";
 import { recordOf } from "../text/record";
-import { type PlannedEpisode, type RegisteredChapter, resolveChapterIdForEpisode } from "./episode-chapters";
+import { chapterToWrite, type EpisodesAndChapters } from "./episode-chapters";
 
 /** A draft on its way into a chapter. What it does not name stays as it is. */
 export interface ChapterCandidate {
@@ -13,6 +13,8 @@ export interface ChapterCandidate {
 /** What a finished run hands over so that its draft becomes the chapter's text. */
 export interface ChapterAcceptance {
   chapterId: string;
+  /** The chapter is this episode's from now on. */
+  episodeId?: string;
   candidate: ChapterCandidate;
   runId: string;
   storyDecisions?: StoryDecision[];
@@ -21,8 +23,7 @@ export interface ChapterAcceptance {
 const SKIP_TEXTS = {
   "no-draft": "draft 产出为空（draft-writer 未生成正文），无法持久化",
   "no-nowiso": "时间戳缺失（nowISO 未注入），无法登记 StoryDecision",
-  "no-chapter":
-    "章未在 project.yaml 注册或映射歧义，且不满足链侧自动建章条件（多章同 sort_order / 落位守卫未过 / 显式指定了 chapterId）——请先在工作台建章（章节列表空态「新建第一章」或 chapters/ 目录新建 .md 文件）",
+  "no-chapter": "这一集还没有章节，也没能为它新建一章：它已不在大纲里，或指定的章节写的是另一集",
 } as const;
 export type AcceptSkipReason = keyof typeof SKIP_TEXTS;
 
@@ -34,8 +35,8 @@ export interface FinishedChapterRun {
 export interface ChapterAcceptContext {
   nowISO: string | undefined;
   episodeId: string;
-  episodeOutlines?: readonly PlannedEpisode[];
-  novelChapters?: readonly RegisteredChapter[];
+  document: EpisodesAndChapters;
+  /** The chapter that the caller named, if any. */
   directChapterId?: string;
 }
 
@@ -44,18 +45,18 @@ export function buildChapterAccept(
   context: ChapterAcceptContext,
 ): ChapterAcceptance | { skipReason: AcceptSkipReason } {
   const { runId, artifacts } = snapshot;
-  const { nowISO, episodeId, episodeOutlines, novelChapters, directChapterId } = context;
+  const { nowISO, episodeId, document, directChapterId } = context;
   if (!nowISO) return { skipReason: "no-nowiso" };
 
   const candidate = candidateFromDraft(artifacts["draft.initial"]);
   if (!candidate) return { skipReason: "no-draft" };
 
-  const chapterId = resolveChapterIdForEpisode(episodeOutlines, novelChapters, episodeId, directChapterId);
+  const { chapterId } = chapterToWrite(document, episodeId, directChapterId);
   if (chapterId === undefined) return { skipReason: "no-chapter" };
 
   const routeDecision = recordOf(artifacts.route_decision);
   const storyDecisions = buildAcceptStoryDecisions({ routeDecision, episodeId, runId, nowISO });
-  return { chapterId, candidate, runId, ...(storyDecisions && { storyDecisions }) };
+  return { chapterId, episodeId, candidate, runId, ...(storyDecisions && { storyDecisions }) };
 }
 
 export function describeAcceptSkip(reason: AcceptSkipReason): string {

@@ -39,3 +39,9 @@ export function stripChapterFrontmatter(content: string): string {
   const text = withoutByteOrderMark(content);
   return text.slice(leadingFrontmatterBlock(text)?.length ?? 0);
 }
+
+/** The place that the author gave the chapter among the files of the folder; null without one. */
+export function frontmatterOrder(text: string): number | null {
+  const digits = /^order:[^\S\n]*(\d+)[^\S\n]*$/m.exec(leadingFrontmatterBlock(text) ?? "")?.[1];
+  return digits === undefined ? null : Number(digits);
+}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { landingIndexOfChapter, sortChapterOrderingEntries } from "./chapter-order";
+import { sortChapterOrderingEntries } from "./chapter-order";
 
 const file = (fileName: string, explicitOrder: number | null = null) => ({ fileName, explicitOrder });
 
@@ -8,10 +8,4 @@ test("chapters stand by their given order, the others behind them by name", () =
   const names = sortChapterOrderingEntries(entries).map(({ fileName }) => fileName);
   expect(names).toEqual(["zzz.md", "aaa.md", "第2章.md", "第10章.md"]);
   expect(entries[0]?.fileName).toBe("第10章.md");
-});
-
-test("a new chapter lands behind its equals and is not counted twice", () => {
-  const added = file("第1章.md", 1);
-  const existing = [file("序.md", 0), file("第1章.md", 1), added, file("第2章.md", 2)];
-  expect(landingIndexOfChapter(existing, added)).toBe(2);
 });

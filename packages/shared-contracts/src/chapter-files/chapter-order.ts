@@ -13,22 +13,6 @@ export function sortChapterOrderingEntries<Entry extends ChapterOrderingEntry>(e
   return [...entries].sort(compareEntries);
 }
 
-/** The position that `newEntry` takes among the others; behind those that compare equal. */
-export function landingIndexOfChapter(
-  existingEntries: readonly ChapterOrderingEntry[],
-  newEntry: ChapterOrderingEntry,
-): number {
-  return existingEntries.filter((entry) => entry !== newEntry && compareEntries(entry, newEntry) <= 0).length;
-}
-
-export function wouldChapterLandAtOrder(
-  existingEntries: readonly ChapterOrderingEntry[],
-  newEntry: ChapterOrderingEntry,
-  targetIndex: number,
-): boolean {
-  return landingIndexOfChapter(existingEntries, newEntry) === targetIndex;
-}
-
 function compareEntries(one: ChapterOrderingEntry, other: ChapterOrderingEntry): number {
   const oneOrder = one.explicitOrder ?? Number.POSITIVE_INFINITY;
   const otherOrder = other.explicitOrder ?? Number.POSITIVE_INFINITY;

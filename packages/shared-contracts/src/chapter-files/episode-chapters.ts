@@ -59,6 +59,29 @@ export function episodeIdsByChapter(document: EpisodesAndChapters): Map<string, 
   return new Map([...chaptersByEpisode(document)].map(([episodeId, chapterId]) => [chapterId, episodeId]));
 }
 
+/**
+ * The chapter that an episode is written into. A caller may name one that has no episode yet, for an episode without a
+ * chapter: the two become a pair once the text is there. `refusal` says why it cannot be the one that was named.
+ */
+export function chapterToWrite(
+  document: EpisodesAndChapters,
+  episodeId: string,
+  namedChapterId?: string,
+): { chapterId?: string; refusal?: string } {
+  const chapters = chaptersByEpisode(document);
+  const ownChapterId = chapters.get(episodeId);
+  if (!namedChapterId || namedChapterId === ownChapterId) return { chapterId: ownChapterId };
+  if (ownChapterId !== undefined)
+    return { refusal: `这一集的正文在「${ownChapterId}」，不能再写进「${namedChapterId}」。` };
+  if (!document.novel?.chapters.some(({ id }) => id === namedChapterId)) {
+    return { refusal: `稿件里没有「${namedChapterId}」这一章。不指定章节，就会为这一集新建一章。` };
+  }
+  const isOfAnother = [...chapters.values()].includes(namedChapterId);
+  return isOfAnother
+    ? { refusal: `「${namedChapterId}」写的是另一集，不能换成这一集的正文。` }
+    : { chapterId: namedChapterId };
+}
+
 /** The document with every pair written down; the same one when they are. */
 export function withEpisodeChapters<Document extends EpisodesAndChapters>(document: Document): Document {
   const { episode_outlines, novel } = document;
@@ -70,6 +93,13 @@ export function withEpisodeChapters<Document extends EpisodesAndChapters>(docume
   return { ...document, novel: { chapters: [], ...novel, episode_chapters } };
 }
 
+export interface PlacedChapter<Chapter> {
+  chapter: Chapter;
+  episodeId?: string;
+  /** Counted from 0. */
+  place: number;
+}
+
 /**
  * The chapters of the book from first to last, with the place that each counts as. Those with an episode stand in the
  * order of the outline and have its number; each of the others stays behind the chapter that it follows in the folder.
@@ -77,22 +107,33 @@ export function withEpisodeChapters<Document extends EpisodesAndChapters>(docume
 export function inReadingOrder<Chapter extends RegisteredChapter>(
   inFolderOrder: readonly Chapter[],
   { episode_outlines, novel }: EpisodesAndChapters,
-): { chapter: Chapter; place: number }[] {
+): PlacedChapter<Chapter>[] {
   const episodeOf = episodeIdsByChapter({ episode_outlines, novel: { ...novel, chapters: inFolderOrder } });
   const indices = new Map(episode_outlines?.map(({ id, index }) => [id, index]));
-  /** What stands behind each chapter with an episode, itself first. */
-  const runs: { index: number; chapters: Chapter[] }[] = [{ index: -1, chapters: [] }];
+  /** Each chapter with an episode, and the others behind it. */
+  const runs: { index: number; chapters: Omit<PlacedChapter<Chapter>, "place">[] }[] = [{ index: -1, chapters: [] }];
   for (const chapter of inFolderOrder) {
-    const index = indices.get(episodeOf.get(chapter.id) ?? "");
-    if (index === undefined) runs.at(-1)?.chapters.push(chapter);
-    else runs.push({ index, chapters: [chapter] });
+    const episodeId = episodeOf.get(chapter.id);
+    const index = indices.get(episodeId ?? "");
+    if (index === undefined) runs.at(-1)?.chapters.push({ chapter });
+    else runs.push({ index, chapters: [{ chapter, episodeId }] });
   }
   runs.sort((one, other) => one.index - other.index);
   return runs.flatMap(({ index, chapters }, at) => {
     const next = runs[at + 1]?.index ?? Number.POSITIVE_INFINITY;
     const first = Math.max(index, 0);
-    return chapters.map((chapter, count) => ({ chapter, place: Math.min(first + count, next) }));
+    return chapters.map((placed, count) => ({ ...placed, place: Math.min(first + count, next) }));
   });
+}
+
+/** The number that a new chapter gets in its name, counted on from the chapters around it. */
+export function numberForEpisode({ index }: PlannedEpisode, document: EpisodesAndChapters): number {
+  const recorded = new Map(Object.entries(withEpisodeChapters(document).novel?.episode_chapters ?? {}));
+  const numbered = numberedEpisodes(document.episode_outlines ?? [], recorded).sort((a, b) => a.index - b.index);
+  const neighbour =
+    numbered.findLast((episode) => episode.index < index) ?? numbered.find((episode) => episode.index > index);
+  const number = neighbour ? neighbour.number + index - neighbour.index : 0;
+  return number > 0 ? number : index + 1;
 }
 
 const NUMBERED_NAME = new RegExp(
@@ -121,15 +162,22 @@ function pairByNumber(
   chapters: readonly RegisteredChapter[],
   recorded: ReadonlyMap<string, string> = new Map(),
 ): Map<string, string> {
-  const numbered = episodes
-    .map(({ id, index }) => ({ index, number: numberInName(recorded.get(id) ?? "") }))
-    .filter((episode): episode is NumberedEpisode => episode.number !== null)
-    .sort((one, other) => one.number - other.number || one.index - other.index);
+  const numbered = numberedEpisodes(episodes, recorded);
   const indexOf = ({ id }: RegisteredChapter) => {
     const number = numberInName(id);
     return number === null ? undefined : indexOfNumber(number, numbered);
   };
   return pairOneToOne(episodes, chapters, indexOf);
+}
+
+function numberedEpisodes(
+  episodes: readonly PlannedEpisode[],
+  recorded: ReadonlyMap<string, string>,
+): NumberedEpisode[] {
+  return episodes
+    .map(({ id, index }) => ({ index, number: numberInName(recorded.get(id) ?? "") }))
+    .filter((episode): episode is NumberedEpisode => episode.number !== null)
+    .sort((one, other) => one.number - other.number || one.index - other.index);
 }
 
 /** Undefined where the numbers before and behind it disagree. */
@@ -155,55 +203,4 @@ function pairOneToOne(
     if (chapter && !anotherChapter && !anotherEpisode) pairs.set(episode.id, chapter.id);
   }
   return pairs;
-}
-
-/** A chapter that the caller named itself wins over the mapping. */
-export function resolveChapterIdForEpisode(
-  episodeOutlines: readonly PlannedEpisode[] | undefined,
-  novelChapters: readonly RegisteredChapter[] | undefined,
-  episodeId: string,
-  directChapterId?: string,
-): string | undefined {
-  if (directChapterId) return directChapterId;
-  const episode = episodeOutlines?.find(({ id }) => id === episodeId);
-  if (!episode) return undefined;
-  return onlyOne(novelChapters?.filter((chapter) => chapter.sort_order === episode.index))?.id;
-}
-
-export function resolveEpisodeIdForChapter(
-  episodeOutlines: readonly PlannedEpisode[] | undefined,
-  novelChapters: readonly RegisteredChapter[] | undefined,
-  chapterId: string,
-): string | undefined {
-  const chapter = novelChapters?.find(({ id }) => id === chapterId);
-  const episode = onlyOne(episodeOutlines?.filter(({ index }) => index === chapter?.sort_order));
-  if (!episode) return undefined;
-  return resolveChapterIdForEpisode(episodeOutlines, novelChapters, episode.id) === chapterId ? episode.id : undefined;
-}
-
-/** The episode of every chapter that has one, found in one go: a long novel has thousands. */
-export function episodesByChapter<Episode extends PlannedEpisode>(
-  episodeOutlines: readonly Episode[],
-  novelChapters: readonly RegisteredChapter[],
-): Map<string, Episode> {
-  const chaptersAt = groupByKey(novelChapters, ({ sort_order }) => sort_order);
-  const episodesById = groupByKey(episodeOutlines, ({ id }) => id);
-  const episodes = new Map<string, Episode>();
-  for (const [index, episodesAt] of groupByKey(episodeOutlines, (episode) => episode.index)) {
-    const chapter = onlyOne(chaptersAt.get(index));
-    const episode = onlyOne(episodesAt);
-    if (chapter && episode && episodesById.get(episode.id)?.[0] === episode) episodes.set(chapter.id, episode);
-  }
-  return episodes;
-}
-
-export function countChaptersAtSortOrder(
-  novelChapters: readonly RegisteredChapter[] | undefined,
-  index: number,
-): number {
-  return novelChapters?.filter((chapter) => chapter.sort_order === index).length ?? 0;
-}
-
-function onlyOne<Item>(items: readonly Item[] | undefined): Item | undefined {
-  return items?.length === 1 ? items[0] : undefined;
 }

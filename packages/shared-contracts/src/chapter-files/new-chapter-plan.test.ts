@@ -1,38 +1,40 @@
 import { expect, test } from "vitest";
 import { stripChapterFrontmatter } from "./chapter-front-matter";
-import { resolveChapterIdForEpisode, resolveEpisodeIdForChapter } from "./episode-chapters";
 import { autoCreatedChapterFileContent, planAutoCreateChapter, sanitizeChapterStemSegment } from "./new-chapter-plan";
 
-const episodeOutlines = [0, 1, 2, 5, 99].map((index) => ({ id: `e${index}`, index }));
-const novelChapters = [
+const episode_outlines = [0, 1, 2, 5, 99].map((index) => ({ id: `e${index}`, index }));
+const chapters = [
   { id: "第01章", sort_order: 0 },
   { id: "第02章", sort_order: 1 },
 ];
-
-test("an episode without a chapter gets a file that sorts into its place", () => {
-  expect(planAutoCreateChapter({ episodeId: "e2", episodeOutlines, novelChapters, title: "雨夜" })).toEqual({
-    stem: "第03章-雨夜",
-    episodeIndex: 2,
-    title: "雨夜",
-  });
-  expect(planAutoCreateChapter({ episodeId: "e0", episodeOutlines })).toEqual({
-    stem: "第01章",
-    episodeIndex: 0,
-    title: "第01章",
-  });
-});
+const document = { episode_outlines, novel: { chapters, episode_chapters: { e0: "第01章", e1: "第02章" } } };
 
 test.each([
-  ["the episode already has a chapter", { episodeId: "e1" }],
-  ["chapters before it are missing", { episodeId: "e5" }],
-  [
-    "a chapter that was moved has the file's name",
-    { episodeId: "e2", novelChapters: [...novelChapters, { id: "第03章", sort_order: 5 }] },
-  ],
-  ["the episode is unknown", { episodeId: "e7" }],
-  ["the caller wants a chapter of its own", { episodeId: "e2", directChapterId: "序章" }],
-])("no file is planned when %s", (_, request) => {
-  expect(planAutoCreateChapter({ episodeOutlines, novelChapters, ...request })).toBeUndefined();
+  ["e2", "雨夜", { stem: "第03章-雨夜", episodeIndex: 2, title: "雨夜", previousId: "第02章" }],
+  ["e2", "", { stem: "第03章", episodeIndex: 2, title: "第03章", previousId: "第02章" }],
+  // Whatever is missing before it.
+  ["e99", "终", { stem: "第100章-终", episodeIndex: 99, title: "终", previousId: "第02章" }],
+  ["e1", "雨夜", undefined],
+  ["e7", "雨夜", undefined],
+])("the new chapter of %s, called %j", (episodeId, title, plan) => {
+  expect(planAutoCreateChapter({ episodeId, document, title })).toEqual(plan);
+});
+
+test("a new chapter takes no other's file, and is counted on from the chapters around it", () => {
+  const isTaken = (stem: string) => stem === "第03章-雨夜-2";
+  const taken = { ...document.novel, chapters: [...chapters, { id: "第03章-雨夜" }, { id: "后记" }] };
+  const blocked = {
+    episode_outlines,
+    novel: { ...taken, episode_chapters: { gone: "第03章-雨夜", ...taken.episode_chapters } },
+  };
+  expect(planAutoCreateChapter({ episodeId: "e2", document: blocked, title: "雨夜", isTaken })?.stem).toBe(
+    "第03章-雨夜-3",
+  );
+
+  const prologue = { chapters: [{ id: "楔子" }, { id: "第01章" }], episode_chapters: { e0: "楔子", e1: "第01章" } };
+  expect(planAutoCreateChapter({ episodeId: "e2", document: { episode_outlines, novel: prologue } })?.stem).toBe(
+    "第02章",
+  );
 });
 
 test.each([
@@ -45,22 +47,13 @@ test.each([
   expect(sanitizeChapterStemSegment(title)).toBe(segment);
 });
 
-test("a new chapter file carries its order, its heading and the prose", () => {
-  const plan = { stem: "第03章-雨夜", episodeIndex: 2, title: "雨夜" };
-  expect(autoCreatedChapterFileContent(plan, "雨下了一夜。")).toBe("---\norder: 2\n---\n\n# 雨夜\n\n雨下了一夜。");
-  expect(stripChapterFrontmatter(autoCreatedChapterFileContent(plan))).toBe("\n# 雨夜\n");
-});
-
-test("episode and chapter find each other only one to one", () => {
-  const twins = [...novelChapters, { id: "第02章-旧", sort_order: 1 }];
-  expect(resolveChapterIdForEpisode(episodeOutlines, novelChapters, "e1")).toBe("第02章");
-  expect(resolveChapterIdForEpisode(episodeOutlines, twins, "e1")).toBeUndefined();
-  expect(resolveChapterIdForEpisode(undefined, undefined, "e1", "序章")).toBe("序章");
-
-  expect(resolveEpisodeIdForChapter(episodeOutlines, novelChapters, "第02章")).toBe("e1");
-  expect(resolveEpisodeIdForChapter(episodeOutlines, twins, "第02章")).toBeUndefined();
-  expect(resolveEpisodeIdForChapter([...episodeOutlines, { id: "e1b", index: 1 }], novelChapters, "第02章")).toBe(
-    undefined,
+test("a new chapter file has an order when its neighbour has one, or when it is the first", () => {
+  const first = { stem: "第03章-雨夜", episodeIndex: 2, title: "雨夜" };
+  const plan = { ...first, previousId: "第02章" };
+  expect(autoCreatedChapterFileContent(first, "雨。")).toBe("---\norder: 2\n---\n\n# 雨夜\n\n雨。");
+  expect(autoCreatedChapterFileContent(plan, "雨。", "---\norder: 7\n---\n风。")).toBe(
+    "---\norder: 8\n---\n\n# 雨夜\n\n雨。",
   );
-  expect(resolveEpisodeIdForChapter(episodeOutlines, [{ id: "附录" }], "附录")).toBeUndefined();
+  expect(autoCreatedChapterFileContent(plan, "雨。", "风。")).toBe("# 雨夜\n\n雨。");
+  expect(stripChapterFrontmatter(autoCreatedChapterFileContent(first))).toBe("\n# 雨夜\n");
 });

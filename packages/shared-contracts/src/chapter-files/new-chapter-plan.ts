@@ -1,6 +1,6 @@
-import { wouldChapterLandAtOrder } from "./chapter-order";
+import { frontmatterOrder } from "./chapter-front-matter";
 import { CONTROL_CHARS, ILLEGAL_DISK_CHARS, sanitizeDiskName } from "./disk-names";
-import { countChaptersAtSortOrder, type PlannedEpisode, type RegisteredChapter } from "./episode-chapters";
+import { type EpisodesAndChapters, episodeIdsByChapter, numberForEpisode } from "./episode-chapters";
 
 const STEM_SEGMENT_MAX_LENGTH = 40;
 
@@ -11,36 +11,37 @@ export interface NewChapterPlan {
   /** Counted from 0, unlike the number in the stem. */
   episodeIndex: number;
   title: string;
+  /** The chapter that stands before it in the book, if any does. */
+  previousId?: string;
 }
 
 export interface NewChapterRequest {
   episodeId: string;
-  episodeOutlines?: readonly PlannedEpisode[];
-  novelChapters?: readonly RegisteredChapter[];
-  /** The chapter that the caller asked for: it is theirs to create. */
-  directChapterId?: string;
+  document: EpisodesAndChapters;
   title?: string;
+  /** The document need not know every file yet. */
+  isTaken?(stem: string): boolean;
 }
 
-/** Nothing where a new file would not take the episode's place in the book, or would take another chapter's name. */
+/** Nothing for an episode that is not in the outline, or has its chapter. */
 export function planAutoCreateChapter(request: NewChapterRequest): NewChapterPlan | undefined {
-  const { episodeId, episodeOutlines, novelChapters = [], directChapterId, title = "" } = request;
-  const episode = episodeOutlines?.find(({ id }) => id === episodeId);
-  if (directChapterId || !episode || countChaptersAtSortOrder(novelChapters, episode.index) > 0) return undefined;
+  const { episodeId, document, title = "", isTaken = () => false } = request;
+  const episode = document.episode_outlines?.find(({ id }) => id === episodeId);
+  const episodeOf = episodeIdsByChapter(document);
+  if (!episode || [...episodeOf.values()].includes(episodeId)) return undefined;
 
-  const number = `第${String(episode.index + 1).padStart(2, "0")}章`;
+  const number = `第${String(numberForEpisode(episode, document)).padStart(2, "0")}章`;
   const segment = sanitizeChapterStemSegment(title);
-  const stem = segment ? `${number}-${segment}` : number;
-  // A chapter that was moved keeps its file name: the new file would take the place of its text.
-  if (novelChapters.some(({ id }) => id === stem)) return undefined;
+  const name = segment ? `${number}-${segment}` : number;
+  const chapters = (document.novel?.chapters ?? []).toSorted((a, b) => (a.sort_order ?? 0) - (b.sort_order ?? 0));
+  const known = new Set(chapters.map(({ id }) => id));
+  let stem = name;
+  for (let count = 2; known.has(stem) || isTaken(stem); count++) stem = `${name}-${count}`;
 
-  const files = novelChapters.map(({ id, sort_order }) => ({
-    fileName: `${id}.md`,
-    explicitOrder: sort_order ?? null,
-  }));
-  const newFile = { fileName: `${stem}.md`, explicitOrder: episode.index };
-  if (!wouldChapterLandAtOrder(files, newFile, episode.index)) return undefined;
-  return { stem, episodeIndex: episode.index, title: segment || number };
+  const later = new Set(document.episode_outlines?.filter(({ index }) => index > episode.index).map(({ id }) => id));
+  const next = chapters.findIndex(({ id }) => later.has(episodeOf.get(id) ?? ""));
+  const previous = chapters[(next === -1 ? chapters.length : next) - 1];
+  return { stem, episodeIndex: episode.index, title: segment || number, ...(previous && { previousId: previous.id }) };
 }
 
 /** The title as it can stand in the name of a chapter file; empty when nothing of it can. */
@@ -49,8 +50,13 @@ export function sanitizeChapterStemSegment(title: string): string {
   return sanitizeDiskName(legal.replace(/\s+/g, " ").trim(), { maxLength: STEM_SEGMENT_MAX_LENGTH });
 }
 
-/** The `order` in the front matter is what gives the file its place in the chapter list. */
-export function autoCreatedChapterFileContent(plan: NewChapterPlan, body = ""): string {
-  const header = `---\norder: ${plan.episodeIndex}\n---\n\n# ${plan.title}\n`;
+/**
+ * Beside chapters with an `order` in their front matter the new one needs one too, or the folder would sort it behind them
+ * all; beside the others it would come first. `previousText` is that of the chapter before it.
+ */
+export function autoCreatedChapterFileContent(plan: NewChapterPlan, body = "", previousText = ""): string {
+  const previousOrder = plan.previousId === undefined ? plan.episodeIndex - 1 : frontmatterOrder(previousText);
+  const frontMatter = previousOrder === null ? "" : `---\norder: ${previousOrder + 1}\n---\n\n`;
+  const header = `${frontMatter}# ${plan.title}\n`;
   return body ? `${header}\n${body}` : header;
 }

@@ -47,6 +47,8 @@ export interface SkippedPatch {
 /** The data of a "chapter_candidate" patch: a drafted chapter that waits to be accepted into the novel. */
 export const chapterCandidatePatchDataSchema = z.object({
   chapterId: nonEmptyText,
+  /** The episode that it tells. */
+  episodeId: nonEmptyText.optional(),
   runId: nonEmptyText,
   candidate: z.object({
     title: nonEmptyText.optional(),

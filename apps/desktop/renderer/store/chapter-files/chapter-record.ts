@@ -6,6 +6,8 @@ export interface ChapterRecord {
   title: string;
   /** Its place in the book, from 0. */
   sortOrder: number;
+  /** The episode that it tells, if any. */
+  episodeId?: string;
   status: NonNullable<Chapter["status"]>;
   summary?: string;
   summarySource?: "ai" | "user";

@@ -1,17 +1,29 @@
-import type { BrimelDesktop, ProjectDocument } from "@tessary/shared-contracts";
+import {
+  type BrimelDesktop,
+  episodeIdsByChapter,
+  inReadingOrder,
+  type ProjectDocument,
+  withEpisodeChapters,
+} from "@tessary/shared-contracts";
 import { normalizePath, normalizeRelativePath } from "../project/project-paths";
+import { storedEpisodes } from "../scene-graph/scene-chapters";
 import type { ChapterRecord } from "./chapter-record";
 import { type ChapterFile, chapterFromDiskFile, collectChapterFiles, type DiskChapter } from "./disk-chapters";
-import { inReadingOrder, mergeDiskAndStoredChapters, normalizeStatus } from "./merge-chapters";
+import { inFolderOrder, mergeDiskAndStoredChapters, normalizeStatus } from "./merge-chapters";
+import type { StoredNovel } from "./stored-chapters";
 
 /** A long book has thousands of files. */
 const READS_AT_ONCE = 32;
 
-export function chaptersFromProjectDocument({ novel }: Pick<ProjectDocument, "novel">): ChapterRecord[] {
-  return (novel?.chapters ?? []).map((chapter) => ({
+export function chaptersFromProjectDocument(
+  document: Pick<ProjectDocument, "novel" | "episode_outlines">,
+): ChapterRecord[] {
+  const episodeOf = episodeIdsByChapter(document);
+  return (document.novel?.chapters ?? []).map((chapter) => ({
     id: chapter.id,
     title: chapter.title,
     sortOrder: chapter.sort_order,
+    episodeId: episodeOf.get(chapter.id),
     status: normalizeStatus(chapter.status),
     summary: chapter.summary,
     summarySource: chapter.summary_source,
@@ -26,20 +38,34 @@ export function chaptersFromProjectDocument({ novel }: Pick<ProjectDocument, "no
 }
 
 /**
- * The chapters that lie in the project folder, with what `storedChapters` notes of them. With `changedPaths`, inside the
- * project folder, only these files are read, and those that have not been read before.
+ * The chapters that lie in the project folder, with what `stored` notes of them, in the order of the outline. With
+ * `changedPaths`, inside the project folder, only these files are read, and those that have not been read before.
  */
 export async function deriveChaptersFromDisk(
   desktop: BrimelDesktop,
   projectPath: string,
-  storedChapters: readonly ChapterRecord[],
+  stored: StoredNovel,
+  episodeOutlines: unknown,
   changedPaths?: readonly string[],
-): Promise<readonly ChapterRecord[]> {
-  if (!projectPath || !desktop.readDirectory) return storedChapters;
+): Promise<StoredNovel> {
+  if (!projectPath || !desktop.readDirectory) return stored;
   const entries = await desktop.readDirectory(projectPath, 2).catch(() => null);
-  if (!entries) return storedChapters;
+  if (!entries) return stored;
   const { read, unread } = await readChapterFiles(desktop, projectPath, collectChapterFiles(entries), changedPaths);
-  return mergeDiskAndStoredChapters(inReadingOrder(read, unread, storedChapters), storedChapters);
+
+  const storedPlaces = new Map(stored.chapters.map(({ id, sortOrder }) => [id, sortOrder]));
+  const chapters = inFolderOrder(read, unread, stored.chapters).map((chapter, place) => ({
+    ...chapter,
+    sort_order: storedPlaces.get(chapter.id) ?? place,
+  }));
+  const story = withEpisodeChapters({
+    episode_outlines: storedEpisodes(episodeOutlines),
+    novel: { chapters, episode_chapters: stored.episodeChapters },
+  });
+  return {
+    chapters: mergeDiskAndStoredChapters(inReadingOrder(chapters, story), stored.chapters),
+    episodeChapters: story.novel.episode_chapters,
+  };
 }
 
 /** What the files of the project read last said, by their paths. */

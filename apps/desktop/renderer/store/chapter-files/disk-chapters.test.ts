@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { ChapterRecord } from "./chapter-record";
 import { chapterFromDiskFile, collectChapterFiles, type DiskChapter } from "./disk-chapters";
-import { getFrontmatterInner, restoreFrontmatter, splitFrontmatter } from "./front-matter";
-import { inReadingOrder, mergeDiskAndStoredChapters } from "./merge-chapters";
+import { restoreFrontmatter, splitFrontmatter } from "./front-matter";
+import { inFolderOrder, mergeDiskAndStoredChapters } from "./merge-chapters";
 
 test("chapters are the Markdown files right in the project's chapters folder", () => {
   const file = (path: string) => ({ name: path.slice(path.lastIndexOf("/") + 1), path, isDir: false });
@@ -36,7 +36,6 @@ test("editors get the prose alone and put the rest back as it was", () => {
     "雨。",
     "---\norder: 1\n---",
   ];
-  expect(texts.map(getFrontmatterInner)).toEqual(["order: 1", "order: 1", "", "", "order: 1"]);
   for (const text of texts) {
     const { block, body } = splitFrontmatter(text);
     expect(restoreFrontmatter(block, body)).toBe(text);
@@ -56,16 +55,19 @@ const stored = (id: string, sortOrder: number, changes: Partial<ChapterRecord> =
 const order = (chapters: readonly { id: string }[]) => chapters.map(({ id }) => id).join(" ");
 
 test("chapters stand by their order, then by name; one that cannot be read stays where it was", () => {
-  expect(order(inReadingOrder([disk("第10章"), disk("第2章"), disk("第1章")], [], []))).toBe("第1章 第2章 第10章");
-  expect(order(inReadingOrder([disk("a"), disk("c", 1), disk("b")], [], []))).toBe("c a b");
+  expect(order(inFolderOrder([disk("第10章"), disk("第2章"), disk("第1章")], [], []))).toBe("第1章 第2章 第10章");
+  expect(order(inFolderOrder([disk("a"), disk("c", 1), disk("b")], [], []))).toBe("c a b");
   const before = [stored("c", 0), stored("a", 1), stored("d", 2), stored("b", 3)];
-  expect(order(inReadingOrder([disk("c", 0), disk("d", 2)], [disk("b"), disk("a"), disk("new")], before))).toBe(
+  expect(order(inFolderOrder([disk("c", 0), disk("d", 2)], [disk("b"), disk("a"), disk("new")], before))).toBe(
     "c a d b new",
   );
 });
 
 test("files decide which chapters there are, the document what is noted of them", () => {
-  const merged = mergeDiskAndStoredChapters([disk("a"), disk("new"), disk("b")], [stored("gone", 0), stored("a", 1)]);
+  const merged = mergeDiskAndStoredChapters(
+    ["a", "new", "b"].map((id, place) => ({ chapter: disk(id), place })),
+    [stored("gone", 0), stored("a", 1)],
+  );
   expect(merged).toMatchObject([
     { id: "a", title: "《a》", sortOrder: 0, status: "final", summary: "梗概" },
     { id: "new", title: "new", sortOrder: 1, status: "draft", sections: [{ id: "new_main", sortOrder: 0 }] },

@@ -1,6 +1,11 @@
-import { type ChapterOrderingEntry, type FolderEntry, withoutByteOrderMark } from "@tessary/shared-contracts";
+import {
+  type ChapterOrderingEntry,
+  type FolderEntry,
+  frontmatterOrder,
+  withoutByteOrderMark,
+} from "@tessary/shared-contracts";
 import { normalizeRelativePath } from "../project/project-paths";
-import { getFrontmatterInner, stripFrontmatter } from "./front-matter";
+import { stripFrontmatter } from "./front-matter";
 
 const CHAPTERS_FOLDER = "chapters";
 const CHAPTER_ENDING = /\.md$/i;
@@ -39,15 +44,9 @@ export function chapterFromDiskFile(fileName: string, contentFile: string, conte
   return {
     ...chapter,
     title: firstHeading(stripFrontmatter(text)) ?? id,
-    explicitOrder: parseFrontmatterOrder(text),
+    explicitOrder: frontmatterOrder(text),
     wordCount: text.replace(/\s+/g, "").length,
   };
-}
-
-/** The place that the author gave the chapter; null without one. */
-export function parseFrontmatterOrder(text: string): number | null {
-  const digits = /^order:[^\S\n]*(\d+)[^\S\n]*$/m.exec(getFrontmatterInner(text))?.[1];
-  return digits === undefined ? null : Number(digits);
 }
 
 function firstHeading(body: string): string | undefined {

@@ -10,12 +10,6 @@ export function splitFrontmatter(text: string): { block: string; body: string } 
 
 export const getFrontmatterBlock = (text: string): string => leadingFrontmatterBlock(text) ?? "";
 
-/** The lines between the fences. */
-export function getFrontmatterInner(text: string): string {
-  const block = getFrontmatterBlock(text);
-  return block.slice(block.indexOf("\n") + 1).replace(/\r?\n---(?:\r?\n)?$/, "");
-}
-
 export const stripFrontmatter = (text: string): string => splitFrontmatter(text).body;
 
 export function restoreFrontmatter(block: string | undefined, body: string): string {

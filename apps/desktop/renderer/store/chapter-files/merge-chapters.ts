@@ -1,17 +1,17 @@
-import { sortChapterOrderingEntries } from "@tessary/shared-contracts";
+import { type PlacedChapter, sortChapterOrderingEntries } from "@tessary/shared-contracts";
 import type { ChapterRecord, SectionRecord } from "./chapter-record";
 import type { DiskChapter } from "./disk-chapters";
 
 /**
- * The book's order. A file that cannot be read now does not tell its place, so it keeps the stored one: sorted by its
- * name, it would move other chapters to the plans of their neighbours.
+ * The order of the folder. A file that cannot be read now does not tell its place, so it keeps the stored one: sorted by
+ * its name, it would move behind another chapter.
  */
-export function inReadingOrder(
+export function inFolderOrder(
   read: readonly DiskChapter[],
   unread: readonly DiskChapter[],
   storedChapters: readonly ChapterRecord[],
 ): DiskChapter[] {
-  const storedPlaces = new Map(storedChapters.map(({ id, sortOrder }) => [id, sortOrder]));
+  const storedPlaces = new Map(storedChapters.map(({ id }, place) => [id, place]));
   const placeOf = ({ id }: DiskChapter) => storedPlaces.get(id) ?? Number.NaN;
   const placed = unread.filter((chapter) => placeOf(chapter) >= 0).sort((a, b) => placeOf(a) - placeOf(b));
   const ordered = sortChapterOrderingEntries([...read, ...unread.filter((chapter) => !placed.includes(chapter))]);
@@ -19,18 +19,19 @@ export function inReadingOrder(
   return ordered;
 }
 
-/** Files decide which chapters there are and in which order; the document adds what the author and agents noted. */
+/** Files decide which chapters there are, the outline in which order; the document adds what has been noted of them. */
 export function mergeDiskAndStoredChapters(
-  diskChapters: readonly DiskChapter[],
+  placedChapters: readonly PlacedChapter<DiskChapter>[],
   existingChapters: readonly ChapterRecord[],
 ): ChapterRecord[] {
   const storedById = new Map(existingChapters.map((chapter) => [chapter.id, chapter]));
-  return diskChapters.map((chapter, sortOrder) => {
+  return placedChapters.map(({ chapter, episodeId, place: sortOrder }) => {
     const stored = storedById.get(chapter.id);
     return {
       id: chapter.id,
       title: stored?.title || chapter.title,
       sortOrder,
+      episodeId,
       status: normalizeStatus(stored?.status),
       summary: stored?.summary,
       summarySource: stored?.summarySource,

@@ -1,5 +1,14 @@
-import type { BrimelDesktop } from "@tessary/shared-contracts";
+import type { BrimelDesktop, EpisodesAndChapters } from "@tessary/shared-contracts";
 import type { ChapterRecord } from "./chapter-record";
+
+export type EpisodeChapters = NonNullable<EpisodesAndChapters["novel"]>["episode_chapters"];
+
+/** What the project document says of the manuscript. */
+export interface StoredNovel {
+  chapters: readonly ChapterRecord[];
+  /** From episode to chapter, also of files and episodes that are gone. */
+  episodeChapters?: EpisodeChapters;
+}
 
 /**
  * The chapters as the project document holds them: those read last, or written by this window since. What is derived
@@ -7,8 +16,9 @@ import type { ChapterRecord } from "./chapter-record";
  * is written back.
  */
 export interface StoredChapters {
-  of(projectPath: string): readonly ChapterRecord[];
-  remember(projectPath: string, chapters: readonly ChapterRecord[]): void;
+  of(projectPath: string): StoredNovel;
+  /** What is not given stays as it was. */
+  remember(projectPath: string, changes: Partial<StoredNovel>): void;
 }
 
 const instances = new WeakMap<BrimelDesktop, StoredChapters>();
@@ -16,11 +26,13 @@ const instances = new WeakMap<BrimelDesktop, StoredChapters>();
 export function storedChaptersOf(desktop: BrimelDesktop): StoredChapters {
   const existing = instances.get(desktop);
   if (existing) return existing;
-  let stored: { projectPath: string; chapters: readonly ChapterRecord[] } | undefined;
+  let stored: { projectPath: string; novel: StoredNovel } | undefined;
+  const of = (projectPath: string): StoredNovel =>
+    stored?.projectPath === projectPath ? stored.novel : { chapters: [] };
   const created: StoredChapters = {
-    of: (projectPath) => (stored?.projectPath === projectPath ? stored.chapters : []),
-    remember: (projectPath, chapters) => {
-      stored = { projectPath, chapters };
+    of,
+    remember: (projectPath, changes) => {
+      stored = { projectPath, novel: { ...of(projectPath), ...changes } };
     },
   };
   instances.set(desktop, created);

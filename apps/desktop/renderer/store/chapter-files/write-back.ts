@@ -30,7 +30,7 @@ export function createChapterWriteBack(set: SetState, get: GetState, desktop: Br
   async function writeLatest() {
     const { currentProject, novelChapters } = get();
     const projectPath = currentProject?.path;
-    if (!projectPath || isStored(novelChapters, storedChapters.of(projectPath))) {
+    if (!projectPath || isStored(novelChapters, storedChapters.of(projectPath).chapters)) {
       rereads = 0;
       return;
     }
@@ -41,7 +41,7 @@ export function createChapterWriteBack(set: SetState, get: GetState, desktop: Br
     if (isDocumentKnown) {
       rereads = 0;
       const isWritten = await persistChaptersMetaWithFeedback(desktop, novelChapters, projectPath);
-      if (isWritten && isStillOpen()) storedChapters.remember(projectPath, novelChapters);
+      if (isWritten && isStillOpen()) storedChapters.remember(projectPath, { chapters: novelChapters });
     } else if (rereads < MAX_REREADS) {
       rereads += 1;
       void refreshProjectDocument({ getState: get, setState: set, desktop }, projectPath, { hydrate: false });

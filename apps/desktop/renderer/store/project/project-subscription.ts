@@ -1,7 +1,8 @@
 import type { AppStore } from "../app-store";
 import { runProjectResets } from "../project-reset";
+import { storedEpisodes } from "../scene-graph/scene-chapters";
 import type { ProjectRecord } from "./project-record";
-import { refreshProjectDocument } from "./refresh-document";
+import { refreshChapterList, refreshProjectDocument } from "./refresh-document";
 
 const installedStores = new WeakSet<AppStore>();
 
@@ -30,4 +31,21 @@ export function installProjectSubscription(store: AppStore): void {
     void store.getState().loadWaitingChapters();
     if (currentProject.path) void refreshProjectDocument(store, currentProject.path);
   });
+
+  // A chapter moves with its episode.
+  store.subscribe(({ currentProject, creativeFields, projectDocumentHydrated }, before) => {
+    const { episode_outlines } = creativeFields;
+    if (!currentProject?.path || !projectDocumentHydrated) return;
+    if (hasSamePlaces(episode_outlines, before.creativeFields.episode_outlines)) return;
+    void refreshChapterList(store, currentProject.path, []);
+  });
+}
+
+function hasSamePlaces(episodes: unknown, before: unknown): boolean {
+  if (episodes === before) return true;
+  const [placed, placedBefore] = [storedEpisodes(episodes), storedEpisodes(before)];
+  return (
+    placed.length === placedBefore.length &&
+    placed.every(({ id, index }, at) => id === placedBefore[at]?.id && index === placedBefore[at]?.index)
+  );
 }

@@ -90,7 +90,7 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
   try {
     await takeOverDocument(store, projectPath, isStillOpen);
     // As the document has them, until the files of a long book have been read.
-    if (isStillOpen()) getState().setNovelChapters(storedChaptersOf(store.desktop).of(projectPath));
+    if (isStillOpen()) getState().setNovelChapters(storedChaptersOf(store.desktop).of(projectPath).chapters);
     await takeOverChapters(store, projectPath, isStillOpen);
     if (isStillOpen()) await getState().restoreProjectTabs(projectPath);
   } finally {
@@ -126,7 +126,10 @@ async function takeOverDocument({ getState, desktop }: ReadingStore, projectPath
     },
   });
   if (document === undefined || !isStillOpen()) return;
-  storedChaptersOf(desktop).remember(projectPath, document ? chaptersFromProjectDocument(document) : []);
+  storedChaptersOf(desktop).remember(projectPath, {
+    chapters: document ? chaptersFromProjectDocument(document) : [],
+    episodeChapters: document?.novel?.episode_chapters,
+  });
   if (!document) return;
   takeOverDetails(document.meta);
   getState().loadCreativeFields(document, askedAt);
@@ -139,7 +142,15 @@ async function takeOverChapters(
   changedPaths?: readonly string[],
 ) {
   if (!isStillOpen()) return;
-  const stored = storedChaptersOf(desktop).of(projectPath);
-  const chapters = await deriveChaptersFromDisk(desktop, projectPath, stored, changedPaths);
-  if (isStillOpen()) getState().setNovelChapters(chapters);
+  const storedChapters = storedChaptersOf(desktop);
+  const { chapters, episodeChapters } = await deriveChaptersFromDisk(
+    desktop,
+    projectPath,
+    storedChapters.of(projectPath),
+    getState().creativeFields.episode_outlines,
+    changedPaths,
+  );
+  if (!isStillOpen()) return;
+  storedChapters.remember(projectPath, { episodeChapters });
+  getState().setNovelChapters(chapters);
 }

@@ -1,7 +1,7 @@
 import {
   type ChapterDerivation,
   chapterDerivationStatusInputSchema,
-  episodesByChapter,
+  episodeIdsByChapter,
   givenFields,
 } from "@tessary/shared-contracts";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
@@ -26,15 +26,14 @@ export function createDerivationStatus(needs: DerivationStatusNeeds) {
     try {
       const loaded = await loadProjectForRun(needs, projectPath);
       if ("refusal" in loaded) return { chapters: [] };
-      const { episode_outlines = [], novel } = loaded.document;
-      const all = novel?.chapters ?? [];
-      const episodes = episodesByChapter(episode_outlines, all);
+      const all = loaded.document.novel?.chapters ?? [];
+      const episodes = episodeIdsByChapter(loaded.document);
       const projectId = registeredProjectId(projectRepository, projectPath);
       const summaries = projectId === undefined ? undefined : worldStore.listSummaryStates(projectId);
       const chapters = all
         .filter(({ id }) => !chapterId || id === chapterId)
         .map(({ id }): ChapterDerivation => {
-          const episodeId = episodes.get(id)?.id;
+          const episodeId = episodes.get(id);
           const summary = summaries?.get(episodeId ?? "");
           const summaryPresent = summary !== undefined;
           const synopsisStale = summary?.isOutdated ?? false;

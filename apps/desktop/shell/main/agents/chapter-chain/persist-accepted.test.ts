@@ -58,8 +58,7 @@ async function persist(summary: Partial<ChainRunSummary>, options: PersistenceOp
     runtime: { getChainSnapshot: () => record as unknown as RunSnapshot } as unknown as WorkflowRuntime,
     acceptance: createAcceptBuilder({
       episodeId: "e1",
-      episodeOutlines: [{ id: "e1", index: 0 }],
-      novelChapters: chapters,
+      document: { episode_outlines: [{ id: "e1", index: 0 }], novel: { chapters } },
     }),
   };
   const written = { errors: [], draftTitle: draft.title, draftText: draft.text, draftWordCount: 6 };
@@ -89,14 +88,14 @@ it("saves an accepted text in the chapter's own file when the ledgers could not 
 it.each<[string, Partial<ChainRunSummary>, PersistenceOptions, string[]]>([
   ["a run that waits", { status: "paused", routeDecision: accepted }, direct, []],
   ["a redo that failed before its text was judged", { status: "error", routeDecision: accepted }, direct, []],
-  ["an accepted text without a place", { routeDecision: accepted }, direct, ["accept 未持久化——章未在"]],
+  ["an accepted text without a place", { routeDecision: accepted }, direct, ["accept 未持久化——这一集还没有章节"]],
   [
     "an escalation nobody decided on",
     { status: "paused", routeDecision: escalated },
     direct,
     ["灰区裁决：chapter_accept"],
   ],
-  ["the same in a conversation", { routeDecision: escalated }, review, ["灰区上发：无章节候选（章未在"]],
+  ["the same in a conversation", { routeDecision: escalated }, review, ["灰区上发：无章节候选（这一集还没有章节"]],
 ])("writes nothing of %s, and says what is to be said", async (_case, summary, options, beginnings) => {
   const { errors, chapterPersisted } = await persist(summary, options);
   expect(errors).toEqual(beginnings.map((text) => expect.stringContaining(text)));

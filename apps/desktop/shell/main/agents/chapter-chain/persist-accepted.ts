@@ -1,15 +1,13 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { ChainRunSummary, RunSnapshot } from "@tessary/desktop-agent";
+import { type ChainRunSummary, planNewChapterFile, type RunSnapshot } from "@tessary/desktop-agent";
 import {
-  autoCreatedChapterFileContent,
   buildAcceptStoryDecisions,
   type ChapterAcceptance,
   describeAcceptSkip,
   errorMessage,
   givenFields,
   isFilledText,
-  planAutoCreateChapter,
 } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { CHAPTERS_DIR, type ChapterWriteNeeds, chapterWriteHandler } from "../../story/chapters/write-chapter";
@@ -106,18 +104,18 @@ async function createMissingChapter(
   const { place, skipped } = acceptance;
   const { draftTitle: title, draftText, draftWordCount: wordCount, routeDecision } = summary;
   if (skipped.reason !== undefined && skipped.reason !== "no-chapter") return "unneeded";
-  const plan = planAutoCreateChapter({ ...place, title });
+  const plan = planNewChapterFile(projectPath, place, title);
   if (!plan) return "unneeded";
-  const { stem: chapterId } = plan;
+  const { chapterId } = plan;
   if (!isFilledText(draftText)) {
     needs.log.info({ tag, projectPath, chapterId }, "chapter not created: the run has written no text");
     return "unneeded";
   }
-  const content = autoCreatedChapterFileContent(plan, draftText);
+  const content = plan.textWith(draftText);
   try {
     // Until the author has reviewed the text, the file only marks its place.
     const isMarked = mode === "review" && existsSync(join(projectPath, CHAPTERS_DIR, `${chapterId}.md`));
-    const params = { chapterId, content: mode === "direct" ? content : autoCreatedChapterFileContent(plan) };
+    const params = { chapterId, content: mode === "direct" ? content : plan.textWith() };
     const call = { params, projectDir: projectPath, sessionId: "tessary-chain-auto-create", abort: stop };
     // What the ledgers hold of the new chapter was read from this very text.
     if (!isMarked) await chapterWriteHandler({ toolEvents: needs.toolEvents }, call);
@@ -133,6 +131,7 @@ async function createMissingChapter(
   const nowISO = new Date().toISOString();
   summary.chapter_accept = givenFields<ChapterAcceptance>({
     chapterId,
+    episodeId,
     candidate: givenFields({ content, title: plan.title, wordCount }),
     runId,
     storyDecisions: buildAcceptStoryDecisions({ routeDecision, episodeId, runId, nowISO }),

@@ -10,6 +10,7 @@ import {
 import {
   type AgentSession,
   chapterBriefSchema,
+  chapterToWrite,
   errorMessage,
   givenFields,
   isRecord,
@@ -35,7 +36,7 @@ import { handleEscalateAutoTrust } from "./escalation-trust";
 import { leaderReportOf } from "./leader-report";
 import { persistChapterAcceptIfNeeded } from "./persist-accepted";
 import { forgetReviewedDraft } from "./reviewed-drafts";
-import { placesIn, RUN_SESSION_AGENT, type RunChapterNeeds } from "./run-chapter";
+import { RUN_SESSION_AGENT, type RunChapterNeeds } from "./run-chapter";
 import { type StorySyncFeedbackNeeds, stageStorySyncFeedback } from "./story-sync-feedback";
 
 export type ResumeChapterNeeds = RunChapterNeeds & StorySyncFeedbackNeeds;
@@ -117,20 +118,17 @@ async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput,
 
   const { episodeId, brief } = recordOf(record.artifacts.chapter_brief_input) ?? {};
   const session = runtime.getSession(sessionId, projectPath);
-  const places = placesIn(loaded.document);
+  const { document } = loaded;
+  const toldEpisodeId = typeof episodeId === "string" ? episodeId : "";
   // A chapter can be renamed or deleted while its run waits. Then the episode tells where the text belongs.
-  const directChapterId = places.novelChapters?.find(({ id }) => id === chapterId)?.id;
+  const directChapterId = chapterToWrite(document, toldEpisodeId, chapterId).chapterId;
   const run: ChapterRun = {
     runtime,
     sessionId,
     projectPath,
     brief: chapterBriefSchema.safeParse(brief).data,
     policy: deriveCheckpointPolicy(session?.permissionMode ?? "suggest"),
-    acceptance: createAcceptBuilder({
-      ...places,
-      episodeId: typeof episodeId === "string" ? episodeId : "",
-      directChapterId,
-    }),
+    acceptance: createAcceptBuilder({ document, episodeId: toldEpisodeId, directChapterId }),
     emitChainEvent: makeChainEventSender(needs.channels, sessionId, projectPath),
     stop,
     tag: TAG,
@@ -203,7 +201,7 @@ async function landBeforeReading(
   const accepted = acceptance.onAccept(record, { nowISO: new Date().toISOString() });
   if ("skipReason" in accepted || stop.aborted) return false;
   const { chapterId } = accepted;
-  if (!acceptance.place.novelChapters?.some(({ id }) => id === chapterId)) return false;
+  if (!acceptance.place.document.novel?.chapters.some(({ id }) => id === chapterId)) return false;
   try {
     await acceptedTexts.land(record, accepted);
     return true;

@@ -2,9 +2,9 @@ import { randomUUID } from "node:crypto";
 import { type ChainRunSummary, createAcceptBuilder, deriveCheckpointPolicy } from "@tessary/desktop-agent";
 import {
   assembleChapterChainArtifacts,
+  chapterToWrite,
   errorMessage,
   findReadinessGap,
-  type ProjectDocument,
   type RunChapterChainInput,
   runChapterChainInputSchema,
   validationIssues,
@@ -75,6 +75,8 @@ async function start(
   const loaded = await loadProjectForRun(needs, projectPath);
   if ("refusal" in loaded) return refuse(loaded.refusal);
   const { document } = loaded;
+  const { refusal } = chapterToWrite(document, episodeId, directChapterId);
+  if (refusal) return refuse(refusal);
   const artifacts = assembleChapterChainArtifacts(
     { ...document, story_decisions: document.novel?.story_decisions },
     episodeId,
@@ -91,7 +93,7 @@ async function start(
     projectPath,
     brief,
     policy: deriveCheckpointPolicy(session.permissionMode),
-    acceptance: createAcceptBuilder({ ...placesIn(document), episodeId, directChapterId }),
+    acceptance: createAcceptBuilder({ document, episodeId, directChapterId }),
     emitChainEvent: makeChainEventSender(needs.channels, session.id, projectPath),
     stop,
     tag: TAG,
@@ -106,12 +108,6 @@ async function start(
     return refuse(`chapter chain failed: ${err}`);
   }
 }
-
-/** Where a document's episodes land. */
-export const placesIn = ({ episode_outlines, novel }: ProjectDocument) => ({
-  episodeOutlines: episode_outlines,
-  novelChapters: novel?.chapters,
-});
 
 async function write(
   needs: RunChapterNeeds,

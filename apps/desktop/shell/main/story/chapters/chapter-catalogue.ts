@@ -3,7 +3,12 @@ import { type Dirent, statSync } from "node:fs";
 import { open, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
-import { compareCodeUnits, groupByKey, leadingFrontmatterBlock, type ProjectDocument } from "@tessary/shared-contracts";
+import {
+  compareCodeUnits,
+  episodeIdsByChapter,
+  leadingFrontmatterBlock,
+  type ProjectDocument,
+} from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { assertWithinProject, isSafePath } from "../../ground/path-safety/containment";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
@@ -125,13 +130,12 @@ async function loadChapterListEnrichment(
   }
 }
 
-/** In the order of the outline. Several episodes may lead to one file. */
-function episodesOfFiles({ episode_outlines = [], novel }: ProjectDocument): [stem: string, episodeId: string][] {
-  const chaptersAt = groupByKey(novel?.chapters ?? [], ({ sort_order }) => sort_order);
-  return (episode_outlines ?? []).flatMap(({ id, index }) => {
-    const [chapter, ...others] = chaptersAt.get(index) ?? [];
-    const stem = stemOfContentFile(chapter?.sections[0]?.content_file ?? "");
-    return others.length > 0 || stem === "" ? [] : [[stem, id]];
+function episodesOfFiles(document: ProjectDocument): [stem: string, episodeId: string][] {
+  const episodeOf = episodeIdsByChapter(document);
+  return (document.novel?.chapters ?? []).flatMap(({ id, sections }) => {
+    const stem = stemOfContentFile(sections[0]?.content_file ?? "");
+    const episodeId = episodeOf.get(id);
+    return episodeId === undefined || stem === "" ? [] : [[stem, episodeId]];
   });
 }
 

@@ -1,4 +1,4 @@
-import { resolveEpisodeIdForChapter } from "@tessary/shared-contracts";
+import { episodeIdsByChapter } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
@@ -23,8 +23,7 @@ export function createMentionLedgerDegrade(needs: ChapterRewrittenNeeds) {
       const projectId = registeredProjectId(projectRepository, projectDir);
       if (projectId === undefined) return;
       await projectDocuments.readAhead(projectDir);
-      const { episode_outlines, novel } = projectDocuments.loadProject(projectDir) ?? {};
-      const episodeId = resolveEpisodeIdForChapter(episode_outlines ?? undefined, novel?.chapters, chapterId);
+      const episodeId = episodeIdsByChapter(projectDocuments.loadProject(projectDir) ?? {}).get(chapterId);
       if (episodeId === undefined) return;
       const degraded = mentionStore.degradeEpisodeMentions(projectId, episodeId);
       log.info(

@@ -102,7 +102,7 @@ export function createChapterSummaryEntries(needs: ChapterSummaryEntriesNeeds) {
 
     try {
       const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
-      const chapterId = await snapshot.resolveChapterIdForEpisode(episodeId);
+      const chapterId = await snapshot.chapterOfEpisode(episodeId);
       if (chapterId === undefined) return;
       await chapterChunks.reindexChapter(projectId, projectDir, chapterId, { force, resolveModel, snapshot });
     } catch (err) {

@@ -1,4 +1,4 @@
-import { episodesByChapter, type ProjectDocument, resolveChapterIdForEpisode } from "@tessary/shared-contracts";
+import { chaptersByEpisode, episodeIdsByChapter, type ProjectDocument } from "@tessary/shared-contracts";
 import { askOnce } from "./ask-once";
 
 /** Null when the folder has no document. Rejects when it cannot be read. */
@@ -15,11 +15,12 @@ export type ProjectSnapshot = ReturnType<typeof createProjectSnapshot>;
 /** Which chapter is which episode, as one run of an index sees it. The project's document is loaded once, when needed. */
 export function createProjectSnapshot(projectDir: string, loadProject: LoadProject) {
   /** Nothing when that cannot be told: the index then does without. */
-  const loadEpisodeChapterIndex = askOnce(async () => {
+  const loadPairs = askOnce(async () => {
     try {
-      const { episode_outlines: episodes, novel } = (await loadProject(projectDir)) ?? {};
-      if (!episodes || !novel) return undefined;
-      return { episodes, chapters: novel.chapters, episodeOf: episodesByChapter(episodes, novel.chapters) };
+      const document = await loadProject(projectDir);
+      if (!document) return undefined;
+      const indices = new Map(document.episode_outlines?.map(({ id, index }) => [id, index]));
+      return { indices, chapterOf: chaptersByEpisode(document), episodeOf: episodeIdsByChapter(document) };
     } catch {
       // Whoever needs more of the document hears of it there.
       return undefined;
@@ -28,13 +29,13 @@ export function createProjectSnapshot(projectDir: string, loadProject: LoadProje
 
   return {
     async resolveEpisodeMetaForChapter(chapterId: string): Promise<EpisodeOfChapter> {
-      const episode = (await loadEpisodeChapterIndex())?.episodeOf.get(chapterId);
-      return episode ? { episodeId: episode.id, episodeIndex: episode.index } : { episodeIndex: null };
+      const { indices, episodeOf } = (await loadPairs()) ?? {};
+      const episodeId = episodeOf?.get(chapterId);
+      const episodeIndex = indices?.get(episodeId ?? "");
+      return episodeIndex === undefined ? { episodeIndex: null } : { episodeId, episodeIndex };
     },
 
-    async resolveChapterIdForEpisode(episodeId: string): Promise<string | undefined> {
-      const { episodes, chapters } = (await loadEpisodeChapterIndex()) ?? {};
-      return resolveChapterIdForEpisode(episodes, chapters, episodeId);
-    },
+    chapterOfEpisode: async (episodeId: string): Promise<string | undefined> =>
+      (await loadPairs())?.chapterOf.get(episodeId),
   };
 }
