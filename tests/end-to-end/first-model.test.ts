@@ -31,8 +31,11 @@ test("an author with nothing but an address and a key gets an answer, past a ref
   await press("模型配置");
   await press("添加模型");
   await field("供应商名称").fill("墨池");
-  await field("Base URL").fill(server.address);
+  await field("Base URL").fill("http://127.0.0.1:9");
   await field("API Key").fill("sk-entered");
+  await press("刷新模型列表");
+  await settings.getByText("连不上服务器，请检查地址和网络").waitFor();
+  await field("Base URL").fill(`${server.address}/v1/chat/completions`);
   await press("刷新模型列表");
   await settings.getByText("已获取 3 个模型。").waitFor();
   await settings.getByRole("checkbox", { name: "writer-large" }).click();

@@ -14,11 +14,22 @@ export function resolveImageSlot(
   keys: readonly Key[],
   preferredRef: ModelRef | null | undefined,
 ): ImageSlot | undefined {
-  const slots = keys.flatMap((key) =>
+  const slots = enabledSlots(keys);
+  const preferred = slots.find(({ ref }) => ref.keyId === preferredRef?.keyId && ref.modelId === preferredRef.modelId);
+  return preferred ?? slots.find(isForPictures);
+}
+
+/** What the author can choose from, with the model that is chosen now. */
+export function imageChoices(keys: readonly Key[], chosen: ImageSlot): ImageSlot[] {
+  return enabledSlots(keys).filter((slot) => isForPictures(slot) || slot.entry === chosen.entry);
+}
+
+function enabledSlots(keys: readonly Key[]): ImageSlot[] {
+  return keys.flatMap((key) =>
     key.models
       .filter((entry) => entry.enabled)
       .map((entry) => ({ ref: { keyId: key.id, modelId: entry.id }, key, entry })),
   );
-  const preferred = slots.find(({ ref }) => ref.keyId === preferredRef?.keyId && ref.modelId === preferredRef.modelId);
-  return preferred ?? slots.find(({ entry }) => entry.capability === "image");
 }
+
+const isForPictures = ({ entry }: ImageSlot): boolean => entry.capability === "image";

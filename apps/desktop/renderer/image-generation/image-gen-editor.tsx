@@ -4,10 +4,11 @@ import { Button } from "../kit/button";
 import { EmptyState } from "../kit/empty-state";
 import { IconButton } from "../kit/icon-button";
 import { Notice } from "../kit/notice";
+import { Select } from "../kit/select";
 import { TextArea } from "../kit/text-area";
 import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
-import { resolveImageSlot } from "./choose-model";
+import { type ImageSlot, imageChoices, resolveImageSlot } from "./choose-model";
 import { ImageEditDialog } from "./edit/image-edit-dialog";
 import { generateVariants, saveEdit } from "./edit-pictures";
 import { ACCEPTED_TYPES, createGallery, pageCount, pageOf, shownPage } from "./gallery";
@@ -71,7 +72,7 @@ function ProjectPictures() {
         {slot ? (
           <>
             <i />
-            {slot.key.name} <span>· {slot.entry.alias}</span>
+            <ChosenModel slot={slot} />
           </>
         ) : (
           <>
@@ -183,3 +184,26 @@ function ProjectPictures() {
     </div>
   );
 }
+
+/** A name where there is nothing to choose, else the choice. */
+function ChosenModel({ slot }: { slot: ImageSlot }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const keys = useAppStore((state) => state.modelConfig.keys);
+  const choices = useMemo(() => imageChoices(keys, slot), [keys, slot]);
+  if (choices.length < 2) return nameOf(slot);
+  return (
+    <Select
+      quiet
+      aria-label={t("imageGen.model")}
+      value={String(choices.findIndex(({ entry }) => entry === slot.entry))}
+      options={choices.map((choice, index) => ({ value: String(index), label: nameOf(choice) }))}
+      onValueChange={(index) => useAppStore.getState().setSelectedImageRef(choices[Number(index)]?.ref ?? null)}
+    />
+  );
+}
+
+const nameOf = ({ key, entry }: ImageSlot) => (
+  <>
+    {key.name} <span>· {entry.alias}</span>
+  </>
+);

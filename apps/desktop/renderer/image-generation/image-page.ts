@@ -1,6 +1,7 @@
 import type { GeneratedImage, ImageInput } from "@tessary/shared-contracts";
 import type { StoreApi } from "zustand";
-import { translate } from "../locales/translate";
+import { errorText } from "../locales/error-text";
+import { type TextValues, translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
 import { useToastStore } from "../store/toasts";
 import type { Gallery } from "./gallery";
@@ -12,14 +13,16 @@ export interface ImagePage {
   gallery: StoreApi<Gallery>;
 }
 
-export const textOf = ({ app }: ImagePage, key: string): string => translate(app.getState().resolvedLocale, key);
+export const textOf = ({ app }: ImagePage, key: string, values?: TextValues): string =>
+  translate(app.getState().resolvedLocale, key, values);
 
 export const logImageEntry = ({ app }: ImagePage, level: "info" | "success" | "error", message: string, detail = "") =>
   app.getState().appendOutputEntry({ scope: "image", level, message, detail });
 
-export function showFailure({ gallery }: ImagePage, message: string): void {
-  gallery.setState({ error: message });
-  useToastStore.getState().showToast(message, "error");
+export function showFailure(page: ImagePage, message: string): void {
+  const error = errorText(message, (key, values) => textOf(page, key, values));
+  page.gallery.setState({ error });
+  useToastStore.getState().showToast(error, "error");
 }
 
 /** Work that keeps the page from starting another generation. */
