@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { rmSync } from "node:fs";
 import { createConnection, createServer } from "node:net";
-import { tmpdir, userInfo } from "node:os";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 /**
@@ -9,7 +9,7 @@ import { join } from "node:path";
  * socket, which the system drops with the process; only the socket's name can stay behind.
  */
 export async function inTurn(work, folder = import.meta.url) {
-  const name = createHash("sha256").update(`${userInfo().username}\n${folder}`).digest("hex").slice(0, 16);
+  const name = createHash("sha256").update(`${process.getuid?.()}\n${folder}`).digest("hex").slice(0, 16);
   const address = process.platform === "win32" ? `\\\\.\\pipe\\tessary-${name}` : join(tmpdir(), `tessary-${name}`);
   const endTurn = await takeTurn(address);
   try {

@@ -8,7 +8,10 @@ const repository = fileURLToPath(new URL("../../", import.meta.url));
 export async function installPackages() {
   if (!packagesMatchLock(repository)) {
     console.log("Installing packages …");
-    if (!(await npm(repository, "ci", "--loglevel=error"))) process.exit(1);
+    if (!(await npm(repository, "ci", "--loglevel=error"))) {
+      console.error("The packages could not be installed. Check your connection and the registry that npm is set to.");
+      process.exit(1);
+    }
   }
   await installDatabaseForNode20();
 }

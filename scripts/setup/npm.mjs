@@ -22,6 +22,7 @@ export function packagesMatchLock(folder) {
 export async function npm(folder, ...args) {
   let isCancelled = false;
   const cancel = () => {
+    if (!isCancelled) console.log("\nEnding as soon as npm has left everything in order …");
     isCancelled = true;
   };
   process.on("SIGINT", cancel);
