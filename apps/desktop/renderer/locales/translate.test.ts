@@ -23,8 +23,8 @@ test("a language without texts is answered in English", () => {
 
 test("an error of the agent panel may be a key with a detail", () => {
   const named = english("agent.sessionCreateFailed");
-  expect(errorText("agent.sessionCreateFailed: HTTP 500: busy", english)).toBe(
-    `${named}: ${english("errors.providerBusy")}`,
+  expect(errorText("agent.sessionCreateFailed: fetch failed", english)).toBe(
+    `${named}: ${english("errors.serverUnreachable")}`,
   );
   expect(errorText("agent.sessionCreateFailed: no: such folder", english)).toBe(`${named}: no: such folder`);
   expect(errorText("agent.sessionCreateFailed", english)).toBe(named);
@@ -53,6 +53,6 @@ test("a fault keeps the name of its model, and a chain those of all", () => {
   expect(errorText(chain, english)).toBe(
     `x: ${english("errors.keyRefused")} / y: ${english("errors.serverUnreachable")}`,
   );
-  for (const unknown of ["已有同名文件“敏感.md”", "[a/x] 模型不存在"])
+  for (const unknown of ["已有同名文件“敏感.md”", "[a/x] 模型不存在", "抓取失败：HTTP 401（https://a.b）"])
     expect(errorText(unknown, english)).toBe(unknown);
 });

@@ -5,6 +5,7 @@ import type { Lookup } from "../../locales/translate";
 import styles from "./artifact-card.module.css";
 import { badgeToneOfChip } from "./artifact-chip";
 import { FindingLine } from "./finding-line";
+import { lineText } from "./node-summary";
 import { routeDecisionTone } from "./project-feed";
 
 const BRIEF_FIELDS = 30;
@@ -99,7 +100,7 @@ function bodyOf(summary: ChainNodeArtifactSummary, t: Lookup): ReactNode {
         </>
       );
     default:
-      return <p>{summary.line}</p>;
+      return <p>{lineText(summary.line, t)}</p>;
   }
 }
 

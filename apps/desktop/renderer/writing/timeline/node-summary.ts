@@ -1,5 +1,6 @@
 import type { ChainNodeArtifactSummary } from "@tessary/shared-contracts";
 import type { ChainTimelineEntry } from "../../agent-panel/records";
+import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
 import type { NodeTier } from "./node-catalog";
 import { countChars, formatCharCount } from "./run-times";
@@ -16,6 +17,12 @@ export interface NodeSummary {
   /** The line that opens the details; empty when only a mark is left to show. */
   details: string;
   hasDetails: boolean;
+}
+
+/** A node's line. Where the node has failed, its fault is told in the author's words; behind it may stand its draft. */
+export function lineText(line: string, t: Lookup): string {
+  const [, fault, keptDraft = ""] = /^节点失败：(.+?)(。写好的这一稿存在 .+)?$/s.exec(line) ?? [];
+  return fault ? `节点失败：${errorText(fault, t)}${keptDraft}` : line;
 }
 
 /** What a node's row says of its work before it is opened. */
@@ -42,7 +49,7 @@ export function summarizeNode(
   };
   const inline = prose ? t("chain.prose.words", { n: countChars(prose.text).toLocaleString() }) : "";
   return {
-    inline: tier === "quick" && summary?.kind === "line" ? summary.line : inline,
+    inline: tier === "quick" && summary?.kind === "line" ? lineText(summary.line, t) : inline,
     details: parts.filter(Boolean).join(" ｜ "),
     hasDetails: hasDetails[tier],
   };
