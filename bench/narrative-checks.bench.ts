@@ -1,4 +1,5 @@
 import {
+  bookPlaces,
   buildCoarseScan,
   collectLineCandidates,
   collectPromiseCandidates,
@@ -40,7 +41,7 @@ const registry = promiseRegistrySchema.parse({
 });
 await measure(
   "threads of 5,000 promises with 50,000 beats",
-  () => collectPromiseCandidates(registry, "e1", new Map([["e1", 1]])),
+  () => collectPromiseCandidates(registry, "e1", bookPlaces([{ id: "e1", index: 1 }])),
   { limitMs: 200, baseline: () => structuredClone(registry.beats) },
 );
 

@@ -1,11 +1,13 @@
 import {
   applyPatches,
   assembleChapterStateSummary,
+  bookPlaces,
   buildCognitionSnapshot,
   buildPresenceSignal,
   buildWorldStateSnapshot,
   compileCognitionForScene,
   promiseRegistrySchema,
+  promisesAfter,
   type WorldPatch,
 } from "@tessary/shared-contracts";
 import { measure } from "./measure";
@@ -65,7 +67,7 @@ await measure(
 await measure("the facts of 1,000 characters", () => buildCognitionSnapshot(lives, 1_000), plain);
 await measure("who learnt what while being elsewhere", () => buildPresenceSignal(lives), plain);
 
-const { promises, beats } = promiseRegistrySchema.parse({
+const registry = promiseRegistrySchema.parse({
   promises: Array.from({ length: 5_000 }, (_, at) => ({ id: `p${at}`, title: `伏笔${at}`, summary: "欠读者的答案" })),
   beats: Array.from({ length: 50_000 }, (_, at) => ({
     id: `b${at}`,
@@ -74,6 +76,7 @@ const { promises, beats } = promiseRegistrySchema.parse({
     kind: "advance",
   })),
 });
+const { beats } = registry;
 await measure(
   "chapter summary over 5,000 promises with 50,000 beats",
   () =>
@@ -84,9 +87,8 @@ await measure(
       storyTimeEnd: 9,
       subjects: [],
       chapterPatches: [],
-      promises,
+      promises: promisesAfter(registry, bookPlaces([])),
       beatsBefore: beats.slice(0, 40_000),
-      beatsThrough: beats,
       chapterBeats: beats.slice(40_000),
       beatsNextEpisode: beats.slice(0, 5_000),
       nextEpisodeId: "e10",

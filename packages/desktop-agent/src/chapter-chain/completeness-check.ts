@@ -4,12 +4,14 @@ import {
   COMPLETENESS_VERIFY_RESULT_KEY,
   type CompletenessCandidates,
   type CompletenessVerifyResult,
+  cardNames,
   completenessVerifyResultSchema,
   computeCompletenessCandidates,
   errorMessage,
   givenFields,
   isFilledText,
   isRecord,
+  LAST_CHAPTERS_TOLD,
   type ProjectTheme,
   recordOf,
   recordsIn,
@@ -40,7 +42,7 @@ const NO_WRITTEN_EPISODES = {
 
 /** The candidates as the model reads them, with how long everyone has been away. */
 type CandidatesForPrompt = CompletenessCandidates & {
-  appearanceGaps?: AppearanceGapStat[];
+  appearanceGaps?: (AppearanceGapStat & { name?: string })[];
   appearanceGapNote?: string;
 };
 
@@ -101,6 +103,7 @@ function collectCandidates(
       currentEpisodeId,
       writtenEpisodeIds: ids,
       indexByEpisodeId: indexById,
+      assetCards: artifacts.asset_cards,
     });
   } catch (error) {
     const message = errorMessage(error);
@@ -128,7 +131,9 @@ async function withAppearanceGaps(
   if (anchor === undefined) return candidates;
   try {
     const { stats, degradedReasons } = await fetchAppearanceGapStatsViaTools(projectPath, anchor);
-    if (stats.length > 0) return { ...candidates, appearanceGaps: stats };
+    const names = cardNames(artifacts.asset_cards);
+    const appearanceGaps = stats.map((stat) => givenFields({ ...stat, name: names.get(stat.entryId) }));
+    if (stats.length > 0) return { ...candidates, appearanceGaps };
     if (degradedReasons.length === 0) return candidates;
     return { ...candidates, appearanceGapNote: `出场间隔统计不可用：${degradedReasons.join("；")}` };
   } catch (error) {
@@ -151,7 +156,9 @@ export function deriveWrittenEpisodeIds(
   return { ids: episodes.filter(({ index }) => index <= current.index).map(({ id }) => id), indexById };
 }
 
-export function renderWrittenChapters(episodeOutlines: unknown, { ids, reason }: WrittenEpisodes): string {
+/** The last ones. */
+export function renderWrittenChapters(episodeOutlines: unknown, { ids: all, reason }: WrittenEpisodes): string {
+  const ids = all.slice(-LAST_CHAPTERS_TOLD);
   if (ids.length === 0) {
     const message = reason ? NO_WRITTEN_EPISODES[reason] : "无已写章节";
     return JSON.stringify([{ id: "（无数据）", note: `覆盖率统计降级：${message}` }]);

@@ -1,4 +1,4 @@
-import { type PromiseRegistry, promiseRegistrySchema } from "@tessary/shared-contracts";
+import { bookPlaces, type PromiseRegistry, promiseRegistrySchema } from "@tessary/shared-contracts";
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { answerTools } from "../../../../tests/support/tools-in-memory";
 import type { RunSnapshot } from "../contracts/chapter-chain";
@@ -55,9 +55,12 @@ it("counts what was paid and what is overdue", () => {
   const due = (deadlineEpisodeId: string, more: object = {}) =>
     promise(deadlineEpisodeId, { deadlineEpisodeId, ...more });
   const registryOf = (promises: object[]): PromiseRegistry =>
-    promiseRegistrySchema.parse({ promises, beats: [{ id: "b", promiseId: "paid", sceneRef: "s", kind: "payoff" }] });
-  const outlines = [{ id: "e1", index: 1 }, { id: "e2", index: 2 }, { id: "e3", index: 3 }, { id: "lost" }];
-  const eventsOf = (given: object, episode?: string) => derivePayoffEvents(registryOf([given]), episode, outlines);
+    promiseRegistrySchema.parse({
+      promises,
+      beats: [{ id: "b", promiseId: "paid", sceneRef: "s", kind: "payoff", episodeId: "e1" }],
+    });
+  const places = bookPlaces([1, 2, 3].map((index) => ({ id: `e${index}`, index })));
+  const eventsOf = (given: object, episode?: string) => derivePayoffEvents(registryOf([given]), episode, places);
   const late = [{ fulfilled: false }];
   expect(eventsOf(promise("paid"), "e2")).toEqual([{ fulfilled: true }]);
   expect(eventsOf(due("e1"), "e2")).toEqual(late);

@@ -1,23 +1,24 @@
 import {
+  type BookPlaces,
+  bookPlaces,
   type EmotionVerifyInput,
   type EmotionVerifyResult,
   errorMessage,
   type FeelingCharacter,
   givenFields,
-  groupByKey,
   isFilledText,
   isRecord,
   type PayoffEvent,
   type PlannedFeelings,
   type PromiseRegistry,
+  promisesAfter,
   recordOf,
   recordsIn,
-  resolvePromiseFulfillment,
   runEmotionVerify,
 } from "@tessary/shared-contracts";
 import { resolveEpisodeId } from "../chapter-chain/artifact-keys";
-import { indexByEpisodeId } from "../chapter-chain/episode-order";
-import { isValidPromiseRegistry } from "../chapter-chain/story-artifacts";
+import { placedEpisodes } from "../chapter-chain/episode-order";
+import { isValidPromiseRegistry, readSceneGraph } from "../chapter-chain/story-artifacts";
 import { fetchWorldPatchesViaTool } from "../chapter-chain/story-reads/world-reads";
 import type { ChainNode, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
@@ -56,10 +57,11 @@ async function fetchEmotionalPatches({ projectPath, artifacts }: RunSnapshot) {
 }
 
 function payoffEventsOf({ artifacts }: RunSnapshot): PayoffEvent[] {
-  const { promise_registry: registry, episode_outlines: outlines, chapter_brief_input: brief } = artifacts;
+  const { promise_registry: registry, chapter_brief_input: brief } = artifacts;
   if (!isValidPromiseRegistry(registry)) return [];
   try {
-    return derivePayoffEvents(registry, resolveEpisodeId(brief), outlines);
+    const places = bookPlaces(placedEpisodes(artifacts.episode_outlines), readSceneGraph(artifacts.scene_graph)?.nodes);
+    return derivePayoffEvents(registry, resolveEpisodeId(brief), places);
   } catch (error) {
     logger.warn(
       { err: errorMessage(error) },
@@ -86,31 +88,17 @@ function verify(input: EmotionVerifyInput): EmotionVerifyResult {
   }
 }
 
-/** What the story has paid its readers so far, and what it has let fall due. */
+/** What the story has paid its readers by the episode, and what it has let fall due. */
 export function derivePayoffEvents(
-  { promises, beats }: PromiseRegistry,
+  registry: PromiseRegistry,
   currentEpisodeId: string | undefined,
-  episodeOutlines: unknown,
+  places: BookPlaces,
 ): PayoffEvent[] {
-  const beatsByPromise = groupByKey(beats, ({ promiseId }) => promiseId);
-  const episodeIndexes = indexByEpisodeId(episodeOutlines);
-  return promises.flatMap((promise) => {
-    const status = resolvePromiseFulfillment(promise, beatsByPromise.get(promise.id) ?? []);
+  const standings = promisesAfter(registry, places, places.indexById.get(currentEpisodeId ?? ""));
+  return standings.flatMap(({ status, isOverdue }) => {
     if (status === "fulfilled") return { fulfilled: true };
-    const isOverdue = isDeadlinePassed(promise.deadlineEpisodeId, currentEpisodeId, episodeIndexes);
-    return status === "open" && isOverdue ? { fulfilled: false } : [];
+    return isOverdue ? { fulfilled: false } : [];
   });
-}
-
-/** An episode that is due now is not late yet. */
-export function isDeadlinePassed(
-  deadlineEpisodeId: string | undefined,
-  currentEpisodeId: string | undefined,
-  episodeIndexes: ReadonlyMap<string, number>,
-): boolean {
-  const deadline = episodeIndexes.get(deadlineEpisodeId ?? "");
-  const current = episodeIndexes.get(currentEpisodeId ?? "");
-  return deadline !== undefined && current !== undefined && deadline < current;
 }
 
 export function extractCharacterCards(assetCards: unknown): FeelingCharacter[] {

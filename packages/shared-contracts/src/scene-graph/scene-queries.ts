@@ -1,4 +1,4 @@
-import { isFilledText, recordsIn } from "../text/record";
+import { cardNames } from "../setting-cards/card-names";
 import type { SceneGraph, SceneLine, SceneNode } from "./scene-records";
 
 /** The fields of a scene that prompts are given, in the order in which they are written out. */
@@ -44,12 +44,12 @@ export interface PromptScene extends SceneSelection, Pick<SceneNode, "title" | "
 
 /** `cards` as the project stores them. */
 export function scenesForPrompt(scenes: readonly SceneNode[], cards: unknown): PromptScene[] {
-  const names = new Map(recordsIn(cards).map(({ id, name }) => [id, name]));
+  const names = cardNames(cards);
   return scenes.map((scene) => ({
     ...select(scene, [...SELECTED_SCENE_FIELDS, "title", "summary"]),
     cast: (scene.assetRefs ?? []).map((id) => {
       const name = names.get(id);
-      return isFilledText(name) ? { id, name } : { id };
+      return name === undefined ? { id } : { id, name };
     }),
   }));
 }

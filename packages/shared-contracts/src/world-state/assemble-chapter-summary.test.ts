@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { type PromiseBeat, promiseBeatSchema, promiseEntrySchema } from "../story-ledgers/promise-records";
+import { bookPlaces, promisesAfter } from "../story-ledgers/promises-by-chapter";
 import {
   assembleChapterStateSummary,
   type ChapterSummaryInput,
@@ -18,7 +19,6 @@ function summarize(input: Partial<ChapterSummaryInput>) {
     chapterPatches: [],
     promises: [],
     beatsBefore: [],
-    beatsThrough: [],
     chapterBeats: [],
     beatsNextEpisode: [],
     nextEpisodeId: "e11",
@@ -92,16 +92,17 @@ test("changed relations and new faces are listed in the order of the story", () 
 test("promises are followed through the chapter and into the next", () => {
   const planted = beat("moved", "plant");
   const moved = beat("moved", "advance");
+  const promises = [
+    promise("due", { deadlineEpisodeId: "e11" }),
+    promise("moved", { deadlineEpisodeId: "e11" }),
+    promise("paid", { autoFulfill: false, deadlineEpisodeId: "e11" }),
+    promise("done", { status: "abandoned", deadlineEpisodeId: "e11" }),
+  ];
+  const beats = [planted, moved, beat("paid", "payoff")];
   const summary = summarize({
-    promises: [
-      promise("due", { deadlineEpisodeId: "e11" }),
-      promise("moved", { deadlineEpisodeId: "e11" }),
-      promise("paid", { autoFulfill: false, deadlineEpisodeId: "e11" }),
-      promise("done", { status: "fulfilled", deadlineEpisodeId: "e11" }),
-    ],
+    promises: promisesAfter({ promises, beats }, bookPlaces([])),
     beatsBefore: [planted],
     chapterBeats: [moved, beat("paid", "payoff"), beat("unknown", "plant")],
-    beatsThrough: [planted, moved, beat("paid", "payoff")],
     beatsNextEpisode: [beat("moved", "payoff", "当众揭穿"), beat("moved", "advance"), beat("paid", "payoff")],
   });
   expect(summary.foreshadowChanges).toEqual([

@@ -1,7 +1,8 @@
 import { givenFields } from "../record-rules/given-fields";
 import { groupByKey } from "../record-rules/keyed-list";
 import { derivePromiseStage } from "../story-ledgers/promise-progress";
-import type { PromiseBeat, PromiseDerivedStage, PromiseEntry } from "../story-ledgers/promise-records";
+import type { PromiseBeat, PromiseEntry } from "../story-ledgers/promise-records";
+import type { PromiseStanding } from "../story-ledgers/promises-by-chapter";
 import { compareCodeUnits } from "../text/code-unit-order";
 import { estimateTextTokens } from "../text/token-estimate";
 import {
@@ -47,11 +48,9 @@ export interface ChapterSummaryInput {
   /** Every registered subject. */
   subjects: readonly ChapterSummarySubject[];
   chapterPatches: readonly Pick<WorldPatch, "subjectId" | "path" | "op" | "axis" | "storyTime" | "summary">[];
-  /** Null when the project has no promise registry. */
-  promises: readonly PromiseEntry[] | null;
-  /** Those before this chapter, and those up to and including it. */
+  /** After this chapter. Null when the project has no promise registry. */
+  promises: readonly PromiseStanding[] | null;
   beatsBefore: readonly PromiseBeat[];
-  beatsThrough: readonly PromiseBeat[];
   chapterBeats: readonly PromiseBeat[];
   beatsNextEpisode: readonly PromiseBeat[];
   nextEpisodeId: string | null;
@@ -142,30 +141,26 @@ function newEntities({ subjects, storyTimeStart, storyTimeEnd }: ChapterSummaryI
 }
 
 function promiseLists(
-  promises: readonly PromiseEntry[],
-  { beatsBefore, beatsThrough, chapterBeats, beatsNextEpisode, nextEpisodeId }: ChapterSummaryInput,
+  promises: readonly PromiseStanding[],
+  { beatsBefore, chapterBeats, beatsNextEpisode, nextEpisodeId }: ChapterSummaryInput,
 ) {
-  const byId = new Map(promises.map((promise) => [promise.id, promise]));
-  const stageBefore = stageReader(beatsBefore);
-  const stageNow = stageReader(beatsThrough);
+  const byId = new Map(promises.map((standing) => [standing.promise.id, standing]));
+  const before = groupByKey(beatsBefore, ({ promiseId }) => promiseId);
 
   const changes = chapterBeats.flatMap(({ promiseId, kind, sceneRef }): ForeshadowChange[] => {
-    const promise = byId.get(promiseId);
-    if (!promise) return [];
-    const stageChange = { from: stageBefore(promise), to: stageNow(promise) };
+    const standing = byId.get(promiseId);
+    if (!standing) return [];
+    const { promise, stage } = standing;
+    const stageChange = { from: derivePromiseStage(promise, before.get(promiseId) ?? []), to: stage };
     return [{ promiseId, title: promise.title, stageChange, beatKind: kind, sceneRef }];
   });
-  const owed = promises.filter((promise) => promise.status === "open" && stageNow(promise) !== "paid_off");
+  const owed = promises.filter(({ isOwed, stage }) => isOwed && stage !== "paid_off");
   const open = owed.map(
-    (promise): OpenPromiseEntry =>
-      givenFields({
-        promiseId: promise.id,
-        title: promise.title,
-        stage: stageNow(promise),
-        deadlineEpisodeId: promise.deadlineEpisodeId,
-      }),
+    ({ promise: { id: promiseId, title, deadlineEpisodeId }, stage }): OpenPromiseEntry =>
+      givenFields({ promiseId, title, stage, deadlineEpisodeId }),
   );
-  return { changes, open, payoffs: nextEpisodeId === null ? [] : payoffsDue(owed, beatsNextEpisode, nextEpisodeId) };
+  const entries = owed.map(({ promise }) => promise);
+  return { changes, open, payoffs: nextEpisodeId === null ? [] : payoffsDue(entries, beatsNextEpisode, nextEpisodeId) };
 }
 
 /** What the next chapter has beats for, and then what is due there without one. */
@@ -187,17 +182,4 @@ function payoffsDue(
     if (promise.deadlineEpisodeId === nextEpisodeId) add(promise, "deadline 到期");
   }
   return [...payoffs.values()];
-}
-
-/** Stages over one list of beats, each worked out once. */
-function stageReader(beats: readonly PromiseBeat[]): (promise: PromiseEntry) => PromiseDerivedStage {
-  const beatsByPromise = groupByKey(beats, (beat) => beat.promiseId);
-  const stages = new Map<string, PromiseDerivedStage>();
-  return (promise) => {
-    const known = stages.get(promise.id);
-    if (known) return known;
-    const stage = derivePromiseStage(promise, beatsByPromise.get(promise.id) ?? []);
-    stages.set(promise.id, stage);
-    return stage;
-  };
 }

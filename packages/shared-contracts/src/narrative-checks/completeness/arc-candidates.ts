@@ -5,6 +5,7 @@ import { isFilledText, listOf, recordsIn, textsIn } from "../../text/record";
 /** A character's growth, with what the written chapters have touched of it. */
 export interface ArcCandidate {
   character_id: string;
+  name?: string;
   start_state: string;
   wound_or_lack?: string;
   desire?: string;
@@ -22,6 +23,7 @@ export interface ArcCandidate {
 export function collectArcCandidates(
   growthCurves: readonly StoredGrowthCurve[] | null | undefined,
   writtenEpisodeIds: Iterable<string>,
+  names: ReadonlyMap<string, string> = new Map(),
 ): ArcCandidate[] {
   const written = new Set(writtenEpisodeIds);
   return (growthCurves ?? []).map((curve) => {
@@ -30,6 +32,7 @@ export function collectArcCandidates(
     ];
     return givenFields({
       character_id: curve.character_id,
+      name: names.get(curve.character_id),
       start_state: curve.start_state,
       wound_or_lack: filledText(curve.wound_or_lack),
       desire: filledText(curve.desire),

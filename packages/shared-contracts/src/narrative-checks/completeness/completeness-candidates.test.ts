@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { sceneGraphSchema } from "../../scene-graph/scene-records";
 import { type PromiseRegistry, promiseRegistrySchema } from "../../story-ledgers/promise-records";
+import { bookPlaces } from "../../story-ledgers/promises-by-chapter";
 import { computeCompletenessCandidates } from "./completeness-candidates";
 import { completenessVerifyResultSchema } from "./completeness-verification";
 import { collectPromiseCandidates } from "./promise-candidates";
@@ -55,6 +56,7 @@ test("every long thread shows how the written chapters have served it", () => {
     }),
     currentEpisodeId: "e2",
     writtenEpisodeIds: ["e1", "e2"],
+    assetCards: [{ id: "c1", name: "贺四" }],
   });
   // A prompt shows the candidates as they are written out, so that the order of the members counts too.
   expect(JSON.stringify(candidates)).toBe(
@@ -62,6 +64,7 @@ test("every long thread shows how the written chapters have served it", () => {
       arc: [
         {
           character_id: "c1",
+          name: "贺四",
           start_state: "懦弱",
           need: "被原谅",
           turningPointCount: 2,
@@ -128,27 +131,34 @@ test("every long thread shows how the written chapters have served it", () => {
 });
 
 test.each([
-  ["open and its episode is over", "e5", [], true],
-  ["due in this very chapter", "e3", [], false],
-  ["due in a chapter that nobody planned", "e9", [], false],
-  ["paid off in time", "e5", ["payoff"], false],
-])("a promise that is %s", (_, currentEpisodeId, kinds, deadlinePassed) => {
+  ["open and its episode is over", "e5", [], [{ deadlinePassed: true }]],
+  ["due in this very chapter", "e3", [], [{ deadlinePassed: false }]],
+  ["due in a chapter that nobody planned", "e9", [], [{ deadlinePassed: false }]],
+  [
+    "to be paid off later",
+    "e5",
+    [
+      { kind: "payoff", episodeId: "e7" },
+      { kind: "plant", episodeId: "e3" },
+    ],
+    [{ id: "p1" }],
+  ],
+  ["paid off in time", "e5", [{ kind: "payoff", episodeId: "e3" }], []],
+  ["to be planted later", "e5", [{ kind: "plant", episodeId: "e7" }], []],
+])("a promise that is %s", (_, currentEpisodeId, beats, candidates) => {
   const registry = promiseRegistrySchema.parse({
     promises: [{ id: "p1", title: "断剑", summary: "谁折断的", deadlineEpisodeId: "e3" }],
-    beats: kinds.map((kind) => ({ id: kind, promiseId: "p1", sceneRef: "s1", kind })),
+    beats: beats.map((beat) => ({ id: beat.kind, promiseId: "p1", sceneRef: "s1", ...beat })),
   });
-  const indexes = new Map([
-    ["e3", 3],
-    ["e5", 5],
-  ]);
-  expect(collectPromiseCandidates(registry, currentEpisodeId, indexes)).toMatchObject([{ deadlinePassed }]);
+  const places = bookPlaces([3, 5, 7].map((index) => ({ id: `e${index}`, index })));
+  expect(collectPromiseCandidates(registry, currentEpisodeId, places)).toMatchObject(candidates);
 });
 
 test("a damaged promise hides no other", () => {
-  const promises = [null, { title: "没有编号" }, { id: "p1", title: "断剑", summary: "谁折断的" }];
-  const stored = { promises, beats: [null, { id: "b1", promiseId: "p1", kind: "payoff" }] };
-  const candidates = collectPromiseCandidates(stored as unknown as PromiseRegistry, "e1", undefined);
-  expect(candidates).toMatchObject([{ id: "p1", payoffBeatCount: 1 }]);
+  const promises = [null, { title: "没有编号" }, { id: "p1", title: "断剑", status: "open" }];
+  const stored = { promises, beats: [null, { id: "b1", promiseId: "p1", kind: "advance" }] };
+  const candidates = collectPromiseCandidates(stored as unknown as PromiseRegistry, "e1", bookPlaces([]));
+  expect(candidates).toMatchObject([{ id: "p1", echoedBeatCount: 1 }]);
 });
 
 test("missing sources are named, and a damaged one costs only its own threads", () => {

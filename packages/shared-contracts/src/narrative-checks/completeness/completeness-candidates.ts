@@ -1,4 +1,6 @@
 import { givenFields } from "../../record-rules/given-fields";
+import { cardNames } from "../../setting-cards/card-names";
+import type { BookPlaces } from "../../story-ledgers/promises-by-chapter";
 import { readGrowthCurves } from "../../story-ledgers/stored-growth-curves";
 import { errorMessage } from "../../text/error-message";
 import { type ArcCandidate, collectArcCandidates } from "./arc-candidates";
@@ -19,7 +21,12 @@ export interface CompletenessCandidatesInput {
   /** Up to and including the current one. */
   writtenEpisodeIds?: readonly string[];
   indexByEpisodeId?: ReadonlyMap<string, number>;
+  /** As stored. Whoever judges names people as the author does. */
+  assetCards?: unknown;
 }
+
+/** Further back, a model only needs to know how many there were. */
+export const LAST_CHAPTERS_TOLD = 50;
 
 /** The long threads of the story, for a model to judge which are neglected. It reads them in this order. */
 export interface CompletenessCandidates {
@@ -38,7 +45,7 @@ export interface CompletenessCandidates {
 /** A damaged source costs only its own threads. */
 export function computeCompletenessCandidates(input: CompletenessCandidatesInput): CompletenessCandidates {
   const { growthCurveRaw, sceneGraph, emotionCurve, emotionVerifyResult, promiseRegistry, projectTheme } = input;
-  const { currentEpisodeId, writtenEpisodeIds = [], indexByEpisodeId } = input;
+  const { currentEpisodeId, writtenEpisodeIds = [], indexByEpisodeId = new Map(), assetCards } = input;
   const notes: string[] = [];
   const collected = <Threads>(source: string, collect: () => Threads, none: Threads): Threads => {
     try {
@@ -51,7 +58,7 @@ export function computeCompletenessCandidates(input: CompletenessCandidatesInput
 
   const arc = collected(
     "arc: growth_curve ",
-    () => collectArcCandidates(readGrowthCurves(growthCurveRaw), writtenEpisodeIds),
+    () => collectArcCandidates(readGrowthCurves(growthCurveRaw), writtenEpisodeIds, cardNames(assetCards)),
     [],
   );
   if (growthCurveRaw === undefined || growthCurveRaw === null) {
@@ -67,7 +74,7 @@ export function computeCompletenessCandidates(input: CompletenessCandidatesInput
   if (!emotionArc) notes.push("emotion-arc: emotion_curve 与 emotion_verify_result 均缺（source-missing）");
   const promise = collected(
     "promise: ",
-    () => collectPromiseCandidates(promiseRegistry, currentEpisodeId, indexByEpisodeId),
+    () => collectPromiseCandidates(promiseRegistry, currentEpisodeId, placesIn(sceneGraph, indexByEpisodeId)),
     [],
   );
   if (!promiseRegistry) notes.push("promise: promise_registry 缺（source-missing，L2 跳过该类）");
@@ -81,8 +88,16 @@ export function computeCompletenessCandidates(input: CompletenessCandidatesInput
     promise,
     theme,
     currentEpisodeId: currentEpisodeId || undefined,
-    writtenEpisodeIds: [...writtenEpisodeIds],
+    writtenEpisodeIds: writtenEpisodeIds.slice(-LAST_CHAPTERS_TOLD),
     degraded: notes.length > 0,
     degradationNote: notes.join("; "),
   });
+}
+
+function placesIn(
+  sceneGraph: CompletenessCandidatesInput["sceneGraph"],
+  indexById: ReadonlyMap<string, number>,
+): BookPlaces {
+  const scenes = sceneGraph?.nodes ?? [];
+  return { indexById, sceneById: new Map(scenes.map((scene) => [scene.id, scene])) };
 }

@@ -1,7 +1,6 @@
 import { givenFields } from "../../record-rules/given-fields";
-import { groupByKey } from "../../record-rules/keyed-list";
-import { resolvePromiseFulfillment } from "../../story-ledgers/promise-progress";
 import type { PromiseBeat, PromiseEntry, PromiseRegistry, PromiseStatus } from "../../story-ledgers/promise-records";
+import { type BookPlaces, promisesAfter } from "../../story-ledgers/promises-by-chapter";
 import { isFilledText, recordsIn } from "../../text/record";
 
 /** What the story owes its reader, and how far it has come with it. */
@@ -20,35 +19,35 @@ export interface PromiseCandidate {
   deadlinePassed: boolean;
 }
 
-/** Damaged entries of the stored registry are passed over. */
+/** More than a model can keep in mind. */
+const MOST_CANDIDATES = 40;
+
+/** What the story owes by the current episode. Damaged entries of the stored registry are passed over. */
 export function collectPromiseCandidates(
   promiseRegistry: Pick<PromiseRegistry, "promises" | "beats"> | null | undefined,
   currentEpisodeId: string | undefined,
-  indexByEpisodeId: ReadonlyMap<string, number> | undefined,
+  places: BookPlaces,
 ): PromiseCandidate[] {
-  const indexOf = (episodeId: string | undefined) => (episodeId ? indexByEpisodeId?.get(episodeId) : undefined);
-  const currentIndex = indexOf(currentEpisodeId);
-  const beatsByPromise = groupByKey(recordsIn(promiseRegistry?.beats) as PromiseBeat[], (beat) => beat.promiseId);
-  const promises = recordsIn(promiseRegistry?.promises) as PromiseEntry[];
-  return promises
-    .filter(({ id, title }) => isFilledText(id) && isFilledText(title))
-    .map((promise) => {
-      const beats = beatsByPromise.get(promise.id) ?? [];
-      const planted = beats.filter(({ kind }) => kind === "plant").map(({ episodeId }) => episodeId);
-      const derivedStatus = resolvePromiseFulfillment(promise, beats);
-      const deadlineIndex = indexOf(promise.deadlineEpisodeId);
-      const deadlineIsOver = deadlineIndex !== undefined && currentIndex !== undefined && deadlineIndex < currentIndex;
+  const beats = recordsIn(promiseRegistry?.beats) as PromiseBeat[];
+  const promises = (recordsIn(promiseRegistry?.promises) as PromiseEntry[]).filter(
+    ({ id, title }) => isFilledText(id) && isFilledText(title),
+  );
+  return promisesAfter({ promises, beats }, places, places.indexById.get(currentEpisodeId ?? ""))
+    .filter(({ isOwed }) => isOwed)
+    .slice(0, MOST_CANDIDATES)
+    .map(({ promise, status, beats: told, isOverdue }) => {
+      const planted = told.filter(({ kind }) => kind === "plant").map(({ episodeId }) => episodeId);
       return givenFields({
         id: promise.id,
         title: promise.title,
         summary: promise.summary || undefined,
-        derivedStatus,
+        derivedStatus: status,
         autoFulfill: promise.autoFulfill,
         deadlineEpisodeId: promise.deadlineEpisodeId || undefined,
         plantEpisodeIds: [...new Set(planted.filter(isFilledText))],
-        payoffBeatCount: beats.filter(({ kind }) => kind === "payoff").length,
-        echoedBeatCount: beats.filter(({ kind }) => kind === "advance" || kind === "setback").length,
-        deadlinePassed: derivedStatus === "open" && deadlineIsOver,
+        payoffBeatCount: told.filter(({ kind }) => kind === "payoff").length,
+        echoedBeatCount: told.filter(({ kind }) => kind === "advance" || kind === "setback").length,
+        deadlinePassed: isOverdue,
       });
     });
 }

@@ -1,17 +1,18 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   assembleChapterStateSummary,
+  beatsAround,
+  bookPlaces,
   CHECKPOINT_MIN_PATCH_DELTA,
   type ChapterStateSummary,
-  type PromiseBeat,
-  type PromiseEntry,
+  type PromiseRegistry,
+  promisesAfter,
   type SceneNode,
 } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { WorldCheckpointInput } from "../world-state/checkpoints";
 import type { WorldStore } from "../world-state/world-store";
-import { beatsAround } from "./promise-beats";
 import { type PlacedSlice, readStoryActivity } from "./story-activity";
 
 /** Subjects that changed in the chapter or in so many before it are still on stage. */
@@ -38,13 +39,14 @@ export async function materializeChapterSummaryCore(
   episodeId: string,
 ): Promise<MaterializedSummary> {
   const { worldStore } = needs;
-  const { outlines, promises, beats, sceneById } = await readChapterProjectSources(needs, projectDir);
+  const { outlines, promises, scenes } = await readChapterProjectSources(needs, projectDir);
   const writesBefore = worldStore.countWorldWrites();
   worldStore.backfillWorldSliceEpisodeIds(projectId);
   const patchRowidHigh = worldStore.getWorldPatchRowidHigh(projectId);
   await nextTurn();
 
-  const indexById = new Map(outlines.map(({ id, index }) => [id, index]));
+  const places = bookPlaces(outlines, scenes);
+  const { indexById } = places;
   const episodeIndex = indexById.get(episodeId) ?? null;
   const nextEpisodeId = outlines.find(({ index }) => episodeIndex !== null && index === episodeIndex + 1)?.id ?? null;
   const ownSlices = worldStore
@@ -88,8 +90,8 @@ export async function materializeChapterSummaryCore(
       endState: folded.states.get(id),
     })),
     chapterPatches,
-    promises,
-    ...beatsAround(beats, sceneById, indexById, { episodeId, episodeIndex, nextEpisodeId }),
+    promises: promises && promisesAfter(promises, places, episodeIndex ?? undefined),
+    ...beatsAround(promises?.beats ?? [], places, { episodeId, episodeIndex, nextEpisodeId }),
     nextEpisodeId,
   });
   worldStore.upsertChapterSummaryWithCheckpoints(
@@ -111,9 +113,8 @@ export async function materializeChapterSummaryCore(
 interface ChapterProjectSources {
   outlines: readonly { id: string; index: number }[];
   /** Null without a registry, which is not the same as an empty one. */
-  promises: readonly PromiseEntry[] | null;
-  beats: readonly PromiseBeat[];
-  sceneById: ReadonlyMap<string, SceneNode>;
+  promises: PromiseRegistry | null;
+  scenes: readonly SceneNode[];
 }
 
 /** Nothing of it when the document cannot be read: the summary then says what it lacks. */
@@ -126,13 +127,12 @@ async function readChapterProjectSources(
     const { episode_outlines, promise_registry, scene_graph } = projectDocuments.loadProject(projectDir) ?? {};
     return {
       outlines: episode_outlines ?? [],
-      promises: promise_registry?.promises ?? null,
-      beats: promise_registry?.beats ?? [],
-      sceneById: new Map(scene_graph?.nodes.map((scene) => [scene.id, scene])),
+      promises: promise_registry ?? null,
+      scenes: scene_graph?.nodes ?? [],
     };
   } catch (err) {
     log.warn({ err, projectDir }, "materialize_chapter_summary: loadProject threw");
-    return { outlines: [], promises: null, beats: [], sceneById: new Map() };
+    return { outlines: [], promises: null, scenes: [] };
   }
 }
 

@@ -1,11 +1,12 @@
-import type { PromiseBeat, PromiseRegistry } from "@tessary/shared-contracts";
+import { type ProjectDocument, type PromiseBeat, promisesNow } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { storedIdsIn } from "../../ground/database/stored-ids";
 
 /** Stores what the story owes its reader, one row a promise, so that a search can list it. Answers how many there are. */
 export function createPromiseMirror(database: Pick<StoryDatabase, "transaction">) {
-  return (registry: PromiseRegistry | undefined, projectId: string): number => {
-    const { promises = [], beats = [] } = registry ?? {};
+  return (document: ProjectDocument, projectId: string): number => {
+    const { promises = [], beats = [] } = document.promise_registry ?? {};
+    const standings = promisesNow({ promises, beats }, document);
     const plantings = firstScenes(beats, "plant");
     const payoffs = firstScenes(beats, "payoff");
     database.transaction((db) => {
@@ -16,8 +17,8 @@ export function createPromiseMirror(database: Pick<StoryDatabase, "transaction">
         VALUES (@id, @projectId, @title, @summary, @status, @category, @importance, @entryId,
           @plantRef, @resolveRef, @deadline)`);
       const rowIdOf = storedIdsIn(db, "tessary_foreshadow", projectId);
-      for (const promise of promises) {
-        const { title, summary, status, category, importance, related_asset_ids, deadlineEpisodeId } = promise;
+      for (const { promise, status } of standings) {
+        const { title, summary, category, importance, related_asset_ids, deadlineEpisodeId } = promise;
         insert.run({
           id: rowIdOf(promise.id),
           projectId,

@@ -104,7 +104,7 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
     // A document that cannot be read says nothing about which cards are gone.
     if (!document) return NOTHING_INDEXED;
 
-    const { asset_cards: stored = [], relationship_graph: graph, promise_registry: promises } = document;
+    const { asset_cards: stored = [], relationship_graph: graph } = document;
     const beside = (name: string, work: () => unknown) => {
       try {
         work();
@@ -113,7 +113,7 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
       }
     };
     beside("relationship_graph", () => reindexRelationGraph(graph, projectId));
-    beside("promise_registry", () => reindexForeshadowRegistry(promises, projectId));
+    beside("promise_registry", () => reindexForeshadowRegistry(document, projectId));
 
     const cards = lastOfEachId(stored, (repeated) =>
       log.warn(

@@ -4,6 +4,7 @@ import {
   type PromiseRegistry,
   promiseActionSchema,
   promiseRegistrySchema,
+  promisesNow,
   type SceneGraph,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
@@ -51,7 +52,11 @@ export function createPromiseTools(needs: ProjectedFieldNeeds): [toolId: string,
   const query = checkedHandler(filtersSchema, async (filters, { projectDir }) => {
     const reading = await consultField(needs, projectDir, promiseUpdates);
     if (reading.state === "corrupt") return { title: toolId, output: `Promise 台账无法读取：${reading.reason}` };
-    const kept = selectPromises(reading.value, filters);
+    const promises = promisesNow(reading.value, reading.document).map(({ promise, status }) => ({
+      ...promise,
+      status,
+    }));
+    const kept = selectPromises({ ...reading.value, promises }, filters);
     const counts = { promiseCount: kept.promises.length, beatCount: kept.beats.length };
     const metadata = { ok: true, ...counts, ...kept };
     if (counts.promiseCount + counts.beatCount === 0) {
@@ -84,13 +89,17 @@ function selectPromises(
   return { promises: promises.filter(({ id }) => owners.has(id)), beats: matching };
 }
 
-/** Each promise with all its beats. Where there are too many, those that the story dealt with last. */
+/** Each promise with all its beats. Where there are too many, the open ones that the story dealt with last. */
 function latestPromises({ promises, beats }: Promises, graph: SceneGraph | undefined): string {
   const told = byReadingOrder(beats, ({ sceneRef }) => sceneRef, graph).map(({ promiseId }) => promiseId);
   const lastTold = new Map(told.map((promiseId, place) => [promiseId, place]));
   const ids = [...new Set([...promises.map(({ id }) => id), ...told])];
+  const open = new Set(promises.filter(({ status }) => status === "open").map(({ id }) => id));
   return latestWithinBounds(
-    ids.sort((one, other) => (lastTold.get(one) ?? -1) - (lastTold.get(other) ?? -1)),
+    ids.sort(
+      (one, other) =>
+        Number(open.has(one)) - Number(open.has(other)) || (lastTold.get(one) ?? -1) - (lastTold.get(other) ?? -1),
+    ),
     (kept) => {
       const shown = new Set(kept);
       const whole = {
