@@ -45,7 +45,7 @@ export interface RunningApplication {
 /** The whole built application in a home folder of its own, without a screen. */
 export async function startBuiltApplication(settings: ApplicationSettings = {}): Promise<RunningApplication> {
   const home = settings.home ?? temporaryHome();
-  const portFile = join(home, ".config", "Tessary", "browser", "DevToolsActivePort");
+  const portFile = join(settingsFolder(home), "Tessary", "browser", "DevToolsActivePort");
   rmSync(portFile, { force: true });
 
   const { process: mainProcess, exited, output } = runBuiltApplication({ ...settings, home });
@@ -118,7 +118,12 @@ export async function startBuiltApplication(settings: ApplicationSettings = {}):
 export function runBuiltApplication({ home, env, buildDir }: ApplicationSettings & { home: string }) {
   const child = spawn(process.execPath, [startScript, buildDir ?? builtFolder], {
     // The author's own settings and log folders stay out of it.
-    env: { ...process.env, XDG_CONFIG_HOME: "", BRIMEL_LOG_DIR: "", HOME: home, USERPROFILE: home, ...env },
+    env: {
+      ...process.env,
+      ...{ HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: "", BRIMEL_LOG_DIR: "" },
+      ...{ APPDATA: settingsFolder(home), LOCALAPPDATA: join(home, "AppData", "Local") },
+      ...env,
+    },
     stdio: ["ignore", "pipe", "pipe"],
   });
   const chunks: Buffer[] = [];
@@ -126,6 +131,9 @@ export function runBuiltApplication({ home, env, buildDir }: ApplicationSettings
   const exited = new Promise<number | null>((resolve) => child.once("close", resolve));
   return { process: child as ChildProcess, exited, output: () => Buffer.concat(chunks).toString("utf8") };
 }
+
+const settingsFolder = (home: string) =>
+  process.platform === "darwin" ? join(home, "Library", "Application Support") : join(home, ".config");
 
 export const temporaryHome = () => mkdtempSync(join(tmpdir(), "tessary-home-"));
 

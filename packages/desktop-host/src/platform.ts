@@ -46,7 +46,6 @@ export interface AppLifecycle {
   start(): Promise<"first" | "already-running">;
   /** Looks whether another start holds the lock, without taking it and without disturbing the other. */
   isRunningElsewhere(): Promise<boolean>;
-  onActivated(listener: () => void): Stop;
   onWindowsClosed(listener: (why: WindowEnd) => void): Stop;
   onWillQuit(listener: (notice: QuitNotice) => void): Stop;
   /** Asks the windows to close first, remembers the wish until they have, then tells `onWillQuit`. */

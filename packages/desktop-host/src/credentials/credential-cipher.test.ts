@@ -39,7 +39,10 @@ test.skipIf(missing)(`what one run protects, the next run reveals${missing}`, as
   expect(() => second.reveal(bytes.slice(0, 30))).toThrow("not a protected credential");
 });
 
-test("without a store nothing is protected, and nothing is given out in the clear", async () => {
+/** The other systems have one store only, and that is the author's own. */
+const onLinux = test.runIf(process.platform === "linux");
+
+onLinux("without a store nothing is protected, and nothing is given out in the clear", async () => {
   const home = await usePrivateHome();
   vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(home, "nobody")}`);
   const cipher = createCredentialCipher("Tessary Test");
@@ -48,7 +51,7 @@ test("without a store nothing is protected, and nothing is given out in the clea
   expect(() => cipher.protect("sk-1")).toThrow("cannot be used");
 });
 
-test("a store that never answers holds nothing up for more than three seconds", async () => {
+onLinux("a store that never answers holds nothing up for more than three seconds", async () => {
   const home = await usePrivateHome();
   const callers: Socket[] = [];
   const deafBus = createServer((caller) => callers.push(caller.resume())).listen(join(home, "bus"));

@@ -1,7 +1,7 @@
-import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { AppFacts } from "../platform";
+import { documentsFolder } from "./documents-folder";
 
 export type GivenFacts = Pick<AppFacts, "name" | "version" | "packaged" | "resourcesDir">;
 
@@ -9,7 +9,7 @@ export function readAppFacts(given: GivenFacts): AppFacts {
   return {
     ...given,
     userDataDir: userDataDir(given.name),
-    documentsDir: documentsDir(),
+    documentsDir: documentsFolder(settingsDir()),
     // Asked of the plural rules, since the dates load their own data first and hold the start up for it.
     locale: new Intl.Locale(new Intl.PluralRules().resolvedOptions().locale).baseName,
   };
@@ -21,17 +21,4 @@ function settingsDir(): string {
   if (process.platform === "win32") return process.env.APPDATA || join(homedir(), "AppData", "Roaming");
   if (process.platform === "darwin") return join(homedir(), "Library", "Application Support");
   return process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
-}
-
-/** Linux desktops name the folder in the author's language, such as 文档, and note the name in a file. */
-function documentsDir(): string {
-  const usual = join(homedir(), "Documents");
-  if (process.platform !== "linux") return usual;
-  try {
-    const noted = readFileSync(join(settingsDir(), "user-dirs.dirs"), "utf8");
-    const [, folder] = /^XDG_DOCUMENTS_DIR="(.+)"$/m.exec(noted) ?? [];
-    return folder?.replace(/^\$HOME/, () => homedir()).replace(/\/$/, "") || usual;
-  } catch {
-    return usual;
-  }
 }

@@ -24,7 +24,6 @@ export interface DrivenLifecycle extends AppLifecycle {
 
 export function createAppLifecycle({ facts, lock, currentWindow, endProcess }: LifecycleParts): DrivenLifecycle {
   const events = createEventListeners<{
-    activated: () => void;
     windowsClosed: (why: WindowEnd) => void;
     willQuit: (notice: QuitNotice) => void;
   }>();
@@ -46,13 +45,8 @@ export function createAppLifecycle({ facts, lock, currentWindow, endProcess }: L
 
   return {
     facts,
-    start: () =>
-      lock.take(() => {
-        currentWindow()?.raise();
-        events.emit("activated");
-      }),
+    start: () => lock.take(() => currentWindow()?.raise()),
     isRunningElsewhere: () => lock.isHeldElsewhere(),
-    onActivated: (listener) => events.on("activated", listener),
     onWindowsClosed: (listener) => events.on("windowsClosed", listener),
     onWillQuit: (listener) => events.on("willQuit", listener),
     quit() {

@@ -40,7 +40,6 @@ export interface MemoryPlatform extends Platform {
   author: MemoryAuthor;
   /** Lets the current window report something, such as a move by the author or a crash of its page. */
   windowReports<Event extends keyof WindowEvents>(event: Event, ...args: Parameters<WindowEvents[Event]>): void;
-  secondStart(): void;
   /** The absolute path that an address of a served scheme stands for; throws where it is refused. */
   resolveFile(url: string): string;
   /** The exit code, once the application has ended its process. */
@@ -78,7 +77,6 @@ export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlat
   const heard: MemoryPage["heard"] = [];
   let window: MemoryWindow | undefined;
   let exitCode: number | undefined;
-  let secondStart = nothingToDo;
 
   const openWindow = () => {
     if (!window) throw new Error("No window is open");
@@ -95,10 +93,7 @@ export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlat
       ...options.facts,
     },
     lock: {
-      async take(onSecondStart) {
-        secondStart = onSecondStart;
-        return options.alreadyRunning ? "already-running" : "first";
-      },
+      take: async () => (options.alreadyRunning ? "already-running" : "first"),
       isHeldElsewhere: async () => options.alreadyRunning ?? false,
       announceLeaving: nothingToDo,
     },
@@ -166,7 +161,6 @@ export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlat
     },
     author,
     windowReports: (event, ...args) => openWindow().report(event, ...args),
-    secondStart: () => secondStart(),
     resolveFile: schemes.resolve,
     exitCode: () => exitCode,
   };

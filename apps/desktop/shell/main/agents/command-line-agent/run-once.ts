@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile } from "node:child_process";
+import { programCall } from "./program-call";
 
 export interface FinishedRun {
   stdout: string;
@@ -14,12 +15,13 @@ export interface FinishedRun {
   };
 }
 
-/** One short run of a program, without a shell. It never fails; how the run ended is told in the answer. */
-export function runOnce(file: string, args: readonly string[], limitMs: number, cwd?: string): Promise<FinishedRun> {
+/** One short run of a program. It never fails; how the run ended is told in the answer. */
+export function runOnce(program: string, args: readonly string[], limitMs: number, cwd?: string): Promise<FinishedRun> {
   return new Promise((resolve) => {
     let hasTimedOut = false;
     try {
-      const child = execFile(file, args, { cwd, windowsHide: true }, (error, stdout, stderr) => {
+      const { file, args: given, ...quoting } = programCall(program, args);
+      const child = execFile(file, given, { cwd, windowsHide: true, ...quoting }, (error, stdout, stderr) => {
         clearTimeout(limit);
         process.off("exit", endWithThisProcess);
         if (!error) return resolve({ stdout, stderr });

@@ -11,9 +11,8 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   platform.app.onWillQuit((quit) => shutDown(application, quit));
   const reopenWindow = createWindowRecovery(options, application.createWindow);
   platform.app.onWindowsClosed((why) => {
-    if (why === "browser-gone") return reopenWindow();
-    // On macOS an application outlives its windows.
-    if (process.platform !== "darwin") platform.app.quit();
+    if (why === "browser-gone") reopenWindow();
+    else platform.app.quit();
   });
   await runSteps(startUpSteps, application, log);
 }

@@ -88,21 +88,6 @@ describe("closing", () => {
     await vi.waitFor(() => expect(platform.exitCode()).toBe(0));
   });
 
-  it("leaves the process without a window on macOS and opens a new one when it is activated", async () => {
-    vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
-    const { platform, settings } = prepare();
-    await startApplication(settings);
-    platform.page.send("app:close-confirmed");
-    expect(platform.windows.current()).toBeUndefined();
-    expect(platform.exitCode()).toBeUndefined();
-
-    platform.secondStart();
-    await vi.waitFor(() => expect(platform.windows.current()).toBeDefined());
-    platform.app.quit();
-    platform.page.send("app:close-confirmed");
-    expect(platform.exitCode()).toBe(0);
-  });
-
   it("gives child processes their time when a step asks for it", () => {
     vi.useFakeTimers();
     const { platform, settings, messages } = prepare();

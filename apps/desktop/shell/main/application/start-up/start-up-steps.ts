@@ -40,7 +40,7 @@ const indexingSteps: readonly Step<Application>[] = [
 /**
  * The start, from top to bottom. A new service enters at its place: ground (local files, error handlers, registry), usage
  * metering and budget, old usage entries, work that the last run left unfinished, research proxy, model cores, background
- * indexing and its watchers, channels, window, key probes, activation.
+ * indexing and its watchers, channels, window, key probes.
  */
 export const startUpSteps: readonly Step<Application>[] = [
   {
@@ -197,14 +197,6 @@ export const startUpSteps: readonly Step<Application>[] = [
     run({ platform, textThreads }) {
       // The page may open the author's last project at once.
       platform.windows.current()?.on("loaded", textThreads.warmUp);
-    },
-  },
-  {
-    name: "activation without a window",
-    run({ platform, createWindow }) {
-      platform.app.onActivated(() => {
-        if (!platform.windows.current()) void createWindow();
-      });
     },
   },
 ];

@@ -3,6 +3,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { errorMessage } from "@tessary/shared-contracts";
+import { programCall } from "../program-call";
 import { readLines } from "../read-lines";
 import { endWindowsTree } from "../run-once";
 import type { AgentProcess, AgyPoolDeps, SpawnOptions } from "./agent-process";
@@ -12,7 +13,7 @@ const OPEN_PIPES_MS = 2000;
 /** Longer than that, so that an exit is always heard of first. */
 const REFUSED_INPUT_MS = 3000;
 
-/** Starts the program itself, never through a shell. It does not throw: a program that cannot start exits at once. */
+/** It does not throw: a program that cannot start exits at once. */
 export function spawnRealCli(executable: string, args: readonly string[], { cwd, env }: SpawnOptions): AgentProcess {
   const lineReceivers: ((line: string) => void)[] = [];
   const errorReceivers: ((chunk: string) => void)[] = [];
@@ -35,7 +36,9 @@ export function spawnRealCli(executable: string, args: readonly string[], { cwd,
 
   function startProgram(): ChildProcessWithoutNullStreams | undefined {
     try {
-      return spawn(executable, args, {
+      const { file, args: given, ...quoting } = programCall(executable, args);
+      return spawn(file, given, {
+        ...quoting,
         cwd,
         env: env && { ...process.env, ...env },
         stdio: "pipe",
