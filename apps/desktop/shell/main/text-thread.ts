@@ -8,6 +8,7 @@ import { materialTextJobs } from "./library/materials/ingestion/material-text-jo
 import { materialPassagesJob } from "./library/materials/passage-text-job";
 import { pageTextJob } from "./library/research/web-pages/page-text";
 import { resultPageJob } from "./library/research/web-search/engines/result-page";
+import { repositoryJobs } from "./workspace/git-versioning/repository-jobs";
 import { readDocumentJob } from "./workspace/project-document/read-document-job";
 import { docxToHtmlJob, docxToMarkdownJob } from "./workspace/project-files/docx-jobs";
 import { searchFilesJob } from "./workspace/project-files/search-files-job";
@@ -18,6 +19,7 @@ serveTextJobs([
   docxToHtmlJob,
   docxToMarkdownJob,
   searchFilesJob,
+  ...Object.values(repositoryJobs),
   lintChaptersJob,
   mendChapterJob,
   readReportJob,

@@ -174,7 +174,7 @@ export function createApplication(options: ApplicationOptions) {
     allowedPaths,
     toolEvents,
     textThreads,
-    gitVersioning: createGitVersioning({ fileMoves, toolEvents, log }),
+    gitVersioning: createGitVersioning({ fileMoves, toolEvents, textThreads, log }),
     projectWatcher,
     openProject,
     projectDocuments,

@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatform } from "@tessary/desktop-host";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { textThreadsInPlace } from "../../../../../../tests/support/text-threads-in-place";
 import { createDesktopChannels } from "../../ground/channels/desktop-channels";
 import { createToolEvents } from "../../ground/channels/tool-events";
 import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
@@ -16,6 +17,7 @@ let home: string;
 let project: string;
 let versions: GitVersioning;
 let fileMoves: FileMoves;
+const textThreads = textThreadsInPlace();
 const notifyGitChanged = vi.fn();
 const { log, entries } = createRecordedLog();
 
@@ -24,7 +26,7 @@ beforeEach(() => {
   project = join(home, "Documents", "Tessary", "长夜");
   mkdirSync(project, { recursive: true });
   fileMoves = createFileMoves(home, log);
-  versions = createGitVersioning({ fileMoves, toolEvents: { notifyGitChanged }, log });
+  versions = createGitVersioning({ fileMoves, toolEvents: { notifyGitChanged }, textThreads, log });
   notifyGitChanged.mockClear();
   entries.length = 0;
 });
@@ -400,7 +402,7 @@ describe("the pages' requests", () => {
     });
     const channels = createDesktopChannels(platform.messages);
     const toolEvents = createToolEvents(channels);
-    versions = createGitVersioning({ fileMoves, toolEvents, log });
+    versions = createGitVersioning({ fileMoves, toolEvents, textThreads, log });
     registerGitIpc(channels, { versions, allowedPaths: createAllowedPaths(home), toolEvents, log });
   });
 

@@ -2,19 +2,21 @@ import { normalizeProjectKey } from "@tessary/desktop-agent";
 import git from "isomorphic-git";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { createWorkQueues } from "../../ground/work-queues";
 import type { FileMoves } from "../local-history/move-into-place";
 import { commitProject, headOf, type VersionAuthor } from "./commit-project";
-import { getCommitDiff, getFileAtCommit, listCommits } from "./history";
 import { createRepository, getGitRoot, isGitRepo, openRepository, type Repository } from "./repository";
+import { createRepositoryReader } from "./repository-reader";
 import { restoreFiles } from "./restore-files";
-import { countChanges, stageAllChanges } from "./stage-changes";
+import { isChanged, stageChanges } from "./stage-changes";
 import { switchBranch } from "./switch-branch";
 import { assertAuthor, assertMessage, assertVersionId, assertVersionName } from "./version-name";
 
 export interface GitVersioningNeeds {
   fileMoves: FileMoves;
   toolEvents: Pick<ToolEvents, "notifyGitChanged">;
+  textThreads: Pick<TextThreads, "run">;
   log: Logger;
 }
 
@@ -24,25 +26,32 @@ export type GitVersioning = ReturnType<typeof createGitVersioning>;
  * The versions of a project as the author sees them: nodes on a timeline. Each is a commit of the git repository that
  * holds the project folder, so any git program can read them.
  */
-export function createGitVersioning({ fileMoves, toolEvents, log }: GitVersioningNeeds) {
+export function createGitVersioning({ fileMoves, toolEvents, textThreads, log }: GitVersioningNeeds) {
   const { notifyGitChanged } = toolEvents;
+  const reader = createRepositoryReader(textThreads);
   const enqueue = createWorkQueues();
 
   /** Two versions made at the same time would have one parent, and the first would vanish from the history. */
   const changing = async <Result>(dir: string, work: (repository: Repository) => Promise<Result>): Promise<Result> => {
     const root = await getGitRoot(dir);
+    await reader.assertEnds(dir);
     return enqueue(normalizeProjectKey(root), async () => {
       fileMoves.finishInterruptedMoves(dir);
       return work(await openRepository(root));
     });
   };
 
+  const stageAllChanges = async (repository: Repository, dir: string) =>
+    stageChanges(repository, await reader.findChanges(dir));
+
+  /** How many files of the project differ from its last version. */
+  const statusCount = async (dir: string) => (await reader.filesOfWork(dir)).filter(isChanged).length;
+
   return {
+    ...reader,
     isGitRepo,
     getGitRoot,
-    listCommits,
-    getCommitDiff,
-    getFileAtCommit,
+    statusCount,
 
     /** Puts a folder under version management, with what it already holds as the first version. */
     async initRepo(dir: string): Promise<{ initialized: boolean }> {
@@ -117,14 +126,10 @@ export function createGitVersioning({ fileMoves, toolEvents, log }: GitVersionin
         assertMessage(message);
         assertVersionId(oid);
         await restoreFiles(fileMoves, repository, dir, oid);
-        const changes = await countChanges(repository, dir);
-        const head = changes === 0 ? await headOf(repository) : undefined;
+        const head = (await statusCount(dir)) === 0 ? await headOf(repository) : undefined;
         const restored = head ?? (await commitProject(repository, dir, message));
         notifyGitChanged();
         return { oid: restored };
       }),
-
-    /** How many files differ from the last version. */
-    statusCount: async (dir: string): Promise<number> => countChanges(await openRepository(dir), dir),
   };
 }

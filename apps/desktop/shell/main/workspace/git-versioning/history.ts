@@ -1,6 +1,6 @@
 import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import type { ChangedFile, CommitRecord } from "@tessary/shared-contracts";
-import git from "isomorphic-git";
+import git, { type ReadCommitResult } from "isomorphic-git";
 import { isSystemPath, openRepository, type Repository } from "./repository";
 
 /** The newest versions of all branches, newest first. There are at most `depth` from each branch. */
@@ -9,21 +9,18 @@ export async function listCommits(dir: string, depth: number): Promise<CommitRec
   const commits = new Map<string, CommitRecord>();
   const tags = await tagsByCommit(repository);
   for (const branch of await git.listBranches(repository)) {
-    for (const { oid, commit } of await historyOf(repository, branch, depth)) {
-      if (commits.has(oid)) continue;
-      const { parent: parents, message, author } = commit;
-      const tag = tags.get(oid);
-      commits.set(oid, {
-        oid,
-        parents,
-        message: message.trim(),
-        author: author.name,
-        timestamp: author.timestamp,
-        ...(tag !== undefined && { tag }),
-      });
+    for (const commit of await historyOf(repository, branch, depth)) {
+      const tag = tags.get(commit.oid);
+      commits.set(commit.oid, { ...recordOf(commit), ...(tag !== undefined && { tag }) });
     }
   }
   return [...commits.values()].sort((a, b) => b.timestamp - a.timestamp);
+}
+
+/** The versions that led to the files as they are, newest first. */
+export async function listLatestCommits(dir: string, depth: number): Promise<CommitRecord[]> {
+  const commits = await git.log({ ...(await openRepository(dir)), depth });
+  return commits.map(recordOf);
 }
 
 /** The files and folders that a version changed, compared with the one before it. */
@@ -56,6 +53,10 @@ export async function getFileAtCommit(dir: string, oid: string, filepath: string
   } catch {
     return null;
   }
+}
+
+function recordOf({ oid, commit: { parent: parents, message, author } }: ReadCommitResult): CommitRecord {
+  return { oid, parents, message: message.trim(), author: author.name, timestamp: author.timestamp };
 }
 
 async function historyOf(repository: Repository, branch: string, depth: number) {

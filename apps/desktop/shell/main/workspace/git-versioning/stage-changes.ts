@@ -1,20 +1,18 @@
 import git, { type ReadTreeResult, type StatusRow } from "isomorphic-git";
 import { headOf, whenFound } from "./commit-project";
-import { findChanges } from "./find-changes";
+import { type FolderChanges, findChanges } from "./find-changes";
 import { isSystemPath, type Repository, scopeOf } from "./repository";
 
 /** Prepares a project's files as they are now for the next version. Answers false when there is nothing to record. */
-export async function stageAllChanges(repository: Repository, projectDir: string): Promise<boolean> {
-  const { indexed, touched, added, gone } = await findChanges(repository, projectDir);
+export async function stageChanges(
+  repository: Repository,
+  { indexed, touched, added, gone }: FolderChanges,
+): Promise<boolean> {
   await updateIndex(repository, { changed: [...touched, ...added], gone });
   return indexed.size + added.length > 0;
 }
 
-/** How many files of the project differ from its last version. */
-export async function countChanges(repository: Repository, projectDir: string): Promise<number> {
-  return (await filesOfWork(repository, projectDir)).filter(isChanged).length;
-}
-
+/** Whether a file of the project differs from its last version. */
 export const isChanged = ([, inCommit, inFolder, inIndex]: StatusRow): boolean =>
   inCommit !== 1 || inFolder !== 1 || inIndex !== 1;
 

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import type { ToolEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { textThreadsInPlace } from "../../../../../../tests/support/text-threads-in-place";
 import { createToolEvents } from "../../ground/channels/tool-events";
 import { createFileMoves } from "../local-history/move-into-place";
 import type { ToolHandlers } from "../tool-calls/checked-handler";
@@ -22,7 +23,12 @@ beforeEach(async () => {
   projectDir = join(home, "长夜");
   told = [];
   const toolEvents = createToolEvents({ push: (_channel, event) => void told.push(event as ToolEvent) });
-  gitVersioning = createGitVersioning({ fileMoves: createFileMoves(home, log), toolEvents, log });
+  gitVersioning = createGitVersioning({
+    fileMoves: createFileMoves(home, log),
+    toolEvents,
+    textThreads: textThreadsInPlace(),
+    log,
+  });
   tools = createVersionTools({ gitVersioning });
   write("chapters/ch-1.md", "雨");
   write("chapters/ch-2.md", "灯");

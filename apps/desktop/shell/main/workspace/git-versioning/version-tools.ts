@@ -1,14 +1,13 @@
-import git, { type StatusRow } from "isomorphic-git";
+import type { StatusRow } from "isomorphic-git";
 import { z } from "zod";
 import { withProjectLock } from "../project-document/project-lock";
 import { checkedHandler, type ToolHandlers, textParameter } from "../tool-calls/checked-handler";
 import type { ToolReply } from "../tool-calls/tool-handler";
 import type { GitVersioning } from "./git-versioning";
-import { openRepository } from "./repository";
-import { filesOfWork, isChanged } from "./stage-changes";
+import { isChanged } from "./stage-changes";
 
 export interface VersionToolsNeeds {
-  gitVersioning: Pick<GitVersioning, "createNode">;
+  gitVersioning: Pick<GitVersioning, "createNode" | "filesOfWork" | "listLatestCommits">;
 }
 
 const AGENT = { name: "Tessary Agent", email: "agent@tessary.local" };
@@ -25,6 +24,32 @@ export function createVersionTools({ gitVersioning }: VersionToolsNeeds): ToolHa
     );
     return { title: "git_commit", output: `已保存版本节点：${shortId(oid)} —— ${message}`, metadata: { oid } };
   });
+  const statusHandler = checkedHandler(z.unknown(), async (_, { projectDir }): Promise<ToolReply> => {
+    const files = await gitVersioning.filesOfWork(projectDir);
+    return listing("git_status", files.filter(isChanged), "工作区干净，没有待提交的改动。");
+  });
+
+  /** A path begins at the root of the repository. */
+  const diffHandler = checkedHandler(
+    z.object({ filepath: textParameter("filepath").optional() }),
+    async ({ filepath }, { projectDir }): Promise<ToolReply> => {
+      const files = await gitVersioning.filesOfWork(projectDir);
+      const wanted = filepath ? files.filter(([path]) => path === filepath) : files.filter(isChanged);
+      return listing("git_diff", wanted, "没有变更。");
+    },
+  );
+
+  const logHandler = checkedHandler(
+    z.object({ depth: z.int().min(1).catch(DEFAULT_DEPTH) }),
+    async ({ depth }, { projectDir }): Promise<ToolReply> => {
+      const commits = await gitVersioning.listLatestCommits(projectDir, depth);
+      const lines = commits.map(({ oid, message, author }) => {
+        const [firstLine] = message.split("\n", 1);
+        return `${shortId(oid)} ${firstLine} (${author})`;
+      });
+      return { title: "git_log", output: lines.join("\n"), metadata: { count: lines.length } };
+    },
+  );
   return new Map([
     ["git_status", statusHandler],
     ["git_log", logHandler],
@@ -42,33 +67,6 @@ const commitParameters = z.object({
     )
     .default(AGENT),
 });
-
-const statusHandler = checkedHandler(z.unknown(), async (_, { projectDir }): Promise<ToolReply> => {
-  const files = await filesOfWork(await openRepository(projectDir), projectDir);
-  return listing("git_status", files.filter(isChanged), "工作区干净，没有待提交的改动。");
-});
-
-/** A path begins at the root of the repository. */
-const diffHandler = checkedHandler(
-  z.object({ filepath: textParameter("filepath").optional() }),
-  async ({ filepath }, { projectDir }): Promise<ToolReply> => {
-    const files = await filesOfWork(await openRepository(projectDir), projectDir);
-    const wanted = filepath ? files.filter(([path]) => path === filepath) : files.filter(isChanged);
-    return listing("git_diff", wanted, "没有变更。");
-  },
-);
-
-const logHandler = checkedHandler(
-  z.object({ depth: z.int().min(1).catch(DEFAULT_DEPTH) }),
-  async ({ depth }, { projectDir }): Promise<ToolReply> => {
-    const commits = await git.log({ ...(await openRepository(projectDir)), depth });
-    const lines = commits.map(({ oid, commit: { message, author } }) => {
-      const [firstLine] = message.trim().split("\n", 1);
-      return `${shortId(oid)} ${firstLine} (${author.name})`;
-    });
-    return { title: "git_log", output: lines.join("\n"), metadata: { count: lines.length } };
-  },
-);
 
 function listing(title: string, files: readonly StatusRow[], nothing: string): ToolReply {
   const lines = files.map(
