@@ -53,11 +53,14 @@ export function openMaterialLibrary(textThreads: TextThreads, dataHome?: string)
     log,
   });
   const { watchers, materialIndexer } = materials;
+  /** Waits its turn behind all that is being indexed. */
+  const indexed = () => materialIndexer.reindexMaterial("");
 
   return {
     ...craft,
     ...materials,
     materials,
+    indexed,
     toolEvents,
     deconstruction: {
       forgetMaterial: createForgetMaterial({
@@ -90,10 +93,11 @@ export function openMaterialLibrary(textThreads: TextThreads, dataHome?: string)
       return { projectDir, projectId, lane: { scope: "project", projectDir } as const };
     },
 
-    /** Answers the id of the material. */
+    /** Answers the id of the material, once it is searchable. */
     async register(lane: Parameters<typeof materialIndexer.registerMaterial>[0], path: string): Promise<string> {
       const result = await materialIndexer.registerMaterial(lane, path);
       if (!("materialId" in result) || !result.materialId) throw new Error(JSON.stringify(result));
+      await indexed();
       return result.materialId;
     },
 

@@ -30,4 +30,5 @@ statements.run = function (...values: unknown[]) {
 const input = operation === "import" ? { scope: "global", absolutePaths: [join(home, file)] } : { materialId };
 const reply = await ask(`materials:${operation}`, input);
 if (!(reply as { ok: boolean }).ok) throw new Error(JSON.stringify(reply));
+await library.indexed();
 process.exit();

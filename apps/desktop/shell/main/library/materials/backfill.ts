@@ -6,10 +6,10 @@ import type { Logger } from "../../ground/logging/process-logger";
 import { sizeOfSource } from "./ingestion/locate-source";
 import { derivedRelPathFor, formatOf } from "./ingestion/source-path";
 import type { Lane } from "./lane";
-import type { MaterialReindexOptions, RunReindexMaterial } from "./material-index";
+import type { MaterialReindexOptions } from "./material-index";
 import type { MaterialStore } from "./material-store";
 import { removeOrphanPassages } from "./passage-index";
-import type { Registration } from "./register-material";
+import type { IndexLater, Registration } from "./register-material";
 
 export interface MaterialBackfill {
   registered: number;
@@ -20,14 +20,14 @@ export interface MaterialBackfill {
 export interface BackfillNeeds {
   database: StoryDatabase;
   store: MaterialStore;
-  runReindexMaterial: RunReindexMaterial;
+  indexLater: IndexLater;
   runRegisterMaterial: Registration["runRegisterMaterial"];
   log: Logger;
 }
 
-/** Brings the register in line with the lane's folder. Nothing else may work on the lane meanwhile. */
+/** Brings the register in line with the lane's folder, and has all of it indexed. Nothing else may work on the lane meanwhile. */
 export function createBackfill(needs: BackfillNeeds) {
-  const { database, store, runReindexMaterial, runRegisterMaterial, log } = needs;
+  const { database, store, indexLater, runRegisterMaterial, log } = needs;
 
   const removeOrphans = async (lane: Lane): Promise<number> => {
     let orphaned = 0;
@@ -46,16 +46,10 @@ export function createBackfill(needs: BackfillNeeds) {
     return orphaned;
   };
 
-  /** False when it is to be registered again. */
-  const reindexCurrent = async (lane: Lane, materialId: string, relPath: string, options?: MaterialReindexOptions) => {
-    try {
-      const timeOf = (path: string) => statSync(join(lane.materialsRoot, path)).mtimeMs;
-      if (timeOf(derivedRelPathFor(relPath)) < timeOf(relPath)) return false;
-      await runReindexMaterial(lane, materialId, options);
-      return true;
-    } catch {
-      return false;
-    }
+  /** Whether its text is of the present source. One that was written in the same moment may be of the one before. */
+  const hasCurrentText = ({ materialsRoot }: Lane, relPath: string): boolean => {
+    const timeOf = (path: string) => statSync(join(materialsRoot, path), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    return timeOf(derivedRelPathFor(relPath)) > timeOf(relPath);
   };
 
   return async function runBackfillMaterials(lane: Lane, options?: MaterialReindexOptions): Promise<MaterialBackfill> {
@@ -69,7 +63,8 @@ export function createBackfill(needs: BackfillNeeds) {
       try {
         const materialId = store.materialIdAt(lane, relPath);
         const status = statuses.get(materialId);
-        if (status === "failed" || (status && (await reindexCurrent(lane, materialId, relPath, options)))) {
+        if (status === "failed" || (status && hasCurrentText(lane, relPath))) {
+          if (status !== "failed") indexLater(materialId, options);
           skipped += 1;
           continue;
         }

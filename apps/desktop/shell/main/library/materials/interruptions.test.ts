@@ -1,4 +1,14 @@
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -49,6 +59,14 @@ function correct(root: string): void {
   writeFileSync(derived, readFileSync(derived, "utf8").replace("街上没有人", "街上空无一人"));
 }
 
+/** The clock of a busy machine can stand still between the text's copy and this. */
+function changeSource(root: string): void {
+  const source = join(root, "a.txt");
+  writeFileSync(source, NEXT_VERSION);
+  const { atime, mtime } = statSync(source);
+  for (const file of [source, derivedOf(root, "a")]) utimesSync(file, atime, mtime);
+}
+
 function openAt(home: string): MaterialLibrary {
   const library = openMaterialLibrary(textThreads, home);
   library.provider.model = "embedder";
@@ -60,7 +78,7 @@ async function eachEndOf(operation: string, look: (library: MaterialLibrary) => 
   const runs = await program.endAtEachChange((run) => {
     const home = join(folder, operation, String(run));
     cpSync(original, home, { recursive: true });
-    if (operation === "reingest") writeFileSync(join(home, ".brimel/materials/a.txt"), NEXT_VERSION);
+    if (operation === "reingest") changeSource(join(home, ".brimel/materials"));
     return [home, textThread.file, operation, file, materialId];
   });
   expect(runs.length).toBeGreaterThan(5);

@@ -36,6 +36,8 @@ export interface MaterialReindex {
     | "no-strategy"
     | "missing-derived"
     | "hash-skip"
+    /** It was registered anew meanwhile, and waits for its next turn. */
+    | "outdated"
     | "written";
   chunkCount: number;
 }
@@ -210,6 +212,9 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     await replacePassages(lane, material, found, embedded);
     await nextTurn();
     const chunkSpans = passages.map(({ label: _label, text: _text, ...span }): MaterialChunkSpan => span);
+    const present = store.getRegisteredSource(materialId);
+    if (!present) return nothingDone("unregistered");
+    if (!isSameText(present, material)) return nothingDone("outdated");
     const isStored = store.storeIndexed({ ...refreshed, materialId, chunkSpans });
     return isStored ? { outcome: "written", chunkCount } : nothingDone("unregistered");
   };
@@ -223,6 +228,9 @@ function refreshedRecord({ chapters, quality, status }: RegisteredSource, { divi
   const chapterDetection = { ...quality.chapterDetection, ...divided.detection };
   return { chapters: divided.chapters, quality: { ...quality, chapterDetection }, status: "ready" };
 }
+
+const isSameText = (one: RegisteredSource, other: RegisteredSource): boolean =>
+  one.contentHash === other.contentHash && isDeepStrictEqual(one.chapters, other.chapters);
 
 const comparable = ({ chapters, status, quality: { chapterDetection } }: Refreshed) => ({
   chapters,

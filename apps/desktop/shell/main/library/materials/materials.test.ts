@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { cpSync, existsSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ResolvedModel } from "@tessary/shared-contracts";
@@ -278,6 +279,30 @@ it("renews the vectors of all that can be read once after the model has changed,
   requests = 0;
   await documents.renewStaleVectors();
   expect(requests).toBe(0);
+});
+
+it("takes in more while the vectors of a long novel are made, and a new version of that novel too", async () => {
+  const { provider, materialIndexer } = library;
+  const held = new AbortController();
+  provider.model = "embedder";
+  provider.embed = async (_, texts) => {
+    if (!held.signal.aborted) await once(held.signal, "abort");
+    return texts.map(vectorFor);
+  };
+  const file = library.write(library.globalRoot, "a.txt", NOVEL);
+  library.write(library.globalRoot, "b.txt", NOVEL);
+  await materialIndexer.registerMaterial(globalLane, "a.txt");
+  writeFileSync(file, `${NOVEL}第四章 天明\n天亮了。\n`);
+  for (const name of ["b.txt", "a.txt"]) {
+    expect(await materialIndexer.registerMaterial(globalLane, name)).toMatchObject({ outcome: "registered" });
+  }
+  expect(materialIndexer.listMaterialSummaries("global").map(({ chapterCount }) => chapterCount)).toEqual([4, 3]);
+  expect(craftRows()).toEqual([]);
+
+  held.abort();
+  await library.indexed();
+  expect(materialIndexer.listMaterialRows("global").map(({ chunkSpans }) => chunkSpans.length)).toEqual([4, 3]);
+  expect(craftRows()).toHaveLength(7);
 });
 
 it("leaves no passage of a material that is deleted while its vectors are made", async () => {

@@ -14,10 +14,20 @@ import { createMaterialIngestion, type MaterialIngestionNeeds } from "./ingestio
 import type { Lane, LaneDescriptor } from "./lane";
 import { createLaneWatchers, type LaneWatchersNeeds } from "./lane-watchers";
 import { createLanes, type LanesNeeds, laneKeyOf, readDerivedText, relInMaterialsOfSourcePath } from "./lanes";
-import { createMaterialIndex, type MaterialIndexNeeds, type MaterialReindexOptions } from "./material-index";
+import {
+  createMaterialIndex,
+  type MaterialIndexNeeds,
+  type MaterialReindex,
+  type MaterialReindexOptions,
+} from "./material-index";
 import { createMaterialStore, type MaterialStoreNeeds } from "./material-store";
 import { MATERIAL_CHUNK_SOURCE_KIND } from "./passage-index";
-import { createRegistration, type MaterialRegistrationResult, type RegistrationOptions } from "./register-material";
+import {
+  createRegistration,
+  type IndexLater,
+  type MaterialRegistrationResult,
+  type RegistrationOptions,
+} from "./register-material";
 
 export interface MaterialsNeeds
   extends LanesNeeds,
@@ -29,6 +39,9 @@ export interface MaterialsNeeds
   channels: Pick<DesktopChannels, "push">;
 }
 
+/** The one queue of all that is indexed. */
+const PASSAGES = "passages";
+
 export type Materials = ReturnType<typeof createMaterials>;
 
 /** The library of reference texts, of each project and of all: their register, and what a search finds of them. */
@@ -37,12 +50,35 @@ export function createMaterials(needs: MaterialsNeeds) {
   const lanes = createLanes(needs);
   const store = createMaterialStore(needs);
   const runReindexMaterial = createMaterialIndex({ ...needs, store });
-  const { ingestMaterial } = createMaterialIngestion(needs);
-  const registration = createRegistration({ store, ingestMaterial, runReindexMaterial, log });
-  const { runRegisterMaterial } = registration;
-  const runBackfillMaterials = createBackfill({ ...needs, store, runReindexMaterial, runRegisterMaterial });
-  /** Whatever writes to a lane's texts and passages waits its turn here; listing and deleting do not. */
+  /** Whatever writes to a lane's texts waits its turn here; listing and deleting do not. */
   const enqueueLaneWork = createWorkQueues();
+  const enqueueIndexing = createWorkQueues();
+
+  /** Waits its turn behind all others: the vectors of a long novel take a minute, and nothing else waits for them. */
+  const reindexMaterial = (materialId: string, options?: MaterialReindexOptions): Promise<MaterialReindex> =>
+    enqueueIndexing(PASSAGES, async () => {
+      const material = store.getRegisteredSource(materialId);
+      if (!material) return { outcome: "unregistered", chunkCount: 0 };
+      const lane = lanes.resolveLaneForMaterial(material);
+      if (!lane) {
+        const { scope, projectId } = material;
+        const message = "material reindex: lane unresolvable (project unregistered / malformed row?) - skipping";
+        log.warn({ materialId, scope, projectId }, message);
+        return { outcome: "unresolvable", chunkCount: 0 };
+      }
+      return runReindexMaterial(lane, materialId, options);
+    });
+
+  const indexLater: IndexLater = (materialId, options) => {
+    reindexMaterial(materialId, options).catch((err) =>
+      log.warn({ err, materialId }, "material register: passages not indexed - the next start tries again"),
+    );
+  };
+
+  const { ingestMaterial } = createMaterialIngestion(needs);
+  const registration = createRegistration({ store, ingestMaterial, indexLater, log });
+  const { runRegisterMaterial } = registration;
+  const runBackfillMaterials = createBackfill({ ...needs, store, indexLater, runRegisterMaterial });
 
   const sendMaterialChanged = (event: MaterialChangedEvent): void => {
     try {
@@ -52,24 +88,12 @@ export function createMaterials(needs: MaterialsNeeds) {
     }
   };
 
-  const reindexMaterial = async (materialId: string, options?: MaterialReindexOptions) => {
-    const material = store.getMaterialRow(materialId);
-    if (!material) return { outcome: "unregistered", chunkCount: 0 } as const;
-    const lane = lanes.resolveLaneForMaterial(material);
-    if (!lane) {
-      const { scope, projectId } = material;
-      const message = "material reindex: lane unresolvable (project unregistered / malformed row?) - skipping";
-      log.warn({ materialId, scope, projectId }, message);
-      return { outcome: "unresolvable", chunkCount: 0 } as const;
-    }
-    return enqueueLaneWork(laneKeyOf(lane), () => runReindexMaterial(lane, materialId, options));
-  };
-
   const backfillMaterials = async (descriptor: LaneDescriptor, options?: MaterialReindexOptions) => {
     const lane = lanes.resolveMaterialLane(descriptor);
     if (!lane) return { registered: 0, skipped: 0, orphaned: 0 };
     const result = await enqueueLaneWork(laneKeyOf(lane), () => runBackfillMaterials(lane, options));
     watchers.followDerivedTexts();
+    await enqueueIndexing(PASSAGES, () => undefined);
     return result;
   };
 
@@ -122,7 +146,6 @@ export function createMaterials(needs: MaterialsNeeds) {
     materialIndexer: {
       ...lanes,
       ...store,
-      enqueueLaneWork,
 
       /** The text that readers get to see. Undefined when it, or the material's folder, is out of reach. */
       async readDerivedTextForMaterial(material: Material): Promise<string | undefined> {

@@ -16,7 +16,7 @@ import {
   normalizeMaterialRelPath,
 } from "./ingestion/source-path";
 import type { Lane } from "./lane";
-import type { MaterialReindexOptions, RunReindexMaterial } from "./material-index";
+import type { MaterialReindexOptions } from "./material-index";
 import type { MaterialStore, RegisteredSource } from "./material-store";
 
 export interface RegistrationOptions extends MaterialReindexOptions {
@@ -35,10 +35,13 @@ export type MaterialRegistrationResult =
   | { outcome: "rejected"; reason: RegistrationRefusal; error?: string; materialId?: string }
   | { outcome: "unregistered" };
 
+/** Makes a material searchable when its turn comes. */
+export type IndexLater = (materialId: string, options?: MaterialReindexOptions) => void;
+
 export interface RegistrationNeeds {
   store: MaterialStore;
   ingestMaterial: IngestMaterial;
-  runReindexMaterial: RunReindexMaterial;
+  indexLater: IndexLater;
   log: Logger;
 }
 
@@ -48,7 +51,7 @@ const DURABLE_INGEST_FAILURES: ReadonlySet<string> = new Set(["parse-failed", "s
 export type Registration = ReturnType<typeof createRegistration>;
 
 /** Takes sources into the register. To be called for one source of a lane at a time. */
-export function createRegistration({ store, ingestMaterial, runReindexMaterial, log }: RegistrationNeeds) {
+export function createRegistration({ store, ingestMaterial, indexLater, log }: RegistrationNeeds) {
   /** By material id: how each source looked when it was last registered. */
   const registeredStates = new Map<string, string>();
 
@@ -122,7 +125,7 @@ export function createRegistration({ store, ingestMaterial, runReindexMaterial, 
     store.upsertMaterialRow(withWishes({ ...ingested.material, materialId }, options));
     // The records of a long novel take tens of milliseconds to write, and again to read.
     await nextTurn();
-    await runReindexMaterial(lane, materialId, options);
+    indexLater(materialId, options);
     return { outcome: ingested.outcome === "reused" ? "reused" : "registered", materialId };
   };
 
