@@ -1,8 +1,7 @@
 import type { Application } from "./application";
 import { endFailedStart } from "./failed-start";
 
-const DEVELOPER_HINT =
-  "开发者提示：更换 Node 版本或重装依赖后，请运行 npm rebuild better-sqlite3，重新编译数据库原生模块。";
+const DEVELOPER_HINT = "开发者提示：更换 Node 版本后，请用 npm start 启动，它会装好这个版本要用的数据库模块。";
 
 /** Without the registry there is nothing to work on, so its failure ends the start. */
 export function initProjectRegistryOrExit(application: Application): "stop" | undefined {
