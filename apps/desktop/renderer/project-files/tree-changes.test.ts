@@ -79,6 +79,17 @@ it("refuses a name that cannot be, and says why", async () => {
   expect(readFileSync(join(folder, "未列出.md"), "utf8")).toBe("雨。");
 });
 
+it("knows the chapter folder by the name that it shows, keeps it, and makes chapters there", async () => {
+  expect(await changes.create("/", "章节", true)).toBe(true);
+  expect(await changes.create("/", "Chapters", true)).toBe(false);
+  expect(await changes.create("/chapters", "第1.5章", false)).toBe(true);
+  expect(await changes.rename("/chapters/第1.5章.md", "第2章")).toBe(true);
+  expect(await changes.create("/chapters", "提纲.txt", false)).toBe(true);
+  expect(await changes.rename("/chapters", "正文")).toBe(true);
+  expect(readdirSync(join(folder, "chapters")).sort()).toEqual(["提纲.txt", "第2章.md"]);
+  expect(told()).toEqual([expect.stringContaining("已存在"), "“章节”放着整部作品，要保留原名"]);
+});
+
 it("imports any number of files, and says when one did not arrive", async () => {
   const sources = Array.from({ length: 130 }, (_, at) => join(home, `采访 ${at}.md`));
   for (const path of sources) writeFileSync(path, "雨。");

@@ -1,13 +1,18 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import type { StoreApi } from "zustand";
+import { availableLocales } from "../locales/message-modules";
 import { translate } from "../locales/translate";
 import { requestConfirm } from "../shell/dialogs/request-confirm";
 import type { AppStore } from "../store/app-store";
 import { baseName, normalizePath } from "../store/project/project-paths";
 import { stillOpen } from "../store/project/still-open";
 import { tellAuthor } from "../store/tell-author";
-import { findNode, folderOf, insertChild, pathIn, ROOT_PATH, type TreeEntry } from "./tree-entries";
+import { DISPLAY_NAMES, findNode, folderOf, insertChild, pathIn, ROOT_PATH, type TreeEntry } from "./tree-entries";
 import type { TreeListing } from "./tree-listing";
+
+const CHAPTER_FOLDER = "/chapters";
+/** "第1.5章" has none. */
+const FILE_ENDING = /\.[a-z][a-z0-9]*$/i;
 
 /** The main process takes no more at once. */
 const IMPORT_BATCH = 100;
@@ -33,6 +38,15 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
     return false;
   }
 
+  /** The name on the disk. The author types "章节" for the folder that the tree shows under this name. */
+  function nameOnDisk(typed: string, folder: string, isDir: boolean): string {
+    const name = typed.trim();
+    if (folder === CHAPTER_FOLDER && !isDir && name !== "" && !FILE_ENDING.test(name)) return `${name}.md`;
+    if (folder !== ROOT_PATH || !isDir) return name;
+    const isShownAs = (key: string) => availableLocales.some((locale) => translate(locale, key) === name);
+    return [...DISPLAY_NAMES].find(([, key]) => isShownAs(key))?.[0] ?? name;
+  }
+
   /** Undefined when the request was turned down as a whole, or another project is open by now. */
   async function ask(request: Promise<boolean>, failure: string): Promise<boolean | undefined> {
     try {
@@ -49,7 +63,7 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
 
   return {
     async create(folder: string, typed: string, isDir: boolean): Promise<boolean> {
-      const name = typed.trim();
+      const name = nameOnDisk(typed, folder, isDir);
       const path = pathIn(folder, name);
       if (!isFreeName(name, path)) return false;
       const isCreated = await ask(desktop.createEntry(fullPath(path), isDir), "createFailed");
@@ -61,9 +75,14 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
     },
 
     async rename(path: string, typed: string): Promise<boolean> {
-      const name = typed.trim();
+      const isDir = findNode(listing.getState().tree, path)?.isDir === true;
+      const name = nameOnDisk(typed, folderOf(path), isDir);
       const newPath = pathIn(folderOf(path), name);
       if (newPath === path) return true;
+      if (path === CHAPTER_FOLDER || path === "/project.yaml") {
+        refuse("keepsName", translate(getState().resolvedLocale, DISPLAY_NAMES.get(path.slice(1)) ?? path));
+        return true;
+      }
       if (!isFreeName(name, newPath)) return false;
       const [from, to] = [path, newPath].map((each) => normalizePath(fullPath(each))) as [string, string];
       // A save by itself during the renaming would leave the text behind, in a file under the old name.

@@ -64,6 +64,14 @@ export function removeNode(tree: readonly TreeEntry[], targetPath: string): Tree
     .map((entry) => (entry.children ? { ...entry, children: removeNode(entry.children, targetPath) } : entry));
 }
 
+/** The keys of the names under which the tree shows what every project has. */
+export const DISPLAY_NAMES: ReadonlyMap<string, string> = new Map([
+  ["chapters", "projectTree.chapters"],
+  ["scenes", "projectTree.scenes"],
+  ["assets", "projectTree.assetsDir"],
+  ["project.yaml", "projectTree.projectConfig"],
+]);
+
 export const getDisplayName = (name: string): string => (name.endsWith("/") ? name.slice(0, -1) : name);
 
 const FILE_ICONS: readonly [RegExp, IconName][] = [

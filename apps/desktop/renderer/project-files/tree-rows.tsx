@@ -5,7 +5,7 @@ import { Tooltip } from "../kit/tooltip";
 import type { Lookup } from "../locales/translate";
 import { InlineName } from "./inline-name";
 import styles from "./project-tree.module.css";
-import { getDisplayName, getFileIcon, type TreeEntry } from "./tree-entries";
+import { DISPLAY_NAMES, getDisplayName, getFileIcon, type TreeEntry } from "./tree-entries";
 import type { NameField } from "./tree-menu";
 
 /** Pixels. The style sheet of the kit's row has the same. */
@@ -187,13 +187,6 @@ function BranchEnd({ folder, level, view }: { folder: TreeEntry; level: number; 
     />
   );
 }
-
-const DISPLAY_NAMES = new Map([
-  ["chapters", "projectTree.chapters"],
-  ["scenes", "projectTree.scenes"],
-  ["assets", "projectTree.assetsDir"],
-  ["project.yaml", "projectTree.projectConfig"],
-]);
 
 /** The folders that every project has bear names of the author's language; the pointer shows those on the disk. */
 function EntryName({ name, t }: { name: string; t: Lookup }) {

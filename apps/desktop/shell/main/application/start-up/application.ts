@@ -32,6 +32,7 @@ import { createModelResolution } from "../../models/model-gateway/resolve-model"
 import { createModelSettings } from "../../models/model-settings/model-config";
 import { createResearchProxy } from "../../models/model-settings/research-proxy";
 import { createUsage } from "../../models/usage/usage";
+import { createForgetChapter } from "../../story/chapters/forget-chapter";
 import { createFieldEdits } from "../../story/field-sync/field-edits";
 import { createMentionLedgerDegrade } from "../../story/mentions/chapter-rewritten";
 import { createMentionStore } from "../../story/mentions/mention-store";
@@ -191,6 +192,7 @@ export function createApplication(options: ApplicationOptions) {
       mentionStore,
       log,
     }),
+    forgetChapter: createForgetChapter({ database, worldStore, mentionStore }),
     storyIndex,
     indexWatchers,
     preferencesFile,

@@ -142,6 +142,14 @@ export function createMentionStore({ database, worldStore, log }: MentionStoreNe
       }));
     },
 
+    /** For a chapter that was deleted. */
+    forgetEpisodeMentions(projectId: string, episodeId: string): void {
+      transaction((db) => {
+        db.prepare("DELETE FROM tessary_mention WHERE project_id = ? AND episode_id = ?").run(projectId, episodeId);
+        deleteEpisodeMentionSignals(projectId, episodeId);
+      });
+    },
+
     /** For a chapter whose text was rewritten: what the writer declared of the old one holds no more. */
     degradeEpisodeMentions: (projectId: string, episodeId: string): { changedRows: number; synopsisMarked: boolean } =>
       transaction(() => {

@@ -104,7 +104,7 @@ function putSubject(db: Database, projectId: string, subject: SubjectRegistratio
   });
 }
 
-function forgetCheckpoints(db: Database, projectId: string, subjectIds: Iterable<string>, from: number): void {
+export function forgetCheckpoints(db: Database, projectId: string, subjectIds: Iterable<string>, from: number): void {
   const forget = db.prepare(
     "DELETE FROM tessary_world_checkpoint WHERE project_id = ? AND subject_id = ? AND at_story_time >= ?",
   );
@@ -112,7 +112,7 @@ function forgetCheckpoints(db: Database, projectId: string, subjectIds: Iterable
 }
 
 /** A summary tells where the story stands, so the later chapters' summaries go with those of the changed episodes. */
-function forgetSummaries(
+export function forgetSummaries(
   database: StoryDatabase,
   projectId: string,
   changedEpisodes: readonly string[],

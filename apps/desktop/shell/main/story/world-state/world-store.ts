@@ -2,6 +2,7 @@ import type { AssetCard, WorldPatchInput, WorldPatchSource, WorldSliceInput } fr
 import type { StoryDatabase } from "../../ground/database/connection";
 import { createChapterSummaries } from "./chapter-summaries";
 import { createWorldCheckpoints } from "./checkpoints";
+import { forgetEpisode } from "./forget-episode";
 import { backfillWorldSliceEpisodeIds } from "./slice-episodes";
 import { insertWorldSlice } from "./slice-writes";
 import { type ResolvedSubjects, resolveSubjectIdentity, type SubjectRegistration } from "./subject-identity";
@@ -53,6 +54,12 @@ export function createWorldStore(database: StoryDatabase) {
       source: WorldPatchSource,
     ): void {
       noteWorldChange(projectId, insertWorldSlice(database, projectId, slice, patches, subjects, source));
+      writeCount++;
+    },
+
+    /** For a chapter that was deleted. */
+    forgetEpisode(projectId: string, episodeId: string): void {
+      noteWorldChange(projectId, forgetEpisode(database, projectId, episodeId));
       writeCount++;
     },
 

@@ -1,3 +1,6 @@
+import { join } from "node:path";
+import { isSameFile } from "../../ground/path-safety/project-paths";
+
 /** Chapters are the Markdown files that lie directly in the project's chapter folder. Undefined for any other file. */
 export function chapterIdOfChapterFilePath(
   filePath: string,
@@ -9,6 +12,11 @@ export function chapterIdOfChapterFilePath(
   const beginning = path.slice(0, folder.length);
   const isInFolder = platform === "linux" ? beginning === folder : beginning.toLowerCase() === folder.toLowerCase();
   return isInFolder ? /^([^/]+)\.md$/.exec(path.slice(folder.length))?.[1] : undefined;
+}
+
+/** Without it the book would be empty, so it keeps its name. */
+export function isChapterFolder(path: string, projectRoot: string | null): boolean {
+  return projectRoot !== null && isSameFile(path, join(projectRoot, "chapters"));
 }
 
 const withSlashes = (path: string) => path.replaceAll("\\", "/");

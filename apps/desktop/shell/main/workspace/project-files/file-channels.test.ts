@@ -15,13 +15,17 @@ import {
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatform } from "@tessary/desktop-host";
+import type { EpisodeOutline } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createDesktopChannels } from "../../ground/channels/desktop-channels";
 import { createToolEvents } from "../../ground/channels/tool-events";
 import { createDatabase } from "../../ground/database/connection";
 import { type AllowedPaths, createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createTextThreads } from "../../ground/text-thread/text-threads";
+import { createEmptyProjectDocument } from "../project-document/new-document";
+import type { ProjectDocuments } from "../project-document/project-documents";
 import { createProjectRepository } from "../project-registry/project-repository";
 import { registerProjectFileIpc } from "./file-channels";
 
@@ -38,8 +42,10 @@ let project: string;
 let platform: MemoryPlatform;
 let allowedPaths: AllowedPaths;
 let database: ReturnType<typeof createDatabase>;
+let projectDocuments: ProjectDocuments;
 const registerSelfWrite = vi.fn();
 const degradeMentionLedgerForChapterFile = vi.fn(async () => undefined);
+const forgetChapter = vi.fn();
 const initRepo = vi.fn(async (_dir: string) => ({ initialized: true }));
 
 beforeEach(async () => {
@@ -53,6 +59,7 @@ beforeEach(async () => {
   allowedPaths = createAllowedPaths(home);
   database = createDatabase({ dataHome: join(home, ".brimel"), resourcesDir: home, log });
   const projectRepository = createProjectRepository(database);
+  projectDocuments = openProjectDocuments(home);
   projectRepository.ensureProject({ name: "长夜", type: "novel", localFingerprint: project });
   registerProjectFileIpc(channels, {
     home,
@@ -63,6 +70,8 @@ beforeEach(async () => {
     projectWatcher: { registerSelfWrite },
     degradeMentionLedgerForChapterFile,
     projectRepository,
+    projectDocuments,
+    forgetChapter,
     gitVersioning: { initRepo },
   });
   const pages = { kind: "dev-server", address: "" } as const;
@@ -228,6 +237,52 @@ describe("editing", () => {
     }
     expect(readFileSync(diary, "utf8")).toBe("secret");
     expect(await ask("path-exists", project)).toBe(true);
+  });
+});
+
+describe("chapters", () => {
+  const chapter = (id: string, sort_order: number) => ({
+    ...{ id, title: id, sort_order, summary: `${id}的梗概` },
+    sections: [{ id: "s", sort_order: 0, content_file: write(`chapters/${id}.md`, "雨。").slice(project.length + 1) }],
+  });
+  const episode = (id: string, index: number) => ({ id, index, title: id }) as EpisodeOutline;
+  const novel = () => projectDocuments.loadProject(project)?.novel;
+
+  beforeEach(() => {
+    const chapters = [chapter("第01章", 0), chapter("第02章", 1), chapter("后记", 2)];
+    const document = { ...createEmptyProjectDocument("长夜"), novel: { chapters } };
+    projectDocuments.saveProject(project, { ...document, episode_outlines: [episode("e1", 0), episode("e2", 1)] });
+  });
+
+  it("keep their episode and all that is noted of them under a new name", async () => {
+    expect(await ask("rename-entry", inProject("chapters/第02章.md"), inProject("chapters/灯灭.md"))).toBe(true);
+    expect(novel()).toMatchObject({
+      chapters: [
+        {},
+        { id: "灯灭", title: "灯灭", summary: "第02章的梗概", sections: [{ content_file: "chapters/灯灭.md" }] },
+        {},
+      ],
+      episode_chapters: { e1: "第01章", e2: "灯灭" },
+    });
+    expect(read("chapters/灯灭.md")).toBe("雨。");
+  });
+
+  it("leave the ledgers when they are deleted, alone or with their folder", async () => {
+    expect(await ask("delete-entry", inProject("chapters/后记.md"))).toBe(true);
+    expect(forgetChapter).not.toHaveBeenCalled();
+    expect(await ask("delete-entry", inProject("chapters/第02章.md"))).toBe(true);
+    expect(forgetChapter.mock.calls).toEqual([[expect.any(String), "e2"]]);
+    forgetChapter.mockImplementationOnce(() => {
+      throw new Error("database is locked");
+    });
+    expect(await ask("delete-entry", inProject("chapters"))).toBe(true);
+    expect(forgetChapter).toHaveBeenLastCalledWith(expect.any(String), "e2");
+    expect(novel()?.episode_chapters).toEqual({ e1: "第01章", e2: "第02章" });
+  });
+
+  it("lie in a folder that keeps its name", async () => {
+    expect(await ask("rename-entry", inProject("chapters"), inProject("正文"))).toBe(false);
+    expect(existsSync(inProject("chapters/第01章.md"))).toBe(true);
   });
 });
 

@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
 import { atomicWriteFileSync } from "@tessary/desktop-agent";
 import { findDiskNameViolation } from "@tessary/shared-contracts";
+import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { isSafePath } from "../../ground/path-safety/containment";
 import { assertNotManaged, buildProjectPath, isManagedPath, isSameFile } from "../../ground/path-safety/project-paths";
@@ -10,13 +11,19 @@ import type { ProjectWatcher } from "../folder-watching/project-watcher";
 import { findProjectRootFor, isProjectRoot } from "../local-history/find-project-root";
 import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "../local-history/local-history";
 import type { ProjectRepository } from "../project-registry/project-repository";
-import { chapterIdOfChapterFilePath } from "./chapter-file-path";
+import { registeredProjectId } from "../tool-calls/registered-project";
+import { chapterIdOfChapterFilePath, isChapterFolder } from "./chapter-file-path";
+import { type ChapterDocuments, episodesToldIn, renameWithRecord } from "./chapter-records";
 import { holdsOneOf, inFormOf, readFormerFile, stateOfFile } from "./former-text";
 
 export interface ProjectEntriesNeeds {
   allowedPaths: Pick<AllowedPaths, "getProjectsRoot">;
   projectRepository: Pick<ProjectRepository, "getProject" | "listProjects">;
   projectWatcher: Pick<ProjectWatcher, "registerSelfWrite">;
+  projectDocuments: ChapterDocuments;
+  /** Takes what a deleted chapter has told out of the story's ledgers. */
+  forgetChapter(projectId: string, episodeId: string): void;
+  log: Logger;
   /** Marks who appears in the chapter as read from an older text. Never fails. */
   degradeMentionLedgerForChapterFile?(projectDir: string, chapterId: string): Promise<void>;
 }
@@ -26,7 +33,7 @@ export interface ProjectEntriesNeeds {
  * what the file system refuses. Paths are checked before they come here.
  */
 export function createProjectEntries(needs: ProjectEntriesNeeds) {
-  const { allowedPaths, projectRepository, projectWatcher } = needs;
+  const { allowedPaths, projectRepository, projectWatcher, projectDocuments, forgetChapter, log } = needs;
 
   /** Whole projects go only the way that keeps their registration in step and leads through the system's trash. */
   const mustStay = (path: string): boolean => {
@@ -46,20 +53,40 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
     mkdirSync(folder, { recursive: true });
   };
 
+  /** What the story has learned from deleted chapters is true no more. */
+  const deleteWithLedgers = async (projectDir: string, path: string, remove: () => void | Promise<void>) => {
+    const projectId = registeredProjectId(projectRepository, projectDir);
+    const episodeIds = projectId === undefined ? [] : await episodesToldIn(projectDocuments, projectDir, path);
+    await remove();
+    for (const episodeId of episodeIds) {
+      try {
+        if (projectId !== undefined) forgetChapter(projectId, episodeId);
+      } catch (err) {
+        log.warn({ projectDir, episodeId, err }, "the ledgers still tell of a deleted chapter");
+      }
+    }
+  };
+
   return {
     async deleteEntry(path: string): Promise<boolean> {
       if (mustStay(path) || isProjectRoot(path)) return false;
       const projectRoot = findProjectRootFor(path);
-      const snapshot = lstatSync(path).isDirectory() ? snapshotTreeToLocalHistory : snapshotToLocalHistory;
-      if (projectRoot) await snapshot(projectRoot, path);
-      await rm(path, { recursive: true });
+      const remove = () => rm(path, { recursive: true });
+      if (projectRoot) {
+        const snapshot = lstatSync(path).isDirectory() ? snapshotTreeToLocalHistory : snapshotToLocalHistory;
+        await snapshot(projectRoot, path);
+        await deleteWithLedgers(projectRoot, path, remove);
+      } else await remove();
       return true;
     },
 
-    renameEntry(from: string, to: string): boolean {
-      if (mustStay(from) || isManagedPath(to)) return false;
+    async renameEntry(from: string, to: string): Promise<boolean> {
+      const projectRoot = findProjectRootFor(from);
+      if (mustStay(from) || isManagedPath(to) || isChapterFolder(from, projectRoot)) return false;
       if (existsSync(to) && !isSameFile(from, to)) return false;
-      renameSync(from, to);
+      const rename = () => renameSync(from, to);
+      if (projectRoot) await renameWithRecord(projectDocuments, projectRoot, [from, to], rename);
+      else rename();
       return true;
     },
 
@@ -110,11 +137,11 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
       return to;
     },
 
-    deleteProjectFile(projectDir: string, path: string): boolean {
+    async deleteProjectFile(projectDir: string, path: string): Promise<boolean> {
       if (isManagedPath(path)) return false;
       if (!existsSync(path)) return true;
       snapshotToLocalHistory(projectDir, path);
-      unlinkSync(path);
+      await deleteWithLedgers(projectDir, path, () => unlinkSync(path));
       return true;
     },
   };
