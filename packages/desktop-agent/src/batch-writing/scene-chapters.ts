@@ -6,11 +6,11 @@ import {
   type EpisodeOutline,
   errorMessage,
   groupByKey,
+  hasProse,
   isFilledText,
   leadingFrontmatterBlock,
   type SceneGraph,
   type SceneNode,
-  stripChapterFrontmatter,
 } from "@tessary/shared-contracts";
 import { decodeFileToUtf8 } from "../files/decode-text";
 import { isInside } from "../files/inside-folder";
@@ -132,12 +132,6 @@ function readStart(file: string): { start: Uint8Array; isWhole: boolean } {
   } finally {
     closeSync(descriptor);
   }
-}
-
-export function hasProse(text: string): boolean {
-  return stripChapterFrontmatter(text)
-    .split("\n")
-    .some((line) => line.trim() !== "" && !/^\s{0,3}#{1,6}(\s|$)/.test(line));
 }
 
 export function sceneDisplayName(scene: SceneNode | undefined): string {

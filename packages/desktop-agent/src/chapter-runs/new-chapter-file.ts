@@ -1,7 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { autoCreatedChapterFileContent, planAutoCreateChapter } from "@tessary/shared-contracts";
-import { hasProse } from "../batch-writing/scene-chapters";
+import { autoCreatedChapterFileContent, hasProse, planAutoCreateChapter } from "@tessary/shared-contracts";
 import { decodeFileToUtf8 } from "../files/decode-text";
 import { readRegularFileSync } from "../files/read-regular-file";
 import type { ChapterPlace } from "./accept-builder";

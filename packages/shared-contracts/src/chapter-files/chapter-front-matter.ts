@@ -45,3 +45,10 @@ export function frontmatterOrder(text: string): number | null {
   const digits = /^order:[^\S\n]*(\d+)[^\S\n]*$/m.exec(leadingFrontmatterBlock(text) ?? "")?.[1];
   return digits === undefined ? null : Number(digits);
 }
+
+/** Whether a chapter file holds more than notes and headings. */
+export function hasProse(text: string): boolean {
+  return stripChapterFrontmatter(text)
+    .split("\n")
+    .some((line) => line.trim() !== "" && !/^\s{0,3}#{1,6}(\s|$)/.test(line));
+}
