@@ -4,8 +4,9 @@ import { withoutNulls } from "../../ground/database/without-nulls";
 import type { ModelResolution } from "../../models/model-gateway/resolve-model";
 import { defaultEmbed } from "../story-index/embedding-calls";
 import { floatArrayToBuffer, getCurrentVecDim } from "../story-index/vector-table";
-import { buildRrfQuery, type HybridQuery, type SearchedTable, sanitizeFtsTerm } from "./hybrid-statement";
+import { buildRrfQuery, type HybridQuery, type SearchedTable } from "./hybrid-statement";
 import { createRerank, type RankedHit, type RerankNeeds, SEARCH_CALL_TIMEOUT_MS } from "./rerank";
+import { searchTerms } from "./search-terms";
 
 /** The fewest candidates for the rerank model to choose from. */
 const SMALLEST_WINDOW = 20;
@@ -61,22 +62,32 @@ export function createHybridSearch(needs: HybridSearchNeeds) {
     return undefined;
   };
 
-  return async function search<Hit extends RankedHit>(index: SearchableIndex, given: Search): Promise<Hit[]> {
+  return async function search<Hit extends RankedHit & { ftsRank?: number }>(
+    index: SearchableIndex,
+    given: Search,
+  ): Promise<Hit[]> {
     const { query, k, vectorsEach, logFields, filter, tags } = given;
     const { label, taskTypes } = index;
     const vector = await embedQuery(index, query);
-    const term = sanitizeFtsTerm(query);
+    const [phrase, ...words] = searchTerms(query);
     const window = Math.max(k, SMALLEST_WINDOW);
-    const find = (withVector: Buffer | undefined): Hit[] => {
+    const findBy = (terms: readonly string[], withVector: Buffer | undefined): Hit[] => {
       const { sql, values } = buildRrfQuery(index, {
         filter,
         tags,
-        term,
+        terms,
         vector: withVector,
         window,
         vectorWindow: window * vectorsEach,
       });
       return database.getDb().prepare<[object], Hit>(sql).all(values).map(withoutNulls);
+    };
+    /** Where the query itself stands often enough, its single words are spared: they take longer. */
+    const find = (withVector: Buffer | undefined): Hit[] => {
+      if (phrase === undefined) return findBy([], withVector);
+      const hits = findBy([phrase], withVector);
+      const isEnough = words.length === 0 || hits.filter(({ ftsRank }) => ftsRank !== undefined).length >= k;
+      return isEnough ? hits : findBy([phrase, ...words], withVector);
     };
 
     let candidates: Hit[];
@@ -84,15 +95,11 @@ export function createHybridSearch(needs: HybridSearchNeeds) {
       candidates = find(vector);
     } catch (error) {
       log.warn({ err: errorMessage(error), ...logFields }, `${label}: hybrid query failed`);
-      if (!shouldRetryFtsOnly(vector !== undefined, term)) throw error;
+      // The vectors are the likelier cause, and without them there must still be something to search for.
+      if (!vector || phrase === undefined) throw error;
       log.warn(logFields, `${label}: retrying FTS-only (vec arm dropped)`);
       candidates = find(undefined);
     }
     return rerankCandidates(query, candidates, k, taskTypes.rerank);
   };
-}
-
-/** The vectors are the likelier cause, and without them there must still be something to search for. */
-export function shouldRetryFtsOnly(failedQueryHadVec: boolean, ftsTerm: string | null): boolean {
-  return failedQueryHadVec && ftsTerm !== null;
 }

@@ -20,8 +20,8 @@ export interface HybridQuery {
   filter: Readonly<Record<string, string | undefined>>;
   /** One of them is enough. */
   tags?: readonly string[];
-  /** From `sanitizeFtsTerm`. */
-  term: string | null;
+  /** From `searchTerms`. */
+  terms: readonly string[];
   vector: Buffer | undefined;
   /** The most matches of each arm, and of the whole. */
   window: number;
@@ -29,19 +29,13 @@ export interface HybridQuery {
   vectorWindow: number;
 }
 
-/** One phrase for the full-text index, or null when the query holds none. */
-export function sanitizeFtsTerm(query: string): string | null {
-  const phrase = query.replace(/["*:]/g, " ").replace(/\s+/g, " ").trim();
-  return phrase === "" ? null : `"${phrase}"`;
-}
-
 /**
- * One statement that searches by words and by meaning, as far as there are a term and a vector, and joins what both find.
+ * One statement that searches by words and by meaning, as far as there are terms and a vector, and joins what all find.
  * Without either it answers what was changed last. Values are bound; only names of this code stand in the text.
  */
 export function buildRrfQuery(table: SearchedTable, query: HybridQuery): { sql: string; values: object } {
   const { entries, id, hit } = table;
-  const { filter, tags = [], term, vector, window, vectorWindow } = query;
+  const { filter, tags = [], terms, vector, window, vectorWindow } = query;
   const wanted = Object.entries(filter).filter(([, value]) => value);
   const passes =
     allOf(
@@ -52,20 +46,20 @@ export function buildRrfQuery(table: SearchedTable, query: HybridQuery): { sql: 
     "embedding MATCH @vector AND k = @vectorWindow",
     ...wanted.map(([at]) => `${at} = @${at}`),
   );
-  const phrase = term?.slice(1, -1) ?? "";
+  const bound = terms.map(bindTerm);
   const values = {
     ...Object.fromEntries(wanted),
     tags: JSON.stringify(tags),
-    term,
-    fragment: `%${phrase.replace(/[\\%_]/g, "\\$&")}%`,
+    ...Object.assign({}, ...bound.map((term) => term.values)),
     vector,
     window,
     vectorWindow,
   };
 
+  const fragments = bound.filter(({ isFragment }) => isFragment);
   const arms = [
-    // The index holds pieces of three characters, and most names have two.
-    term && ([...phrase].length < 3 ? fragmentArm(table, passes) : fullTextArm(table, passes)),
+    ...bound.filter(({ isFragment }) => !isFragment).map((phrase) => fullTextArm(table, passes, phrase)),
+    fragments.length > 0 && fragmentArm(table, passes, fragments),
     vector && vectorArm(table, vectorPasses),
   ].filter(Boolean);
   if (arms.length === 0) {
@@ -74,7 +68,7 @@ export function buildRrfQuery(table: SearchedTable, query: HybridQuery): { sql: 
     return { sql, values };
   }
   const sql = `WITH found AS (${arms.join(" UNION ALL ")})
-    SELECT ${hit}, sum(share) AS score, max(fts_rank) AS ftsRank, max(vector_kind) AS vectorKind,
+    SELECT ${hit}, sum(share) AS score, min(fts_rank) AS ftsRank, max(vector_kind) AS vectorKind,
       max(vec_distance) AS vecDistance
     -- CROSS keeps the database from going through all entries for the few that were found.
     FROM found CROSS JOIN ${entries} AS c ON c.${id} = found.id
@@ -82,24 +76,52 @@ export function buildRrfQuery(table: SearchedTable, query: HybridQuery): { sql: 
   return { sql, values };
 }
 
+interface BoundTerm {
+  text: string;
+  weight: string;
+  /** The index holds pieces of three characters, and most names have two. */
+  isFragment: boolean;
+  values: Record<string, string | number>;
+}
+
+/** The single words weigh as much as the whole query together, so that meaning keeps its say. */
+function bindTerm(term: string, at: number, terms: readonly string[]): BoundTerm {
+  const isFragment = [...term].length < 3;
+  const text = isFragment ? `%${term.replace(/[\\%_]/g, "\\$&")}%` : `"${term}"`;
+  const weight = at === 0 ? 1 : 1 / (terms.length - 1);
+  return {
+    text: `@term${at}`,
+    weight: `@weight${at}`,
+    isFragment,
+    values: { [`term${at}`]: text, [`weight${at}`]: weight },
+  };
+}
+
 // Each arm gives its entries a share of the score by their place: id, share, fts_rank, vector_kind, vec_distance.
 
 const SHARE = (order: string) => `1.0 / (${RRF_K} + row_number() OVER (ORDER BY ${order})) AS share`;
 
-function fullTextArm({ entries, id, fullText }: SearchedTable, passes: string): string {
-  return `SELECT id, ${SHARE("fts_rank, id")}, fts_rank, NULL AS vector_kind, NULL AS vec_distance
+function fullTextArm({ entries, id, fullText }: SearchedTable, passes: string, { text, weight }: BoundTerm): string {
+  return `SELECT id, ${weight} * ${SHARE("fts_rank, id")}, fts_rank, NULL AS vector_kind, NULL AS vec_distance
     FROM (SELECT c.${id} AS id, rank AS fts_rank FROM ${fullText} JOIN ${entries} AS c ON c.rowid = ${fullText}.rowid
-      WHERE ${fullText} MATCH @term AND ${passes} ORDER BY rank LIMIT @window)`;
+      WHERE ${fullText} MATCH ${text} AND ${passes} ORDER BY rank LIMIT @window)`;
 }
 
-/** Entries named so come first, then the newest. */
-function fragmentArm({ entries, id, text }: SearchedTable, passes: string): string {
-  const holds = (words: string) => `${words} LIKE @fragment ESCAPE '\\'`;
-  return `SELECT id, ${SHARE("is_named DESC, updated_at DESC, id")}, NULL AS fts_rank, NULL AS vector_kind,
-      NULL AS vec_distance
-    FROM (SELECT c.${id} AS id, ${holds("c.name")} AS is_named, c.updated_at FROM ${entries} AS c
-      WHERE ${passes} AND (${holds("c.name")} OR ${holds(text)})
-      ORDER BY is_named DESC, c.updated_at DESC, c.${id} LIMIT @window)`;
+/** Goes through all entries once. Those that hold most of the fragments come first, then those named so. */
+function fragmentArm(
+  { entries, id, text: words }: SearchedTable,
+  passes: string,
+  fragments: readonly BoundTerm[],
+): string {
+  const holds = (column: string, { text }: BoundTerm) => `${column} LIKE ${text} ESCAPE '\\'`;
+  const named = fragments.map((fragment) => holds("c.name", fragment)).join(" OR ");
+  const held = fragments
+    .map((fragment) => `${fragment.weight} * (${holds("c.name", fragment)} OR ${holds(words, fragment)})`)
+    .join(" + ");
+  const order = "held DESC, is_named DESC, updated_at DESC, id";
+  return `SELECT id, held * ${SHARE(order)}, NULL AS fts_rank, NULL AS vector_kind, NULL AS vec_distance
+    FROM (SELECT c.${id} AS id, ${held} AS held, (${named}) AS is_named, c.updated_at FROM ${entries} AS c
+      WHERE ${passes} AND held > 0 ORDER BY ${order} LIMIT @window)`;
 }
 
 /** The vector table takes no other order than its own, so what it finds is set down before it is grouped. */

@@ -154,6 +154,15 @@ it("finds names of two characters, and takes signs of a pattern as they are", as
   });
 });
 
+it("finds what a question is about, and what holds all of its words first", async () => {
+  addEntry(novel, "alley", "第七章", { body: "柳条巷尽头有一扇门。", updated: "2031-05-01" });
+  addEntry(novel, "key", "第九章", { body: "钥匙在柳条巷口的石头底下。" });
+  addEntry(novel, "master", "宋闻", { body: "他的师父是韩松年。" });
+  expect(idsOf(await find({ query: "柳条巷 钥匙" }))).toEqual(["key", "alley"]);
+  expect(idsOf(await find({ query: "宋闻的师父是谁" }))).toEqual(["master"]);
+  expect(await find({ query: "他是谁" })).toEqual([]);
+});
+
 it("answers each project with its own entries, under the ids that the project knows", async () => {
   addEntry(novel, "lamp", "引路灯塔");
   addEntry(copy, `lamp@${copy}`, "引路灯塔");
@@ -177,19 +186,19 @@ it("joins what the words and the meaning find, and asks the rerank model for the
   const { output, metadata } = await call("query_story", params);
   expect(metadata).toMatchObject({
     hits: [
-      { entryId: "both", score: 2 / 61, vectorKind: "body", vecDistance: expect.closeTo(0) },
+      { entryId: "both", score: 3 / 61, vectorKind: "body", vecDistance: expect.closeTo(0) },
+      { entryId: "words", score: 2 / 62 },
       { entryId: "meaning", score: 1 / 62 },
-      { entryId: "words", score: 1 / 62 },
     ],
   });
-  expect(output).toMatch(/^## 守塔 \(character\)\n谁在守灯塔？\n_相关性: 0\.0328 vec=0\.000_\n\n## 老秦/);
-  expect(output).toMatch(/_相关性: 0\.0161_$/);
+  expect(output).toMatch(/^## 守塔 \(character\)\n谁在守灯塔？\n_相关性: 0\.0492 vec=0\.000_\n\n## 传言/);
+  expect(output).toMatch(/_相关性: 0\.0161 vec=0\.019_$/);
 
   has.rerank = true;
   const scores = [0.1, 0.9, 0.9].map((relevance_score, at) => ({ index: at, relevance_score }));
   index.server.scriptFor("rerank", { raw: JSON.stringify({ results: scores }) });
   embed(1, 0);
-  expect(await find(params)).toMatchObject([{ entryId: "meaning", rerankScore: 0.9 }, { entryId: "words" }, {}]);
+  expect(await find(params)).toMatchObject([{ entryId: "words", rerankScore: 0.9 }, { entryId: "meaning" }, {}]);
   index.server.scriptFor("rerank", { status: 401 });
   embed(1, 0);
   expect(idsOf(await find({ ...params, k: 1 }))).toEqual(["both"]);
@@ -379,7 +388,7 @@ it("finds knowledge of the craft by tags alone, and shows cards as they are now"
 
   library.lookupMaterialChunkSpans = () => new Map([["mat:m1.ch0#c0", anchor]]);
   expect((await call("query_craft", { query: "停在动作上", craft_type: "material" })).output).toBe(
-    "## 某书·c0 (material)\n停在动作上，别解释。\n_原文定位: 段落 1–2 · 字符 10–20（材料派生 .md 基面，可回原文）_\n_相关性: 0.0164_",
+    "## 某书·c0 (material)\n停在动作上，别解释。\n_原文定位: 段落 1–2 · 字符 10–20（材料派生 .md 基面，可回原文）_\n_相关性: 0.0328_",
   );
   expect((await call("query_craft", { tags: ["无此标签"] })).output).toBe("未找到匹配标签 #无此标签 的 craft 条目。");
   expect((await call("query_craft", { tags: [] })).output).toBe("请提供检索查询。");
