@@ -90,7 +90,8 @@ interface VerdictsProps {
   t: Lookup;
 }
 
-function Verdicts({ card: { cardId, status }, verdicts, t }: VerdictsProps) {
+function Verdicts({ card: { cardId, status, teachings }, verdicts, t }: VerdictsProps) {
+  const isStale = status === "verified" && teachings.some(({ stale }) => stale);
   const { reason, setReason, pending, judge } = verdicts;
   return (
     <span className={styles.verdicts}>
@@ -106,7 +107,7 @@ function Verdicts({ card: { cardId, status }, verdicts, t }: VerdictsProps) {
           {t("craft.card.reject")}
         </Button>
       )}
-      {status === "pending_review" && (
+      {(status === "pending_review" || isStale) && (
         <Button
           primary
           busy={pending === "verify"}

@@ -159,7 +159,10 @@ export const createCraftSlice: CreateSlice<CraftSlice> = (set, get, desktop) => 
     },
     async runCraftDistill(materialIds) {
       const reply = await requests.runCraftDistillApi({ materialIds });
-      if (reply.ok && reply.queued.length > 0) void get().loadCraftDistillLedgers(true);
+      if (!reply.ok) return reply;
+      const isRechecked = reply.skipped.some(({ reason }) => reason === "text-corrected");
+      if (reply.queued.length > 0 || isRechecked) void get().loadCraftDistillLedgers(true);
+      if (isRechecked) void get().loadCraftCards(true);
       return reply;
     },
 

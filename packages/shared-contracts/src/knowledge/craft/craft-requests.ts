@@ -73,11 +73,14 @@ export type CraftTermApprovalReply = { ok: true; term: CraftTerm } | RefusedTerm
 /** `term` is the one that was merged. */
 export type CraftTermMergeReply = { ok: true; term: CraftTerm; movedCardCount: number } | RefusedTerm;
 
+/** "text-corrected": nothing but the author's corrections have changed the text since its last run. */
+export type DistillSkipReason = "already-running" | "not-found" | "not-ready" | "hash-unchanged" | "text-corrected";
+
 export type CraftDistillReply =
   | {
       ok: true;
       queued: string[];
-      skipped: { materialId: string; reason: "already-running" | "not-found" | "not-ready" }[];
+      skipped: { materialId: string; reason: DistillSkipReason }[];
     }
   | Refused<"invalid-input" | "operation-failed">;
 

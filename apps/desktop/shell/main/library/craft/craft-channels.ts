@@ -55,7 +55,7 @@ export function registerCraftIpc(
     const materialIds = isRecord(input) ? textsIn(input.materialIds).filter((id) => id.trim() !== "") : [];
     return materialIds.length === 0
       ? refuse("invalid-input", "需要非空 materialIds 字符串数组")
-      : queueDistillations(materialIds, { craftDistillation, log });
+      : queueDistillations(materialIds, { craftDistillation, distillLedgers, log });
   });
   channels.answer("craft:distill-status", (input: unknown) => {
     const materialIds = isRecord(input) ? (input.materialIds ?? []) : [];

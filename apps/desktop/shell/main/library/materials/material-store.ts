@@ -34,8 +34,11 @@ import { passageIndexOf, removePassages, removePassagesEverywhere } from "./pass
 
 export interface MaterialStoreNeeds {
   database: StoryDatabase;
-  cards: Pick<CraftCardStore, "markCraftTeachingsStaleByMaterial">;
-  distillLedgers: Pick<CraftDistillLedgers, "getCraftDistillLedger" | "upsertCraftDistillLedger">;
+  cards: Pick<CraftCardStore, "markCraftTeachingsStaleByMaterial" | "listCraftTeachingIdsByMaterial">;
+  distillLedgers: Pick<
+    CraftDistillLedgers,
+    "getCraftDistillLedger" | "upsertCraftDistillLedger" | "removeCraftDistillLedger"
+  >;
   log: Logger;
 }
 
@@ -222,6 +225,21 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
         db.prepare("DELETE FROM tessary_missing_material WHERE material_id = ?").run(materialId);
         return changes > 0;
       }),
+
+    /** For a source that is registered for the first time, or again: its cards take it for deleted. */
+    async noteReturnToCraft(
+      materialId: string,
+      { wasAway, readText }: { wasAway: boolean; readText(): Promise<string | undefined> },
+    ): Promise<void> {
+      const ledger = distillLedgers.getCraftDistillLedger(materialId);
+      if (ledger?.status === "material-deleted") {
+        if (wasAway && ledger.distilledAt !== null)
+          distillLedgers.upsertCraftDistillLedger({ ...ledger, status: "done" });
+        else distillLedgers.removeCraftDistillLedger(materialId);
+      }
+      if (cards.listCraftTeachingIdsByMaterial(materialId).length === 0) return;
+      cards.markCraftTeachingsStaleByMaterial(materialId, await readText());
+    },
 
     /** Those of all passages of the materials that the ids name. */
     lookupMaterialChunkSpans(craftIds: readonly string[]): ReadonlyMap<string, MaterialChunkSpan> {

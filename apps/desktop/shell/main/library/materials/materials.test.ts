@@ -11,6 +11,7 @@ import {
   openMaterialLibrary,
 } from "../../../../../../tests/support/material-library";
 import { createTextThreads, type TextThreads } from "../../ground/text-thread/text-threads";
+import { EMPTY_STATS } from "../craft/distillation/ledger";
 import { decodeMaterialChunkCraftId } from "./material-ids";
 
 let program: BuiltProgram;
@@ -209,6 +210,35 @@ it("knows a source again that was away, with all that the author has said and co
   writeFileSync(file, "另一份讲义。");
   await backfillGlobalMaterials();
   expect(getMaterialRow(materialId)?.name).toBe("a");
+});
+
+it("tells its cards that a source is there again", async () => {
+  const { cards, distillLedgers, materialIndexer } = library;
+  const file = library.write(library.globalRoot, "a.txt", NOVEL);
+  const materialId = await library.register(globalLane, "a.txt");
+  const { cardId } = library.addCard("先压后扬", {
+    teachings: [teachingOf("街上没有人。", materialId), teachingOf("街上全是人。", materialId)],
+  });
+  const distilledAt = "2031-01-01T00:00:00.000Z";
+  const text = { contentHash: `sha256:${"1".repeat(64)}`, derivedHash: `sha256:${"2".repeat(64)}` };
+  const run = { materialId, ...text, status: "done", phase: null, error: null, distilledAt } as const;
+  distillLedgers.upsertCraftDistillLedger({ ...run, stats: { ...EMPTY_STATS } });
+  const known = () => [
+    distillLedgers.getCraftDistillLedger(materialId)?.status,
+    ...(cards.getCraftCard(cardId)?.teachings.map(({ stale }) => stale) ?? []),
+  ];
+
+  renameSync(file, `${file}.away`);
+  await materialIndexer.backfillGlobalMaterials();
+  expect(known()).toEqual(["material-deleted", true, true]);
+  renameSync(`${file}.away`, file);
+  await materialIndexer.backfillGlobalMaterials();
+  expect(known()).toEqual(["done", false, true]);
+
+  await materialIndexer.deleteMaterialRows(materialId);
+  expect(known()).toEqual(["material-deleted", true, true]);
+  await library.register(globalLane, "a.txt");
+  expect(known()).toEqual([undefined, false, true]);
 });
 
 it("keeps what was said of a source that is away from another project with the same source", async () => {

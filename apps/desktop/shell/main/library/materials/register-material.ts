@@ -16,6 +16,7 @@ import {
   normalizeMaterialRelPath,
 } from "./ingestion/source-path";
 import type { Lane } from "./lane";
+import { readDerivedText } from "./lanes";
 import type { MaterialReindexOptions } from "./material-index";
 import type { MaterialStore, RegisteredSource } from "./material-store";
 
@@ -117,14 +118,19 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
       if (ingested.reason === "missing") return orphaned();
       return isDeleted ? { outcome: "orphaned", materialId } : noteFailure(lane, relPath, materialId, ingested, former);
     }
-    // It has the name of the one that was here before, and is another text.
-    if (isBack && ingested.material.contentHash !== former?.contentHash) await store.deleteMaterialRows(materialId);
+    // It may have the name of the one that was here before, and be another text.
+    const isSameText = ingested.material.contentHash === former?.contentHash;
+    if (isBack && !isSameText) await store.deleteMaterialRows(materialId);
     const size = sizeOfSource(lane, relPath);
     if (isDeleted || (typeof size === "object" && size.reason === "missing")) return orphaned();
 
     store.upsertMaterialRow(withWishes({ ...ingested.material, materialId }, options));
     // The records of a long novel take tens of milliseconds to write, and again to read.
     await nextTurn();
+    if (!former || isBack) {
+      const readText = () => readDerivedText(lane, relPath);
+      await store.noteReturnToCraft(materialId, { wasAway: isBack && isSameText, readText });
+    }
     indexLater(materialId, options);
     return { outcome: ingested.outcome === "reused" ? "reused" : "registered", materialId };
   };

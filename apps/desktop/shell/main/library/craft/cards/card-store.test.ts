@@ -197,16 +197,22 @@ it("leaves a claim without a vector rather than compare those of two models", as
   expect(await cards.embedClaimCondensed("丙")).toEqual({ vector: null, modelId: null });
 });
 
-it("finds the teachings of a material, and asks for another look at them once", () => {
+it("finds the teachings of a material, and asks for another look at those that its text no longer says", () => {
   const { cards, addCard } = library;
   const other = "mat-00000000000b";
   const mixed = addCard("甲", { teachings: [teachingOf("一"), teachingOf("二", other)] });
   // Its text names the material without being taught by it.
   const named = addCard("乙", { teachings: [{ ...teachingOf("三"), note: `见 ${other}` }] });
   expect(cards.listCraftTeachingIdsByMaterial(other)).toEqual([teachingOf("二", other).teachingId]);
-  expect(cards.markCraftTeachingsStaleByMaterial(other)).toBe(1);
-  expect(cards.markCraftTeachingsStaleByMaterial(other)).toBe(0);
-  expect(cards.getCraftCard(mixed.cardId)?.teachings.map(({ stale }) => stale)).toEqual([false, true]);
+  const marks = (text?: string) => {
+    cards.markCraftTeachingsStaleByMaterial(other, text);
+    return cards.getCraftCard(mixed.cardId)?.teachings.map(({ stale }) => stale);
+  };
+  expect([marks(), marks("一、 二、三"), marks("一、三")]).toEqual([
+    [false, true],
+    [false, false],
+    [false, true],
+  ]);
   expect(cards.getCraftCard(named.cardId)).toEqual(named);
 });
 

@@ -8,6 +8,7 @@ import {
   craftCardSchema,
   parseJson,
   recordOf,
+  withoutWhiteSpace,
 } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import { deleteCraftEntry } from "../craft-entries";
@@ -77,13 +78,23 @@ export function createCraftCardStore(needs: ClaimVectorsNeeds) {
       return card;
     },
 
-    /** A card with a new teaching waits for the author again, even a rejected one. One that it has already changes nothing. */
+    /**
+     * A card with a new teaching waits for the author again, even a rejected one. What it has from an earlier version of the
+     * material only moves to its new place.
+     */
     appendCraftTeaching: (cardId: string, teaching: CraftTeaching): CardMutation =>
       database.transaction((db) => {
         const row = readCardRow(db, cardId);
         if (!row) return refuse("not-found");
         const { card } = row;
-        if (card.teachings.some(({ teachingId }) => teachingId === teaching.teachingId)) return { ok: true, card };
+        const known = card.teachings.find((other) => isSameQuote(other, teaching));
+        if (known?.teachingId === teaching.teachingId) return { ok: true, card };
+        if (known) {
+          const moved = { ...teaching, rank: known.rank, note: known.note };
+          const teachings = card.teachings.map((other) => (other === known ? moved : other));
+          const { data } = craftCardSchema.safeParse({ ...card, teachings, updatedAt: new Date().toISOString() });
+          return data ? store(db, { ...row, card: data }) : refuse("invalid-input");
+        }
         const taught = waitingForReview({ ...card, teachings: [...card.teachings, teaching] });
         return taught ? store(db, { ...row, card: taught }) : refuse("invalid-input");
       }),
@@ -129,7 +140,7 @@ export function createCraftCardStore(needs: ClaimVectorsNeeds) {
     ): Promise<CardMutation> {
       const row = getCraftCardRow(cardId);
       if (!row) return refuse("not-found");
-      if (!REVIEWABLE[action].includes(row.card.status)) return refuse("invalid-state");
+      if (!isReviewable(row.card, action)) return refuse("invalid-state");
       const { condensed } = row.card.claim;
       const needsVector = action === "verify" && row.claimModel === null;
       const embedding = needsVector ? await embedClaimCondensed(condensed) : NO_CLAIM_EMBEDDING;
@@ -137,13 +148,14 @@ export function createCraftCardStore(needs: ClaimVectorsNeeds) {
       return database.transaction((db) => {
         const current = readCardRow(db, cardId);
         if (!current) return refuse("not-found");
-        if (!REVIEWABLE[action].includes(current.card.status)) return refuse("invalid-state");
+        if (!isReviewable(current.card, action)) return refuse("invalid-state");
         const isForThisClaim = current.claimModel === null && current.card.claim.condensed === condensed;
         return store(db, {
           ...current,
           ...(embedding.vector && isForThisClaim ? replaceClaimVector(db, current.card, embedding) : {}),
           card: {
             ...current.card,
+            ...(action === "verify" && { teachings: current.card.teachings.map(asChecked) }),
             status: REVIEWED[action],
             rejectReason: action === "reject" ? rejectReason : null,
             updatedAt: new Date().toISOString(),
@@ -184,19 +196,25 @@ export function createCraftCardStore(needs: ClaimVectorsNeeds) {
         .pluck()
         .all(materialId),
 
-    /** Asks for another look at all that the material teaches. Answers how many cards that concerned. */
-    markCraftTeachingsStaleByMaterial: (materialId: string): number =>
+    /**
+     * Asks for another look at what the material teaches, except where its text still says it. Without a text, as of a
+     * deleted material, that is all.
+     */
+    markCraftTeachingsStaleByMaterial: (materialId: string, text = ""): void =>
       database.transaction((db) => {
+        const rows = readCardRowsTaughtBy(db, materialId);
+        if (rows.length === 0) return;
         const updatedAt = new Date().toISOString();
-        const isFresh = (teaching: CraftTeaching) => teaching.materialId === materialId && !teaching.stale;
-        const concerned = readCardRowsTaughtBy(db, materialId).filter(({ card }) => card.teachings.some(isFresh));
-        for (const row of concerned) {
-          const teachings = row.card.teachings.map((teaching) =>
-            isFresh(teaching) ? { ...teaching, stale: true } : teaching,
-          );
-          updateCardRow(db, { ...row, card: { ...row.card, teachings, updatedAt } });
+        const said = withoutWhiteSpace(text);
+        const renewed = (teaching: CraftTeaching): CraftTeaching => {
+          const stale = said === "" || !said.includes(withoutWhiteSpace(teaching.quote));
+          return teaching.materialId !== materialId || teaching.stale === stale ? teaching : { ...teaching, stale };
+        };
+        for (const row of rows) {
+          const teachings = row.card.teachings.map(renewed);
+          const isChanged = teachings.some((teaching, at) => teaching !== row.card.teachings[at]);
+          if (isChanged) updateCardRow(db, { ...row, card: { ...row.card, teachings, updatedAt } });
         }
-        return concerned.length;
       }),
 
     deleteCraftCardRow: (cardId: string): void =>
@@ -234,6 +252,16 @@ const REVIEWABLE: Record<ReviewAction, readonly CraftCard["status"][]> = {
   reject: ["pending_review", "verified"],
   recover: ["rejected"],
 };
+
+/** A verified card can be checked again once its sources have changed. */
+const isReviewable = ({ status, teachings }: CraftCard, action: ReviewAction): boolean =>
+  REVIEWABLE[action].includes(status) ||
+  (action === "verify" && status === "verified" && teachings.some(({ stale }) => stale));
+
+const asChecked = (teaching: CraftTeaching): CraftTeaching => ({ ...teaching, stale: false });
+
+const isSameQuote = (one: CraftTeaching, other: CraftTeaching): boolean =>
+  one.materialId === other.materialId && withoutWhiteSpace(one.quote) === withoutWhiteSpace(other.quote);
 
 const REVIEWED: Record<ReviewAction, CraftCard["status"]> = {
   verify: "verified",

@@ -21,6 +21,7 @@ import {
   loadDistillableMaterial,
   type Refusal,
   refuse,
+  TEXT_CORRECTED,
   UNKNOWN_HASH,
 } from "./gates";
 import { type LandingNeeds, land } from "./land";
@@ -31,7 +32,7 @@ import { type AskModel, DistillFailure, MaterialDeleted } from "./run-end";
 export type DistillOutcome =
   | Refusal
   | { ok: true; outcome: "done"; ledger: CraftDistillLedger }
-  /** The author has corrected the text: what it taught waits for another look, and no model was asked. */
+  /** The author has corrected the text: its quotes were looked up again, and no model was asked. */
   | { ok: true; outcome: "derived-stale-marked" };
 
 export interface DistillMaterialNeeds extends LandingNeeds {
@@ -44,8 +45,6 @@ export interface DistillMaterialNeeds extends LandingNeeds {
   log: Logger;
 }
 
-const STALE_NOTE =
-  "派生 .md 已变更（校对编辑）：旧讲法已标 stale 待人审复核，未重新蒸馏（锚定基面已变，引文快照仍可回看）。";
 const DELETED = refuse("not-found", "材料已删除，蒸馏已停止");
 
 /** Turns one material into cards that wait for the author. What goes wrong stands in its ledger. */
@@ -120,12 +119,12 @@ async function runDistillMaterial(
   if (verdict === "skip-unchanged") return HASH_UNCHANGED;
   const run = newRun(material, derivedHashOf(derivedText));
   if (verdict === "derived-changed") {
-    markDerivedStale({ ...run, distilledAt: prior?.distilledAt ?? null }, needs);
+    recheckQuotes(materialId, derivedText, needs);
     return { ok: true, outcome: "derived-stale-marked" };
   }
 
   try {
-    const ledger = await passPhases(run, { material, derivedText, isRedistilled: prior !== null }, progress, needs);
+    const ledger = await passPhases(run, { material, derivedText }, progress, needs);
     progress.end("done");
     return { ok: true, outcome: "done", ledger };
   } catch (error) {
@@ -147,13 +146,12 @@ async function runDistillMaterial(
 interface DistilledText {
   material: Material;
   derivedText: string | undefined;
-  isRedistilled: boolean;
 }
 
 /** Counts in `run` how far it comes. */
 async function passPhases(
   run: CraftDistillLedger,
-  { material, derivedText, isRedistilled }: DistilledText,
+  { material, derivedText }: DistilledText,
   progress: Progress,
   needs: DistillMaterialNeeds,
 ): Promise<CraftDistillLedger> {
@@ -199,7 +197,7 @@ async function passPhases(
   const { tessaryCraftCardRepository: cards, newClaims } = craft;
   const plan = await planLanding(categorised.claims, { ...step, ...needs, cards, newClaims, stopIfDeleted });
   enter("landing");
-  return land({ ...plan, ...categorised, run, isRedistilled }, needs);
+  return land({ ...plan, ...categorised, run, derivedText }, needs);
 }
 
 const newRun = (
@@ -216,9 +214,18 @@ const newRun = (
   distilledAt: null,
 });
 
-function markDerivedStale(run: CraftDistillLedger, { craft, database }: LandingNeeds): void {
+/** For a text that the author has corrected since its last run: what still stands in it still holds. */
+export function recheckQuotes(
+  materialId: string,
+  derivedText: string | undefined,
+  { craft, database }: LandingNeeds,
+): void {
+  const { distillLedgers, tessaryCraftCardRepository: cards } = craft;
   database.transaction(() => {
-    craft.tessaryCraftCardRepository.markCraftTeachingsStaleByMaterial(run.materialId);
-    craft.distillLedgers.upsertCraftDistillLedger({ ...run, status: "done", error: STALE_NOTE });
+    cards.markCraftTeachingsStaleByMaterial(materialId, derivedText);
+    const ledger = distillLedgers.getCraftDistillLedger(materialId);
+    if (!ledger) return;
+    const derivedHash = derivedHashOf(derivedText);
+    distillLedgers.upsertCraftDistillLedger({ ...ledger, derivedHash, error: TEXT_CORRECTED.message });
   });
 }

@@ -116,6 +116,7 @@ beforeEach(() => {
 afterEach(() => library.close());
 
 const run = async () => (await distillation.runCraftDistillBatch([ID]))[0];
+const queue = (...ids: string[]) => queueDistillations(ids, { ...library, craftDistillation: distillation, log });
 const ledger = () => library.distillLedgers.getCraftDistillLedger(ID);
 const cards = () => library.cards.listCraftCards({ sort: "created-desc" });
 
@@ -174,20 +175,35 @@ it("asks the models again only when the source has changed", async () => {
   expect(await run()).toMatchObject({ reason: "hash-unchanged" });
   expect([events, ledger()]).toEqual([[], first]);
 
-  derivedText += "\n\n校对时添的一句";
-  expect(await run()).toEqual({ ok: true, outcome: "derived-stale-marked" });
-  expect(ledger()).toMatchObject({ status: "done", distilledAt: first?.distilledAt, stats: { claims: 0 } });
-  expect(ledger()?.error).toContain("派生 .md 已变更");
-  expect((await cards()).every(({ staleTeachingCount }) => staleTeachingCount === 1)).toBe(true);
-  expect(await run()).toBeUndefined();
+  // One typo less: only what is no longer said that way waits for another look.
+  derivedText = derivedText?.replace(SAID[3], "人物要有对比");
+  const stale = async () => (await cards()).filter((card) => card.staleTeachingCount > 0);
+  expect(await queue(ID)).toEqual({ ok: true, queued: [], skipped: [{ materialId: ID, reason: "text-corrected" }] });
+  expect(await queue(ID)).toMatchObject({ queued: [], skipped: [{ reason: "hash-unchanged" }] });
+  expect(ledger()).toMatchObject({ status: "done", distilledAt: first?.distilledAt, stats: first?.stats });
+  expect((await stale()).map(({ condensed }) => condensed)).toEqual([SAID[3]]);
   expect(requests).toHaveLength(asked);
 
+  const [{ cardId = "" } = {}] = await stale();
+  await library.cards.reviewCraftCard(cardId, "verify");
+  library.cards.markCraftTeachingsStaleByMaterial(ID);
+  expect(await stale()).toHaveLength(4);
+  expect(await library.cards.reviewCraftCard(cardId, "verify")).toMatchObject({
+    card: { status: "verified", teachings: [{ stale: false }] },
+  });
+  expect(await library.cards.reviewCraftCard(cardId, "verify")).toMatchObject({ error: "invalid-state" });
+
+  derivedText = SAID.join("\n\n");
   material = lecture({ contentHash: hash("2") });
   await run();
-  // The old teachings wait for another look, and each card has one of the new version.
+  // What the new version says in the same words is no second teaching, and what the author has settled stays so.
   expect((await cards()).map(({ teachingCount, staleTeachingCount }) => [teachingCount, staleTeachingCount])).toEqual(
-    Array(4).fill([2, 1]),
+    Array(4).fill([1, 0]),
   );
+  expect(library.cards.getCraftCard(cardId)).toMatchObject({
+    status: "verified",
+    teachings: [{ materialContentHash: hash("2") }],
+  });
 });
 
 it.each<[string, Answer, string]>([
@@ -292,14 +308,13 @@ it.each(["extract", "categorise"] as const)("stops when the author deletes the m
 });
 
 it("distils a material once at a time, and lets go of it whatever happens", async () => {
-  const queue = (...ids: string[]) => queueDistillations(ids, { craftDistillation: distillation, log });
   const skipped = [{ materialId: ID, reason: "already-running" }];
-  expect(queue(ID, ID)).toEqual({ ok: true, queued: [ID], skipped });
+  expect(await queue(ID, ID)).toEqual({ ok: true, queued: [ID], skipped });
   expect(requests).toEqual([]);
   await expect.poll(() => distillation.evaluateCraftDistillGateSync(ID).ok).toBe(true);
   expect(ledger()?.status).toBe("done");
   material = lecture({ status: "failed" });
-  expect(queue(ID)).toMatchObject({ queued: [], skipped: [{ reason: "not-ready" }] });
+  expect(await queue(ID)).toMatchObject({ queued: [], skipped: [{ reason: "not-ready" }] });
 });
 
 it("shows the models replies that it can read", () => {

@@ -1,11 +1,20 @@
-import { errorMessage, type ResolvedModel } from "@tessary/shared-contracts";
+import { type DistillSkipReason, errorMessage, type ResolvedModel } from "@tessary/shared-contracts";
 import type { Embed, EmbeddingCalls } from "../../../story/story-index/embedding-calls";
 import { createClaimEmbedding } from "../cards/claim-vectors";
-import { type DistillMaterialNeeds, type DistillOutcome, distillMaterial } from "./distill-material";
-import { decideCraftDistillHashGate, HASH_UNCHANGED, loadDistillableMaterial, type Refusal, refuse } from "./gates";
+import { type DistillMaterialNeeds, type DistillOutcome, distillMaterial, recheckQuotes } from "./distill-material";
+import {
+  decideCraftDistillHashGate,
+  HASH_UNCHANGED,
+  loadDistillableMaterial,
+  type Refusal,
+  refuse,
+  TEXT_CORRECTED,
+} from "./gates";
 
 /** Lets a page show how long a run takes without asking. */
 const CRAFT_DISTILL_PROGRESS_TICK_MS = 1000;
+
+const ALREADY_RUNNING = refuse("already-running", "该材料正在蒸馏中");
 
 const DISTILL_EMBEDDING: EmbeddingCalls = { taskType: "distill-embed", timeoutMs: 30_000, textsPerCall: 1 };
 
@@ -36,18 +45,22 @@ export function createCraftDistillation(given: CraftDistillationNeeds) {
 
   /** Without reading any text. */
   const evaluateCraftDistillGateSync = (materialId: string) =>
-    inflightDistills.has(materialId)
-      ? refuse("already-running", "该材料正在蒸馏中")
-      : loadDistillableMaterial(materials, materialId);
+    inflightDistills.has(materialId) ? ALREADY_RUNNING : loadDistillableMaterial(materials, materialId);
 
-  const evaluateCraftDistillGate = async (materialId: string): Promise<{ ok: true } | Refusal> => {
+  /** Also reads the text. Where the author has only corrected it, its quotes are looked up again at once. */
+  const evaluateCraftDistillGate = async (materialId: string): Promise<{ ok: true } | Refusal<DistillSkipReason>> => {
     const gate = evaluateCraftDistillGateSync(materialId);
     if (!gate.ok) return gate;
     const { material } = gate;
     const derivedText = await materials.readDerivedTextForMaterial(material);
     const prior = craft.distillLedgers.getCraftDistillLedger(materialId);
     const verdict = decideCraftDistillHashGate(prior, material.contentHash, derivedText);
-    return verdict === "skip-unchanged" ? HASH_UNCHANGED : { ok: true };
+    // Another caller may have taken the material meanwhile.
+    if (inflightDistills.has(materialId)) return ALREADY_RUNNING;
+    if (verdict === "skip-unchanged") return HASH_UNCHANGED;
+    if (verdict === "proceed") return { ok: true };
+    recheckQuotes(materialId, derivedText, given);
+    return TEXT_CORRECTED;
   };
 
   return {
@@ -65,8 +78,7 @@ export function createCraftDistillation(given: CraftDistillationNeeds) {
       for (const materialId of materialIds) {
         if (!inflightDistills.has(materialId)) {
           const gate = await evaluateCraftDistillGate(materialId);
-          // Another caller may have taken the material while its text was read.
-          if (!gate.ok || inflightDistills.has(materialId)) continue;
+          if (!gate.ok) continue;
           inflightDistills.add(materialId);
         }
         try {

@@ -24,6 +24,7 @@ export const refuse = <Reason extends DistillRefusal>(reason: Reason, message: s
 });
 
 export const HASH_UNCHANGED = refuse("hash-unchanged", "已蒸馏且原件与派生均未变更");
+export const TEXT_CORRECTED = refuse("text-corrected", "只作过校对：已复查引文，未重新蒸馏");
 /** Stands for the hash of a text that cannot be read. */
 export const UNKNOWN_HASH = `sha256:${"0".repeat(64)}`;
 

@@ -6,8 +6,8 @@ import type { LandAction, LandingPlan } from "./plan-landing";
 
 export interface LandingInput extends LandingPlan, Pick<CategorisedClaims, "proposedTerms" | "dropped"> {
   run: CraftDistillLedger;
-  /** What an earlier run has landed needs another look. */
-  isRedistilled: boolean;
+  /** Of what an earlier run has landed, the rest needs another look. */
+  derivedText: string;
 }
 
 export interface LandingNeeds {
@@ -17,7 +17,7 @@ export interface LandingNeeds {
 
 /** Stores all that the run has planned and closes its ledger, or throws and leaves everything as it was. */
 export function land(
-  { run, isRedistilled, proposedTerms, dropped, actions, dedupeOff }: LandingInput,
+  { run, derivedText, proposedTerms, dropped, actions, dedupeOff }: LandingInput,
   { craft }: Pick<LandingNeeds, "craft">,
 ): CraftDistillLedger {
   const { tessaryCraftCardRepository: cards, newClaims, distillLedgers } = craft;
@@ -47,7 +47,7 @@ export function land(
       }
     };
 
-    if (isRedistilled) cards.markCraftTeachingsStaleByMaterial(run.materialId);
+    cards.markCraftTeachingsStaleByMaterial(run.materialId, derivedText);
     actions.forEach(carryOut);
     distillLedgers.upsertCraftDistillLedger(ledger);
     return ledger;

@@ -64,6 +64,11 @@ export function createCraftDistillLedgers({ getDb }: Pick<StoryDatabase, "getDb"
       unwritten.delete(record.materialId);
     },
 
+    removeCraftDistillLedger(materialId: string): void {
+      unwritten.delete(materialId);
+      getDb().prepare("DELETE FROM tessary_craft_distill WHERE material_id = ?").run(materialId);
+    },
+
     /** Null also for a row that cannot be read. */
     getCraftDistillLedger(materialId: string): CraftDistillLedger | null {
       const row = getDb().prepare<[string], StoredLedger>(`${SELECT} WHERE material_id = ?`).get(materialId);

@@ -1,18 +1,27 @@
 import { type CraftDistillReply, errorMessage } from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
 import type { CraftDistillation } from "./distillation";
+import type { CraftDistillLedgers } from "./ledger";
+
+interface QueueNeeds {
+  craftDistillation: CraftDistillation;
+  distillLedgers: Pick<CraftDistillLedgers, "getCraftDistillLedger">;
+  log: Logger;
+}
 
 /** Answers which materials will be distilled, and does not wait for it. */
-export function queueDistillations(
+export async function queueDistillations(
   materialIds: readonly string[],
-  { craftDistillation, log }: { craftDistillation: CraftDistillation; log: Logger },
-): CraftDistillReply {
-  const { evaluateCraftDistillGateSync, claimCraftDistillSlot, runCraftDistillBatch } = craftDistillation;
+  { craftDistillation, distillLedgers, log }: QueueNeeds,
+): Promise<CraftDistillReply> {
+  const { evaluateCraftDistillGateSync, evaluateCraftDistillGate, claimCraftDistillSlot, runCraftDistillBatch } =
+    craftDistillation;
   const queued: string[] = [];
   const skipped: Extract<CraftDistillReply, { ok: true }>["skipped"] = [];
   try {
     for (const materialId of materialIds) {
-      const gate = evaluateCraftDistillGateSync(materialId);
+      const isDone = distillLedgers.getCraftDistillLedger(materialId)?.status === "done";
+      const gate = isDone ? await evaluateCraftDistillGate(materialId) : evaluateCraftDistillGateSync(materialId);
       if (gate.ok) {
         claimCraftDistillSlot(materialId);
         queued.push(materialId);

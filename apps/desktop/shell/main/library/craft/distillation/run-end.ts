@@ -6,6 +6,7 @@ export type DistillRefusal =
   | "not-ready"
   | "already-running"
   | "hash-unchanged"
+  | "text-corrected"
   | "llm-unavailable"
   | "missing-derived"
   | "failed";
