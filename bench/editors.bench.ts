@@ -1,6 +1,5 @@
 import { getSchema } from "@tiptap/core";
 import { EditorState } from "@tiptap/pm/state";
-import { changedLines } from "../apps/desktop/renderer/file-editors/changed-lines";
 import { countMarkup } from "../apps/desktop/renderer/file-editors/count-text";
 import { extractHeadings } from "../apps/desktop/renderer/file-editors/extract-headings";
 import { needsSourceMode } from "../apps/desktop/renderer/file-editors/needs-source-mode";
@@ -8,6 +7,7 @@ import { computeMatches } from "../apps/desktop/renderer/rich-text/compute-match
 import { textKit } from "../apps/desktop/renderer/rich-text/editor-kit";
 import { replaceInDocument } from "../apps/desktop/renderer/rich-text/replace-in-document";
 import { buildTextPositionMap, documentRange } from "../apps/desktop/renderer/rich-text/text-position-map";
+import { changedLines } from "../apps/desktop/renderer/text-diff/changed-lines";
 import { sampleNovel } from "../tests/support/sample-project";
 import { measure } from "./measure";
 

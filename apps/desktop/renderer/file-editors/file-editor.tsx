@@ -20,7 +20,11 @@ export function SplitFileEditor({ filePath }: { filePath: string }) {
 }
 
 function FileView({ file }: { file: FileTab }) {
-  return <div className={styles.file}>{viewOf(file)}</div>;
+  return (
+    <div className={styles.file} data-file={file.path}>
+      {viewOf(file)}
+    </div>
+  );
 }
 
 function viewOf(file: FileTab) {

@@ -25,7 +25,8 @@ export function revealInEditor(text: string, { line, column = 1, text: wanted }:
   const place = inBody(offsetOf(text, line) + Math.max(0, column - 1));
   const found = wanted ? nearest(body, wanted, place) : -1;
   const { block, start } = blockAt(body, found < 0 ? place : found);
-  const request: RevealRequest = { line: block, column: Math.max(0, place - start) + 1 };
+  // The marks before the place are not shown.
+  const request: RevealRequest = { line: block, column: readingText(body.slice(start, place)).length + 1 };
   if (!wanted) return request;
   const passage = readingText(wanted);
   if (found < 0) return { ...request, text: passage };

@@ -1,4 +1,4 @@
-import { type ChangedLines, changedLines } from "./changed-lines";
+import { type ChangedLines, changedLines } from "../text-diff/changed-lines";
 
 /**
  * An editor writes a text in its own way, with other marks for lists or emphasis. Given the file's text, how the editor

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef } from "react";
 import { prefersReducedMotion } from "../kit/motion";
-import type { KeptPlace } from "../rich-text/kept-place";
 import { RichTextEditor } from "../rich-text/rich-text-editor";
 import type { ChosenPassage, SelectionAction } from "../rich-text/rich-text-editor-props";
+import type { TextEditor } from "../rich-text/text-editor";
 import type { FileTab } from "../store/file-tabs/file-tab";
 import { useAppStore } from "../store/use-app-store";
 import { askAboutPassage } from "./ask-about-passage";
@@ -10,24 +10,24 @@ import { DocOutline } from "./doc-outline";
 import { EditorStatusBar } from "./editor-status-bar";
 import styles from "./file-editor.module.css";
 import { headingAt, revealInEditor } from "./file-places";
-import type { TabText } from "./tab-text";
+import { type GivenText, type TabText, tabTextOf } from "./tab-text";
 import { useKeyboardRequest } from "./use-keyboard-request";
-import { readWrittenFile } from "./written-file";
+import { readWrittenFile, type WrittenFile } from "./written-file";
 
 /** A chapter or note to write in. Front matter and chapter markers are held aside meanwhile. */
-export function MarkdownEditor({ file, tabText }: { file: FileTab; tabText: TabText }) {
+export function MarkdownEditor({ file }: { file: FileTab }) {
   const { id, path, content } = file;
   const root = useRef<HTMLDivElement>(null);
-  const keptPlace = useRef<KeptPlace>(undefined);
-  const written = useMemo(() => ({ file: readWrittenFile(tabText.text), revision: ++lastRevision }), [tabText]);
+  const written = writtenTextOf(file);
+  const { given } = written.tabText;
+  useEffect(() => takeOver(written, given), [written, given]);
 
-  // A text from elsewhere makes a new editor: the author stays where they were.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new editor has to be scrolled
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only an editor that comes into sight has to be scrolled
   useEffect(() => {
     const page = pageIn(root.current);
     if (page && file.scrollTop && !file.reveal) page.scrollTop = file.scrollTop;
-  }, [written]);
-  useKeyboardRequest(root, path);
+  }, []);
+  useKeyboardRequest(path, () => written.editor.current?.editor.view.focus());
   const keepPlace = () => {
     const page = pageIn(root.current);
     if (page) useAppStore.getState().updateFileViewport(path, { scrollTop: page.scrollTop });
@@ -50,18 +50,17 @@ export function MarkdownEditor({ file, tabText }: { file: FileTab; tabText: TabT
     <div ref={root} className={styles.editor} onScrollEndCapture={keepPlace}>
       <DocOutline content={content} onJump={jump} />
       <RichTextEditor
-        key={written.revision}
         label={file.name}
         content={written.file.body}
         format="markdown"
         placeholder="Start writing..."
         flush
         bubbleMenu
-        onChange={(markdown, unedited) => tabText.handOver(written.file.withBody(markdown, unedited))}
+        onChange={(markdown, unedited) => written.tabText.handOver(written.file.withBody(markdown, unedited))}
         onSelectionAction={(action: SelectionAction, passage: ChosenPassage) =>
           askAboutPassage(useAppStore, path, action, passage)
         }
-        keptPlace={keptPlace}
+        keptEditor={written.editor}
         reveal={reveal}
         onRevealHandled={() => useAppStore.getState().clearFileReveal(path)}
       />
@@ -70,7 +69,34 @@ export function MarkdownEditor({ file, tabText }: { file: FileTab; tabText: TabT
   );
 }
 
-let lastRevision = 0;
+/** A tab's text and the editor in which it is written. Both last until the tab is closed. */
+interface WrittenText {
+  tabText: TabText;
+  given: GivenText;
+  file: WrittenFile;
+  editor: { current?: TextEditor };
+}
+
+const writtenTexts = new WeakMap<TabText, WrittenText>();
+
+function writtenTextOf(file: FileTab): WrittenText {
+  const tabText = tabTextOf(file);
+  const known = writtenTexts.get(tabText);
+  if (known) return known;
+  const { given } = tabText;
+  const written: WrittenText = { tabText, given, file: readWrittenFile(given.text), editor: {} };
+  writtenTexts.set(tabText, written);
+  tabText.onClose(() => written.editor.current?.destroy());
+  return written;
+}
+
+/** A text that somebody else has put into the tab, perhaps while it was out of sight. */
+function takeOver(written: WrittenText, given: GivenText): void {
+  if (written.given === given) return;
+  written.given = given;
+  written.file = readWrittenFile(given.text);
+  written.editor.current?.takeOver(written.file.body, given.replacesUnsaved);
+}
 
 /** What scrolls: it holds the text itself. */
 const pageIn = (root: HTMLElement | null) => root?.querySelector("[data-text-editor]")?.parentElement;

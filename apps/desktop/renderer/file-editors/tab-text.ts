@@ -1,44 +1,75 @@
-import { useLayoutEffect, useMemo, useRef, useState } from "react";
-import type { FileTab } from "../store/file-tabs/file-tab";
+import { type FileTab, isUnsaved } from "../store/file-tabs/file-tab";
 import { useAppStore } from "../store/use-app-store";
 
-/** A text to edit, and the way back into its tab. */
-export interface TabText {
+/** A text that somebody else has put into the tab, or the one that it was opened with. */
+export interface GivenText {
   text: string;
-  /**
-   * Puts the edited text into the tab that it was opened for, whatever the tab is called by now. Nothing happens when that
-   * tab is closed, or when somebody else has put another text there: an editor made for the old one must not undo that.
-   */
-  handOver(edited: string): void;
+  /** It took the place of words that were saved nowhere. */
+  replacesUnsaved: boolean;
 }
 
-/**
- * What an editor works on. It is another object as soon as the tab holds a text that did not come from here: read anew from
- * the disk, or put there by an agent. The editor's own text, saved or not, changes nothing.
- */
-export function useTabText({ id, content }: FileTab): TabText {
-  const [given, setGiven] = useState({ id, text: content });
+/** What the editor of a tab works on, for as long as the tab is open. */
+export interface TabText {
+  /** Another object as soon as the tab holds a text that did not come from here. */
+  readonly given: GivenText;
+  /** Puts the edited text into the tab, unless somebody else has put another one there that the editor does not know. */
+  handOver(edited: string): void;
+  /** Calls `close` once the tab is closed. */
+  onClose(close: () => void): void;
+}
+
+interface OpenTab {
+  tab: FileTab;
   /** What the tab holds as far as its editor knows. */
-  const known = useRef({ given, text: content });
+  known: string;
+  given: GivenText;
+  tabText: TabText;
+  closing: (() => void)[];
+}
 
-  useLayoutEffect(() => {
-    if (known.current.given.id === id && known.current.text === content) return;
-    const next = { id, text: content };
-    known.current = { given: next, text: content };
-    setGiven(next);
-  }, [id, content]);
+const openTabs = new Map<string, OpenTab>();
 
-  return useMemo(
-    () => ({
-      text: given.text,
+export const tabTextOf = (tab: FileTab): TabText => (openTabs.get(tab.id) ?? open(tab)).tabText;
+
+function open(tab: FileTab): OpenTab {
+  const { id, content } = tab;
+  const opened: OpenTab = {
+    tab,
+    known: content,
+    given: { text: content, replacesUnsaved: false },
+    tabText: {
+      get given() {
+        return opened.given;
+      },
       handOver(edited) {
         const { openFiles, updateFileContent } = useAppStore.getState();
-        const tab = openFiles.find((open) => open.id === given.id);
-        if (!tab || known.current.given !== given || tab.content !== known.current.text) return;
-        known.current = { given, text: edited };
-        updateFileContent(tab.path, edited);
+        const now = openFiles.find((open) => open.id === id);
+        if (now?.content !== opened.known) return;
+        opened.known = edited;
+        updateFileContent(now.path, edited);
       },
-    }),
-    [given],
-  );
+      onClose: (close) => void opened.closing.push(close),
+    },
+    closing: [],
+  };
+  openTabs.set(id, opened);
+  return opened;
 }
+
+// For each change of the store, and not for each drawing: only so nothing is missed that a tab has held.
+useAppStore.subscribe(({ openFiles }, former) => {
+  if (openFiles === former.openFiles) return;
+  for (const [id, opened] of openTabs) {
+    const tab = openFiles.find((open) => open.id === id);
+    if (!tab) {
+      openTabs.delete(id);
+      for (const close of opened.closing) close();
+    } else {
+      if (tab.content !== opened.known) {
+        opened.known = tab.content;
+        opened.given = { text: tab.content, replacesUnsaved: isUnsaved(opened.tab) && !isUnsaved(tab) };
+      }
+      opened.tab = tab;
+    }
+  }
+});

@@ -5,7 +5,7 @@ import type { FileTab } from "../store/file-tabs/file-tab";
 import { needsSourceMode, type SourceModeReason } from "./needs-source-mode";
 import { ReadOnlyPreview } from "./read-only-preview";
 import { SourceModeBanner } from "./source-mode-banner";
-import { useTabText } from "./tab-text";
+import { tabTextOf } from "./tab-text";
 
 const CodeEditor = lazy(async () => ({ default: (await import("./code-editor/code-editor")).CodeEditor }));
 const MarkdownEditor = lazy(async () => ({ default: (await import("./markdown-editor")).MarkdownEditor }));
@@ -42,9 +42,9 @@ function sourceModeOf(tabId: string, text: string): SourceModeReason | undefined
 }
 
 function WrittenFileEditor({ file }: { file: FileTab }) {
-  const tabText = useTabText(file);
-  const reason = useMemo(() => sourceModeOf(file.id, tabText.text), [file.id, tabText]);
-  if (!reason && !file.asSource) return <MarkdownEditor file={file} tabText={tabText} />;
+  const { given } = tabTextOf(file);
+  const reason = useMemo(() => sourceModeOf(file.id, given.text), [file.id, given]);
+  if (!reason && !file.asSource) return <MarkdownEditor file={file} />;
   return (
     <>
       <SourceModeBanner reason={reason} />

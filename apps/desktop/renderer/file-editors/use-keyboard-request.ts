@@ -1,13 +1,17 @@
-import { type RefObject, useEffect } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import { useAppStore } from "../store/use-app-store";
 
-/** Whoever opens a file to write in can type at once. Call it behind what makes the editor in `root`. */
-export function useKeyboardRequest(root: RefObject<HTMLElement | null>, path: string): void {
+/** Whoever opens a file to write in can type at once. `focus` may be missing for as long as the editor is. */
+export function useKeyboardRequest(path: string, focus: (() => void) | undefined): void {
   const isAsked = useAppStore((state) => state.keyboardRequest === path);
+  const latestFocus = useRef(focus);
+  useLayoutEffect(() => {
+    latestFocus.current = focus;
+  });
+  const isReady = focus !== undefined;
   useEffect(() => {
-    const text = isAsked && root.current?.querySelector<HTMLElement>("[data-text-editor]");
-    if (!text) return;
-    text.focus({ preventScroll: true });
+    if (!isAsked || !isReady) return;
+    latestFocus.current?.();
     useAppStore.getState().takeKeyboardRequest();
-  }, [root, isAsked]);
+  }, [isAsked, isReady]);
 }

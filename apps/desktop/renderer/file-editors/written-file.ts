@@ -1,6 +1,6 @@
 import { editorHtml } from "../markdown/editor-markdown";
 import { getFrontmatterBlock, restoreFrontmatter } from "../store/chapter-files/front-matter";
-import { changedLines } from "./changed-lines";
+import { changedLines } from "../text-diff/changed-lines";
 import { type ChapterMarker, captureAnchor, spliceChapterMarkers, stripChapterMarkers } from "./chapter-markers";
 import { keepUntouched } from "./keep-untouched";
 

@@ -99,7 +99,11 @@ function Tab({ id, t, isDropTarget, onMenu, drag }: TabProps) {
       data-drop={isDropTarget || undefined}
       draggable
       {...drag}
-      onClick={() => useAppStore.getState().openFile(path, name, "")}
+      onClick={() => {
+        const { openFile, requestKeyboard } = useAppStore.getState();
+        openFile(path, name, "");
+        requestKeyboard(path);
+      }}
       onMouseDown={(event) => {
         // The middle button would begin to scroll the strip.
         if (event.button === 1) event.preventDefault();

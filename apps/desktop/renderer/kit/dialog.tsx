@@ -1,5 +1,5 @@
 import { Dialog as BaseDialog } from "@base-ui/react/dialog";
-import { type ComponentProps, type CSSProperties, type ReactNode, useRef } from "react";
+import { type CSSProperties, type ReactNode, type RefObject, useLayoutEffect, useRef } from "react";
 import { classNames } from "./class-names";
 import styles from "./dialog.module.css";
 import { IconButton } from "./icon-button";
@@ -24,7 +24,7 @@ export interface DialogProps {
   unasked?: boolean;
   role?: "dialog" | "alertdialog";
   /** What takes the focus; otherwise the dialog itself. */
-  initialFocus?: ComponentProps<typeof BaseDialog.Popup>["initialFocus"];
+  initialFocus?: RefObject<HTMLElement | null> | (() => HTMLElement | null);
   className?: string;
   style?: CSSProperties;
   children?: ReactNode;
@@ -75,10 +75,11 @@ export function Dialog({
             ref={sheet}
             role={role}
             aria-label={bare ? title : undefined}
-            initialFocus={unasked ? false : (initialFocus ?? sheet)}
+            initialFocus={false}
             className={classNames(bare ? styles.bare : styles.dialog, className)}
             style={style}
           >
+            {!unasked && <TakesKeyboard for={initialFocus ?? sheet} />}
             {!bare && <BaseDialog.Title>{title}</BaseDialog.Title>}
             {closeLabel && (
               <IconButton className={styles.close} icon="close" label={closeLabel} disabled={busy} onClick={onClose} />
@@ -90,6 +91,16 @@ export function Dialog({
       </BaseDialog.Portal>
     </BaseDialog.Root>
   );
+}
+
+/** Before the key or press that opens the dialog is over: the next key would reach the text behind. */
+function TakesKeyboard({ for: target }: { for: NonNullable<DialogProps["initialFocus"]> }) {
+  const latest = useRef(target);
+  useLayoutEffect(() => {
+    // Once the dialog has noted who had the focus before.
+    queueMicrotask(() => (typeof latest.current === "function" ? latest.current() : latest.current.current)?.focus());
+  }, []);
+  return null;
 }
 
 /** The sentence of a dialog, also read out with its title. */

@@ -8,7 +8,7 @@ import { getFileExtension, isDocxFileName, isImageFileName } from "./file-kinds"
 
 /**
  * Opens a file of the project in a tab of its kind, at the place `reveal`. `path` is the full one, with "/". A tab that is
- * open already keeps its text.
+ * open already keeps its text. The author can type at once.
  */
 export async function openProjectFile(
   app: Pick<AppStore, "getState" | "desktop">,
@@ -21,6 +21,7 @@ export async function openProjectFile(
 
   if (getState().openFiles.some((tab) => tab.path === path)) {
     getState().openFile(path, name, "", { reveal });
+    getState().requestKeyboard(path);
   } else if (getFileExtension(name) === "pdf") {
     tellAuthor(app, "info", "projectTree.pdfNoPreview");
   } else if (isImageFileName(name)) {
@@ -33,6 +34,9 @@ export async function openProjectFile(
     if (!isStillOpen()) return;
     // An empty tab in its place would be saved over the file.
     if (content === null) tellAuthor(app, "error", "settingPage.docs.openFailed", { name });
-    else getState().openFile(path, name, content, { kind, reveal });
+    else {
+      getState().openFile(path, name, content, { kind, reveal });
+      getState().requestKeyboard(path);
+    }
   }
 }

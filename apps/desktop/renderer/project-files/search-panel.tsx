@@ -87,7 +87,8 @@ function Search({ projectPath }: { projectPath: string | undefined }) {
   );
 }
 
-function openHit({ path, line, text }: SearchHit) {
+/** The caret stands before the match, and nothing is selected that the next key would replace. */
+function openHit({ path, line, column }: SearchHit) {
   const project = useAppStore.getState().currentProject;
-  if (project) void openProjectFile(useAppStore, normalizePath(`${project.path}/${path}`), { line, text });
+  if (project) void openProjectFile(useAppStore, normalizePath(`${project.path}/${path}`), { line, column });
 }

@@ -70,7 +70,11 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
       if (!isCreated) return isCreated !== undefined;
       const entry: TreeEntry = { name, path, isDir, ...(isDir && { children: [] }) };
       listing.getState().change((tree) => insertChild(tree, folder, entry));
-      if (!isDir) getState().openFile(normalizePath(fullPath(path)), name, "");
+      if (!isDir) {
+        const file = normalizePath(fullPath(path));
+        getState().openFile(file, name, "");
+        getState().requestKeyboard(file);
+      }
       return true;
     },
 

@@ -1,6 +1,6 @@
 import type { ContextMenuItem } from "../shell/context-menu/context-menu";
 import type { FileReveal } from "../store/file-tabs/file-tab";
-import type { KeptPlace } from "./kept-place";
+import type { TextEditor } from "./text-editor";
 
 /** A place to select and scroll to, as it reads in the editor. `line` counts text blocks, `column` characters of that block. */
 export interface RevealRequest extends FileReveal {
@@ -49,8 +49,8 @@ export interface RichTextEditorProps {
   onSelectionAction?: (action: SelectionAction, passage: ChosenPassage) => void;
   /** Undefined while nothing is selected. */
   onSelectionChange?: (selection: EditorSelection | undefined) => void;
-  /** Belongs to a host that makes a new editor for a new text: the author goes on writing where they were. */
-  keptPlace?: { current: KeptPlace | undefined };
+  /** Belongs to a host that keeps the editor while it is out of sight. The first time it is empty. */
+  keptEditor?: { current?: TextEditor };
   reveal?: RevealRequest;
   /** After each request, found or not. */
   onRevealHandled?: () => void;

@@ -1,32 +1,25 @@
-import { Editor, type EditorOptions } from "@tiptap/core";
-import { Placeholder } from "@tiptap/extensions";
+import type { Editor } from "@tiptap/core";
 import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useI18n } from "../locales/use-i18n";
-import { editorHtml } from "../markdown/editor-markdown";
 import { ContextMenu, type ContextMenuItem } from "../shell/context-menu/context-menu";
 import { isComposing } from "../shell/keys";
 import type { FindMode } from "../store/panels/editor-command";
 import { useAppStore } from "../store/use-app-store";
-import { selectedText } from "./chosen-passage";
-import { deliverTypedText } from "./deliver-typed-text";
-import { KEEP_WHITE_SPACE, textKit } from "./editor-kit";
+import { KEEP_WHITE_SPACE } from "./editor-kit";
 import { editorMenu } from "./editor-menu";
 import { findInRichText } from "./find-in-rich-text";
 import { FindReplaceBar } from "./find-replace-bar";
 import { findModeOf, useFindRequest } from "./find-requests";
-import { keptLineEnds } from "./kept-line-ends";
-import { placeIn, takeUpPlace } from "./kept-place";
-import { ownIndent } from "./own-indent";
 import { resolveRevealRange } from "./reveal-range";
 import styles from "./rich-text-editor.module.css";
 import type { RichTextEditorProps } from "./rich-text-editor-props";
-import { selectionInSight } from "./selection-in-sight";
 import { showRange } from "./show-range";
+import { asHtml, createTextEditor } from "./text-editor";
 import { BubbleToolbar, FormattingToolbar } from "./toolbars";
 
 /**
  * Text with headings, lists and emphasis. It reads `content` once: a host that has another text to edit makes a new editor,
- * by its `key`. A view to read follows its `content`.
+ * by its `key`, or hands the text to a `keptEditor`. A view to read follows its `content`.
  */
 export function RichTextEditor(props: RichTextEditorProps) {
   const { content, format, editable = true, flush, bubbleMenu, disableFind, reveal } = props;
@@ -125,76 +118,20 @@ function useEditor(page: { current: HTMLElement | null }, props: RichTextEditorP
 
   // Not in a layout effect: those end and begin anew when something beside the editor is still loading.
   useEffect(() => {
-    const { content, format, editable = true } = latest.current;
-    const options: Partial<EditorOptions> = {
-      element: page.current,
-      content: asHtml({ content, format }),
-      parseOptions: KEEP_WHITE_SPACE,
-      editable,
-      injectCSS: false,
-      extensions: [
-        ...textKit,
-        keptLineEnds,
-        ownIndent(styles.ownIndent ?? ""),
-        selectionInSight(styles.selected ?? ""),
-        Placeholder.configure({ placeholder: () => latest.current.placeholder }),
-      ],
-      editorProps: {
-        attributes: () => elementAttributes(latest.current),
-        handleKeyDown: (_view, event) => undoOrRedo(made, event),
-      },
-    };
-    const made = new Editor(options);
-    // React notes where the caret is before it changes anything in the window, and walks through the whole text for it. The
-    // editor looks after its caret itself.
-    Object.defineProperty(made.view.dom, "contentEditable", { value: "inherit", writable: true });
-    made.on("selectionUpdate", () => latest.current.onSelectionChange?.(selectedText(made.state)));
-    const stop = deliverTypedText(made, latest);
-    const { keptPlace } = latest.current;
-    if (keptPlace?.current) takeUpPlace(made.view, keptPlace.current);
-    setEditor(made);
-    return () => {
-      stop();
-      made.destroy();
-    };
+    if (!page.current) return;
+    const { keptEditor } = latest.current;
+    const text = keptEditor?.current ?? createTextEditor(latest);
+    if (keptEditor) keptEditor.current = text;
+    text.show(page.current, latest);
+    setEditor(text.editor);
+    return keptEditor ? text.hide : text.destroy;
   }, [page, latest]);
-
-  // Once the page has dropped the editor, nobody knows whether it had the keyboard.
-  useLayoutEffect(() => {
-    if (!editor) return;
-    return () => {
-      const { keptPlace } = latest.current;
-      if (keptPlace) keptPlace.current = editor.view.hasFocus() ? placeIn(editor.state) : undefined;
-    };
-  }, [editor, latest]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: both are attributes of the element, which is drawn anew
   useEffect(() => {
     editor?.view.setProps({});
   }, [editor, spellCheck, props.label]);
   return editor;
-}
-
-const asHtml = ({ content = "", format }: Pick<RichTextEditorProps, "content" | "format">) =>
-  format === "markdown" ? editorHtml(content) : content;
-
-function elementAttributes({ label, editable = true, spellCheck }: RichTextEditorProps & { spellCheck: boolean }) {
-  return {
-    class: styles.text ?? "",
-    spellcheck: String(spellCheck),
-    "aria-multiline": "true",
-    ...(label && { "aria-label": label }),
-    ...(editable ? { "data-text-editor": "" } : { "aria-readonly": "true" }),
-  };
-}
-
-/** The window's menu sends these keys with all modifiers at once. */
-function undoOrRedo(editor: Editor, event: globalThis.KeyboardEvent): boolean {
-  const key = event.key.toLowerCase();
-  if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== "z" && key !== "y")) return false;
-  if (key === "y" || event.shiftKey) editor.commands.redo();
-  else editor.commands.undo();
-  return true;
 }
 
 /** For what happens outside of rendering. */

@@ -9,6 +9,7 @@ const LONGEST_WAIT_MS = 5000;
 export interface LatestFlush<Value> {
   /** Takes the place of what is still held, and waits for a pause in the typing. */
   hold(value: Value): void;
+  isHolding(): boolean;
   /** Writes at once what is still held. */
   flush(): void;
   /** Forgets what is still held: something newer has taken its place. */
@@ -54,6 +55,7 @@ export function createLatestFlush<Value>(write: (value: Value) => void, pauseMs 
       // Anew each time: what an editor hands over during a save must still be written by that save.
       unregister = registerEditorContentFlush(flush);
     },
+    isHolding: () => held !== undefined,
     flush,
     drop,
   };

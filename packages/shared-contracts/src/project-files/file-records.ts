@@ -20,6 +20,8 @@ export interface SearchHit {
   path: string;
   /** Counted from 1. */
   line: number;
+  /** Where in the line the match begins, counted from 1. */
+  column: number;
   /** The line without the white space around it. */
   text: string;
 }

@@ -23,7 +23,7 @@ export function CodeEditor({ file, isStory }: CodeEditorProps) {
   const [findMode, setFindMode] = useState<FindMode>();
   const source = useSourceView(page, file);
   useFindRequest(root, true, setFindMode);
-  useKeyboardRequest(root, file.path);
+  useKeyboardRequest(file.path, source && (() => source.view.focus()));
 
   const hearKey = (event: KeyboardEvent) => {
     const mode = findModeOf(event);
@@ -48,8 +48,8 @@ export function CodeEditor({ file, isStory }: CodeEditorProps) {
   );
 }
 
-function FindBar({ view, history, document, mode, onClose }: SourceView & { mode: FindMode; onClose: () => void }) {
+function FindBar({ view, document, mode, onClose }: SourceView & { mode: FindMode; onClose: () => void }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new adapter tells the bar of the new text
-  const adapter = useMemo(() => findInSource(view, history), [view, history, document]);
+  const adapter = useMemo(() => findInSource(view), [view, document]);
   return <FindReplaceBar adapter={adapter} initialMode={mode} onClose={onClose} />;
 }

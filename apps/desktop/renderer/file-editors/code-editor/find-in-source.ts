@@ -1,7 +1,7 @@
-import type { Text } from "@codemirror/state";
+import { isolateHistory } from "@codemirror/commands";
+import type { ChangeSpec, Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import type { FindAdapter } from "../../rich-text/find-replace-bar";
-import type { EditHistory } from "./edit-history";
 
 /** Lines that stay in sight above a place that is shown. */
 const LINES_ABOVE = 2;
@@ -14,18 +14,18 @@ export function showStretch(view: EditorView, from: number, to: number): void {
   });
 }
 
-export function findInSource(view: EditorView, history: EditHistory): FindAdapter {
+export function findInSource(view: EditorView): FindAdapter {
+  /** A step of its own, whatever was typed right before. */
+  const replace = (changes: ChangeSpec) =>
+    view.dispatch({ changes, userEvent: "input.replace", annotations: isolateHistory.of("full") });
   return {
     getText: () => textOf(view.state.doc),
     highlight: ({ start, end }) => showStretch(view, start, end),
     replaceOne({ start, end }, replacement) {
-      history.replace(view, { from: start, to: end, insert: replacement });
+      replace({ from: start, to: end, insert: replacement });
     },
     replaceAll(matches, replacement) {
-      history.replace(
-        view,
-        matches.map(({ start, end }) => ({ from: start, to: end, insert: replacement })),
-      );
+      replace(matches.map(({ start, end }) => ({ from: start, to: end, insert: replacement })));
     },
   };
 }

@@ -32,20 +32,18 @@ const plainText: Extension = [
 ];
 
 interface SourceViewSettings {
-  parent: HTMLElement;
   state: Pick<Parameters<typeof EditorState.create>[0] & object, "doc" | "selection">;
-  /** The first character in sight. */
-  firstVisible: number;
   extensions: Extension;
 }
 
-export function createSourceView({ parent, state, firstVisible, extensions }: SourceViewSettings): EditorView {
+export function createSourceView({ state, extensions }: SourceViewSettings): EditorView {
   return new EditorView({
-    parent,
     state: EditorState.create({ ...state, extensions: [extensions, plainText] }),
-    scrollTo: EditorView.scrollIntoView(firstVisible, { y: "start", yMargin: 0 }),
   });
 }
+
+export const scrollToFirst = (view: EditorView, firstVisible: number): void =>
+  view.dispatch({ effects: EditorView.scrollIntoView(firstVisible, { y: "start", yMargin: 0 }) });
 
 /** The first character in sight. */
 export function firstVisibleIn(view: EditorView): number {

@@ -54,17 +54,19 @@ function OpenPalette() {
     if (list.current) keepInView(list.current, selection.place);
   }, [selection]);
 
-  function run(item: Command | undefined) {
+  async function run(item: Command | undefined) {
     if (!item) return;
-    closePalette();
-    void item.handler();
+    if (!item.isFile) closePalette();
+    await item.handler();
+    // What was typed until the file is shown must not reach the text that was behind.
+    if (item.isFile) closePalette();
   }
 
   function hearKey(event: KeyboardEvent) {
     if (isComposing(event)) return;
     if (event.key === "ArrowDown") select(selection.place + 1);
     else if (event.key === "ArrowUp") select(selection.place - 1);
-    else if (event.key === "Enter") run(itemAt(selection.place));
+    else if (event.key === "Enter") void run(itemAt(selection.place));
     else return;
     event.preventDefault();
   }
@@ -108,7 +110,7 @@ function OpenPalette() {
                 icon={item.icon}
                 shortcut={item.shortcut}
                 onPointerMove={() => place !== selection.place && select(place)}
-                onClick={() => run(item)}
+                onClick={() => void run(item)}
               >
                 {item.label}
               </MenuEntry>
@@ -138,13 +140,10 @@ function fileCommand(path: string): Command {
     id: `file:${path}`,
     label: path,
     icon: "description",
+    isFile: true,
     async handler() {
-      const { currentProject, requestKeyboard } = useAppStore.getState();
-      if (!currentProject) return;
-      const file = normalizePath(`${currentProject.path}/${path}`);
-      await openProjectFile(useAppStore, file);
-      // The palette, too, gives the keyboard to somebody when it goes.
-      requestAnimationFrame(() => requestKeyboard(file));
+      const { currentProject } = useAppStore.getState();
+      if (currentProject) await openProjectFile(useAppStore, normalizePath(`${currentProject.path}/${path}`));
     },
   };
 }

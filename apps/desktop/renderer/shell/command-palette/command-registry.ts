@@ -8,6 +8,8 @@ export interface Command {
   icon: IconName;
   /** Only shown: the key itself is bound elsewhere. */
   shortcut?: string;
+  /** It opens a file, and resolves once that is shown. */
+  isFile?: boolean;
   handler: () => unknown;
 }
 

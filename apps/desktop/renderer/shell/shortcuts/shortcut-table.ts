@@ -17,7 +17,10 @@ export const shortcuts: Shortcuts = {
   o: pickProject,
   w: () => {
     const { activeFilePath, requestCloseFile } = state();
-    if (activeFilePath) requestCloseFile(activeFilePath);
+    // In a split view the author may be writing in the other file.
+    const writtenIn = document.activeElement?.closest<HTMLElement>("[data-file]")?.dataset.file;
+    const path = writtenIn ?? activeFilePath;
+    if (path) requestCloseFile(path);
   },
   "Shift+t": () => state().reopenLastClosedFile(),
   tab: () => state().cycleActiveFile(1),

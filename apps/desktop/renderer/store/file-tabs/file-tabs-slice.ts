@@ -82,6 +82,12 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
     return kept ? openFiles.filter((tab) => !kept.includes(tab)) : [];
   };
 
+  /** Whoever turns from one file to another goes on writing there. */
+  const takeKeyboardAlong = (former: string | null) => {
+    const { activeFilePath } = get();
+    if (activeFilePath !== null && activeFilePath !== former) get().requestKeyboard(activeFilePath);
+  };
+
   function requestBulkClose(request: BulkClose) {
     flushPendingEditorContent();
     const unsaved = tabsClosedBy(request).filter(isUnsaved);
@@ -100,6 +106,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
     });
     copies.dropSettled();
     session.store();
+    takeKeyboardAlong(activeFilePath);
   }
 
   return {
@@ -138,6 +145,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       });
       copies.dropSettled();
       session.store();
+      takeKeyboardAlong(activeFilePath);
     },
 
     requestCloseFile(path) {
@@ -175,15 +183,20 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       if (closed.kind !== "text") return;
       const isStillOpen = stillOpen(get);
       const text = await readTabText(desktop, closed.path);
-      if (text !== null && isStillOpen()) get().openFile(closed.path, closed.name, text);
+      if (text === null || !isStillOpen()) return;
+      const { activeFilePath } = get();
+      get().openFile(closed.path, closed.name, text);
+      takeKeyboardAlong(activeFilePath);
     },
 
     cycleActiveFile(direction) {
       const { openFiles, activeFilePath } = get();
       if (openFiles.length < 2) return;
       const place = activeFilePath === null ? 0 : openFiles.findIndex((tab) => tab.path === activeFilePath);
-      set({ activeFilePath: openFiles.at((place + direction) % openFiles.length)?.path ?? null });
+      // Also from a page: the author turns back to the files.
+      set({ activeFilePath: openFiles.at((place + direction) % openFiles.length)?.path ?? null, mainView: "files" });
       session.store();
+      takeKeyboardAlong(activeFilePath);
     },
 
     updateFileContent: (path, content) => change(path, (tab) => (tab.content === content ? tab : { ...tab, content })),

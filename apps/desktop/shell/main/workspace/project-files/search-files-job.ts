@@ -38,7 +38,8 @@ export const searchFilesJob: TextJob<FileSearch, ProjectSearch> = {
       if (text === undefined) continue;
       const path = relative(projectDir, file);
       for (const [at, line] of text.split("\n").entries()) {
-        if (expression.test(line)) results.push({ path, line: at + 1, text: line.trim() });
+        const match = expression.exec(line);
+        if (match) results.push({ path, line: at + 1, column: match.index + 1, text: line.trim() });
         if (results.length >= maxResults) break;
       }
     }

@@ -35,6 +35,17 @@ export function changedLines(lines: readonly string[], others: readonly string[]
   return changed;
 }
 
+/** The same, with each edited line by itself: of as many lines on both sides, the first became the first, and so on. */
+export const changedLineByLine = (lines: Lines, others: Lines): ChangedLines[] =>
+  changedLines(lines, others).flatMap((stretch) => {
+    const { from, to, otherFrom, otherTo } = stretch;
+    if (to - from !== otherTo - otherFrom) return [stretch];
+    return Array.from({ length: to - from }, (_, at) => ({
+      ...{ from: from + at, to: from + at + 1 },
+      ...{ otherFrom: otherFrom + at, otherTo: otherFrom + at + 1 },
+    }));
+  });
+
 type Lines = readonly string[];
 
 function withoutEqualEnds(gap: ChangedLines, lines: Lines, others: Lines): ChangedLines {

@@ -1,0 +1,108 @@
+import { createDocument, Editor } from "@tiptap/core";
+import { Placeholder } from "@tiptap/extensions";
+import { closeHistory } from "@tiptap/pm/history";
+import { editorHtml } from "../markdown/editor-markdown";
+import { becomeDocument } from "./become-document";
+import { selectedText } from "./chosen-passage";
+import { deliverTypedText } from "./deliver-typed-text";
+import { KEEP_WHITE_SPACE, textKit } from "./editor-kit";
+import { keptLineEnds } from "./kept-line-ends";
+import { ownIndent } from "./own-indent";
+import styles from "./rich-text-editor.module.css";
+import type { RichTextEditorProps } from "./rich-text-editor-props";
+import { selectionInSight } from "./selection-in-sight";
+
+/** What the component that shows an editor wants of it. */
+export interface EditorHost extends RichTextEditorProps {
+  placeholder: string;
+  spellCheck: boolean;
+}
+
+/** An editor can leave the page and come back with its selection and all steps of undo. */
+export interface TextEditor {
+  readonly editor: Editor;
+  show(page: HTMLElement, host: { current: EditorHost }): void;
+  hide(): void;
+  /**
+   * Shows a text that somebody else has written. Undo passes over it, unless it replaces words of the author that are
+   * nowhere else.
+   */
+  takeOver(content: string, replacesUnsaved: boolean): void;
+  destroy(): void;
+}
+
+export function createTextEditor(firstHost: { current: EditorHost }): TextEditor {
+  let host = firstHost;
+  const { content, format, editable = true } = host.current;
+  const editor = new Editor({
+    element: null,
+    content: asHtml({ content, format }),
+    parseOptions: KEEP_WHITE_SPACE,
+    editable,
+    injectCSS: false,
+    extensions: [
+      ...textKit,
+      keptLineEnds,
+      ownIndent(styles.ownIndent ?? ""),
+      selectionInSight(styles.selected ?? ""),
+      Placeholder.configure({ placeholder: () => host.current.placeholder }),
+    ],
+    editorProps: {
+      attributes: () => elementAttributes(host.current),
+      handleKeyDown: (_view, event) => undoOrRedo(editor, event),
+    },
+  });
+  editor.on("selectionUpdate", () => host.current.onSelectionChange?.(selectedText(editor.state)));
+  const typed = deliverTypedText(editor, () => host.current);
+
+  return {
+    editor,
+    show(page, shownBy) {
+      host = shownBy;
+      editor.mount(page);
+      // React notes where the caret is before it changes anything in the window, and walks through the whole text for it.
+      // The editor looks after its caret itself.
+      Object.defineProperty(editor.view.dom, "contentEditable", { value: "inherit", writable: true });
+    },
+    hide() {
+      typed.deliver();
+      editor.unmount();
+    },
+    takeOver(content, replacesUnsaved) {
+      const { state, schema } = editor;
+      const next = createDocument(asHtml({ content, format }), schema, KEEP_WHITE_SPACE);
+      const transaction = becomeDocument(state, next);
+      if (transaction.docChanged) {
+        const canUndo = replacesUnsaved || typed.isHolding();
+        editor.view.dispatch(canUndo ? closeHistory(transaction) : transaction.setMeta("addToHistory", false));
+      }
+      typed.follow();
+    },
+    destroy() {
+      typed.stop();
+      editor.destroy();
+    },
+  };
+}
+
+export const asHtml = ({ content = "", format }: Pick<RichTextEditorProps, "content" | "format">) =>
+  format === "markdown" ? editorHtml(content) : content;
+
+function elementAttributes({ label, editable = true, spellCheck }: EditorHost) {
+  return {
+    class: styles.text ?? "",
+    spellcheck: String(spellCheck),
+    "aria-multiline": "true",
+    ...(label && { "aria-label": label }),
+    ...(editable ? { "data-text-editor": "" } : { "aria-readonly": "true" }),
+  };
+}
+
+/** The window's menu sends these keys with all modifiers at once. */
+function undoOrRedo(editor: Editor, event: KeyboardEvent): boolean {
+  const key = event.key.toLowerCase();
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== "z" && key !== "y")) return false;
+  if (key === "y" || event.shiftKey) editor.commands.redo();
+  else editor.commands.undo();
+  return true;
+}

@@ -1,0 +1,94 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { startBuiltApplication, temporaryHome } from "../support/built-application";
+import { openProject } from "../support/project-in-window";
+import { makeSampleProject } from "../support/sample-project";
+
+const chapter = "一。\n\n二。\n\n三。\n\n四。\n";
+const other = "settings/小注.md";
+
+async function openBook(files: Record<string, string>) {
+  const home = temporaryHome();
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const folder = join(home, "Documents", "Tessary", "雾江灯谱");
+  makeSampleProject({ folder, chapters: 3, charactersPerChapter: 300 });
+  for (const [file, text] of Object.entries(files)) writeFileSync(join(folder, file), text);
+  const { page, kill } = await startBuiltApplication({ home });
+  onTestFinished(kill);
+  await openProject(page, folder);
+  await page.getByRole("contentinfo").waitFor();
+  const read = (file: string) => readFileSync(join(folder, file), "utf8");
+  return { page, read, write: (file: string, text: string) => writeFileSync(join(folder, file), text) };
+}
+
+const editor = (page: Page, file: string) => page.getByRole("textbox", { name: basename(file) });
+
+async function open(page: Page, file: string) {
+  await page.keyboard.press("Control+P");
+  await page.keyboard.type(basename(file));
+  await page.getByRole("option", { name: basename(file) }).click();
+  await editor(page, file).waitFor();
+}
+
+test.each([
+  ["a chapter", "chapters/001.md", chapter],
+  ["a file as it stands", "settings/原文.md", `${chapter}\n<!-- 待查 -->\n`],
+])("the author goes on in %s where they left it, and takes back only their own words", async (_name, file, text) => {
+  const { page, read, write } = await openBook({ [file]: text, [other]: "注" });
+  await open(page, other);
+  await open(page, file);
+  await editor(page, file).getByText("三。").click();
+  await page.keyboard.press("End");
+  await page.keyboard.press("Shift+Home");
+  await page.keyboard.press("Backspace");
+  await expect.poll(() => read(file)).not.toContain("三。");
+
+  // A look at the outline and at another file. Somebody else writes meanwhile.
+  await page.getByRole("button", { name: "大纲" }).first().click();
+  await page.getByRole("heading", { name: "故事核心" }).waitFor();
+  write(file, read(file).replace("一。", "一，别人改过。"));
+  await page.keyboard.press("Control+Tab");
+  await page.keyboard.press("Control+Tab");
+  await expect.poll(() => editor(page, file).textContent()).toContain("别人改过");
+  await page.keyboard.press("Control+z");
+  await page.keyboard.press("End");
+  await page.keyboard.type("又三。");
+  const written = text.replace("三。", "三。又三。").replace("一。", "一，别人改过。");
+  await expect.poll(() => read(file)).toBe(written);
+
+  // Words that are saved nowhere come back after the text from the disk has replaced them.
+  await page.keyboard.type("还没存。");
+  write(file, written.replace("四。", "别人的四。"));
+  await page.getByRole("button", { name: "重新加载" }).click();
+  await expect.poll(() => editor(page, file).textContent()).not.toContain("还没存。");
+  await editor(page, file).press("Control+z");
+  await page.keyboard.type("现在存了。");
+  await expect.poll(() => read(file)).toBe(written.replace("又三。", "又三。还没存。现在存了。"));
+});
+
+test("no key goes into a text that the author has turned away from", async () => {
+  const [left, right] = ["chapters/001.md", "chapters/002.md"];
+  const { page, read } = await openBook({ [left]: chapter, [right]: chapter, [other]: "注\n" });
+  await open(page, left);
+  // The next key may come right behind, before anything is painted.
+  const roleAtNextKey = await page.evaluate(() => {
+    const { port1, port2 } = new MessageChannel();
+    const nextKey = new Promise<string | null | undefined>((resolve) => {
+      port1.onmessage = () => resolve(document.activeElement?.getAttribute("role"));
+    });
+    port2.postMessage("");
+    const key = { key: "p", ctrlKey: true, bubbles: true, cancelable: true };
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", key));
+    return nextKey;
+  });
+  expect(roleAtNextKey).toBe("combobox");
+  await page.keyboard.type("小注");
+  await page.keyboard.press("Enter");
+  await editor(page, other).waitFor();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("灯。");
+  await expect.poll(() => read(other)).toBe("注灯。\n");
+  expect(read(left)).toBe(chapter);
+});
