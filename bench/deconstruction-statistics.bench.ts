@@ -51,7 +51,7 @@ const longestOfStatistics = await longestStep(() => runDeconP3b(jobId, desk.newD
 record({ name: "cut 5 million characters into arcs and count 3,000 chapters", took: performance.now() - start });
 record({ name: "… its longest step", took: longestOfStatistics, limitMs: LIMIT_MS });
 
-const chapters = Array.from({ length: CHAPTERS }, (_, index) => ({ index, title: null }));
+const chapters = Array.from({ length: CHAPTERS }, (_, index) => ({ index, volume: null, volumeTitle: null }));
 const sizes = chapters.map(({ index }) => 1000 + (index % 700));
 await measure("cut one arc of 3,000 chapters", () => segmentDeconArcs(chapters, sizes, new Map()), {
   limitMs: LIMIT_MS,

@@ -267,6 +267,7 @@ export * from "./text/validation-issues";
 export * from "./text-segments/chapter-chunks";
 export * from "./text-segments/chapter-labels";
 export * from "./text-segments/chapter-markers";
+export * from "./text-segments/chapter-openings";
 export * from "./text-segments/chapter-split";
 export * from "./text-segments/cited-paragraphs";
 export * from "./text-segments/derived-text";

@@ -14,7 +14,7 @@ it("speaks of a gate only while the job is paused and a review is open", () => {
   expect(deconBannerKind({ status: "paused" }, [{ status: "off" }])).toBe("paused");
 });
 
-it("offers only materials whose chapters are known", () => {
+it("offers every material that has chapters, however they were found", () => {
   const material = (materialId: string, more: Partial<MaterialSummary>) =>
     ({ materialId, status: "ready", chapterCount: 40, chapterConfidence: "manual", ...more }) as MaterialSummary;
   const { eligible, excluded } = deconEligibleMaterials([
@@ -23,8 +23,8 @@ it("offers only materials whose chapters are known", () => {
     material("empty", { chapterCount: 0 }),
     material("waiting", { status: "pending" }),
   ]);
-  expect(eligible.map(({ materialId }) => materialId)).toEqual(["good"]);
-  expect(excluded.map(({ materialId }) => materialId)).toEqual(["guessed", "empty", "waiting"]);
+  expect(eligible.map(({ materialId }) => materialId)).toEqual(["guessed", "good"]);
+  expect(excluded.map(({ materialId }) => materialId)).toEqual(["empty", "waiting"]);
 });
 
 const crafts: readonly string[] = DECON_CRAFT_DIMENSION_IDS;

@@ -34,10 +34,9 @@ export type DeconBannerKind = DeconJobStatus | "gate-paused";
 export const deconBannerKind = ({ status }: Pick<DeconJob, "status">, reviews?: readonly Review[]): DeconBannerKind =>
   status === "paused" && deconPendingReview(reviews) ? "gate-paused" : status;
 
-/** Where the chapters of a material are uncertain, so would be everything that is found in them. */
+/** A novel without a single chapter cannot be read chapter by chapter. */
 export function deconEligibleMaterials(materials: readonly MaterialSummary[]) {
-  const isEligible = ({ status, chapterCount, chapterConfidence }: MaterialSummary) =>
-    status === "ready" && chapterCount > 0 && chapterConfidence !== "low";
+  const isEligible = ({ status, chapterCount }: MaterialSummary) => status === "ready" && chapterCount > 0;
   return {
     eligible: materials.filter(isEligible),
     excluded: materials.filter((material) => !isEligible(material)),

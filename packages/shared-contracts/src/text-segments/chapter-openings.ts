@@ -141,13 +141,14 @@ function laterOccurrences(headings: readonly BookHeading[]): (heading: BookHeadi
   };
 }
 
-/** Headings of any kind are none, nor are lines of a contents page or rules. */
 function hasText(lines: readonly TextLine[], from: number, to: number): boolean {
-  for (let index = from; index < to; index++) {
-    const line = lines[index]?.trimmed ?? "";
-    if (!/[\p{L}\p{N}]/u.test(line) || PAGE_NUMBER.test(line.slice(-PAGE_NUMBER_MAX_CHARS))) continue;
-    const heading = readHeading(line);
-    if (!heading || (heading.level === "small" && SENTENCE_END.test(line))) return true;
-  }
+  for (let index = from; index < to; index++) if (isTextLine(lines[index]?.trimmed ?? "")) return true;
   return false;
+}
+
+/** Whether a trimmed line is part of what a book tells. Headings of any kind are not, nor are contents pages and rules. */
+export function isTextLine(line: string): boolean {
+  if (!/[\p{L}\p{N}]/u.test(line) || PAGE_NUMBER.test(line.slice(-PAGE_NUMBER_MAX_CHARS))) return false;
+  const heading = readHeading(line);
+  return !heading || (heading.level === "small" && SENTENCE_END.test(line));
 }

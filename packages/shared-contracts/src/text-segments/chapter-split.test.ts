@@ -110,7 +110,7 @@ test.each([
   expect(assessConfidence("字".repeat(1000), starts)).toBe(confidence);
 });
 
-test("short lines that open a block may be headings", () => {
+test("short lines that open a block may be headings, unless somebody speaks", () => {
   const text = [
     "# 雪夜",
     "他推开门。",
@@ -119,6 +119,10 @@ test("short lines that open a block may be headings", () => {
     "楔子之后",
     "",
     "“谁？”他问，",
+    "",
+    "“走吧”",
+    "",
+    "“走”，他说",
     "",
     "* * *",
     "<!-- mat-chapter index=0 -->",
@@ -129,6 +133,6 @@ test("short lines that open a block may be headings", () => {
   expect(extractHeadingCandidates(text)).toEqual([
     { lineIndex: 0, text: "雪夜" },
     { lineIndex: 4, text: "楔子之后" },
-    { lineIndex: 10, text: "第三章 归途。" },
+    { lineIndex: 14, text: "第三章 归途。" },
   ]);
 });

@@ -92,6 +92,10 @@ export function extractHeadingCandidates(text: string): HeadingCandidate[] {
   return candidates;
 }
 
+/** A novel has more speech than a model could be asked about. */
+const BEGINS_OR_ENDS_AS_SPEECH = /^["“”‘’'「『]|["“”‘’'」』]$/;
+
 function looksLikeTitle(line: string): boolean {
-  return line.length <= HEADING_CANDIDATE_MAX_CHARS && !NOT_TITLE_ENDINGS.includes(line.slice(-1));
+  if (line.length > HEADING_CANDIDATE_MAX_CHARS || BEGINS_OR_ENDS_AS_SPEECH.test(line)) return false;
+  return !NOT_TITLE_ENDINGS.includes(line.slice(-1));
 }

@@ -56,7 +56,9 @@ export function OutputTabs({ ref, detail, openedByItself, showsRawCanon, onShowR
             t={t}
           />
         ) : tab === "craft" ? (
-          <FindingsReview job={job} t={t} />
+          <div className={styles.sheet}>
+            <FindingsReview job={job} t={t} />
+          </div>
         ) : metas === null ? (
           <ReportListOnItsWay jobId={job.jobId} t={t} />
         ) : tab === "style" ? (

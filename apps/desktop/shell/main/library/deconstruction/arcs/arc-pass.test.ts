@@ -4,6 +4,8 @@ import {
   type DeconstructionDesk,
   openDeconstructionDesk,
 } from "../../../../../../../tests/support/deconstruction-desk";
+import { openPass } from "../pass-frame/open-pass";
+import { checkChapterReferences } from "../reports/chapter-reference-check";
 import { runDeconP3b } from "./arc-pass";
 
 let desk: DeconstructionDesk;
@@ -48,6 +50,33 @@ test("a novel is cut at its volumes and counted, once", async () => {
   desk.records.upsertDeconProduct({ ...row, payload: { ...cut, arcs: [] } });
   expect(await runDeconP3b(desk.jobId, later)).toEqual(done);
   expect(productOf("arcs")).toEqual(cut);
+});
+
+test.each([
+  ["in each heading", (volume: number, chapter: number) => `第${volume}卷 风起 第${chapter}章 灯火${volume}${chapter}`],
+  [
+    "on a line of its own",
+    (volume: number, chapter: number) => `${chapter === 1 ? `第${volume}卷 风起\n\n` : ""}第${chapter}章`,
+  ],
+])("volumes whose numbers begin anew are known %s", async (_, headingOf) => {
+  const chapters = Array.from({ length: 12 }, (_, at) => [Math.floor(at / 3) + 1, (at % 3) + 1] as const);
+  const body = "雨下了一夜。".repeat(2000);
+  const novel = chapters.map(([volume, chapter]) => `${headingOf(volume, chapter)}\n\n${body}`).join("\n\n");
+  desk = await openDeconstructionDesk({ novel });
+  expect(await runDeconP3b(desk.jobId, desk.deps)).toMatchObject({
+    stats: { chapters: 12, arcs: 4, arcSource: "volume" },
+  });
+  const arcs = productOf<DeconArcsPayload>("arcs")?.arcs;
+  expect(arcs?.map(({ title, fromChapter }) => [title, fromChapter])).toEqual([
+    ["第1卷 风起", 0],
+    ["第2卷 风起", 3],
+    ["第3卷 风起", 6],
+    ["第4卷 风起", 9],
+  ]);
+  const { book } = await openPass(desk.jobId, desk.deps, { pass: "p3b", unreadable: "" });
+  expect([book.shortLabel(0), book.shortLabel(10)]).toEqual(["第1卷 第 1 章", "第4卷 第 2 章"]);
+  const report = "第1卷 第 3 章先抑，第4卷 第 2 章后扬。";
+  expect(checkChapterReferences(report, book.material.chapters, book.headings).contentMd).toBe(report);
 });
 
 test("a job that is paused between the two is left as it is", async () => {

@@ -15,7 +15,7 @@ import { resultOf } from "../pass-frame/pass-result";
 import { type DeconUnit, hashDeconProductOutput, openProductUnit, openUnit } from "../pass-frame/run-unit";
 import { bookStatisticsJob } from "../statistics/book-statistics";
 import { chapterFigures } from "../statistics/chapter-figures";
-import { segmentDeconArcs, type TitledChapter } from "./cut-arcs";
+import { type ChapterInVolume, segmentDeconArcs } from "./cut-arcs";
 
 const FORM: PassForm = {
   pass: "p3b",
@@ -73,20 +73,15 @@ async function settleArcs(pass: OpenedPass, { chapterChars, labels }: BookInFigu
   });
   if (!unit) return deconArcsPayloadSchema.parse(readStored());
   unit.begin();
-  const arcs = segmentDeconArcs(titledChapters(book), chapterChars, labels);
+  const arcs = segmentDeconArcs(chaptersInVolumes(book), chapterChars, labels);
   return storeChecked(unit, deconArcsPayloadSchema, arcs, { product: "弧切分", work: "切分" });
 }
 
-/**
- * Volumes show in the whole heading. The title is what follows its number: "风起" of "第一卷 风起", but also "一部手机" of
- * "第五章 一部手机", which begins no volume.
- */
-function titledChapters({ material, headings }: Book): TitledChapter[] {
-  return material.chapters.map(({ index, title }) => {
-    const heading = headings.get(index)?.headingLine?.replace(/^正文\s*/, "");
-    return { index, title: heading ?? title };
+const chaptersInVolumes = ({ material, headings }: Book): ChapterInVolume[] =>
+  material.chapters.map(({ index }) => {
+    const { volume = null, volumeTitle = null } = headings.get(index) ?? {};
+    return { index, volume, volumeTitle };
   });
-}
 
 async function settleStatistics(
   pass: OpenedPass,

@@ -1,7 +1,7 @@
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
 import { labelsOf } from "../../../../../../../tests/support/deconstruction-products";
-import { detectVolumeBoundaries, pickArcSplitPosition, segmentDeconArcs } from "./cut-arcs";
+import { pickArcSplitPosition, segmentDeconArcs } from "./cut-arcs";
 
 const labelsWith = (confidences: Record<number, number>, isCandidate = true) =>
   new Map(
@@ -10,25 +10,32 @@ const labelsWith = (confidences: Record<number, number>, isCandidate = true) =>
       labelsOf({ arcBoundary: { isCandidate, confidence } }),
     ]),
   );
-const chaptersWith = (count: number, titles: Record<number, string> = {}) =>
-  Array.from({ length: count }, (_, index) => ({ index, title: titles[index] ?? null }));
+/** Each volume by its first chapter. */
+function chaptersWith(count: number, volumes: Record<number, string> = {}) {
+  let volume: string | null = null;
+  return Array.from({ length: count }, (_, index) => {
+    volume = volumes[index] ?? volume;
+    return { index, volume, volumeTitle: volume && "风起" };
+  });
+}
 
 /** The first chapters of the arcs, and what the audit says. */
-const cut = (sizes: readonly number[], titles: Record<number, string> = {}, labels = labelsWith({})) => {
-  const { arcs, audit } = segmentDeconArcs(chaptersWith(sizes.length, titles), sizes, labels);
+const cut = (sizes: readonly number[], volumes: Record<number, string> = {}, labels = labelsWith({})) => {
+  const { arcs, audit } = segmentDeconArcs(chaptersWith(sizes.length, volumes), sizes, labels);
   return { starts: arcs.map(({ fromChapter }) => fromChapter), arcs, audit };
 };
 const even = (count: number, size: number) => Array.from({ length: count }, () => size);
 
 describe("a book is cut", () => {
   test("at its volumes, whatever the labels say", () => {
-    const titles = { 0: "第一卷 风起", 40: " 卷二 云涌 ", 90: "下部" };
-    const { starts, arcs, audit } = cut(even(120, 1000), titles, labelsWith({ 20: 0.9 }));
+    const volumes = { 0: "第一卷", 40: "卷二", 90: "下部" };
+    const { starts, arcs, audit } = cut(even(120, 1000), volumes, labelsWith({ 20: 0.9 }));
     expect(starts).toEqual([0, 40, 90]);
-    expect(arcs.map(({ title }) => title)).toEqual(["第一卷 风起", "卷二 云涌", "下部"]);
+    expect(arcs.map(({ title }) => title)).toEqual(["第一卷 风起", "卷二 风起", "下部 风起"]);
     expect(arcs[1]).toMatchObject({ toChapter: 89, chapterCount: 50, charCount: 50_000, origin: "volume" });
     expect(audit).toMatchObject({ source: "volume", candidatesTotal: 1, candidatesUsed: 2 });
     expect(audit.volumeBoundaries).toHaveLength(2);
+    expect(cut(even(120, 1000), { 1: "正文" }, labelsWith({ 60: 0.9 })).starts).toEqual([0, 60]);
   });
 
   test("where the labels see a new story begin", () => {
@@ -57,7 +64,7 @@ describe("a book is cut", () => {
   test("without losing a chapter", () => {
     const chapter = fc.record({
       size: fc.integer({ min: 0, max: 120_000 }),
-      title: fc.constantFrom(null, null, null, "第二卷", "第三卷", "雨夜"),
+      volume: fc.constantFrom(null, "第二卷", "第三卷"),
       confidence: fc.constantFrom(undefined, undefined, 0.2, 0.4, 0.8),
     });
     fc.assert(
@@ -65,7 +72,7 @@ describe("a book is cut", () => {
         const labels = Object.fromEntries(
           book.flatMap(({ confidence }, index) => (confidence === undefined ? [] : [[index, confidence]])),
         );
-        const chapters = book.map(({ title }, index) => ({ index, title }));
+        const chapters = book.map(({ volume }, index) => ({ index, volume, volumeTitle: null }));
         const sizes = book.map(({ size }) => size);
         const { arcs } = segmentDeconArcs(chapters, sizes, labelsWith(labels));
         let next = 0;
@@ -90,20 +97,4 @@ test("an arc is split near its middle, the earlier of two equal places first", (
   expect(pickArcSplitPosition({ from: 1, to: 5 }, sizes, [candidate(1, 1), candidate(4, 0.29), candidate(5, 1)])).toBe(
     3,
   );
-});
-
-test("a volume begins where its name first stands", () => {
-  const titles = [
-    "第一卷 第一章",
-    "第一卷 第二章",
-    "第2卷 第一章",
-    "雨夜",
-    "第2卷 第三章",
-    "终卷",
-    "第十二章 卷土",
-    "上卷",
-    "篇三",
-  ];
-  const found = detectVolumeBoundaries(titles.map((title, index) => ({ index, title })));
-  expect(found.map(({ chapterIndex }) => chapterIndex)).toEqual([2, 7, 8]);
 });

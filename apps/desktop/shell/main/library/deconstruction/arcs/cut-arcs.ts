@@ -1,4 +1,4 @@
-import type { DeconArc, DeconArcOrigin, DeconArcsPayload } from "@tessary/shared-contracts";
+import type { ChapterHeading, DeconArc, DeconArcOrigin, DeconArcsPayload } from "@tessary/shared-contracts";
 import type { LabelsByChapter } from "../chapter-labels/read-labels";
 
 const DECON_ARC_MIN_CHARS = 30_000;
@@ -8,12 +8,8 @@ const DECON_ARC_SPLIT_CONFIDENCE = 0.3;
 /** Two labelled boundaries this close speak of the same one. */
 const DECON_ARC_ADJACENT_MERGE_CHAPTERS = 1;
 
-const NUMERALS = "[0-9一二三四五六七八九十百千万零两]+";
-const DECON_VOLUME_TITLE_RE = new RegExp(`^(?:第?${NUMERALS}[卷篇部]|[卷篇部]${NUMERALS}|[上下][卷篇部])`);
-
-export interface TitledChapter {
+export interface ChapterInVolume extends Pick<ChapterHeading, "volume" | "volumeTitle"> {
   index: number;
-  title: string | null;
 }
 
 /** Chapters from one place in the list to another, which is no longer part of it. */
@@ -29,7 +25,7 @@ interface Candidate {
 
 /** Cuts a book into its large stories: at its volumes, or else where the labels see a new one begin. */
 export function segmentDeconArcs(
-  chapters: readonly TitledChapter[],
+  chapters: readonly ChapterInVolume[],
   chapterChars: readonly number[],
   labels: LabelsByChapter,
 ): DeconArcsPayload {
@@ -54,7 +50,7 @@ export function segmentDeconArcs(
       const [first, last] = [chapters[from], chapters[to - 1]];
       return {
         index,
-        title: volumeOf(first?.title) ? (first?.title?.trim() ?? null) : null,
+        title: first ? volumeNameOf(first) : null,
         fromChapter: first?.index ?? from,
         toChapter: last?.index ?? to - 1,
         chapterCount: to - from,
@@ -73,23 +69,22 @@ export function segmentDeconArcs(
   };
 }
 
-/** Some books name the volume in the heading of each chapter. Only the first of them begins it. */
-export function detectVolumeBoundaries(
-  chapters: readonly TitledChapter[],
-): DeconArcsPayload["audit"]["volumeBoundaries"] {
-  let volume: string | undefined;
-  return chapters.flatMap(({ index, title }) => {
-    const found = volumeOf(title);
-    if (!found || found === volume) return [];
-    volume = found;
-    return index === 0 || !title ? [] : [{ chapterIndex: index, title: title.trim() }];
+/** The first chapter of each volume but the one that begins the book. A single volume divides nothing. */
+function detectVolumeBoundaries(chapters: readonly ChapterInVolume[]): DeconArcsPayload["audit"]["volumeBoundaries"] {
+  const volumes = new Set(chapters.flatMap(({ volume }) => volume ?? []));
+  if (volumes.size < 2) return [];
+  return chapters.flatMap((chapter, at) => {
+    const title = volumeNameOf(chapter);
+    const isFirst = at > 0 && chapter.volume !== chapters[at - 1]?.volume;
+    return isFirst && title !== null ? [{ chapterIndex: chapter.index, title }] : [];
   });
 }
 
-const volumeOf = (title: string | null | undefined): string | undefined =>
-  DECON_VOLUME_TITLE_RE.exec(title?.trim() ?? "")?.[0];
+/** "第一卷 风起" */
+const volumeNameOf = ({ volume, volumeTitle }: ChapterInVolume): string | null =>
+  volume && volumeTitle ? `${volume} ${volumeTitle}` : volume;
 
-function boundaryCandidates(chapters: readonly TitledChapter[], labels: LabelsByChapter): Candidate[] {
+function boundaryCandidates(chapters: readonly ChapterInVolume[], labels: LabelsByChapter): Candidate[] {
   return chapters.flatMap(({ index }, position) => {
     const boundary = labels.get(index)?.arcBoundary;
     return position > 0 && boundary?.isCandidate ? [{ position, confidence: boundary.confidence }] : [];

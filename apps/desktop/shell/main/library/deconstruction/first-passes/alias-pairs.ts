@@ -60,12 +60,18 @@ export async function clusterDeconAliasCandidates(
       else askAbout(a, nameAt(second));
     }
 
+    const characters = [...a];
     for (const second of shared.keys()) {
       if (rarer(second) < DECON_P1C_APPOSITION_MIN_CHAPTERS || types[first] !== types[second]) continue;
       if (similar.has(second)) continue;
       const b = nameAt(second);
       const mentions = Math.min(mentionsOf[first] ?? 0, mentionsOf[second] ?? 0);
-      appositions.push({ first, second, sharesCharacter: [...a].some((character) => b.includes(character)), mentions });
+      appositions.push({
+        first,
+        second,
+        sharesCharacter: characters.some((character) => b.includes(character)),
+        mentions,
+      });
     }
     if (appositions.length > APPOSITIONS_TOGETHER) appositions = mostTelling(appositions);
   });

@@ -3,7 +3,9 @@ import {
   batchesOf,
   buildChapterHeadings,
   type ChapterHeading,
+  type CharacterRange,
   chapterShortLabel,
+  isTextLine,
   type Material,
   normalizeMaterialText,
   type ParagraphBlock,
@@ -34,6 +36,19 @@ const PARAGRAPHS_TOGETHER = 5000;
 /** Of a text that was corrected just now: the register only learns of its chapters once its passages are indexed. */
 const chaptersIn = (derived: string, { chapters }: BookFile) => chaptersOfText(derived)?.chapters ?? chapters;
 
+/**
+ * In copies made earlier the title of a volume or a line of the contents may be a chapter. Jobs count by it, so that it keeps
+ * its place, but it has no paragraphs.
+ */
+function withoutBareHeadings<Chapter extends CharacterRange>(derived: string, chapter: Chapter): Chapter {
+  const { charStart, charEnd } = chapter;
+  const hasText = derived
+    .slice(charStart, charEnd)
+    .split("\n")
+    .some((line) => isTextLine(line.trim()));
+  return hasText ? chapter : { ...chapter, charEnd: charStart };
+}
+
 export const bookTextJob: TextJob<BookFile, BookTextPart> = {
   name: "text of a novel to take apart",
   *answers(file) {
@@ -41,7 +56,8 @@ export const bookTextJob: TextJob<BookFile, BookTextPart> = {
     yield { text: { derived, hash: contentHashOf(derived) } };
     for (const blocks of batchesOf(splitParagraphBlocks(derived), PARAGRAPHS_TOGETHER)) yield { blocks };
     const chapters = chaptersIn(derived, file);
-    yield { chapters, headings: [...buildChapterHeadings(derived, chapters).values()] };
+    const headings = [...buildChapterHeadings(derived, chapters).values()];
+    yield { chapters: chapters.map((chapter) => withoutBareHeadings(derived, chapter)), headings };
   },
 };
 

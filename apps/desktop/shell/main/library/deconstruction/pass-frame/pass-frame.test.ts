@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { composeDerivedText } from "@tessary/shared-contracts";
 import { afterEach, expect, test } from "vitest";
 import {
   type DeconstructionDesk,
@@ -144,6 +145,22 @@ test("knows the chapters of a text that was corrected just now, before the regis
   const { book } = await openPass(jobId, desk.deps, FORM);
   const openings = book.material.chapters.map(({ charStart }) => book.derived.slice(charStart, charStart + 5));
   expect(openings).toEqual(["# 第一章", "# 第二章", "# 第三章"]);
+});
+
+test("the title of a volume that an older copy takes for a chapter keeps its place, and has no paragraphs", async () => {
+  await open();
+  const texts = ["第一卷 旧案\n\n第一章 开门\n\n", "第一章 开门\n\n他出门去了。\n\n"];
+  const bounds = texts.map((text, at) => {
+    const charStart = at === 0 ? 0 : (texts[0]?.length ?? 0);
+    return { title: null, charStart, charEnd: charStart + text.length };
+  });
+  const { derived } = composeDerivedText(texts.join(""), bounds, { method: "regex", confidence: "high" });
+  desk.library.write(desk.library.globalRoot, ".derived/小说.md", derived);
+  await desk.jobs.confirmDeconRerun(desk.jobId);
+  await desk.restart();
+  const { book } = await openPass(desk.jobId, desk.deps, FORM);
+  const sizes = book.material.chapters.map(book.blocksOverlapping).map(({ paraStart, paraEnd }) => paraEnd - paraStart);
+  expect(sizes).toEqual([0, 2]);
 });
 
 test("keeps paid replies of a long unit, and stops it between two batches", async () => {

@@ -72,5 +72,10 @@ test("the style of a text is measured without its marker lines", () => {
     paragraphChars: { count: 3, min: 3, max: 5 },
     dialogueLineRatio: 1 / 3,
   });
+  const novel = "第一章 风起\n\n他走了。\n\n“走吧。”\n\n她没有说话，\n也没有回头。\n\n“等我——”\n";
+  expect(measureStyle(novel).paragraphChars).toMatchObject({ count: 5, min: 4, max: 13 });
+  expect(measureStyle(novel.replaceAll("\n\n", "\n"))).toMatchObject({
+    paragraphChars: measureStyle(novel).paragraphChars,
+  });
   expect(measureStyle("")).toEqual({ sentenceChars: NOTHING, paragraphChars: NOTHING, dialogueLineRatio: 0 });
 });

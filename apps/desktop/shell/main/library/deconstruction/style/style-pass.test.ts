@@ -18,7 +18,7 @@ import { selectDeconStyleExcerpt } from "./excerpt";
 import { runDeconP4Style } from "./style-pass";
 import { DECON_P4_STYLE_SYSTEM_PROMPT, renderDeconStyleStats } from "./style-prompt";
 import { parseDeconStyleSectionsResponse } from "./style-report";
-import { collectDeconStyleSamples, sampleWholeBook } from "./style-samples";
+import { collectDeconStyleSamples } from "./style-samples";
 
 const updatedAt = "2031-01-01";
 const none = { count: 0, min: 0, avg: 0, max: 0, sigma: 0 };
@@ -65,7 +65,7 @@ describe("the pass", () => {
     desk.answer = (question) => answerAboutNovel(question);
     expect(await run()).toMatchObject({ status: "done", stats: { llmSections: 11, samples: 3, droppedSections: 0 } });
     expect(desk.questions[0]?.user).toMatch(/^【机械统计.*\n- 句子长度：均值 14\.0 字（最短 2 \/ 最长 51，离散度 6\.3/);
-    expect(desk.questions[0]?.user).toContain("〔弧 0-2 章 · 第 2 章（弧中）〕");
+    expect(desk.questions[0]?.user).toContain("〔第 1 章至第 3 章 · 第 2 章（弧中）〕");
 
     const payload = deconStylePayloadSchema.parse(stored()?.payload);
     const [anchor] = payload.excerptAnchors;
@@ -138,52 +138,59 @@ const spanOf = ({ blocks }: Book, chapterIndex: number, from: number, to = from 
 });
 
 describe("samples", () => {
-  const sample = (book: Book, arcs: [number, number][], labels: Map<number, DeconChapterLabels> = new Map()) =>
-    sampleWholeBook(
+  /** Each chapter has lines of ten characters. */
+  function sample(lineCounts: readonly number[], arcs: readonly [number, number][], highlightIn?: number) {
+    let derived = "";
+    const chapters = lineCounts.map((count, index): ChapterSpan => {
+      const charStart = derived.length;
+      const lines = Array.from({ length: count }, (_, at) => `${`第${index}章`}${at}`.padEnd(9, "字"));
+      derived += `第${index + 1}章 风起\n${lines.join("\n")}\n`;
+      return { index, title: null, charStart, charEnd: derived.length };
+    });
+    const { charStart = 0 } = chapters[highlightIn ?? 0] ?? {};
+    const span = { chapterIndex: highlightIn ?? 0, charStart: charStart + 27, charEnd: charStart + 36 };
+    const labels = highlightIn === undefined ? [] : [[highlightIn, labelsWith({ ...span, paraStart: 0, paraEnd: 1 })]];
+    const samples = collectDeconStyleSamples(
+      { derived, shortLabel: (index) => `${index}`, material: { chapters } },
       arcs.map(([fromChapter, toChapter]) => ({ fromChapter, toChapter })),
-      (chosen) =>
-        collectDeconStyleSamples(book.derived, book.blocks, book.chapters, chosen, labels, (index) => `${index}`),
+      new Map(labels as [number, DeconChapterLabels][]),
     );
+    return samples.map(({ label, text }) => ({ label, text, lines: text.split("\n") }));
+  }
 
-  test("stand where arcs begin, turn and end", () => {
-    const book = bookOf([5, 3000], [10], [20], [30, 7], [40]);
-    const labels = new Map([
-      [3, labelsWith(spanOf(book, 3, 4), spanOf(book, 3, 5))],
-      [1, labelsWith(spanOf(book, 1, 2), spanOf(book, 1, 2))],
-    ]);
-    const { samples } = sample(
-      book,
+  test("are whole lines from where arcs begin, turn and end, and from the climax on", () => {
+    const samples = sample(
+      [5000, 3, 300, 400],
       [
         [0, 0],
-        [1, 2],
-        [3, 9],
+        [1, 3],
       ],
-      labels,
+      3,
     );
-    expect(samples.map(({ label, text }) => `${label} ${text.length}`)).toEqual([
-      "弧 0-0 章 · 0（弧首） 1200",
-      "弧 1-2 章 · 1（弧首） 10",
-      "弧 1-2 章 · 2（弧尾） 20",
-      "弧 3-9 章 · 3（弧首） 30",
-      "弧 3-9 章 · 4（弧尾） 40",
-      "高潮对照 · 3（爽点段峰值章） 30",
+    expect(samples.map(({ label }) => label)).toEqual([
+      "0至0 · 0（弧首）",
+      "1至3 · 1（弧首）",
+      "1至3 · 2（弧中）",
+      "1至3 · 3（弧尾）",
+      "高潮对照 · 3（爽点段峰值章）",
+    ]);
+    const ends = samples.map(({ lines }) => [lines[0], lines.at(-1)].map((line) => line?.replaceAll("字", "")));
+    expect(ends).toEqual([
+      ["第0章0", "第0章119"],
+      ["第1章0", "第1章2"],
+      ["第2章90", "第2章209"],
+      ["第3章280", "第3章399"],
+      ["第3章2", "第3章121"],
     ]);
   });
 
-  test("come from the whole of a long book", () => {
-    const arcsOf = (count: number) => Array.from({ length: count }, (_, at): [number, number] => [at, at]);
-    const few = bookOf(...Array.from({ length: 13 }, (_, at) => [at === 12 ? 600 : 1200]));
-    expect(sample(few, arcsOf(13))).toMatchObject({ samples: { length: 13 }, droppedForCap: 0 });
-    const tight = bookOf(...Array.from({ length: 14 }, (_, at) => [at === 13 ? 600 : 1200]));
-    expect(sample(tight, arcsOf(14))).toMatchObject({ samples: { length: 13 }, droppedForCap: 1 });
-
-    const long = bookOf(...Array.from({ length: 83 }, () => [1500]));
-    const labels = new Map([[80, labelsWith(spanOf(long, 80, 80))]]);
-    const { samples, droppedForCap } = sample(long, arcsOf(83), labels);
-    expect(droppedForCap).toBe(0);
-    expect(samples.map(({ label }) => Number(/· (\d+)/.exec(label)?.[1]))).toEqual([
-      0, 8, 16, 24, 32, 40, 48, 56, 64, 72, 80, 80,
-    ]);
+  test("come from the whole of a long book, and fit together", () => {
+    const arcs = Array.from({ length: 83 }, (_, at): [number, number] => [at * 3, at * 3 + 2]);
+    const samples = sample(Array(249).fill(200), arcs, 7);
+    expect(samples).toHaveLength(16 * 3 + 1);
+    expect([samples[0]?.label, samples.at(-2)?.label]).toEqual(["0至2 · 0（弧首）", "246至248 · 248（弧尾）"]);
+    const length = samples.reduce((sum, { text }) => sum + text.length, 0);
+    expect([length > 14_000, length <= 15_000]).toEqual([true, true]);
   });
 });
 

@@ -13,7 +13,7 @@ import {
   renderDeconStyleStats,
 } from "./style-prompt";
 import { parseDeconStyleSectionsResponse, renderDeconStyleReportMd } from "./style-report";
-import { collectDeconStyleSamples, sampleWholeBook } from "./style-samples";
+import { collectDeconStyleSamples } from "./style-samples";
 
 const DECON_P4_STYLE_MAX_TOKENS = 10_240;
 
@@ -33,7 +33,6 @@ const newStats = () => ({
   droppedSections: 0,
   excerptChars: 0,
   samples: 0,
-  droppedSamples: 0,
 });
 
 /** Describes how the book is written, for authors who want to write in the same voice. */
@@ -44,7 +43,7 @@ export const runDeconP4Style: PassRunner = (jobId, deps) => {
     const unit = await openProductUnit(pass, "all");
     if (!unit) return;
     const book = await openBook(pass);
-    const { derived, blocks, material, shortLabel } = book;
+    const { derived, blocks, material } = book;
     const { chapters, materialId, name: bookTitle } = material;
 
     const earlier = earlierResults(pass);
@@ -52,20 +51,18 @@ export const runDeconP4Style: PassRunner = (jobId, deps) => {
     if (!counted) throw unit.fail("p3b 统计族产物缺失（或形状坏）——风格维的机械统计原料依赖 p3b 先行");
     const statistics = renderDeconStyleStats(counted.styleStats);
     const labels = await earlier.labels();
-    const sampled = sampleWholeBook(earlier.arcs() ?? [], (chosen) =>
-      collectDeconStyleSamples(derived, blocks, chapters, chosen, labels, shortLabel),
-    );
+    const samples = collectDeconStyleSamples(book, earlier.arcs() ?? [], labels);
 
     unit.requireModel();
     unit.begin();
-    Object.assign(stats, { samples: sampled.samples.length, droppedSamples: sampled.droppedForCap });
+    stats.samples = samples.length;
     const excerpt = selectDeconStyleExcerpt(derived, blocks, chapters, labels);
     if (!excerpt) throw unit.fail("节选选段失败（材料无可用原文段）——风格卡无 few-shot 范本，不产空壳卡");
     stats.excerptChars = excerpt.text.length;
     const answer = await askTwice(unit, {
       slot: "writer-draft",
       system: DECON_P4_STYLE_SYSTEM_PROMPT,
-      user: buildDeconStyleUserPrompt({ statistics, tone: toneLines(deps, jobId), ...sampled }),
+      user: buildDeconStyleUserPrompt({ statistics, tone: toneLines(deps, jobId), samples }),
       maxTokens: DECON_P4_STYLE_MAX_TOKENS,
       label: "风格分析",
       repeats: ["rejected", "empty"],
@@ -107,10 +104,10 @@ export const runDeconP4Style: PassRunner = (jobId, deps) => {
     });
     if (!isStored) throw unit.fail("风格产物落库被写侧门拒收（内部错误——payload/report 与契约漂移，请报告）");
 
-    const { droppedSections, droppedSamples } = stats;
-    if (droppedSections + droppedSamples > 0) {
-      const warning = "decon p4 style: dropped malformed sections / over-cap samples (counted, not silent)";
-      deps.log.warn({ jobId, droppedSections, droppedSamples }, warning);
+    const { droppedSections } = stats;
+    if (droppedSections > 0) {
+      const warning = "decon p4 style: dropped malformed sections (counted, not silent)";
+      deps.log.warn({ jobId, droppedSections }, warning);
     }
   });
 };

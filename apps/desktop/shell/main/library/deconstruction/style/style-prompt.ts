@@ -1,6 +1,6 @@
 import type { DeconDistribution, DeconStatsPayload, DeconStyleSectionKey } from "@tessary/shared-contracts";
 import { TEXT_ONLY } from "../../../models/model-gateway/text-only";
-import type { StyleSamples } from "./style-samples";
+import type { StyleSample } from "./style-samples";
 
 export type WrittenSectionKey = Exclude<DeconStyleSectionKey, "stats" | "excerpt" | "appendix">;
 
@@ -56,13 +56,14 @@ ${JSON.stringify(EXAMPLE)}`;
 export const REJECTED_STYLE =
   "注意：上一次的回复没法用：它不是一个完整的 JSON 对象，或者没有一节写在规定的键下面。重新输出整个对象，引用原文用「」，文字里不出现英文双引号。";
 
-export interface StylePromptInput extends StyleSamples {
+export interface StylePromptInput {
   statistics: string;
+  samples: readonly StyleSample[];
   /** Lines about the tone, from the canon of the novel. */
   tone: readonly string[];
 }
 
-export function buildDeconStyleUserPrompt({ statistics, tone, samples, droppedForCap }: StylePromptInput): string {
+export function buildDeconStyleUserPrompt({ statistics, tone, samples }: StylePromptInput): string {
   return [
     "【机械统计（代码预计算——客观数字直接采信）】",
     statistics,
@@ -72,7 +73,6 @@ export function buildDeconStyleUserPrompt({ statistics, tone, samples, droppedFo
     "",
     "【原文抽样段（覆盖弧首/弧中/弧尾与高潮段——风格证据的来源）】",
     ...samples.map(({ label, text }) => `〔${label}〕${text}`),
-    ...(droppedForCap > 0 ? [`（抽样段超体量上限，其余 ${droppedForCap} 段略）`] : []),
   ].join("\n");
 }
 
