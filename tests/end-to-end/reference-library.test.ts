@@ -90,10 +90,11 @@ test("materials stay as the author corrects them, follow their sources, and are 
   await application.ask("saveResearchConfig", { net, docParser, search });
   const online = await importPage();
   if (!online.ok) throw new Error(online.message);
+  // Materials are indexed one after the other, and this was the last.
+  await expect.poll(() => find("开头要让人坐立不安"), PATIENCE).toContain("## 访谈·");
   expect(await find("老船工把铜哨埋在柳树底下")).toContain("## 渡口·第 9 章 (material)");
   expect(await find("大家好，今天讲伏笔")).toContain("## 讲座·");
   expect(await find("码头的号子分上水和下水两种")).toContain("## 论文·");
-  expect(await find("开头要让人坐立不安")).toContain("## 访谈·");
 
   // The author corrects a sentence and sets a chapter mark.
   const materialId =
@@ -113,7 +114,7 @@ test("materials stay as the author corrects them, follow their sources, and are 
   if (!copy.ok) throw new Error(copy.error);
   writeFileSync(join(folder, "materials", "渡口.txt"), `${novel}\n第九章 归人\n老船工把木哨丢进了江心。\n`);
   await expect.poll(() => chaptersOf("渡口"), PATIENCE).toBe(9);
-  expect(await find("老船工把木哨丢进了江心")).toContain("木哨");
+  await expect.poll(() => find("老船工把木哨丢进了江心"), PATIENCE).toContain("木哨");
   expect(versionsOf(".derived/渡口.md")).toContain(corrected);
 
   const pageFile = join(folder, online.sourcePath);
@@ -122,7 +123,7 @@ test("materials stay as the author corrects them, follow their sources, and are 
   pages["/talk"] = page("作者改口说，开头只要一盏灯。");
   expect(await importPage()).toMatchObject({ ok: true, materialId: online.materialId });
   expect(versionsOf(online.sourcePath.slice("materials/".length))).toContain(remarked);
-  expect(await find("开头只要一盏灯")).toContain("一盏灯");
+  await expect.poll(() => find("开头只要一盏灯"), PATIENCE).toContain("一盏灯");
 
   expect(await application.ask("deleteMaterial", { materialId })).toMatchObject({
     removedSourceFile: true,

@@ -56,8 +56,9 @@ export function createFetchOnlinePage(needs: OnlinePageNeeds): FetchOnlinePage {
       if (content.trim().length < EMPTY_CONTENT_MIN_CHARS)
         throw new NoPageError("empty-content", "抽取后正文近空（页面可能是纯 JS 渲染模板壳，无可提取正文）。");
       const { finalUrl, body } = page;
-      const title = extractPageTitle(body, finalUrl);
-      return { ok: true, content, truncated, originalChars: whole.length, title, finalUrl, ...pageOrigin(body) };
+      const title = await extractPageTitle(body, finalUrl);
+      const origin = await pageOrigin(body);
+      return { ok: true, content, truncated, originalChars: whole.length, title, finalUrl, ...origin };
     } catch (error) {
       const reason = error instanceof NoPageError ? error.reason : "fetch-failed";
       return { ok: false, error: reason, message: errorMessage(error) };

@@ -65,8 +65,8 @@ it("offers the entries of wikis before pages of the web, each once", async () =>
 const LONG = "长安城里有十二条街。".repeat(5);
 
 it("takes a page's text and what it says of itself", async () => {
-  answers["/长安"] = `<head><title> 长安\n (唐) - 萌娘百科 万物皆可萌</title>
-    <meta content='' name="author"><meta property="article:author" content=" 张三 ">
+  answers["/长安"] = `<head><title> 长安&amp;洛阳\n&nbsp;(唐) - 萌娘百科 万物皆可萌</title>
+    <meta content='' name="author"><meta property="article:author" content=" 张&#x4e09; &amp; 李四 ">
     <meta content="2020年春" name="date"></head>
     <body><!-- <template> --><template class="x" id="MOE_SKIN_TEMPLATE_BODYCONTENT"><templates>${LONG}</templates>
     <Template><p>内层</p></Template></template><template>藏</template></body>`;
@@ -74,9 +74,9 @@ it("takes a page's text and what it says of itself", async () => {
   const page = await fetchPage(url);
   expect(page).toMatchObject({
     ok: true,
-    title: "长安 (唐)",
+    title: "长安&洛阳 (唐)",
     finalUrl: url,
-    author: "张三",
+    author: "张三 & 李四",
     originDate: "2020年春",
     truncated: false,
     content: expect.stringContaining(`${LONG}`),

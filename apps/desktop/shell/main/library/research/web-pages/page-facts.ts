@@ -1,6 +1,8 @@
 import { cutText } from "@tessary/shared-contracts";
 
 const TITLE_MAX_CHARS = 200;
+/** As it is written, with characters by their names. */
+const TITLE_READ_MAX_CHARS = 4000;
 const META_VALUE_MAX_CHARS = 500;
 
 /** What sites put behind the name of each page. */
@@ -16,13 +18,20 @@ const SITE_SUFFIXES = [
 // Pages come from strangers. Each function here visits a place of the page once, where one pattern for a whole element
 // can take minutes on a page made for it.
 
-export function extractPageTitle(html: string, url: string): string {
-  let title = titleElement(html).replace(/\s+/g, " ").trim();
+export async function extractPageTitle(html: string, url: string): Promise<string> {
+  const written = titleElement(html).slice(0, TITLE_READ_MAX_CHARS);
+  let title = (await decodeHtmlText(written)).replace(/\s+/g, " ").trim();
   for (const suffix of SITE_SUFFIXES) {
     const start = title.search(suffix);
     if (start > 0) title = title.slice(0, start).trim();
   }
   return cutText(title || urlTitleSegment(url) || "在线材料", TITLE_MAX_CHARS, "");
+}
+
+/** "灯&amp;影" is how a page writes "灯&影". */
+async function decodeHtmlText(written: string): Promise<string> {
+  const { load } = await import("cheerio/slim");
+  return load(written.replaceAll("<", "&lt;"), null, false).text();
 }
 
 function titleElement(html: string): string {
@@ -50,12 +59,15 @@ export interface PageOrigin {
   originDate: string | null;
 }
 
-export function pageOrigin(html: string): PageOrigin {
+export async function pageOrigin(html: string): Promise<PageOrigin> {
   const tags = metaTags(html);
-  const firstOf = (...keys: string[]) => keys.map((key) => metaContent(tags, key)).find(Boolean) ?? null;
+  const firstOf = async (...keys: string[]) => {
+    const written = keys.map((key) => metaContent(tags, key)).find(Boolean);
+    return written === undefined ? null : decodeHtmlText(written);
+  };
   return {
-    author: firstOf("author", "article:author"),
-    originDate: firstOf("article:published_time", "pubdate", "date"),
+    author: await firstOf("author", "article:author"),
+    originDate: await firstOf("article:published_time", "pubdate", "date"),
   };
 }
 
