@@ -190,6 +190,7 @@ export * from "./scene-graph/fork-branch";
 export * from "./scene-graph/forward-edges";
 export * from "./scene-graph/forward-network";
 export * from "./scene-graph/if-branch-checks";
+export * from "./scene-graph/insert-chapter";
 export * from "./scene-graph/line-checks";
 export * from "./scene-graph/line-tags";
 export * from "./scene-graph/scene-actions";

@@ -24,5 +24,7 @@ it("writes nothing over what is no list, nor for an episode that is not there", 
 it("lists the episodes of a phase in story order", () => {
   const stored = [episode("c", 2, "p1"), episode("x", 0, "p2"), episode("a", undefined, "p1"), episode("b", 2, "p1")];
   expect(episodesForPhase(stored, "p1").map(({ id }) => id)).toEqual(["a", "c", "b"]);
+  const inserted = [episode("first", 0), episode("a", 1, "p1"), episode("new", 2), episode("b", 3, "p2")];
+  expect(episodesForPhase(inserted, "p1").map(({ id }) => id)).toEqual(["first", "a", "new"]);
   expect(episodesForPhase({}, "p1")).toEqual([]);
 });

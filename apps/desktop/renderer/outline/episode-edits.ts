@@ -1,4 +1,9 @@
-import { applyEpisodeActions, type EpisodeOutline, type EpisodeUpdatePatch } from "@tessary/shared-contracts";
+import {
+  applyEpisodeActions,
+  type EpisodeOutline,
+  type EpisodeUpdatePatch,
+  groupByKey,
+} from "@tessary/shared-contracts";
 import { oncePerValue } from "../store/creative-fields/once-per-value";
 import { numOrZero } from "./phase-scenes";
 
@@ -10,18 +15,20 @@ export function coerceEpisodeList(current: unknown): EpisodeOutline[] | null {
 
 const NO_EPISODES: readonly EpisodeOutline[] = [];
 
-/** In story order. The same list as long as the episodes are the same. */
+/**
+ * In story order. An episode that names no phase is listed with the one before it. The same list as long as the episodes
+ * are the same.
+ */
 export const episodesForPhase = (episodes: unknown, phaseId: string): readonly EpisodeOutline[] =>
   (Array.isArray(episodes) && episodesByPhase(episodes).get(phaseId)) || NO_EPISODES;
 
 const episodesByPhase = oncePerValue((episodes) => {
-  const phases = new Map<string | undefined, EpisodeOutline[]>();
-  for (const episode of (episodes as EpisodeOutline[]).toSorted((a, b) => numOrZero(a.index) - numOrZero(b.index))) {
-    const known = phases.get(episode.phase_ref);
-    if (known) known.push(episode);
-    else phases.set(episode.phase_ref, [episode]);
-  }
-  return phases;
+  const inOrder = (episodes as EpisodeOutline[]).toSorted((a, b) => numOrZero(a.index) - numOrZero(b.index));
+  let phase = inOrder.find(({ phase_ref }) => phase_ref)?.phase_ref;
+  return groupByKey(inOrder, ({ phase_ref }) => {
+    phase = phase_ref || phase;
+    return phase;
+  });
 });
 
 // What the stored list becomes; null when nothing is to be written.

@@ -1,8 +1,7 @@
 // @vitest-environment jsdom
-import { isSceneInEpisode, type SceneGraph } from "@tessary/shared-contracts";
+import { isSceneInEpisode, PENDING_CHAPTER_SENTINEL, type SceneGraph } from "@tessary/shared-contracts";
 import { beforeEach, expect, it, vi } from "vitest";
 import { DEFAULT_METADATA } from "../store/creative-fields/field-values";
-import { PENDING_CHAPTER_SENTINEL } from "../store/scene-graph/scene-chapters";
 import { useToastStore } from "../store/toasts";
 import { useAppStore } from "../store/use-app-store";
 import { dropOnChapter } from "./causal-timeline/scene-drops";
@@ -62,15 +61,12 @@ it("writes nothing for a scene that stays where it is, also when its chapter has
   expect(scene("S-3")?.episodeId).toBe("ep-600");
 });
 
-it("inserts a chapter behind the written ones only, and never half of it", () => {
+it("inserts a chapter anywhere, and never half of it", () => {
   const messages = () => useToastStore.getState().toasts.map(({ message }) => message);
-  const chapter = { id: "c", title: "", sortOrder: 1 } as never;
-  useAppStore.setState({ novelChapters: [chapter] });
-  insertChapter(1);
   const locked = { ...DEFAULT_METADATA, locked: true };
   useAppStore.setState({ fieldMetadata: { scene_graph: locked } });
   insertChapter(2);
-  expect(messages()).toEqual([expect.stringContaining("up to chapter 2"), expect.stringContaining("locked")]);
+  expect(messages()).toEqual([expect.stringContaining("locked")]);
   expect(steps()).toBe(0);
 
   useAppStore.setState({ fieldMetadata: {} });

@@ -1,11 +1,14 @@
 import {
   applyEpisodeActions,
   applySceneGraphActions,
+  buildInsertChapterActions,
   type EpisodeOutline,
+  newEpisodeId,
   type SceneGraph,
   type SceneNode,
 } from "@tessary/shared-contracts";
 import { translate } from "../locales/translate";
+import { storedChaptersOf } from "../store/chapter-files/stored-chapters";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
 import { applyPendingDrop } from "../store/scene-graph/chapter-drop";
 import {
@@ -16,7 +19,7 @@ import {
   resolveSceneChapterRange,
   storedEpisodes,
 } from "../store/scene-graph/scene-chapters";
-import { buildInsertChapterActions, buildNewSceneAtChapterAction } from "../store/scene-graph/scene-edits";
+import { buildNewSceneAtChapterAction } from "../store/scene-graph/scene-edits";
 import { tellAuthor } from "../store/tell-author";
 import { useAppStore } from "../store/use-app-store";
 import { applyActions, editSceneGraph, readEditableGraph, readEpisodes } from "./scene-graph-edit";
@@ -87,8 +90,7 @@ export function addSceneInChapter(chapter: number): void {
 
 /**
  * Makes a new chapter in front of the one there, and says why when it cannot. It takes two fields, the episodes first; a
- * lock on one of them would let only the other through. Chapters that are written do not move along, so the new one can
- * only come behind them.
+ * lock on one of them would let only the other through.
  */
 export function insertChapter(chapter: number): void {
   const state = useAppStore.getState();
@@ -96,20 +98,16 @@ export function insertChapter(chapter: number): void {
   const episodes = readEpisodes() as EpisodeOutline[] | undefined;
   if (!graph || !episodes) return;
 
-  const { fieldMetadata, novelChapters, resolvedLocale } = state;
+  const { currentProject, fieldMetadata, resolvedLocale } = state;
   if (fieldMetadata.scene_graph?.locked || fieldMetadata.episode_outlines?.locked) {
     tellAuthor(useAppStore, "warning", "structure.ctx.insertChapterLocked");
     return;
   }
-  const lastWritten = novelChapters.reduce((last, { sortOrder }) => Math.max(last, sortOrder), -1);
-  if (lastWritten >= chapter) {
-    tellAuthor(useAppStore, "warning", "structure.ctx.insertChapterWritten", { n: lastWritten + 1 });
-    return;
-  }
 
   const title = translate(resolvedLocale, "structure.ctx.insertChapterTitle");
-  const insertion = buildInsertChapterActions(graph, episodes, chapter, title);
-  if (!insertion) return;
+  const { episodeChapters } = storedChaptersOf(useAppStore.desktop).of(currentProject?.path ?? "");
+  const id = newEpisodeId(episodes, episodeChapters);
+  const insertion = buildInsertChapterActions(graph.nodes, storedEpisodes(episodes), chapter, { id, title });
   state.updateField("episode_outlines", applyEpisodeActions(episodes, insertion.episodeActions));
   applyActions(insertion.sceneActions);
 }

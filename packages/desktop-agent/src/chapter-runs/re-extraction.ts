@@ -75,10 +75,6 @@ async function readWrittenChapter(
   const chapter = chapters.find(({ id }) => id === chapterId);
   if (!chapter) return { reason: `章 ${chapterId} 未注册（novel.chapters 无此 id）——请先在工作台建章` };
   const [episodeId] = [...chapterOf].find(([, told]) => told === chapterId) ?? [];
-  if (episodeId === undefined) {
-    return { reason: `章 ${chapterId} ↔ episode 映射失败（episode_outlines 缺 / index 歧义）——无法重提取` };
-  }
-
   const contentFile = chapter.sections[0]?.content_file ?? `chapters/${chapterId}.md`;
   const file = await readChapterFile(projectPath, contentFile);
   if ("problem" in file) {
@@ -89,6 +85,7 @@ async function readWrittenChapter(
   }
   const text = stripChapterFrontmatter(file.text);
   if (text.trim() === "") return { reason: "章正文为空（剥 frontmatter 后无内容）——无可提取", episodeId };
+  if (episodeId === undefined) return { reason: `「${chapter.title}」还不在大纲里，没有可以归入的一集——无法提取` };
   return { project, chapter, episodeId, text };
 }
 

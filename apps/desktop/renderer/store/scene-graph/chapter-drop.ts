@@ -1,12 +1,11 @@
-import { isRecord, type SceneGraph, type SceneNode } from "@tessary/shared-contracts";
 import {
-  episodeLookups,
-  hasChapterShadows,
+  clampStoryTime,
+  isRecord,
   PENDING_CHAPTER_SENTINEL,
-  resolveSceneChapterRange,
-  storedEpisodes,
-} from "./scene-chapters";
-import { clampStoryTime } from "./scene-edits";
+  type SceneGraph,
+  type SceneNode,
+} from "@tessary/shared-contracts";
+import { episodeLookups, hasChapterShadows, resolveSceneChapterRange, storedEpisodes } from "./scene-chapters";
 
 /** The data type that a dragged scene carries. */
 export const SCENE_DRAG_MIME = "application/x-brimel-scene-drag";

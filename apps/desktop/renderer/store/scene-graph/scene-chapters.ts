@@ -3,9 +3,6 @@ import { isRecord, listOf, type SceneNode } from "@tessary/shared-contracts";
 /** Chapter columns 0 to 511 exist. */
 export const MAX_CHAPTER_TRACKS = 512;
 
-/** The chapter of a scene that waits for one. */
-export const PENDING_CHAPTER_SENTINEL = 999_999;
-
 /** A scene as it is stored. Whoever wrote it may have left out anything but its id. */
 export type StoredScene = Pick<SceneNode, "id"> & Partial<SceneNode>;
 

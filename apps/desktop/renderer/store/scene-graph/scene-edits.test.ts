@@ -1,5 +1,4 @@
 import {
-  applyEpisodeActions,
   applySceneGraphActions,
   type EpisodeOutline,
   episodeOutlineSchema,
@@ -18,7 +17,6 @@ import {
 import {
   buildAddEdgeAction,
   buildAddLineAction,
-  buildInsertChapterActions,
   buildNewSceneAtChapterAction,
   buildRemoveLineActions,
   buildRemoveSceneActions,
@@ -75,31 +73,6 @@ describe("edits", () => {
     expect(buildAddEdgeAction(graph, "S-1", "S-1", "CAUSAL")).toBeUndefined();
     expect(buildAddEdgeAction(graph, "S-2", "S-1", "CAUSAL")).toMatchObject({ edge: { id: "E-8", from: "S-2" } });
     expect(buildAddLineAction(graph, "暗线")).toMatchObject({ line: { id: "L-3", name: "暗线" } });
-  });
-
-  it("makes room for a chapter", () => {
-    const graph = graphOf([
-      { id: "S-1", ...at(1) },
-      { id: "S-2", ...at(2, 4) },
-      { id: "S-3", ...at(999_999) },
-    ]);
-    const insertion = buildInsertChapterActions(graph, episodes, 2, "新章");
-    const outlines = applyEpisodeActions(episodes, insertion?.episodeActions ?? []);
-    expect(outlines.map(({ id, index }) => `${id} ${index}`)).toEqual([
-      "ep-1 0",
-      "ep-2 1",
-      "ep-3 3",
-      "ep-4 4",
-      "ep-5 2",
-    ]);
-    expect(episodeOutlineSchema.safeParse(outlines.at(-1)).success).toBe(true);
-    const moved = applySceneGraphActions(graph, insertion?.sceneActions ?? []);
-    expect(moved.nodes.map((scene) => scene.presentationOrder)).toEqual([
-      { chapter: 1, pos: 0 },
-      { chapter: 3, pos: 4 },
-      { chapter: 999_999, pos: 0 },
-    ]);
-    expect(buildInsertChapterActions(graph, undefined, 2, "新章")).toBeUndefined();
   });
 });
 

@@ -1,19 +1,14 @@
-import type {
-  EpisodeAction,
-  PresentationOrder,
-  SceneEdge,
-  SceneEdgeType,
-  SceneGraph,
-  SceneGraphAction,
-  SceneNodeRole,
-} from "@tessary/shared-contracts";
 import {
-  episodeLookups,
-  PENDING_CHAPTER_SENTINEL,
-  resolveSceneChapterRange,
-  type StoredScene,
-  storedEpisodes,
-} from "./scene-chapters";
+  clampStoryTime,
+  nextIdWithPrefix,
+  type PresentationOrder,
+  type SceneEdge,
+  type SceneEdgeType,
+  type SceneGraph,
+  type SceneGraphAction,
+  type SceneNodeRole,
+} from "@tessary/shared-contracts";
+import { episodeLookups, resolveSceneChapterRange, type StoredScene, storedEpisodes } from "./scene-chapters";
 
 /** What the functions here read of a scene graph. None of them changes it: the actions do, once they are applied. */
 export type SceneGraphParts = Pick<SceneGraph, "nodes" | "lines" | "edges">;
@@ -94,57 +89,6 @@ export function buildAddEdgeAction(
   return { op: "add_edge", edge: { id: nextEdgeId(edges), from, to, type } };
 }
 
-export interface ChapterInsertion {
-  episodeId: string;
-  episodeActions: EpisodeAction[];
-  sceneActions: SceneGraphAction[];
-}
-
-/**
- * Makes room for a chapter: episodes and scenes from there on move up by one. Chapters that are written already stay
- * where they are, so ask before that.
- */
-export function buildInsertChapterActions(
-  { nodes }: SceneGraphParts,
-  episodeOutlines: unknown,
-  insertAt: number,
-  title: string,
-): ChapterInsertion | undefined {
-  if (!Array.isArray(episodeOutlines) || !Number.isFinite(insertAt)) return undefined;
-  const chapter = clampStoryTime(insertAt);
-  const episodes = storedEpisodes(episodeOutlines);
-  const episodeId = nextIdWithPrefix("ep", episodes);
-
-  const episodeActions = episodes
-    .filter(({ index }) => index >= chapter)
-    .map(({ id, index }): EpisodeAction => ({ op: "update_episode", episodeId: id, patch: { index: index + 1 } }));
-  episodeActions.push({
-    op: "add_episode",
-    episode: {
-      id: episodeId,
-      index: chapter,
-      title,
-      character_progressions: [],
-      emotional_beats: [],
-      pacing_beats: [],
-      foreshadowing: [],
-      payoffs: [],
-      dependsOn: [],
-      status: "planned",
-    },
-  });
-
-  const sceneActions: SceneGraphAction[] = [];
-  for (const { id, presentationOrder: order } of nodes as StoredScene[]) {
-    if (!Number.isFinite(order?.chapter)) continue;
-    const present = clampStoryTime(order?.chapter);
-    if (present < chapter || present === PENDING_CHAPTER_SENTINEL) continue;
-    const moved = { chapter: present + 1, pos: clampStoryTime(order?.pos) };
-    sceneActions.push({ op: "update_scene", scene: { id, presentationOrder: moved } });
-  }
-  return { episodeId, episodeActions, sceneActions };
-}
-
 /** The next free position in a chapter. Gaps between the scenes there are not filled. */
 export function countScenesInChapter({ nodes }: SceneGraphParts, chapter: number, episodeOutlines?: unknown): number {
   if (!Number.isFinite(chapter)) return 0;
@@ -173,21 +117,7 @@ export function resolveDefaultLineId({ lines }: SceneGraphParts, focusedLineId?:
   return line?.id;
 }
 
-/** Whole and from 0, as story times, chapters and positions are written. */
-export const clampStoryTime = (value: number | undefined): number =>
-  value !== undefined && Number.isFinite(value) ? Math.max(0, Math.floor(value)) : 0;
-
 type WithId = { id: string };
-
-/** One above the greatest number in use; ids of another form do not count. */
-export function nextIdWithPrefix(prefix: string, records: readonly WithId[]): string {
-  const start = `${prefix}-`;
-  const numbers = records
-    .filter(({ id }) => id.startsWith(start) && /^\d+$/.test(id.slice(start.length)))
-    .map(({ id }) => Number(id.slice(start.length)))
-    .filter(Number.isSafeInteger);
-  return `${start}${Math.max(0, greatest(numbers)) + 1}`;
-}
 
 export const nextSceneId = (scenes: readonly WithId[]): string => nextIdWithPrefix("S", scenes);
 export const nextLineId = (lines: readonly WithId[]): string => nextIdWithPrefix("L", lines);

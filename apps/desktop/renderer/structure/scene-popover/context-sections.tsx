@@ -1,11 +1,17 @@
-import { isRecord, listOf, type OutlinePhase, type SceneGraph, type SceneNode } from "@tessary/shared-contracts";
+import {
+  isRecord,
+  listOf,
+  type OutlinePhase,
+  PENDING_CHAPTER_SENTINEL,
+  type SceneGraph,
+  type SceneNode,
+} from "@tessary/shared-contracts";
 import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "../../kit/button";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { DeleteConfirmDialog } from "../../shell/dialogs/delete-confirm-dialog";
 import { isComposing } from "../../shell/keys";
-import { PENDING_CHAPTER_SENTINEL } from "../../store/scene-graph/scene-chapters";
 import { buildRemoveSceneActions, edgesTouchingNode } from "../../store/scene-graph/scene-edits";
 import { useAppStore } from "../../store/use-app-store";
 import { applyActions } from "../scene-graph-edit";

@@ -1,4 +1,5 @@
 import {
+  clampStoryTime,
   listOf,
   OUTCOME_TYPE_VOCAB,
   PACING_ROLE_VOCAB,
@@ -19,7 +20,6 @@ import { Tooltip } from "../../kit/tooltip";
 import { useI18n } from "../../locales/use-i18n";
 import { isComposing } from "../../shell/keys";
 import { isProjectRunActive } from "../../store/agent/run-records";
-import { clampStoryTime } from "../../store/scene-graph/scene-edits";
 import { useAppStore } from "../../store/use-app-store";
 import { applyActions } from "../scene-graph-edit";
 import { ROLE_LABEL_KEYS, SCENE_ROLES } from "../vocabularies";

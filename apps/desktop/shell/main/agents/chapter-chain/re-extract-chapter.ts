@@ -8,6 +8,8 @@ import {
 } from "@tessary/shared-contracts";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
+import { planWrittenChapter } from "../../workspace/project-document/plan-written-chapter";
+import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { AgentHost } from "../agent/agent-host";
 import { whileHoldingFolder } from "../agent/project-run";
 import { CHAIN_RUN_LEASE_ID, pathRejection, projectBusy } from "./chapter-run";
@@ -16,6 +18,7 @@ import { type StorySyncFeedbackNeeds, stageStorySyncFeedback } from "./story-syn
 export interface ReExtractNeeds extends StorySyncFeedbackNeeds {
   agentHost: AgentHost;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
+  projectDocuments: ProjectDocuments;
 }
 
 /** Has the ledgers read a chapter anew, as it lies on disk. */
@@ -49,10 +52,12 @@ async function reExtract(
   { projectPath, chapterId, autonomy: permissionMode }: ReExtractChapterInput,
   stop: AbortController,
 ): Promise<ReExtractResult> {
-  const { agentHost, log } = needs;
+  const { agentHost, projectDocuments, log } = needs;
   const runtime = agentHost.getAgentRuntime();
   let sessionId: string | undefined;
   try {
+    const refusal = await planWrittenChapter(projectDocuments, projectPath, chapterId);
+    if (refusal) return { ok: false, reason: refusal, chapterId };
     sessionId = runtime.createSession({ agentName: "chapter-reextract", projectPath, mode: permissionMode }).id;
     agentHost.registerStreamAbortController(sessionId, stop);
     let result = await runtime.reExtractChapter(sessionId, { chapterId, abort: stop.signal });
