@@ -1,6 +1,6 @@
 import type { DeconJobDetail } from "@tessary/shared-contracts";
 import { findingsByDimension } from "../apps/desktop/renderer/deconstruction/findings/findings";
-import { withChaptersToCome } from "../apps/desktop/renderer/deconstruction/job-panel/running-pass";
+import { withUnitsToCome } from "../apps/desktop/renderer/deconstruction/job-panel/running-pass";
 import { deconWaitingReview } from "../apps/desktop/renderer/deconstruction/job-panel/waiting-review";
 import { deconPassEtaMs, summarizeDeconPassStates } from "../apps/desktop/renderer/deconstruction/pass-progress";
 import { measure } from "./measure";
@@ -22,7 +22,7 @@ const touchStates = () => passStates.filter(({ status }) => status === "done").l
 await measure(
   "sum up the passes of a job with 24,000 states",
   () => {
-    const states = withChaptersToCome(passStates, "p4:wenbi", chapterLabels);
+    const states = withUnitsToCome(passStates, "p4:wenbi", chapterLabels);
     summarizeDeconPassStates(states);
     deconPassEtaMs(states, "p4:wenbi");
   },

@@ -9,7 +9,7 @@ import { deconPassText, deconStatusKey } from "../pass-labels";
 import { type DeconPassSummary, deconPassEtaMs, summarizeDeconPassStates } from "../pass-progress";
 import { liveEventOf, useElapsedMs, useLiveEvent } from "./live-event";
 import styles from "./progress.module.css";
-import { countsThroughBook, runningPassAt, withChaptersToCome } from "./running-pass";
+import { countsThroughBook, runningPassAt, withUnitsToCome } from "./running-pass";
 import { unitText } from "./unit-text";
 
 interface PassProgressProps {
@@ -28,7 +28,7 @@ export function PassProgress({ detail, t }: PassProgressProps) {
     status === "running" ? (liveEventOf(deconProgress, { jobId, status })?.pass ?? null) : null,
   );
   const { summaries, current, etaMs } = useMemo(() => {
-    const states = ENDED.includes(status) ? passStates : withChaptersToCome(passStates, runningPass, chapterLabels);
+    const states = ENDED.includes(status) ? passStates : withUnitsToCome(passStates, runningPass, chapterLabels);
     const summaries = summarizeDeconPassStates(states);
     const current = summaries.find(({ pass }) => pass === runningPass);
     return { summaries, current, etaMs: current ? deconPassEtaMs(states, current.pass) : null };

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { deconPassEtaMs, summarizeDeconPassStates } from "../pass-progress";
-import { runningPassAt, withChaptersToCome } from "./running-pass";
+import { runningPassAt, withUnitsToCome } from "./running-pass";
 
 const chapterLabels = Object.fromEntries(Array.from({ length: 400 }, (_, index) => [index, `第${index + 1}章`]));
 const read = (count: number, pass = "p1b") =>
@@ -12,7 +12,7 @@ const read = (count: number, pass = "p1b") =>
   }));
 
 it("counts the chapters to come, and follows the job between two readings", () => {
-  const states = withChaptersToCome(read(30), "p1b", chapterLabels);
+  const states = withUnitsToCome(read(30), "p1b", chapterLabels);
   const [summary] = summarizeDeconPassStates(states);
   if (!summary) throw new Error("The running pass is missing");
   const etaMs = deconPassEtaMs(states, "p1b");
@@ -28,14 +28,14 @@ it.each([
   ["p4:qingxu", 400],
   ["p4:huoke", 12],
   ["p4:fubi", undefined],
-  ["p2", undefined],
-])("knows how many chapters %s reads", (pass, total) => {
-  const summaries = summarizeDeconPassStates(withChaptersToCome(read(400), pass, chapterLabels));
+  ["p2", 6],
+])("knows how much %s has to do", (pass, total) => {
+  const summaries = summarizeDeconPassStates(withUnitsToCome(read(400), pass, chapterLabels));
   expect(summaries.find((summary) => summary.pass === pass)?.total).toBe(total);
 });
 
 it("still counts the chapters of a pass that was interrupted, and of none before", () => {
   const later = [{ pass: "p4:qingxu", unit: "ch:0", status: "done", updatedAt: "2031-01-01T00:00:00.000Z" } as const];
-  const summaries = summarizeDeconPassStates(withChaptersToCome([...later, ...read(399)], null, chapterLabels));
+  const summaries = summarizeDeconPassStates(withUnitsToCome([...later, ...read(399)], null, chapterLabels));
   expect(summaries.map(({ total }) => total)).toEqual([400, 399]);
 });

@@ -1,4 +1,9 @@
-import { DECON_P4_GRANULARITY, type DeconPassState, deconChaptersRead } from "@tessary/shared-contracts";
+import {
+  DECON_CANON_DOMAINS,
+  DECON_P4_GRANULARITY,
+  type DeconPassState,
+  deconChaptersRead,
+} from "@tessary/shared-contracts";
 import type { ChapterLabels } from "../pass-labels";
 import type { DeconPassSummary } from "../pass-progress";
 
@@ -10,8 +15,9 @@ function chapterOf(unit: string | null | undefined): number | undefined {
   return index === undefined ? undefined : Number(index);
 }
 
-/** The units of a pass that reads one chapter after the other; none of any other pass. */
-function chapterUnits(pass: string, chapterLabels: ChapterLabels): string[] {
+/** The chapters that a pass reads, or the domains of the canon. Of other passes it is not known before what they do. */
+function unitsOf(pass: string, chapterLabels: ChapterLabels): readonly string[] {
+  if (pass === "p2") return DECON_CANON_DOMAINS;
   const chapters = Object.keys(chapterLabels);
   if (pass === "p1b" || pass === "p3a") return chapters;
   const dimension = pass.startsWith("p4:") ? pass.slice("p4:".length) : "";
@@ -21,10 +27,10 @@ function chapterUnits(pass: string, chapterLabels: ChapterLabels): string[] {
 }
 
 /**
- * The states with those of the chapters to come, for the pass at work: a chapter gets its own only when its turn comes, and
+ * The states with those of the units to come, for the pass at work: a chapter gets its own only when its turn comes, and
  * without the others thirty chapters of four hundred would look like the whole book.
  */
-export function withChaptersToCome(
+export function withUnitsToCome(
   passStates: readonly PassStateRow[],
   runningPass: string | null,
   chapterLabels: ChapterLabels,
@@ -32,7 +38,7 @@ export function withChaptersToCome(
   const pass = runningPass ?? passAtWorkLast(passStates);
   if (pass === undefined) return passStates;
   const begun = new Set(passStates.filter((row) => row.pass === pass).map(({ unit }) => unit));
-  const units = chapterUnits(pass, chapterLabels).filter((unit) => !begun.has(unit));
+  const units = unitsOf(pass, chapterLabels).filter((unit) => !begun.has(unit));
   return [...passStates, ...units.map((unit) => ({ pass, unit, status: "pending", updatedAt: "" }) as const)];
 }
 

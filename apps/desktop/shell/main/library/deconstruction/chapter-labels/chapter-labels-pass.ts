@@ -68,7 +68,7 @@ export const runDeconP3a: PassRunner = (jobId, deps) => {
       const { labels, dropped } = await labelChapter(book, unit, { index, segments, dictionary }, stats);
       if (!unit.storeProduct(labels)) {
         const message = "标签落库被写侧门拒收（内部错误——payload 与契约漂移，请报告）";
-        throw unit.fail(`${book.shortLabel(index)}${message}`);
+        throw unit.failAnew(`${book.shortLabel(index)}${message}`);
       }
       stats.labeled += 1;
       if (dropped > 0) {
@@ -120,7 +120,7 @@ async function labelChapter(
   const dropped = itemCount - countOf(merged);
   stats.droppedNoAnchor += dropped;
   const labels = deconChapterLabelsSchema.safeParse(merged).data;
-  if (!labels) throw unit.fail(`${label}合并标签未过契约校验（内部错误——锚定映射与契约漂移，请报告）`);
+  if (!labels) throw unit.failAnew(`${label}合并标签未过契约校验（内部错误——锚定映射与契约漂移，请报告）`);
   return { labels, dropped };
 }
 

@@ -101,7 +101,7 @@ async function studyAll(run: Run, granularity: DeconP4Granularity): Promise<void
     const findings = await askForFindings(unit, { pass, system, questions, stats });
     if (!unit.storeProduct(findings)) {
       const message = "findings 落库被写侧门拒收（内部错误——payload 与契约漂移，请报告）";
-      throw unit.fail(`${pass.form.pass} ${name} ${message}`);
+      throw unit.failAnew(`${pass.form.pass} ${name} ${message}`);
     }
     stats.analyzed += 1;
   }
@@ -203,6 +203,6 @@ async function askForFindings(
     findings: verified.flatMap(({ findings }) => findings),
     synthesis: replies.flatMap(({ reply }) => reply.output.synthesis || []).join("\n\n"),
   }).data;
-  if (!record) throw unit.fail(`${subject} findings 未过契约校验（内部错误——核验与契约漂移，请报告）`);
+  if (!record) throw unit.failAnew(`${subject} findings 未过契约校验（内部错误——核验与契约漂移，请报告）`);
   return record;
 }

@@ -165,6 +165,6 @@ async function readChapter(
   stats.synopsisSentencesDropped += droppedSentences;
   // In the order of the schema: the hash has to be that of the facts as they read back.
   const facts = deconFactsSchema.safeParse({ synopsis, ...lists }).data;
-  if (!facts) throw unit.fail(`${label}合并 facts 未过契约校验（内部错误——锚定映射与契约漂移，请报告）`);
+  if (!facts) throw unit.failAnew(`${label}合并 facts 未过契约校验（内部错误——锚定映射与契约漂移，请报告）`);
   return facts;
 }

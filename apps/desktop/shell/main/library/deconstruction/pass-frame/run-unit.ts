@@ -108,7 +108,7 @@ function createUnit(pass: EnteredPass, unit: string, isRunning: boolean) {
     caller,
     replies,
     fail,
-    /** The same where good replies do not fit together: the next start asks for all of them again. */
+    /** The same where the replies that were kept come to nothing: the next start asks for all of them again. */
     failAnew(message: string): PassStopped {
       replies.forget();
       return fail(message);

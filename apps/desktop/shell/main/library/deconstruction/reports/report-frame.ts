@@ -99,7 +99,7 @@ export function storeReport(
     const row = { jobId, kind, unit: unit.name, contentMd, anchors, dimension: null, updatedAt };
     return deps.records.upsertDeconReport(row) ? storedHashOf(pass, kind, unit.name) : undefined;
   });
-  if (!isStored) throw unit.fail(`${label}报告落库被写侧门拒收（内部错误——payload 与契约漂移，请报告）`);
+  if (!isStored) throw unit.failAnew(`${label}报告落库被写侧门拒收（内部错误——payload 与契约漂移，请报告）`);
   stats.generated += 1;
 }
 

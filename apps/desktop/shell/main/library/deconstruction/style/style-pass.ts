@@ -86,7 +86,7 @@ export const runDeconP4Style: PassRunner = (jobId, deps) => {
       bookTitle,
       materialId,
     }).data;
-    if (!payload) throw unit.fail("风格 payload 未过契约校验（内部错误——装配与契约漂移，请报告）");
+    if (!payload) throw unit.failAnew("风格 payload 未过契约校验（内部错误——装配与契约漂移，请报告）");
 
     const updatedAt = deps.now().toISOString();
     const isStored = unit.store("product:p4:style:all", () => {
@@ -102,7 +102,7 @@ export const runDeconP4Style: PassRunner = (jobId, deps) => {
         }) && deps.records.upsertDeconProduct({ jobId, pass: "p4:style", unit: "all", payload, updatedAt });
       return isTaken ? hashDeconProductOutput(payload) : undefined;
     });
-    if (!isStored) throw unit.fail("风格产物落库被写侧门拒收（内部错误——payload/report 与契约漂移，请报告）");
+    if (!isStored) throw unit.failAnew("风格产物落库被写侧门拒收（内部错误——payload/report 与契约漂移，请报告）");
 
     const { droppedSections } = stats;
     if (droppedSections > 0) {
