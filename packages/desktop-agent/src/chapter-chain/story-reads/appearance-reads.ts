@@ -83,7 +83,7 @@ export async function fetchEpisodeStoryTimeWindowsViaTool(
     const chunk = distinct.slice(from, from + QUERY_CHAPTER_SUMMARY_EPISODE_CAP);
     const { metadata, missing } = await callTool(
       "query_chapter_summary",
-      { episodeIds: chunk },
+      { episodeIds: chunk, asStored: true },
       {
         projectPath,
         warning: "fetchEpisodeStoryTimeWindowsViaTool: chunk failed → those episodes resolve via patches basis",

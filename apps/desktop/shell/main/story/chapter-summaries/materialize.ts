@@ -41,12 +41,13 @@ export async function materializeChapterSummaryCore(
   const { worldStore } = needs;
   const { outlines, promises, scenes } = await readChapterProjectSources(needs, projectDir);
   const writesBefore = worldStore.countWorldWrites();
-  worldStore.backfillWorldSliceEpisodeIds(projectId);
-  const patchRowidHigh = worldStore.getWorldPatchRowidHigh(projectId);
-  await nextTurn();
-
   const places = bookPlaces(outlines, scenes);
   const { indexById } = places;
+  worldStore.backfillWorldSliceEpisodeIds(projectId, indexById);
+  // A story without any change has none, and 0 would say that the summary has been overtaken.
+  const patchRowidHigh = Math.max(1, worldStore.getWorldPatchRowidHigh(projectId));
+  await nextTurn();
+
   const episodeIndex = indexById.get(episodeId) ?? null;
   const nextEpisodeId = outlines.find(({ index }) => episodeIndex !== null && index === episodeIndex + 1)?.id ?? null;
   const ownSlices = worldStore
@@ -57,10 +58,10 @@ export async function materializeChapterSummaryCore(
   const storyTimeEnd = ownSlices.at(-1)?.storyTime ?? null;
   const chapterPatches = ownSlices.flatMap(({ patches = [] }) => patches);
 
-  const slices = worldStore
+  const placedSlices = worldStore
     .listWorldSlices(projectId)
-    .map((slice) => ({ ...slice, episodeIndex: indexById.get(slice.episodeId ?? "") }))
-    .filter((slice) => isToldBy(slice, episodeIndex, storyTimeEnd));
+    .map((slice) => ({ ...slice, episodeIndex: indexById.get(slice.episodeId ?? "") }));
+  const slices = placedSlices.filter((slice) => isToldBy(slice, episodeIndex, storyTimeEnd));
   const subjects = worldStore.listWorldSubjects(projectId);
   const subjectIds = subjects.map(({ id }) => id);
   const activities = await readStoryActivity(worldStore, projectId, subjectIds, slices);
@@ -71,7 +72,14 @@ export async function materializeChapterSummaryCore(
       ? touched.has(subjectId)
       : last !== null && last >= episodeIndex - ACTIVE_CHAPTERS_BEFORE;
   };
-  const folded = await foldSubjects(needs, projectId, subjectIds.filter(isActive), touched, storyTimeEnd);
+  const end = storyTimeEnd ?? slices.at(-1)?.storyTime;
+  const nextIndex = (episodeIndex ?? Number.POSITIVE_INFINITY) + 1;
+  const isHourToldOn = placedSlices.some((slice) => slice.storyTime === end && (slice.episodeIndex ?? 0) >= nextIndex);
+  const folded = await foldSubjects(needs, projectId, subjectIds.filter(isActive), touched, {
+    // A chapter of which nothing is known ends where the story stood before it.
+    storyTimeEnd: end,
+    before: isHourToldOn ? nextIndex : undefined,
+  });
   // What was read in earlier turns may hold no more, and nobody would notice once it is stored.
   if (worldStore.countWorldWrites() !== writesBefore) {
     return materializeChapterSummaryCore(needs, projectId, projectDir, episodeId);
@@ -143,27 +151,38 @@ function isToldBy(slice: PlacedSlice, episodeIndex: number | null, storyTimeEnd:
   return storyTimeEnd !== null && slice.storyTime <= storyTimeEnd;
 }
 
-/** Where the subjects stand at a story time, or now. */
+interface ChapterEnd {
+  /** Missing for the latest state. */
+  storyTimeEnd?: number;
+  /** The place of the next chapter, where later ones tell of the same hour. */
+  before?: number;
+}
+
+/** Where the subjects stand at the end of a chapter. */
 async function foldSubjects(
   { worldStore }: Pick<MaterializeNeeds, "worldStore">,
   projectId: string,
   subjectIds: readonly string[],
   touched: ReadonlySet<string>,
-  storyTimeEnd: number | null,
+  { storyTimeEnd, before }: ChapterEnd,
 ) {
-  const at = storyTimeEnd ?? undefined;
   const states = new Map<string, WorldCheckpointInput["state"]>();
   const checkpoints: WorldCheckpointInput[] = [];
   let newCheckpoints = 0;
   for (const subjectId of subjectIds) {
     // A hero's thousands of changes alone take some 20 ms.
     await nextTurn();
-    const fold = worldStore.reduceWorldSubjectCheckpointed(projectId, subjectId, at);
+    if (storyTimeEnd !== undefined && before !== undefined) {
+      const place = { storyTime: storyTimeEnd, episodeIndex: before };
+      states.set(subjectId, worldStore.reduceWorldSubjectBefore(projectId, subjectId, place).state);
+      continue;
+    }
+    const fold = worldStore.reduceWorldSubjectCheckpointed(projectId, subjectId, storyTimeEnd);
     const { state, issueCount, patchesFolded } = fold;
     states.set(subjectId, state);
     if (!fold.checkpointHit) {
       if (patchesFolded > 0) newCheckpoints++;
-    } else if (storyTimeEnd !== null && touched.has(subjectId) && patchesFolded >= CHECKPOINT_MIN_PATCH_DELTA) {
+    } else if (storyTimeEnd !== undefined && touched.has(subjectId) && patchesFolded >= CHECKPOINT_MIN_PATCH_DELTA) {
       checkpoints.push({
         subjectId,
         atStoryTime: storyTimeEnd,

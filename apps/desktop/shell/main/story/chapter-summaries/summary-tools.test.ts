@@ -122,6 +122,30 @@ it("never stores what a write has overtaken", async () => {
   expect(asked.mock.calls.length).toBeGreaterThan(2);
 });
 
+it("makes a summary anew that an earlier chapter has overtaken, and lets the later of two chapters at one hour decide", async () => {
+  ledgers.plan({ episode_outlines: EPISODES });
+  const { worldStore, projectId } = ledgers;
+  const told = async (query: object) => {
+    const { metadata } = await ledgers.call("query_chapter_summary", query);
+    return recordsIn(metadata?.summaries).map(({ summary }) => (summary as ChapterStateSummary).characterEndStates);
+  };
+  ledgers.tell("e1", 10, [{ path: "/lamp", value: "亮" }], [{ id: "lin", type: "character" }]);
+  ledgers.tell("e2", 20, [{ value: "桥" }]);
+  ledgers.tell("e3", 20, [{ value: "城" }]);
+  for (const episodeId of ["e1", "e2", "e3"]) await materialize(episodeId);
+
+  ledgers.tell("e1", 10, [{ path: "/lamp", value: "灭" }]);
+  ledgers.tell("e2", 20, [{ value: "井" }]);
+  expect(worldStore.listOvertakenSummaries(projectId).sort()).toEqual(["e1", "e2", "e3"]);
+  expect(await told({ episodeIds: ["e2", "e3"], asStored: true })).toMatchObject([[{ state: { lamp: "亮" } }], [{}]]);
+  expect(await told({ fromIndex: 2, toIndex: 3 })).toEqual([
+    [expect.objectContaining({ state: { lamp: "灭", at: "井" } })],
+    [expect.objectContaining({ state: { lamp: "灭", at: "城" } })],
+  ]);
+  expect(worldStore.listOvertakenSummaries(projectId)).toEqual(["e1"]);
+  expect(worldStore.reduceWorldSubject(projectId, "lin").state).toEqual({ lamp: "灭", at: "城" });
+});
+
 it("keeps a chapter's synopsis when its summary is made anew", async () => {
   ledgers.plan({ episode_outlines: EPISODES, asset_cards: [] });
   const declaration = { synopsis: "雨停了", present: [], mentioned: [] };

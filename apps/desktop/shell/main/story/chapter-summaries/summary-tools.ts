@@ -4,8 +4,10 @@ import {
   type CharacterEndState,
   materializeChapterSummaryRequestSchema,
   QUERY_CHAPTER_SUMMARY_EPISODE_CAP,
+  type QueryChapterSummaryRequest,
   queryChapterSummaryRequestSchema,
 } from "@tessary/shared-contracts";
+import { z } from "zod";
 import { createWorkQueues } from "../../ground/work-queues";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { RegisteredProjectNeeds } from "../../workspace/tool-calls/registered-project";
@@ -25,13 +27,16 @@ const SUMMARIES_TOGETHER = 5;
 
 const TOO_LONG = "（摘要太长，没有全部随结果保存。可用 episodeIds 缩小范围。）";
 
-/** Which chapters to answer: some that are named, or a range. */
-const summaryQuerySchema = queryChapterSummaryRequestSchema.superRefine(
-  ({ episodeIds, fromIndex, toIndex }, context) => {
+/**
+ * Which chapters to answer: some that are named, or a range. `asStored` is for programs that only want to know when the
+ * chapters take place, of all chapters at once.
+ */
+const summaryQuerySchema = queryChapterSummaryRequestSchema
+  .extend({ asStored: z.boolean().optional() })
+  .superRefine(({ episodeIds, fromIndex, toIndex }, context) => {
     const refusal = rangeRefusal(episodeIds, fromIndex, toIndex);
     if (refusal) context.addIssue(refusal);
-  },
-);
+  });
 
 function rangeRefusal(episodeIds?: readonly string[], fromIndex?: number, toIndex?: number): string | undefined {
   if (!episodeIds && fromIndex === undefined && toIndex === undefined) {
@@ -84,7 +89,12 @@ export function createSummaryTools(needs: SummaryToolsNeeds): ToolHandlers {
       toolId: "query_chapter_summary",
       parameters: summaryQuerySchema,
       failure: { output: "章节摘要查询失败", reason: "list_failed" },
-      async work(query, { projectId, sessionId }) {
+      async work({ asStored, ...query }, { projectId, projectDir, sessionId }) {
+        if (!asStored) {
+          for (const episodeId of await renewOvertakenSummaries(needs, projectId, projectDir, query)) {
+            void enqueueSummaryIndexWork(projectId, projectDir, episodeId);
+          }
+        }
         const summaries = await listSummariesInTurns(worldStore, projectId, query);
         const fits = fitsConversation(sessionId, summaries);
         const heading = ["## 章节摘要", ...summaries.map(summaryLine), ...(fits ? [] : [TOO_LONG])];
@@ -111,22 +121,46 @@ export function createSummaryTools(needs: SummaryToolsNeeds): ToolHandlers {
   ]);
 }
 
-async function listSummariesInTurns(
-  worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows" | "listChapterSummaries">,
+/** Makes those of the wanted chapters anew before whose end something has changed, and answers which they were. */
+async function renewOvertakenSummaries(
+  needs: MaterializeNeeds,
   projectId: string,
-  {
-    episodeIds,
-    fromIndex = -Infinity,
-    toIndex = Infinity,
-  }: { episodeIds?: string[]; fromIndex?: number; toIndex?: number },
-): Promise<ChapterSummary[]> {
+  projectDir: string,
+  query: QueryChapterSummaryRequest,
+): Promise<string[]> {
+  const { worldStore } = needs;
+  const overtaken = new Set(worldStore.listOvertakenSummaries(projectId));
+  if (overtaken.size === 0) return [];
+  const renewed = wantedEpisodes(worldStore, projectId, query).filter((episodeId) => overtaken.has(episodeId));
+  const states = worldStore.listSummaryStates(projectId);
+  for (const episodeId of renewed) {
+    await materializeChapterSummaryCore(needs, projectId, projectDir, episodeId);
+    // Only reading the chapter again brings its facts up to date.
+    if (states.get(episodeId)?.isOutdated) worldStore.markSummaryOutdated(projectId, episodeId);
+  }
+  return renewed;
+}
+
+function wantedEpisodes(
+  worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows">,
+  projectId: string,
+  { episodeIds, fromIndex = -Infinity, toIndex = Infinity }: QueryChapterSummaryRequest,
+): string[] {
   const named = episodeIds && new Set(episodeIds);
   const isInRange = (index: number | null) =>
     index === null ? fromIndex === -Infinity : index >= fromIndex && index <= toIndex;
-  const wanted = worldStore
+  return worldStore
     .listEpisodeStoryTimeWindows(projectId)
     .filter(({ episodeId, episodeIndex }) => (!named || named.has(episodeId)) && isInRange(episodeIndex))
     .map(({ episodeId }) => episodeId);
+}
+
+async function listSummariesInTurns(
+  worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows" | "listChapterSummaries">,
+  projectId: string,
+  query: QueryChapterSummaryRequest,
+): Promise<ChapterSummary[]> {
+  const wanted = wantedEpisodes(worldStore, projectId, query);
   const summaries: ChapterSummary[] = [];
   for (let at = 0; at < wanted.length; at += SUMMARIES_TOGETHER) {
     if (at > 0) await nextTurn();

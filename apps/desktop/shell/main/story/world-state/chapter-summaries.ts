@@ -20,7 +20,7 @@ export interface ChapterSummaryInput {
   summary: ChapterStateSummary;
   tokenEstimate: number;
   truncated: boolean;
-  /** The last patch that the project had when the summary was written. */
+  /** The last patch that the project had when the summary was written; 0 once it has been overtaken. */
   patchRowidHigh: number;
 }
 export type ChapterSummary = ChapterSummaryInput & { updatedAt: string };
@@ -79,6 +79,15 @@ export function createChapterSummaries(
         insertWorldCheckpoints(projectId, checkpoints);
       });
     },
+
+    /** The episodes before whose end something has changed since. */
+    listOvertakenSummaries: (projectId: string): string[] =>
+      getDb()
+        .prepare<[string], string>(
+          "SELECT episode_id FROM tessary_chapter_summary WHERE project_id = ? AND patch_rowid_high = 0",
+        )
+        .pluck()
+        .all(projectId),
 
     /** The chapter was rewritten. Until the summary is made anew, it says so itself. */
     markSummaryOutdated(projectId: string, episodeId: string): void {

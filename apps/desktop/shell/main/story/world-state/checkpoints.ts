@@ -27,6 +27,13 @@ export interface WorldCheckpointInput {
 }
 export type WorldCheckpoint = WorldCheckpointInput & { projectId: string };
 
+/** Before a chapter: all that happens until then, but not what this chapter itself or a later one tells of that hour. */
+export interface PlaceInStory {
+  storyTime: number;
+  /** The chapter's place in the outline. */
+  episodeIndex: number;
+}
+
 export interface PatchWindow {
   patches: WorldPatch[];
   /** 0 without patches. */
@@ -90,23 +97,25 @@ export function createWorldCheckpoints({ getDb, transaction }: Pick<StoryDatabas
     });
   };
 
-  /** The patches later than `afterExclusive` and no later than `at`. */
+  /** The patches later than `afterExclusive` and no later than `at`, of which only those before `place` count. */
   const listWorldPatchWindow = (
     projectId: string,
     subjectId: string,
     afterExclusive?: number,
     at?: number,
+    place?: PlaceInStory,
   ): PatchWindow => {
     const conditions = allOf(
       "patch.project_id = @projectId AND patch.subject_id = @subjectId",
       afterExclusive !== undefined && "slice.story_time > @afterExclusive",
       at !== undefined && "slice.story_time <= @at",
+      place && IS_BEFORE_PLACE,
     );
     const rows = getDb()
       .prepare<[Record<string, unknown>], PatchRow & { _rowid: number }>(
         `SELECT ${PATCH_WINDOW_COLS} FROM ${PATCHES_WITH_SLICE} WHERE ${conditions} ORDER BY ${PATCH_ORDER}`,
       )
-      .all({ projectId, subjectId, afterExclusive, at });
+      .all({ projectId, subjectId, afterExclusive, at, ...place });
     return {
       patches: rows.map(({ _rowid, ...row }) => rowToPatch(row)),
       maxRowid: rows.reduce((highest, { _rowid }) => Math.max(highest, _rowid), 0),
@@ -140,6 +149,27 @@ export function createWorldCheckpoints({ getDb, transaction }: Pick<StoryDatabas
     return { ...fold, checkpointHit: false };
   };
 
+  /** Stores nothing: the state is that of no single story time. */
+  const reduceWorldSubjectBefore = (
+    projectId: string,
+    subjectId: string,
+    place: PlaceInStory,
+    { kindResolver }: PatchFoldOptions = {},
+  ): FoldedState & { issueCount: number } => {
+    const { storyTime, episodeIndex } = place;
+    const ownStart = getDb()
+      .prepare<[string, number], number | null>(
+        "SELECT MIN(story_time) FROM tessary_world_slice WHERE project_id = ? AND episode_index = ?",
+      )
+      .pluck()
+      .get(projectId, episodeIndex);
+    // A later checkpoint would hold what the chapter's own former text has told.
+    const checkpoint = getLatestWorldCheckpoint(projectId, subjectId, Math.min(storyTime, ownStart ?? storyTime) - 1);
+    const window = listWorldPatchWindow(projectId, subjectId, checkpoint?.atStoryTime, storyTime, place);
+    const { state, issues } = applyPatches(checkpoint?.state ?? {}, window.patches, { kindResolver });
+    return { state, issues, issueCount: (checkpoint?.issueCount ?? 0) + issues.length };
+  };
+
   /** The row number of the last written patch, of one subject when given; 0 when there is none. */
   const getWorldPatchRowidHigh = (projectId: string, subjectId?: string, at?: number): number => {
     const conditions = allOf(
@@ -160,25 +190,30 @@ export function createWorldCheckpoints({ getDb, transaction }: Pick<StoryDatabas
     insertWorldCheckpoints,
     listWorldPatchWindow,
     reduceWorldSubjectCheckpointed,
+    reduceWorldSubjectBefore,
     getWorldPatchRowidHigh,
 
-    /** Where the first subjects of the story stand. Stores nothing. */
+    /** Where the given subjects stand, or the first ones of the story. Stores nothing. */
     buildWorldSnapshotCheckpointed(
       projectId: string,
       at?: number,
-      { subjectCap = WORLD_SNAPSHOT_SUBJECT_CAP, kindResolver, attrs }: WorldSnapshotOptions = {},
+      options: WorldSnapshotOptions & { subjectIds?: readonly string[]; before?: number } = {},
     ): WorldStateSnapshot {
-      const subjectIds = getDb()
-        .prepare<[Record<string, unknown>], string>(
-          `SELECT id FROM tessary_world_subject
+      const { subjectCap = WORLD_SNAPSHOT_SUBJECT_CAP, kindResolver, attrs, before } = options;
+      const firstSubjects = () =>
+        getDb()
+          .prepare<[Record<string, unknown>], string>(
+            `SELECT id FROM tessary_world_subject
            WHERE ${allOf("project_id = @projectId", at !== undefined && "first_seen_story_time <= @at")}
            ORDER BY first_seen_story_time, id LIMIT @subjectCap`,
-        )
-        .pluck()
-        .all({ projectId, at, subjectCap });
-      const entries = subjectIds.map((subjectId) => {
-        const options = { kindResolver, writeCheckpoint: false };
-        const { state, issueCount } = reduceWorldSubjectCheckpointed(projectId, subjectId, at, options);
+          )
+          .pluck()
+          .all({ projectId, at, subjectCap });
+      const entries = (options.subjectIds ?? firstSubjects()).map((subjectId) => {
+        const { state, issueCount } =
+          at !== undefined && before !== undefined
+            ? reduceWorldSubjectBefore(projectId, subjectId, { storyTime: at, episodeIndex: before }, { kindResolver })
+            : reduceWorldSubjectCheckpointed(projectId, subjectId, at, { kindResolver, writeCheckpoint: false });
         return { subjectId, state, issueCount };
       });
       const subjects = assembleWorldSnapshot(entries, attrs);
@@ -186,6 +221,10 @@ export function createWorldCheckpoints({ getDb, transaction }: Pick<StoryDatabas
     },
   };
 }
+
+/** Facts of no chapter in the outline count by their story time alone. */
+const IS_BEFORE_PLACE = `(slice.episode_index IS NULL OR (slice.episode_index <> @episodeIndex AND
+  (slice.story_time < @storyTime OR slice.episode_index < @episodeIndex)))`;
 
 type CheckpointRow = Omit<WorldCheckpoint, "state"> & { state: string };
 

@@ -1,7 +1,7 @@
 import type { StoryDatabase } from "../../ground/database/connection";
 import { deleteChapterSummaryRetrievalRows } from "./chapter-summaries";
 import { backfillWorldSliceEpisodeIds } from "./slice-episodes";
-import { forgetCheckpoints, forgetSummaries } from "./slice-writes";
+import { forgetCheckpoints, markSummariesOvertaken } from "./slice-writes";
 import type { WorldChange } from "./world-counts";
 
 /** Takes out what was read from a chapter that is no more, and whatever was folded from it. */
@@ -24,7 +24,7 @@ export function forgetEpisode(database: StoryDatabase, projectId: string, episod
     if (storyTimes.length > 0) {
       const from = Math.min(...storyTimes);
       forgetCheckpoints(db, projectId, subjectIds, from);
-      forgetSummaries(database, projectId, [episodeId], from);
+      markSummariesOvertaken(db, projectId, [episodeId], from);
     }
     db.prepare("DELETE FROM tessary_chapter_summary WHERE project_id = ? AND episode_id = ?").run(projectId, episodeId);
     deleteChapterSummaryRetrievalRows(database, projectId, [episodeId]);

@@ -1,3 +1,4 @@
+import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { plainId } from "../../ground/database/stored-ids";
 
@@ -6,8 +7,15 @@ export function parseEpisodeIdFromSliceId(sliceId: string): string | undefined {
   return /^(.+):-?\d+$/s.exec(sliceId)?.[1];
 }
 
-/** Slices stored before episode ids existed get the one in their id. Answers how many got one. */
-export function backfillWorldSliceEpisodeIds({ transaction }: StoryDatabase, projectId: string): number {
+/**
+ * Slices stored before episode ids existed get the one in their id, and all of them the place that their chapter has in the
+ * outline now. Without places only the ids. Answers how many slices got an id.
+ */
+export function backfillWorldSliceEpisodeIds(
+  { transaction }: Pick<StoryDatabase, "transaction">,
+  projectId: string,
+  indexById: ReadonlyMap<string, number> = new Map(),
+): number {
   return transaction((db) => {
     const slices = db
       .prepare<[string], { storedId: string; id: string }>(
@@ -21,6 +29,27 @@ export function backfillWorldSliceEpisodeIds({ transaction }: StoryDatabase, pro
       return episodeId === undefined ? [] : [{ storedId, episodeId }];
     });
     for (const { storedId, episodeId } of found) write.run(episodeId, storedId);
+    if (indexById.size > 0) placeSlices(db, projectId, indexById);
     return found.length;
   });
+}
+
+/** Chapters that are not in the outline any more keep their last place. */
+function placeSlices(db: Database, projectId: string, indexById: ReadonlyMap<string, number>): void {
+  const moved = db
+    .prepare<[string], { episodeId: string; episodeIndex: number | null }>(
+      `SELECT DISTINCT episode_id AS episodeId, episode_index AS episodeIndex FROM tessary_world_slice
+       WHERE project_id = ? AND episode_id IS NOT NULL`,
+    )
+    .all(projectId)
+    .filter(({ episodeId, episodeIndex }) => (indexById.get(episodeId) ?? episodeIndex) !== episodeIndex);
+  if (moved.length === 0) return;
+  const place = db.prepare("UPDATE tessary_world_slice SET episode_index = ? WHERE project_id = ? AND episode_id = ?");
+  for (const { episodeId } of moved) place.run(indexById.get(episodeId), projectId, episodeId);
+  // Where several chapters tell of one hour, their facts may follow each other differently now.
+  db.prepare(
+    `DELETE FROM tessary_world_checkpoint WHERE project_id = @projectId AND at_story_time >= (
+       SELECT MIN(story_time) FROM (SELECT story_time FROM tessary_world_slice WHERE project_id = @projectId
+         GROUP BY story_time HAVING COUNT(DISTINCT episode_id) > 1))`,
+  ).run({ projectId });
 }

@@ -3,24 +3,27 @@ import type { WorldPatchInput, WorldPatchSource, WorldSliceInput } from "@tessar
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { storedId } from "../../ground/database/stored-ids";
-import { deleteChapterSummaryRetrievalRows } from "./chapter-summaries";
+import { SUMMARY_SAYS_OUTDATED } from "../../ground/database/tables/world-state";
 import { parseEpisodeIdFromSliceId } from "./slice-episodes";
 import { PLACEHOLDER_TYPE, type SubjectRegistration } from "./subject-identity";
 import type { WorldChange } from "./world-counts";
 
+/** A slice with the place of its chapter in the outline, where it has one. */
+export type PlacedSliceInput = WorldSliceInput & { episodeIndex?: number };
+
 /**
- * Writes one slice with its patches and subjects, and forgets whatever was folded from the state before. A derived
- * write replaces all patches of the slice; an amendment replaces earlier amendments only.
+ * Writes one slice with its patches and subjects, and lets go of whatever was folded from the state before. What was
+ * written from the same source before is replaced.
  */
 export function insertWorldSlice(
-  database: StoryDatabase,
+  { transaction }: Pick<StoryDatabase, "transaction">,
   projectId: string,
-  slice: WorldSliceInput,
+  slice: PlacedSliceInput,
   patches: readonly WorldPatchInput[],
   subjects: readonly SubjectRegistration[],
   source: WorldPatchSource,
 ): WorldChange {
-  return database.transaction((db) => {
+  return transaction((db) => {
     const sliceId = storedId(db, "tessary_world_slice", projectId, slice.id);
     const before = db
       .prepare<[string], { storyTime: number; episodeId: string | null }>(
@@ -32,35 +35,59 @@ export function insertWorldSlice(
       .prepare<[string], string>("SELECT DISTINCT subject_id FROM tessary_world_patch WHERE slice_id = ?")
       .pluck()
       .all(sliceId);
+    const ownEpisode = parseEpisodeIdFromSliceId(slice.id);
+    const episodeId = slice.episodeId ?? ownEpisode;
 
     putSlice(db, projectId, sliceId, slice);
+    const overtaken = source === "derived" && episodeId ? takeBackAmendments(db, projectId, episodeId) : [];
     replacePatches(db, projectId, sliceId, patches, source);
     for (const subject of subjects) putSubject(db, projectId, subject, slice.storyTime);
 
-    const from = Math.min(slice.storyTime, before?.storyTime ?? slice.storyTime);
-    const touched = new Set([...subjectsBefore, ...patches.map(({ subjectId }) => subjectId)]);
-    forgetCheckpoints(db, projectId, touched, from);
-
-    const ownEpisode = parseEpisodeIdFromSliceId(slice.id);
-    const episodes = [slice.episodeId ?? ownEpisode, before && (before.episodeId ?? ownEpisode)];
-    forgetSummaries(
-      database,
+    const storyTimes = [slice.storyTime, before?.storyTime ?? slice.storyTime, ...overtaken.map(({ at }) => at)];
+    const subjectIds = new Set([...subjectsBefore, ...[...patches, ...overtaken].map(({ subjectId }) => subjectId)]);
+    const from = Math.min(...storyTimes);
+    forgetCheckpoints(db, projectId, subjectIds, from);
+    const episodes = [episodeId, before && (before.episodeId ?? ownEpisode)];
+    markSummariesOvertaken(
+      db,
       projectId,
-      episodes.filter((episodeId) => episodeId !== undefined),
+      episodes.filter((changed) => changed !== undefined),
       from,
+      slice.episodeIndex,
     );
-    return { storyTimes: [slice.storyTime, before?.storyTime ?? slice.storyTime], subjectIds: touched };
+    return { storyTimes, subjectIds };
   });
 }
 
-function putSlice(db: Database, projectId: string, sliceId: string, slice: WorldSliceInput): void {
-  const { storyTime, kind, title, summary, episodeId } = slice;
+function putSlice(db: Database, projectId: string, sliceId: string, slice: PlacedSliceInput): void {
+  const { storyTime, kind, title, summary, episodeId, episodeIndex } = slice;
   db.prepare(
-    `INSERT INTO tessary_world_slice (id, project_id, story_time, kind, title, summary, episode_id)
-     VALUES (@sliceId, @projectId, @storyTime, @kind, @title, @summary, @episodeId)
+    `INSERT INTO tessary_world_slice (id, project_id, story_time, kind, title, summary, episode_id, episode_index)
+     VALUES (@sliceId, @projectId, @storyTime, @kind, @title, @summary, @episodeId, @episodeIndex)
      ON CONFLICT (id) DO UPDATE SET story_time = excluded.story_time, kind = excluded.kind, title = excluded.title,
-       summary = excluded.summary, episode_id = COALESCE(excluded.episode_id, episode_id)`,
-  ).run({ sliceId, projectId, storyTime, kind, title, summary, episodeId });
+       summary = excluded.summary, episode_id = COALESCE(excluded.episode_id, episode_id),
+       episode_index = COALESCE(excluded.episode_index, episode_index)`,
+  ).run({ sliceId, projectId, storyTime, kind, title, summary, episodeId, episodeIndex });
+}
+
+/**
+ * A correction holds as long as the text that it was held against. Once the chapter was rewritten, the next reading takes
+ * it back, and answers where it stood.
+ */
+function takeBackAmendments(db: Database, projectId: string, episodeId: string): { subjectId: string; at: number }[] {
+  const isRewritten = db
+    .prepare(
+      `SELECT 1 FROM tessary_chapter_summary WHERE project_id = ? AND episode_id = ? AND ${SUMMARY_SAYS_OUTDATED}`,
+    )
+    .get(projectId, episodeId);
+  if (!isRewritten) return [];
+  return db
+    .prepare<[string, string], { subjectId: string; at: number }>(
+      `DELETE FROM tessary_world_patch WHERE source = 'amendment' AND slice_id IN
+         (SELECT id FROM tessary_world_slice WHERE project_id = ? AND episode_id = ?)
+       RETURNING subject_id AS subjectId, (SELECT story_time FROM tessary_world_slice WHERE id = slice_id) AS at`,
+    )
+    .all(projectId, episodeId);
 }
 
 function replacePatches(
@@ -70,8 +97,7 @@ function replacePatches(
   patches: readonly WorldPatchInput[],
   source: WorldPatchSource,
 ): void {
-  const replaced = source === "amendment" ? "AND source = 'amendment'" : "";
-  db.prepare(`DELETE FROM tessary_world_patch WHERE slice_id = ? ${replaced}`).run(sliceId);
+  db.prepare("DELETE FROM tessary_world_patch WHERE slice_id = ? AND source = ?").run(sliceId, source);
   const write = db.prepare(
     `INSERT INTO tessary_world_patch
        (id, slice_id, project_id, subject_id, path, op, value, axis, source, summary, evidence_scene_id)
@@ -111,31 +137,35 @@ export function forgetCheckpoints(db: Database, projectId: string, subjectIds: I
   for (const subjectId of subjectIds) forget.run(projectId, subjectId, from);
 }
 
-/** A summary tells where the story stands, so the later chapters' summaries go with those of the changed episodes. */
-export function forgetSummaries(
-  database: StoryDatabase,
+/**
+ * A summary tells where the story stands. Those of the changed chapters and of all behind them stay, and are made anew
+ * when somebody reads them. Of a chapter without a place in the outline, those are meant that end later.
+ */
+export function markSummariesOvertaken(
+  db: Database,
   projectId: string,
   changedEpisodes: readonly string[],
   from: number,
+  episodeIndex?: number,
 ): void {
-  const db = database.getDb();
-  const forget = (condition: string, ...values: number[]) => {
-    const episodeIds = db
-      .prepare<(string | number)[], string>(
-        `DELETE FROM tessary_chapter_summary WHERE project_id = ? ${condition} RETURNING episode_id`,
+  const mark = (condition: string, value?: number) =>
+    db
+      .prepare(
+        `UPDATE tessary_chapter_summary SET patch_rowid_high = 0 WHERE project_id = @projectId AND patch_rowid_high <> 0
+           AND (${condition} OR episode_id IN (SELECT value FROM json_each(@changed)))`,
       )
-      .pluck()
-      .all(projectId, ...values);
-    deleteChapterSummaryRetrievalRows(database, projectId, episodeIds);
-  };
+      .run({ projectId, changed: JSON.stringify(changedEpisodes), value });
 
   const indexOf = db
     .prepare<[string, string], number | null>(
       "SELECT episode_index FROM tessary_chapter_summary WHERE project_id = ? AND episode_id = ?",
     )
     .pluck();
-  const indexes = changedEpisodes.map((episodeId) => indexOf.get(projectId, episodeId) ?? undefined);
-  if (indexes.length === 0) forget("");
-  else if (indexes.every((index) => index !== undefined)) forget("AND episode_index >= ?", Math.min(...indexes));
-  else forget("AND story_time_end >= ?", from);
+  const indexes = changedEpisodes.map((episodeId, at) => {
+    const known = indexOf.get(projectId, episodeId) ?? undefined;
+    return at === 0 ? (episodeIndex ?? known) : known;
+  });
+  if (indexes.length === 0) mark("TRUE");
+  else if (indexes.every((index) => index !== undefined)) mark("episode_index >= @value", Math.min(...indexes));
+  else mark("story_time_end >= @value", from);
 }

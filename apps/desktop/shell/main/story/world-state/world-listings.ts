@@ -130,7 +130,8 @@ export function createWorldListings({ getDb }: Pick<StoryDatabase, "getDb">) {
         .prepare<[Record<string, unknown>], PatchRow>(
           `SELECT ${PATCH_WITH_TIME_COLS} FROM ${PATCHES_WITH_SLICE}
            WHERE ${allOf(ofSubject, conditions, onAxes(filter.axis))}
-           ORDER BY slice.story_time DESC, patch.source = 'amendment' DESC, patch.rowid DESC LIMIT 1`,
+           ORDER BY slice.story_time DESC, patch.source = 'amendment' DESC, slice.episode_index DESC,
+             patch.rowid DESC LIMIT 1`,
         )
         .get({ ...values, latestOf: subjectId });
       return row && rowToPatch(row);

@@ -18,8 +18,8 @@ export const PATCH_WINDOW_COLS = `${PATCH_WITH_TIME_COLS}, patch.rowid AS _rowid
 export const PATCHES_WITH_SLICE = `tessary_world_patch AS patch
   JOIN tessary_world_slice AS slice ON slice.id = patch.slice_id`;
 
-/** At equal story time amendments come last, and so they win. */
-export const PATCH_ORDER = "slice.story_time, patch.source = 'amendment', patch.rowid";
+/** At equal story time amendments come last, and so they win; then the chapters as the reader meets them. */
+export const PATCH_ORDER = "slice.story_time, patch.source = 'amendment', slice.episode_index, patch.rowid";
 
 /** Joins the conditions that apply. */
 export function allOf(...conditions: (string | false | undefined)[]): string {

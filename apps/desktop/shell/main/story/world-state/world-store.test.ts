@@ -1,7 +1,12 @@
 import { cpSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ChapterStateSummary, WorldPatchInput, WorldSliceInput } from "@tessary/shared-contracts";
+import {
+  applyPatches,
+  type ChapterStateSummary,
+  type WorldPatchInput,
+  type WorldSliceInput,
+} from "@tessary/shared-contracts";
 import fc from "fast-check";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
@@ -43,7 +48,7 @@ const summarise = (episodeId: string, episodeIndex: number | null, storyTimeEnd:
     summary: rest as ChapterStateSummary,
     tokenEstimate: 9,
     truncated: true,
-    patchRowidHigh: 0,
+    patchRowidHigh: 7,
   });
   database
     .getDb()
@@ -54,7 +59,7 @@ const summarise = (episodeId: string, episodeIndex: number | null, storyTimeEnd:
     .run(chapterSummaryEntryId(PROJECT, episodeId), PROJECT);
 };
 
-it("puts amendments after what was extracted, until the chapter is extracted again", () => {
+it("keeps a correction when its chapter is read again, until the text was rewritten", () => {
   const write = (source: "derived" | "amendment", ...values: string[]) =>
     store.insertWorldSlice(
       PROJECT,
@@ -65,12 +70,17 @@ it("puts amendments after what was extracted, until the chapter is extracted aga
     );
   const moods = () => store.listWorldPatches(PROJECT, "lin").map(({ value }) => value);
   write("amendment", "怒");
-  write("derived", "喜", "忧");
-  expect(moods()).toEqual(["喜", "忧"]);
-  write("amendment", "怒");
   write("amendment", "惧");
+  write("derived", "喜", "忧");
   expect(moods()).toEqual(["喜", "忧", "惧"]);
   expect(store.reduceWorldSubject(PROJECT, "lin").state).toEqual({ mood: "惧" });
+
+  store.insertWorldSlice(PROJECT, slice("ep-1:12", 12), [put("lin", "/at", "井")], [], "amendment");
+  summarise("ep-1", 1, 12);
+  write("derived", "静");
+  expect(moods()).toEqual(["静", "惧", "井"]);
+  store.markSummaryOutdated(PROJECT, "ep-1");
+  store.backfillWorldSliceEpisodeIds(PROJECT);
   write("derived", "静");
   expect(moods()).toEqual(["静"]);
 });
@@ -92,16 +102,27 @@ it("folds from checkpoints what a fold of everything gives, whatever is written 
     patches: fc.array(change as fc.Arbitrary<WorldPatchInput>, { maxLength: 3 }),
     asked: subjectId,
     at,
+    before: fc.integer({ min: 0, max: 2 }),
   });
+  // What belongs to no chapter has no place.
+  const places: Record<string, number | undefined> = { x: 0, y: 1 };
   let run = 0;
   fc.assert(
     fc.property(fc.array(write, { maxLength: 12 }), (writes) => {
       const projectId = String(++run);
-      for (const { id, storyTime, source, patches, asked, at } of writes) {
-        store.insertWorldSlice(projectId, slice(id, storyTime), patches, [], source);
+      for (const { id, storyTime, source, patches, asked, at, before } of writes) {
+        const written = { ...slice(id, storyTime), episodeIndex: places[id] };
+        store.insertWorldSlice(projectId, written, patches, [], source);
         const { state, issues } = store.reduceWorldSubject(projectId, asked, at);
         const fold = store.reduceWorldSubjectCheckpointed(projectId, asked, at);
         expect([fold.state, fold.issueCount]).toEqual([state, issues.length]);
+
+        const told = store.listWorldPatches(projectId, asked, at ?? 9).filter(({ sliceId, storyTime }) => {
+          const place = places[sliceId];
+          return place === undefined || (place !== before && (storyTime < (at ?? 9) || place < before));
+        });
+        const scene = { storyTime: at ?? 9, episodeIndex: before };
+        expect(store.reduceWorldSubjectBefore(projectId, asked, scene).state).toEqual(applyPatches({}, told).state);
       }
     }),
   );
@@ -200,21 +221,21 @@ it("lets a placeholder fill in what a subject lacks, and nothing else", () => {
   });
 });
 
-it.each<[string, WorldSliceInput, left: string[]]>([
-  ["its episode and those after it", slice("ep-1:25", 25), ["ep-0", "aside"]],
-  ["both episodes of a slice that moves", slice("old", 1, { episodeId: "ep-2" }), ["aside"]],
-  ["what ends later, where an episode has no summary", slice("ep-9:25", 25), ["ep-0", "aside"]],
-  ["everything, where the episode is unknown", slice("loose", 25), []],
-])("forgets the summaries of %s", (_, written, left) => {
+it.each<[string, WorldSliceInput & { episodeIndex?: number }, overtaken: string[]]>([
+  ["its episode and those after it", slice("ep-1:25", 25), ["ep-1", "ep-2"]],
+  ["both episodes of a slice that moves", slice("old", 1, { episodeId: "ep-2" }), ["ep-0", "ep-1", "ep-2"]],
+  ["those behind a flashback", { ...slice("ep-9:1", 1), episodeIndex: 2 }, ["ep-2"]],
+  ["what ends later, where an episode has no place", slice("ep-9:25", 25), ["ep-1", "ep-2"]],
+  ["everything, where the episode is unknown", slice("loose", 25), ["aside", "ep-0", "ep-1", "ep-2"]],
+])("has the summaries made anew of %s", (_, written, overtaken) => {
   store.insertWorldSlice(PROJECT, slice("old", 1, { episodeId: "ep-0" }), [], [], "derived");
   summarise("ep-0", 0, 10);
   summarise("ep-1", 1, 30);
   summarise("ep-2", 2, 40);
   summarise("aside", null, null);
   store.insertWorldSlice(PROJECT, written, [], [], "derived");
-  expect(store.listChapterSummaries(PROJECT).map(({ episodeId }) => episodeId)).toEqual(left);
-  const entries = database.getDb().prepare("SELECT entry_id FROM tessary_entry ORDER BY rowid").pluck().all();
-  expect(entries).toEqual(left.map((episodeId) => chapterSummaryEntryId(PROJECT, episodeId)));
+  expect(store.listOvertakenSummaries(PROJECT).sort()).toEqual(overtaken);
+  expect(store.listChapterSummaries(PROJECT)).toHaveLength(4);
 });
 
 it("leaves everything as it was when the process ends in the middle of a write", () => {
@@ -244,8 +265,7 @@ it("leaves everything as it was when the process ends in the middle of a write",
     ["tessary_world_patch", "INSERT"],
     ["tessary_world_subject", "UPDATE"],
     ["tessary_world_checkpoint", "DELETE"],
-    ["tessary_chapter_summary", "DELETE"],
-    ["tessary_entry", "DELETE"],
+    ["tessary_chapter_summary", "UPDATE"],
   ]) {
     db.exec(`CREATE TEMP TRIGGER end_${end++} AFTER ${event} ON main.${table} BEGIN SELECT end_here(); END`);
   }
@@ -257,7 +277,7 @@ it("leaves everything as it was when the process ends in the middle of a write",
     [{ ...hero, name: "林" }],
     "derived",
   );
-  expect(readdirSync(ends)).toHaveLength(7);
+  expect(readdirSync(ends)).toHaveLength(6);
   for (const name of readdirSync(ends)) {
     const left = open(join(ends, name));
     expect(left.getDb().pragma("integrity_check", { simple: true })).toBe("ok");
@@ -314,7 +334,7 @@ it("lists summaries in the order of the outline and passes over unreadable ones"
       summary: { storyTimeStart: 21 },
       tokenEstimate: 9,
       truncated: true,
-      patchRowidHigh: 0,
+      patchRowidHigh: 7,
       updatedAt: expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/),
     },
   ]);

@@ -1,10 +1,10 @@
-import type { AssetCard, WorldPatchInput, WorldPatchSource, WorldSliceInput } from "@tessary/shared-contracts";
+import type { AssetCard, WorldPatchInput, WorldPatchSource } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { createChapterSummaries } from "./chapter-summaries";
 import { createWorldCheckpoints } from "./checkpoints";
 import { forgetEpisode } from "./forget-episode";
 import { backfillWorldSliceEpisodeIds } from "./slice-episodes";
-import { insertWorldSlice } from "./slice-writes";
+import { insertWorldSlice, type PlacedSliceInput } from "./slice-writes";
 import { type ResolvedSubjects, resolveSubjectIdentity, type SubjectRegistration } from "./subject-identity";
 import { createSynopses } from "./synopses";
 import { tieToCards } from "./tie-to-cards";
@@ -48,7 +48,7 @@ export function createWorldStore(database: StoryDatabase) {
 
     insertWorldSlice(
       projectId: string,
-      slice: WorldSliceInput,
+      slice: PlacedSliceInput,
       patches: readonly WorldPatchInput[],
       subjects: readonly SubjectRegistration[],
       source: WorldPatchSource,
@@ -66,6 +66,7 @@ export function createWorldStore(database: StoryDatabase) {
     /** Grows with every write, so that whoever reads in several turns can tell whether all of it belongs together. */
     countWorldWrites: () => writeCount,
 
-    backfillWorldSliceEpisodeIds: (projectId: string): number => backfillWorldSliceEpisodeIds(database, projectId),
+    backfillWorldSliceEpisodeIds: (projectId: string, indexById?: ReadonlyMap<string, number>): number =>
+      backfillWorldSliceEpisodeIds(database, projectId, indexById),
   };
 }

@@ -1,5 +1,6 @@
 import {
   type AssetCard,
+  type EpisodeOutline,
   errorMessage,
   type WorldChangedEvent,
   type WorldPatchSource,
@@ -8,6 +9,7 @@ import {
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
+import { parseEpisodeIdFromSliceId } from "./slice-episodes";
 import { type WorldToolNeeds, worldTool } from "./world-tool";
 
 export interface WorldWriteNeeds extends WorldToolNeeds {
@@ -36,11 +38,13 @@ function createWriteTool(
     failure: { output: "写入失败", reason: "write_failed", warning: `${toolId} write failed` },
     subject: ({ slice }) => ({ sliceId: slice.id }),
     async work({ slice, patches, subjects }, { projectId, projectDir }) {
-      const cards = await readCards(needs, projectDir);
+      const { cards, episodes } = await readPlan(needs, projectDir);
       const resolved = worldStore.resolveWorldSubjectIdentity(projectId, subjects, patches, cards);
       const { remaps, reusedCount } = resolved;
       if (remaps.length > 0) log.info({ projectId, toolId, remaps }, "world subjects found under other ids");
-      worldStore.insertWorldSlice(projectId, slice, resolved.patches, resolved.subjects, source);
+      const episodeId = slice.episodeId ?? parseEpisodeIdFromSliceId(slice.id);
+      const episodeIndex = episodes.find(({ id }) => id === episodeId)?.index;
+      worldStore.insertWorldSlice(projectId, { ...slice, episodeIndex }, resolved.patches, resolved.subjects, source);
 
       const { id: sliceId, storyTime } = slice;
       const subjectIds = [...new Set(resolved.patches.map(({ subjectId }) => subjectId))];
@@ -68,14 +72,18 @@ function createWriteTool(
   });
 }
 
-/** None when the document cannot be read: the world state is written all the same. */
-async function readCards({ projectDocuments, log }: WorldWriteNeeds, projectDir: string): Promise<AssetCard[]> {
+/** Empty when the document cannot be read: the world state is written all the same. */
+async function readPlan(
+  { projectDocuments, log }: WorldWriteNeeds,
+  projectDir: string,
+): Promise<{ cards: readonly AssetCard[]; episodes: readonly EpisodeOutline[] }> {
   try {
     await projectDocuments.readAhead(projectDir);
-    return projectDocuments.loadProject(projectDir)?.asset_cards ?? [];
+    const { asset_cards: cards = [], episode_outlines } = projectDocuments.loadProject(projectDir) ?? {};
+    return { cards, episodes: episode_outlines ?? [] };
   } catch (error) {
     log.warn({ projectDir, err: errorMessage(error) }, "world subjects are written without their cards");
-    return [];
+    return { cards: [], episodes: [] };
   }
 }
 

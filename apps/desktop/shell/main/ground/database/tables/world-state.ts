@@ -34,7 +34,9 @@ export function createWorldTables(db: Database): void {
     kind: "TEXT",
     title: "TEXT NOT NULL",
     summary: "TEXT",
+    // The chapter that tells of it, with its place in the outline: of two at one hour, the later one has the last word.
     episode_id: "TEXT",
+    episode_index: "INTEGER",
   });
   createTable(db, "tessary_world_patch", {
     id: "TEXT PRIMARY KEY",
@@ -80,6 +82,7 @@ export function createWorldTables(db: Database): void {
       token_estimate: "INTEGER NOT NULL DEFAULT 0",
       // 1 when a list of the summary was cut.
       truncated: "INTEGER NOT NULL DEFAULT 0",
+      // 0 once something before the chapter's end has changed: whoever reads the summary makes it anew first.
       patch_rowid_high: "INTEGER NOT NULL",
       updated_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },
@@ -95,6 +98,8 @@ export function createWorldTables(db: Database): void {
     CREATE INDEX IF NOT EXISTS idx_world_ckpt_lookup
       ON tessary_world_checkpoint(project_id, subject_id, at_story_time DESC);
     CREATE INDEX IF NOT EXISTS idx_chapter_summary_order ON tessary_chapter_summary(project_id, episode_index);
+    CREATE INDEX IF NOT EXISTS idx_chapter_summary_overtaken ON tessary_chapter_summary(project_id, episode_id)
+      WHERE patch_rowid_high = 0;
     CREATE INDEX IF NOT EXISTS idx_chapter_summary_outdated ON tessary_chapter_summary(project_id, episode_id)
       WHERE ${SUMMARY_SAYS_OUTDATED};
     CREATE INDEX IF NOT EXISTS idx_chapter_summary_story_time ON tessary_chapter_summary
