@@ -137,6 +137,7 @@ export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => 
     outdateCraftLists: () =>
       set({
         craftCardsLoaded: false,
+        craftDistillLedgersLoaded: false,
         craftTermsLoaded: false,
         craftMergeReviewsLoaded: false,
         craftMaterialNamesLoaded: false,

@@ -65,6 +65,7 @@ export const createMaterialsSlice: CreateSlice<MaterialsSlice> = (set, get, desk
     isShown,
     reload(events) {
       void get().loadMaterialsList(true);
+      void get().loadCraftDistillLedgers(true);
       const openId = get().materialDetailId;
       if (openId && events.some(({ materialId }) => materialId === openId)) void get().loadMaterialDetail(openId, true);
     },
