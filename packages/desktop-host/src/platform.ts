@@ -189,8 +189,11 @@ export interface RequestFacts {
 export interface BrowsingPartition {
   /** Holds for the pages opened from now on. */
   setProxy(proxy: ProxyChoice): Promise<void>;
-  /** Answer false to refuse. Asked again for every redirect. */
-  guard(decide: (request: RequestFacts) => boolean | Promise<boolean>): void;
+  /**
+   * Answer false to refuse. Asked again for every redirect. Of all pages, only those of `isOwnService` may go on to others
+   * in private networks.
+   */
+  guard(decide: (request: RequestFacts) => boolean | Promise<boolean>, isOwnService?: (url: string) => boolean): void;
   openHidden(size: { width: number; height: number }): Promise<HiddenPage>;
   /** Ends the hidden browser, if one runs. */
   dispose(): Promise<void>;

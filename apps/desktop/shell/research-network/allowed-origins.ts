@@ -36,6 +36,9 @@ export function createAllowedOrigins(configuredOrigins: () => readonly string[])
   return {
     mayRequest,
 
+    isConfigured: (address: string): boolean =>
+      URL.canParse(address) && configuredOrigins().some((entry) => allowlistMatchesOrigin(entry, new URL(address))),
+
     /** For the hidden browser. Whoever opens a page has checked its address, but not where it redirects to. */
     async mayBrowse(
       { url, kind, redirected, sentTo = url }: PlannedRequest,

@@ -185,6 +185,20 @@ test("no page opens a socket to this computer, also when it came through a proxy
   expect(knocks).toEqual([]);
 });
 
+test("only a page of the author's own services shows pictures of others on this computer", async () => {
+  const neighbour = await serve({ "/a.png": "" });
+  const { origin } = await serve({ "/": `<img src="${neighbour.origin}/a.png">` });
+  const page = await openHidden();
+  await page.load(origin, 10_000);
+  expect(neighbour.visits).toEqual([]);
+  research.guard(
+    () => true,
+    (url) => url.startsWith(origin),
+  );
+  await page.load(origin, 10_000);
+  expect(neighbour.visits).toEqual(["/a.png"]);
+});
+
 test("waiting for a page ends with its time, with the page and with the browser", async () => {
   const { origin } = await serve({ "/silent": () => undefined, "/": "here" });
   const page = await openHidden();

@@ -8,12 +8,16 @@ const IDLE_MS = 30_000;
 export function createBrowsingPartition(findProgram: () => string): BrowsingPartition {
   let proxy: ProxyChoice = "system";
   let isAllowed: (request: RequestFacts) => boolean | Promise<boolean> = () => true;
+  let isOwn: (url: string) => boolean = () => false;
   let running: Promise<ResearchBrowser> | undefined;
   let openPages = 0;
   let idle: NodeJS.Timeout | undefined;
 
   const start = () => {
-    const started = startResearchBrowser(findProgram(), (request) => isAllowed(request));
+    const started = startResearchBrowser(findProgram(), {
+      isAllowed: (request) => isAllowed(request),
+      isOwnService: (url) => isOwn(url),
+    });
     const forget = () => {
       if (running === started) running = undefined;
     };
@@ -39,8 +43,9 @@ export function createBrowsingPartition(findProgram: () => string): BrowsingPart
     async setProxy(choice) {
       proxy = choice;
     },
-    guard(decide) {
+    guard(decide, isOwnService = () => false) {
       isAllowed = decide;
+      isOwn = isOwnService;
     },
     async openHidden(size) {
       clearTimeout(idle);

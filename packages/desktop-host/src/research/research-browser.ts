@@ -12,6 +12,12 @@ export interface ResearchBrowser {
   readonly ended: Promise<unknown>;
 }
 
+export interface ResearchGuard {
+  isAllowed(request: RequestFacts): boolean | Promise<boolean>;
+  /** Whether the address is of a service that the author has set up, which may need its neighbours. */
+  isOwnService(url: string): boolean;
+}
+
 const FLAGS = [
   "--headless=new",
   "--disable-renderer-backgrounding",
@@ -26,7 +32,7 @@ const WITHOUT_SOCKETS = { name: "Content-Security-Policy", value: "connect-src h
 
 export async function startResearchBrowser(
   program: string,
-  isAllowed: (request: RequestFacts) => boolean | Promise<boolean>,
+  { isAllowed, isOwnService }: ResearchGuard,
 ): Promise<ResearchBrowser> {
   const profile = makeTemporaryProfile("tessary-research-", () => kill());
   const { connection, exited, kill } = launchBrowser({ program, profileDir: profile.dir, flags: FLAGS });
@@ -61,7 +67,8 @@ export async function startResearchBrowser(
   const handOver = async (paused: ProtocolEvents["Fetch.requestPaused"]) => {
     const { requestId, responseStatusCode: responseCode = 0, responseHeaders } = paused;
     const isRedirect = responseCode >= 300 && responseCode < 400;
-    if (isRedirect || !responseHeaders) return connection.send("Fetch.continueRequest", { requestId });
+    if (isRedirect || !responseHeaders || isOwnService(paused.request.url))
+      return connection.send("Fetch.continueRequest", { requestId });
     const body = await takeBody(connection, requestId);
     return body === undefined
       ? connection.send("Fetch.failRequest", { requestId, errorReason: "Failed" })

@@ -74,6 +74,7 @@ export function createResearch(needs: ResearchNeeds) {
       await Promise.all([browser.setProxy(proxy), connections.setProxy(proxy)]);
     },
 
-    guardBrowser: () => browser.guard((request) => allowedOrigins.mayBrowse(request, noteRefusedRedirect)),
+    guardBrowser: () =>
+      browser.guard((request) => allowedOrigins.mayBrowse(request, noteRefusedRedirect), allowedOrigins.isConfigured),
   };
 }
