@@ -26,6 +26,7 @@ export * from "./chapter-files/chapter-order";
 export * from "./chapter-files/disk-names";
 export * from "./chapter-files/episode-chapters";
 export * from "./chapter-files/new-chapter-plan";
+export * from "./chapter-files/rename-chapter";
 export * from "./chapter-run/adjudication-reply";
 export * from "./chapter-run/batch-run";
 export * from "./chapter-run/brief-readiness";

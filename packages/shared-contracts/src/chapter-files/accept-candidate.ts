@@ -3,7 +3,7 @@ import type { ProjectDocument } from "../project-document/project-document";
 import { countFromZero } from "../record-rules/field-rules";
 import type { StoryDecision } from "../story-ledgers/story-decisions";
 import type { ChapterCandidate } from "./chapter-acceptance";
-import { chapterToWrite } from "./episode-chapters";
+import { chapterToWrite, withPair } from "./episode-chapters";
 
 export interface CandidateLanding {
   project: ProjectDocument;
@@ -45,7 +45,7 @@ export function acceptChapterCandidateCore(landing: CandidateLanding): LandedCan
 
   const updatedNovel = { ...novel, chapters: novel.chapters.with(place, updatedChapter) };
   if (episodeId !== undefined) {
-    updatedNovel.episode_chapters = { ...novel.episode_chapters, [episodeId]: chapterId };
+    updatedNovel.episode_chapters = withPair(novel.episode_chapters, episodeId, chapterId);
   }
   // A run may land twice, and what the author has since made of its decision stays.
   const recorded = new Set(novel.story_decisions?.map(({ id }) => id));

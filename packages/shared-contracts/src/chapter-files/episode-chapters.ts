@@ -82,6 +82,16 @@ export function chapterToWrite(
     : { chapterId: namedChapterId };
 }
 
+/** The recorded pairs with this one, which ends whatever either was paired with before. */
+export function withPair(
+  recorded: Readonly<Record<string, string>> | undefined,
+  episodeId: string,
+  chapterId: string,
+): Record<string, string> {
+  const others = Object.entries(recorded ?? {}).filter(([, told]) => told !== chapterId);
+  return { ...Object.fromEntries(others), [episodeId]: chapterId };
+}
+
 /** The document with every pair written down; the same one when they are. */
 export function withEpisodeChapters<Document extends EpisodesAndChapters>(document: Document): Document {
   const { episode_outlines, novel } = document;

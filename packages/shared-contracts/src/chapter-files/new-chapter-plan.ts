@@ -34,7 +34,9 @@ export function planAutoCreateChapter(request: NewChapterRequest): NewChapterPla
   const segment = sanitizeChapterStemSegment(title);
   const name = segment ? `${number}-${segment}` : number;
   const chapters = (document.novel?.chapters ?? []).toSorted((a, b) => (a.sort_order ?? 0) - (b.sort_order ?? 0));
-  const known = new Set(chapters.map(({ id }) => id));
+  // A file that is gone may come back to its own episode.
+  const ofOthers = Object.entries(document.novel?.episode_chapters ?? {}).filter(([id]) => id !== episodeId);
+  const known = new Set([...chapters.map(({ id }) => id), ...ofOthers.map(([, chapterId]) => chapterId)]);
   let stem = name;
   for (let count = 2; known.has(stem) || isTaken(stem); count++) stem = `${name}-${count}`;
 

@@ -7,6 +7,7 @@ import {
   hasProse,
   newEpisodeId,
   type ProjectDocument,
+  withPair,
 } from "@tessary/shared-contracts";
 import { describeField } from "./describe-fields";
 import { nextVersion } from "./new-document";
@@ -56,7 +57,7 @@ function withEpisodeFor(
   if (sceneActions.length > 0 && field_metadata?.scene_graph?.locked) {
     return { refusal: `「${title}」还不在大纲里，要为它挪动后面的场，而场景图已锁定。请先解锁场景图，再重新提取。` };
   }
-  const episode_chapters = { ...novel.episode_chapters, [episodeId]: id };
+  const episode_chapters = withPair(novel.episode_chapters, episodeId, id);
   let planned: ProjectDocument = {
     ...document,
     novel: { ...novel, episode_chapters },

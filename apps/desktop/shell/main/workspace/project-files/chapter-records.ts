@@ -1,5 +1,5 @@
 import { resolve, sep } from "node:path";
-import { chaptersByEpisode, type ProjectDocument } from "@tessary/shared-contracts";
+import { chaptersByEpisode, withRenamedChapter } from "@tessary/shared-contracts";
 import { nextVersion } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import { withProjectLock } from "../project-document/project-lock";
@@ -38,21 +38,4 @@ export async function renameWithRecord(
     const renamed = document && withRenamedChapter(document, id, newId);
     if (renamed) documents.saveProject(projectDir, nextVersion(renamed));
   });
-}
-
-function withRenamedChapter(document: ProjectDocument, id: string, newId: string): ProjectDocument | undefined {
-  const { novel } = document;
-  if (!novel?.chapters.some((chapter) => chapter.id === id)) return undefined;
-  const chapters = novel.chapters
-    .filter((chapter) => chapter.id !== newId)
-    .map((chapter) => {
-      if (chapter.id !== id) return chapter;
-      const [first, ...others] = chapter.sections;
-      const sections = first ? [{ ...first, content_file: `chapters/${newId}.md` }, ...others] : [];
-      // A chapter without a heading is called like its file.
-      return { ...chapter, id: newId, title: chapter.title === id ? newId : chapter.title, sections };
-    });
-  const pairs = Object.entries(novel.episode_chapters ?? {});
-  const episode_chapters = Object.fromEntries(pairs.map(([episode, told]) => [episode, told === id ? newId : told]));
-  return { ...document, novel: { ...novel, chapters, episode_chapters } };
 }
