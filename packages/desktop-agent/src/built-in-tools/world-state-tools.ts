@@ -63,7 +63,7 @@ export const worldStateTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "amend_world_state",
     description:
-      "写入修补层（来源为 amendment），叠加在从正文读出的状态之上。只在修补智能体对照正文、确认修补与正文相符之后使用；正文没写过的事不能靠它补进去。重新提取会清掉全部修补，它们只属于当时那次派生快照。",
+      "写入修补层（来源为 amendment），叠加在从正文读出的状态之上。只在修补智能体对照正文、确认修补与正文相符之后使用；正文没写过的事不能靠它补进去。重新提取不会动它们；正文改写以后再提取，这一章的修补才会清掉。",
     parameters: worldWrite,
   }),
   remoteToolProxy({

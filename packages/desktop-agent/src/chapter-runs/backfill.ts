@@ -40,7 +40,7 @@ export function createBackfill(parts: RuntimeParts): WorkflowRuntime["runBackfil
     let backfill: WorldBackfillResult;
     try {
       backfill = await requireChapterChain(parts).backfillWorldState(
-        { episodes, sceneGraph },
+        { episodes, sceneGraph, episodeOutlines: story.episodes },
         { ...extractionModel(parts.generate, abort), writeWorldEvents: createWorldSliceWriter(context) },
       );
     } catch (error) {

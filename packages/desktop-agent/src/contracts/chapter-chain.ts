@@ -162,6 +162,7 @@ export type WriteWorldEvents = (request: WorldEventsRequest) => Promise<void>;
 export interface WorldBackfillInput {
   episodes: readonly { episodeId: string; prose: string }[];
   sceneGraph?: SceneGraph;
+  episodeOutlines?: unknown;
 }
 
 export interface WorldBackfillResult {

@@ -1,5 +1,6 @@
 import {
   groupByKey,
+  type StoryTimeWindow,
   subjectsReferredTo,
   type WorldPatchAxis,
   type WorldPatchInput,
@@ -19,26 +20,36 @@ export interface MergedWrite {
   sliceId: string;
   episodeId: string;
   storyTime: number;
+  /** What the model said, where it lies outside the chapter. */
+  saidTimes?: number[];
   title: string;
   patches: WorldPatchInput[];
   subjects: WorldSubjectInput[];
 }
 
 /**
- * One write for each story time of the chapter, the earliest first. The ids of the slices depend on nothing else, so
+ * One write for each story time of the chapter, the earliest first. A model that misdates a chapter must not make it the
+ * latest word on everybody, so no time leaves the bounds of `within`. The ids of the slices depend on nothing else, so
  * that reading a chapter again writes over what was read before.
  */
-export function mergeWorldEvents(perAxis: ExtractionsByAxis, episodeId: string | undefined): MergedWrite[] {
+export function mergeWorldEvents(
+  perAxis: ExtractionsByAxis,
+  episodeId: string | undefined,
+  within: StoryTimeWindow,
+): MergedWrite[] {
   if (!episodeId) return [];
   const extractions = WORLD_AXES.flatMap((axis) => perAxis[axis] ?? []);
-  return [...groupByKey(extractions, ({ storyTime }) => storyTime)]
+  const timeOf = ({ storyTime }: AxisExtraction) => Math.min(Math.max(storyTime, within.min), within.max);
+  return [...groupByKey(extractions, timeOf)]
     .map(([storyTime, group]): MergedWrite => {
+      const said = new Set(group.filter(({ patches }) => patches.length > 0).map((extraction) => extraction.storyTime));
       const patches = group.flatMap((extraction) => extraction.patches.map(({ grounding, ...patch }) => patch));
       const subjects = withReferredSubjects(mergeSubjects(group.flatMap((extraction) => extraction.subjects)), patches);
       return {
         sliceId: worldSliceId(episodeId, storyTime),
         episodeId,
         storyTime,
+        ...([...said].some((time) => time !== storyTime) && { saidTimes: [...said] }),
         title: group.map(({ title }) => title).find(Boolean) ?? `storyTime ${storyTime}`,
         patches,
         subjects: subjects.map((subject) => ({ ...subject, firstSeenStoryTime: storyTime })),

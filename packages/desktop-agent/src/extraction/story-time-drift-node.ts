@@ -2,6 +2,7 @@ import {
   computeChapterSceneWindow,
   detectStoryTimeDrift,
   isFilledText,
+  listOf,
   recordOf,
   recordsIn,
   type StoryTimeDriftWarning,
@@ -81,12 +82,16 @@ function findDrift({ runId, projectPath, artifacts }: RunSnapshot): DriftResult 
   };
 }
 
-/** Undefined when the artifact lists no writes at all, which is not the same as none. */
+/** As the model dated them. Undefined when the artifact lists no writes at all, which is not the same as none. */
 export function extractSliceStoryTimes(worldEvents: unknown): { sliceId: string; storyTime: number }[] | undefined {
   const writes = recordOf(worldEvents)?.writes;
   if (!Array.isArray(writes)) return undefined;
-  return recordsIn(writes).flatMap(({ sliceId, storyTime }) =>
-    isFilledText(sliceId) && isInteger(storyTime) ? [{ sliceId, storyTime }] : [],
+  return recordsIn(writes).flatMap(({ sliceId, storyTime, saidTimes = [storyTime] }) =>
+    isFilledText(sliceId)
+      ? listOf(saidTimes)
+          .filter(isInteger)
+          .map((said) => ({ sliceId, storyTime: said }))
+      : [],
   );
 }
 

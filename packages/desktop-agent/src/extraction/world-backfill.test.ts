@@ -29,7 +29,8 @@ it("reads chapter after chapter, and says of each what came of it", async () => 
     written.push(slice.id);
   };
   const episodes = [episode("ep1"), episode(""), episode("ep2", "没有模型"), episode("ep3")];
-  const sceneGraph = { nodes: [], edges: [], lines: [] } as unknown as SceneGraph;
+  const nodes = ["ep1", "ep3"].flatMap((episodeId) => [1, 2].map((storyTime) => ({ episodeId, storyTime })));
+  const sceneGraph = { nodes, edges: [], lines: [] } as unknown as SceneGraph;
   expect(await backfillWorldState({ episodes, sceneGraph }, { generate: found, writeWorldEvents })).toEqual({
     episodesProcessed: 4,
     episodesWritten: 2,

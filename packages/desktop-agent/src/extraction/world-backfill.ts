@@ -9,6 +9,7 @@ import type {
 } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { readAxisExtraction } from "./axis-extraction";
+import { chapterStoryTimes } from "./chapter-story-times";
 import { type ExtractionsByAxis, mergeWorldEvents, WORLD_AXES } from "./merge-world-events";
 import { createWorldExtractorNode } from "./world-extractor";
 import { countWrites, failedAxesOf, writeSlices } from "./world-merge-node";
@@ -22,7 +23,7 @@ type Extractors = readonly (readonly [WorldPatchAxis, ChainNode])[];
  * is in the result.
  */
 export async function backfillWorldState(
-  { episodes, sceneGraph }: WorldBackfillInput,
+  { episodes, sceneGraph, episodeOutlines }: WorldBackfillInput,
   { writeWorldEvents, ...model }: ChainModelDependencies & { writeWorldEvents?: WriteWorldEvents },
 ): Promise<WorldBackfillResult> {
   const extractors = BACKFILL_AXES.map((axis) => [axis, createWorldExtractorNode(axis, model)] as const);
@@ -46,7 +47,8 @@ export async function backfillWorldState(
     }
     const perAxis = await extractAxes(extractors, makeBackfillRun(episode, sceneGraph), episodeId);
     for (const axis of failedAxesOf(perAxis)) failedAxes.add(axis);
-    const writes = mergeWorldEvents(perAxis, episodeId);
+    const within = chapterStoryTimes(sceneGraph, episodeOutlines, episodeId);
+    const writes = mergeWorldEvents(perAxis, episodeId, within);
     if (writes.length === 0) {
       skip("merge produced no writes (empty extractions / all axes failed gracefully)");
       continue;

@@ -1,9 +1,10 @@
-import type { WorldPatchAxis } from "@tessary/shared-contracts";
+import { sceneGraphSchema, type WorldPatchAxis } from "@tessary/shared-contracts";
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { answerTools } from "../../../../tests/support/tools-in-memory";
 import type { RunSnapshot, WorldEventsRequest } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { type AxisExtraction, failedExtraction } from "./axis-extraction";
+import { chapterStoryTimes } from "./chapter-story-times";
 import { type ExtractionsByAxis, mergeWorldEvents } from "./merge-world-events";
 import { createWorldMergeNode } from "./world-merge-node";
 
@@ -31,7 +32,8 @@ const chapter: ExtractionsByAxis = {
 
 async function merge(perAxis: ExtractionsByAxis, episodeId = "ep1-13", failing = "") {
   const written: WorldEventsRequest[] = [];
-  const artifacts: Record<string, unknown> = { chapter_brief_input: { episodeId } };
+  const nodes = [12, 13].map((storyTime) => ({ storyTime, episodeId }));
+  const artifacts: Record<string, unknown> = { chapter_brief_input: { episodeId }, scene_graph: { nodes } };
   for (const [axis, found] of Object.entries(perAxis)) artifacts[`world_events.${axis}`] = found;
   const node = createWorldMergeNode({
     async writeWorldEvents(request) {
@@ -60,6 +62,7 @@ it("joins what the axes tell of one story time, and names whom they only refer t
   const [early, late, ...others] = mergeWorldEvents(
     { ...chapter, cognitive: extraction("cognitive", 12, { patches }) },
     "ep1-13",
+    { min: 12, max: 13 },
   );
   expect(others).toEqual([]);
   expect(late).toMatchObject({ sliceId: "ep1-13:13", title: "渡口", storyTime: 13 });
@@ -70,7 +73,27 @@ it("joins what the axes tell of one story time, and names whom they only refer t
     { id: "character:lin", type: "character", name: "林风", firstSeenStoryTime: 12 },
     { id: "sword", type: "entity", firstSeenStoryTime: 12 },
   ]);
-  expect(mergeWorldEvents({ physical: extraction("physical", 5) }, "ep1")[0]?.title).toBe("storyTime 5");
+  const unnamed = { physical: extraction("physical", 5) };
+  expect(mergeWorldEvents(unnamed, "ep1", { min: 0, max: 9 })[0]?.title).toBe("storyTime 5");
+});
+
+it("keeps a misdated chapter within its scenes, and remembers what the model said", async () => {
+  answerTools({ query_world_slice: () => ({ slices: [] }) });
+  const { artifact, written } = await merge({ ...chapter, physical: extraction("physical", 9999) });
+  expect(written.map(({ slice }) => slice.storyTime)).toEqual([12, 13]);
+  expect(artifact).toMatchObject({ writes: [{ sliceId: "ep1-13:12" }, { sliceId: "ep1-13:13", saidTimes: [9999] }] });
+});
+
+it("dates a chapter without scenes after the nearest one before it that has some", () => {
+  const outlines = [0, 1, 2, 3].map((index) => ({ id: `e${index}`, index }));
+  const scene = (id: string, episodeId: string, storyTime: number) => ({
+    ...{ id, episodeId, storyTime, presentationOrder: { chapter: 0, pos: 0 } },
+  });
+  const graph = sceneGraphSchema.parse({ nodes: [scene("a", "e1", 7), scene("b", "e1", 4), scene("c", "e3", 20)] });
+  const timeOf = (episodeId: string) => chapterStoryTimes(graph, outlines, episodeId);
+  expect(timeOf("e1")).toEqual({ min: 4, max: 7 });
+  expect(timeOf("e2")).toEqual({ min: 7, max: 7 });
+  expect([timeOf("e0"), timeOf("unplanned")]).toEqual(Array(2).fill({ min: 0, max: 0 }));
 });
 
 it("goes on after a slice that could not be written, and tells of it", async () => {

@@ -1,9 +1,11 @@
 import { errorMessage, isFilledText, recordsIn, type WorldPatchAxis } from "@tessary/shared-contracts";
 import { resolveEpisodeId } from "../chapter-chain/artifact-keys";
+import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import type { ChainNode, NodeContract, RunSnapshot, WriteWorldEvents } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
 import { axisExtractionKey, isFailedExtraction, readAxisExtraction } from "./axis-extraction";
+import { chapterStoryTimes } from "./chapter-story-times";
 import {
   type ExtractionsByAxis,
   type MergedWrite,
@@ -24,7 +26,10 @@ export const WORLD_MERGE_CONTRACT: NodeContract = {
 
 /** What the author and the later nodes learn of the chapter's world state. */
 export interface WorldStateEvents {
-  writes: { sliceId: string; storyTime: number; title: string; patchCount: number; subjectCount: number }[];
+  writes: (Pick<MergedWrite, "sliceId" | "storyTime" | "saidTimes" | "title"> & {
+    patchCount: number;
+    subjectCount: number;
+  })[];
   totalPatches: number;
   totalSubjects: number;
   writeErrors: { sliceId: string; error: string }[];
@@ -45,7 +50,9 @@ export function createWorldMergeNode({ writeWorldEvents }: { writeWorldEvents?: 
       }
       const perAxis = extractionsOf(run);
       const failedAxes = failedAxesOf(perAxis);
-      const merged = mergeWorldEvents(perAxis, episodeId);
+      const { scene_graph, episode_outlines } = run.artifacts;
+      const within = chapterStoryTimes(readSceneGraph(scene_graph), episode_outlines, episodeId);
+      const merged = mergeWorldEvents(perAxis, episodeId, within);
       const writeErrors = await writeSlices(
         merged,
         writeWorldEvents,
@@ -58,9 +65,10 @@ export function createWorldMergeNode({ writeWorldEvents }: { writeWorldEvents?: 
         );
       }
       const artifact: WorldStateEvents = {
-        writes: merged.map(({ sliceId, storyTime, title, patches, subjects }) => ({
+        writes: merged.map(({ sliceId, storyTime, saidTimes, title, patches, subjects }) => ({
           sliceId,
           storyTime,
+          ...(saidTimes && { saidTimes }),
           title,
           patchCount: patches.length,
           subjectCount: subjects.length,
