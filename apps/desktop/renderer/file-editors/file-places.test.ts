@@ -28,6 +28,7 @@ test("the outline lists every line with marks, the jump counts the headings that
 
 test.each([
   ["paragraphs indented in any way", "他走了。\n\n    她也走了。\n\n\t“灯呢？”\n\n　　门。", undefined],
+  ["a number alone among indented paragraphs", "    他走了。\n\n    3\n\n    她也走了。", undefined],
   ["front matter, markers and code", FILE, undefined],
   ["what only looks like marks", "[^_^] 他笑。<林晚>\n\n`<b>` `<!-- a -->`\n\n```\n<table>\n```\n甲<br>乙", undefined],
   ["a picture", "![图](a.png)", "lossy"],

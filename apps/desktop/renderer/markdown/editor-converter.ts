@@ -1,6 +1,8 @@
 import TurndownService from "turndown";
 import { writeAddress } from "./bare-addresses";
 import { BLANK, CLOSE, EMPTY_PARAGRAPH, HELD_SPACE, LINE_END, OPEN, release, TAB } from "./held-characters";
+import { isEditorTag } from "./html-elements";
+import { reader } from "./markdown-reader";
 import { escapeBrackets, escapePiece } from "./prose-escapes";
 
 type Rule = (content: string, element: HTMLElement) => string;
@@ -39,7 +41,7 @@ const ONLY_BLANKS = new RegExp(`^[${BLANK}${TAB}${LINE_END}\n]*$`);
 const IDLE_BREAKS = new RegExp(`(?:\\\\\n| {2}\n)+(?=[ ${BLANK}${TAB}]*(?:[\n${LINE_END}]|$))`, "g");
 
 const paragraph: Rule = (written, element) => {
-  const content = written.replace(IDLE_BREAKS, (marks) => marks.replace(/[^\n]/g, ""));
+  const content = withoutStrayMarks(written, element).replace(IDLE_BREAKS, (marks) => marks.replace(/[^\n]/g, ""));
   if (itemOf(element)) return element.previousElementSibling ? asBlock(content) : `\n${content}\n`;
   const standsAlone = element.parentElement?.id === "turndown-root";
   return asBlock(standsAlone && ONLY_BLANKS.test(content) ? EMPTY_PARAGRAPH : content);
@@ -51,6 +53,26 @@ function itemOf({ parentElement }: HTMLElement): HTMLElement | undefined {
   const item = parentElement?.nodeName === "DIV" ? parentElement.parentElement : parentElement;
   return item?.nodeName === "LI" ? item : undefined;
 }
+
+/**
+ * Not every overlap of emphasis can be written: between Han characters, marks beside marks may be read as text. There some
+ * emphasis is given up, italics beside bold text first.
+ */
+function withoutStrayMarks(written: string, element: HTMLElement): string {
+  if (!/[*~]{3}/.test(written)) return written;
+  const copy = element.cloneNode(true) as HTMLElement;
+  let content = written;
+  for (const givenUp of ["strong + em, em:has(+ strong)", "em", "strong", "s"]) {
+    if (marksIn(shownText(content)) === marksIn(element.textContent ?? "")) return content;
+    for (const mark of copy.querySelectorAll(givenUp)) mark.replaceWith(...mark.childNodes);
+    content = converter.turndown(copy.innerHTML);
+  }
+  return content;
+}
+
+const shownText = (content: string) =>
+  reader.renderInline(release(content), { isTag: isEditorTag }).replace(/<[^>]*>/g, "");
+const marksIn = (text: string) => release(text).replace(/[^*~]/g, "").length;
 
 const LINE_ENDS = new RegExp(`(?: {2}|\\\\)\\n|${LINE_END}`, "g");
 /** The reader drops such signs from the end of a heading. */
@@ -126,8 +148,19 @@ addRule("li", listItem);
 
 function listMarker(item: HTMLElement): string {
   const list = item.parentElement;
-  if (list?.nodeName !== "OL") return "- ";
-  return `${Number(list.getAttribute("start") ?? 1) + Array.from(list.children).indexOf(item)}. `;
+  const isOther = list !== null && hasOtherSign(list);
+  if (list?.nodeName !== "OL") return isOther ? "* " : "- ";
+  const number = Number(list.getAttribute("start") ?? 1) + Array.from(list.children).indexOf(item);
+  return `${number}${isOther ? ")" : "."} `;
+}
+
+/** Two lists of a kind, one behind the other, would be read as one: every other one has the other sign. */
+function hasOtherSign(list: Element): boolean {
+  let former = list.previousElementSibling;
+  while (/^(?:P|[UO]L)$/.test(former?.nodeName ?? "") && ONLY_BLANKS.test(former?.textContent ?? "")) {
+    former = former?.previousElementSibling ?? null;
+  }
+  return former?.nodeName === list.nodeName && !hasOtherSign(former);
 }
 
 function checkbox(item: HTMLElement): string {

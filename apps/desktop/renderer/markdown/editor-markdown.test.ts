@@ -68,6 +68,8 @@ describe("a text that went through the editor is unchanged", () => {
       "# 第一章\n\n- 甲\n  - 乙\n- 丙\n\n3. 三\n4. 四\n\n> 引\n> 文\n>\n> 二\n\n```js\na  <b> [x](y)\n```\n\n`a<b>` 与 `x  y`\n\n---\n\n完",
     ],
     ["task boxes", "- [ ] 待办\n- [x] 完成\n  - [ ] 子项"],
+    ["lists of a kind behind each other", "- 甲\n- 乙\n\n* 丙\n\n\n- 丁\n\n1. 一\n\n1) 一\n2) 二\n\n- 戊"],
+    ["emphasis beside Chinese punctuation", "40**“度”**。A**……**B*——*C"],
     ["links", '[甲](https://例.cn/路径)，https://a.cn/b_c，见 [维基](https://a.cn/X_(Y) "标题")'],
     ["hard breaks", "甲  \n乙  \n\\\n丙"],
     ["lines between marks", "**姓名**\n**年龄**\n　　*备注*\n`a`\n`b`\n[甲](u)\n[乙](v)\nhttps://a.cn\nhttps://b.cn"],
@@ -150,6 +152,21 @@ describe("typed text reads the same when the file is opened again", () => {
   });
 });
 
+test("emphasis shows no stars, wherever it begins and ends", () => {
+  const marks = fc.subarray(["bold", "italic", "strike"]);
+  const piece = fc.record({ text: fc.constantFrom("他", "。", "“好”", "a", "3", "他 ", "……"), marks });
+  fc.assert(
+    fc.property(fc.array(piece, { minLength: 1, maxLength: 5 }), (pieces) => {
+      const content = pieces.map(({ text, marks }) => ({ type: "text", text, marks: marks.map((type) => ({ type })) }));
+      editor.commands.setContent({ type: "doc", content: [{ type: "paragraph", content }] });
+      const shown = editorText();
+      throughEditor(written());
+      expect(editorText()).toBe(shown);
+    }),
+    { numRuns: 150 },
+  );
+});
+
 test.each([
   ["<p>甲</p><p><br></p>", "甲"],
   ["<p>甲<br><br></p><p>乙</p>", "甲\n\n乙"],
@@ -157,6 +174,7 @@ test.each([
   ["<p>甲<br><br><br>\n乙</p>", "甲\n\n\n\n乙"],
   ["<ul><li><p>甲</p></li><li><p></p></li></ul><p>乙</p>", "- 甲\n\n乙"],
   ["<ol><li><p></p></li><li><p>甲</p><ul><li><p></p></li></ul></li></ol>", "2. 甲"],
+  ["<p><strong>甲<em>乙</em></strong><em>丙</em></p>", "**甲*乙***丙"],
   ["<h2>番外 #</h2>", "## 番外 \\#"],
   ["<blockquote><p>~~~haha</p></blockquote>", "> \\~~~haha"],
   ["<ol><li><p>~~~haha</p></li></ol>", "1. \\~~~haha"],

@@ -39,7 +39,20 @@ export const convertBlocks = (html: string): string[] =>
     .slice(0, -1)
     .map((block) => block.replace(/^\n+|\n+$/g, ""));
 
-export const joinBlocks = (blocks: readonly string[]): string => settle(blocks.filter(Boolean).join("\n\n"));
+export const joinBlocks = (blocks: readonly string[]): string => settle(partLists(blocks.filter(Boolean)).join("\n\n"));
+
+/** What the converter does where it sees all blocks: every other list of a kind has the other sign. */
+function partLists(blocks: readonly string[]): string[] {
+  let former = "";
+  return blocks.map((block) => {
+    if (block === EMPTY_PARAGRAPH) return block;
+    const follows = (sign: RegExp) => sign.test(former) && sign.test(block);
+    if (follows(/^- /)) former = block.replace(/^- /gm, "* ");
+    else if (follows(/^\d+\. /)) former = block.replace(/^(\d+)\. /gm, "$1) ");
+    else former = block;
+    return former;
+  });
+}
 
 function convert(html: string): string {
   const pieces = html

@@ -11,6 +11,21 @@ export interface Reading extends Env {
 
 export const reader = new MarkdownIt({ html: true, linkify: true, breaks: false }).use(cjkFriendly);
 
+/** They stand among Han characters, but in Latin text too, so that the reader takes them for Latin ones. */
+const CHINESE_PUNCTUATION = /[“”‘’…—]/;
+
+/** Marks for emphasis hold beside them as they do beside Han characters. */
+reader.inline.State = class extends reader.inline.State {
+  override scanDelims(start: number, canSplitWord: boolean) {
+    const delimiters = super.scanDelims(start, canSplitWord);
+    const end = start + delimiters.length;
+    const neighbours = [this.src[start - 1] ?? " ", (end < this.posMax && this.src[end]) || " "];
+    const holdsBoth = canSplitWord && !neighbours.some((character) => /\s/.test(character));
+    if (!holdsBoth || !neighbours.some((character) => CHINESE_PUNCTUATION.test(character))) return delimiters;
+    return { ...delimiters, can_open: true, can_close: true };
+  }
+};
+
 /** Han characters in addresses stay as written. */
 reader.normalizeLink = (url) => url.replaceAll(" ", "%20");
 reader.normalizeLinkText = (text) => text;

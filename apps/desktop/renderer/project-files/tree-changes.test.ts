@@ -67,7 +67,7 @@ it("takes open and unsaved files along when their folder gets another name", asy
 it("refuses a name that cannot be, and says why", async () => {
   writeFileSync(join(folder, "未列出.md"), "雨。");
   expect(await changes.create("/", "卷一", true)).toBe(false);
-  expect(await changes.create("/", "a/b", false)).toBe(false);
+  expect(await changes.create("/", "他是谁?.md", false)).toBe(false);
   expect(await changes.rename("/卷一", "..")).toBe(false);
   expect(await changes.create("/", "未列出.md", false), "the disk knows more than the tree").toBe(true);
   expect(told()).toEqual([

@@ -1,4 +1,4 @@
-import { errorMessage } from "@tessary/shared-contracts";
+import { errorMessage, ILLEGAL_DISK_CHARS } from "@tessary/shared-contracts";
 import type { StoreApi } from "zustand";
 import { availableLocales } from "../locales/message-modules";
 import { translate } from "../locales/translate";
@@ -32,7 +32,7 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
   const refuse = (key: string, name = "") => tellAuthor(app, "error", `projectTree.${key}`, { name });
 
   function isFreeName(name: string, path: string): boolean {
-    if (name === "" || /[/\\]|\.\./.test(name)) refuse("invalidName");
+    if (name === "" || name.includes("..") || ILLEGAL_DISK_CHARS.test(name)) refuse("invalidName");
     else if (findNode(listing.getState().tree, path)) refuse("nameExists", name);
     else return true;
     return false;

@@ -1,4 +1,4 @@
-import { createDocument, getSchema } from "@tiptap/core";
+import { createDocument, getSchema, type InputRule } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import type { Node, Schema } from "@tiptap/pm/model";
 import StarterKit from "@tiptap/starter-kit";
@@ -7,6 +7,11 @@ import { buildTextPositionMap } from "./text-position-map";
 
 /** With it, blanks and line ends of the text stay as they are. */
 export const KEEP_WHITE_SPACE = { preserveWhitespace: "full" } as const;
+
+/** A line of tildes parts scenes, and would turn what stands behind it into code. */
+function onlyForBackticks(this: { parent?: (() => InputRule[]) | null }): InputRule[] {
+  return (this.parent?.() ?? []).filter(({ find }) => find instanceof RegExp && find.test("``` "));
+}
 
 /**
  * What a text can hold. Markdown has no underline, and would lose it; a file name such as "name.com" is no link unless the
@@ -17,7 +22,10 @@ export const textKit = [
     // Ctrl+Shift+S saves in the whole window: it must not strike out text instead.
     addExtensions() {
       const kit = this.parent?.() ?? [];
-      return kit.map((each) => (each.name === "strike" ? each.extend({ addKeyboardShortcuts: () => ({}) }) : each));
+      return kit.map((each) => {
+        if (each.name === "strike") return each.extend({ addKeyboardShortcuts: () => ({}) });
+        return each.name === "codeBlock" ? each.extend({ addInputRules: onlyForBackticks }) : each;
+      });
     },
   }).configure({ underline: false, link: { autolink: false, linkOnPaste: false, openOnClick: false } }),
   TaskList,

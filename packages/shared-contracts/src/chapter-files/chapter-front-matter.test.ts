@@ -9,6 +9,8 @@ test.each([
     "---\n\n标题: 雨夜\ntags:\n- 悬疑\nnote: >\n  停在 10:30\n---\n雨夜。",
     "---\n\n标题: 雨夜\ntags:\n- 悬疑\nnote: >\n  停在 10:30\n---\n",
   ],
+  ["---\n# 待查\norder: 2\n# 序\n---\n雨夜。", "---\n# 待查\norder: 2\n# 序\n---\n"],
+  ["---\n# 雨夜\n\n---\n天亮了。", undefined],
   ["---\n---\n雨夜。\n---\n", undefined],
   ["---\n\n---\n雨夜。\n---\n", undefined],
   ["---\n雨夜。\n---\n天亮了。", undefined],

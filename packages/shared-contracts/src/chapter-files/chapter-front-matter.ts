@@ -20,7 +20,8 @@ export function leadingFrontmatterBlock(text: string): string | undefined {
 }
 
 function holdsOnlyNotes(inner: string): boolean {
-  const lines = inner.split("\n").filter((line) => line.trim() !== "");
+  const isComment = (line: string) => line.startsWith("#");
+  const lines = inner.split("\n").filter((line) => line.trim() !== "" && !isComment(line));
   return KEY.test(lines[0] ?? "") && lines.every((line) => KEY.test(line) || CONTINUATION.test(line));
 }
 

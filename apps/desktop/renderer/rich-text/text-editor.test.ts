@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { Editor } from "@tiptap/core";
+import { expect, it, test } from "vitest";
+import { documentToMarkdown } from "./document-markdown";
+import { textKit } from "./editor-kit";
+import { keptLineEnds } from "./kept-line-ends";
+
+const editor = new Editor({
+  element: document.body.appendChild(document.createElement("div")),
+  extensions: [...textKit, keptLineEnds],
+});
+
+test.each([
+  [
+    "　　他走了。<br><br>　　她没有回头。<br />\n<br />\n　　门开着。",
+    "　　他走了。\n\n　　她没有回头。\n\n　　门开着。",
+  ],
+  ["<div><p>甲<br>乙<br>&nbsp;<br>丙</p></div>", "甲  \n乙\n\n丙"],
+  ["<div>甲<b>乙</b><br><br>丙</div><p>丁</p>", "甲**乙**\n\n丙\n\n丁"],
+])("text from elsewhere keeps its paragraphs: %j", (html, markdown) => {
+  editor.commands.clearContent();
+  editor.view.pasteHTML(html, new Event("paste") as ClipboardEvent);
+  expect(documentToMarkdown(editor.state.doc)).toBe(markdown);
+});
+
+it("takes tildes for a scene break, and backticks for code", () => {
+  const typeLine = (text: string) => {
+    editor.commands.setContent(`<p>${text}</p>`);
+    const { from, to } = editor.state.selection;
+    const isTaken = editor.view.someProp("handleTextInput", (handle) =>
+      handle(editor.view, from, to, " ", () => editor.state.tr),
+    );
+    return [isTaken ?? false, editor.state.doc.firstChild?.type.name];
+  };
+  expect([typeLine("~~~"), typeLine("```")]).toEqual([
+    [false, "paragraph"],
+    [true, "codeBlock"],
+  ]);
+});
