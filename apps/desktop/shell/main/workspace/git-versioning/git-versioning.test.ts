@@ -1,5 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatform } from "@tessary/desktop-host";
@@ -374,6 +383,24 @@ describe("a repository that came from somebody else", () => {
       await expect(versions.createNode(project, "二")).rejects.toThrow(at < 2 ? "索引已损坏" : "Not a regular file");
       expect(await versions.listCommits(project, 50)).toHaveLength(1);
     }
+  });
+
+  it("writes nothing into the versions of another work", async () => {
+    write("project.yaml", "meta: {}");
+    await versions.createNode(project, "二");
+    const received = join(project, "..", "来稿");
+    mkdirSync(received);
+    writeFileSync(join(received, "b.md"), "别人的");
+    for (const point of [
+      () => writeFileSync(join(received, ".git"), "gitdir: ../长夜/.git\n"),
+      () => symlinkSync(join(project, ".git"), join(received, ".git")),
+    ]) {
+      rmSync(join(received, ".git"), { force: true });
+      point();
+      await expect(versions.createNode(received, "三")).rejects.toThrow("另一个文件夹");
+    }
+    expect(git(project, "status", "--short")).toBe("");
+    expect(await versions.listCommits(project, 50)).toHaveLength(2);
   });
 
   it("gives no object that takes all memory, loose or packed", async () => {

@@ -1,6 +1,6 @@
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { gitFiles } from "./git-files";
-import type { Repository } from "./repository";
+import { findGitFolder, type Repository } from "./repository";
 
 /** A file as it was when it was last made ready for a version. */
 export interface IndexEntry {
@@ -59,13 +59,6 @@ function entriesOf(bytes: Buffer): Map<string, IndexEntry> {
     at += (pathEnd - at + 8) & ~7;
   }
   return entries;
-}
-
-/** Further working trees of a repository have a file in its place that names the folder. */
-async function findGitFolder(dir: string): Promise<string> {
-  const usual = join(dir, ".git");
-  const pointer = String(await gitFiles.promises.readFile(usual).catch(() => ""));
-  return pointer.startsWith("gitdir:") ? resolve(dir, pointer.slice("gitdir:".length).trim()) : usual;
 }
 
 function whenMissing(error: NodeJS.ErrnoException): Buffer {

@@ -1,5 +1,6 @@
-import { rename, rm } from "node:fs/promises";
-import { join, relative, resolve, sep } from "node:path";
+import { existsSync } from "node:fs";
+import { realpath, rename, rm } from "node:fs/promises";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import git, { type PromiseFsClient } from "isomorphic-git";
 import { BRIMEL_DIR } from "../local-history/local-history";
 import { PROJECT_FILE } from "../project-document/document-store";
@@ -28,7 +29,27 @@ export async function isGitRepo(dir: string): Promise<boolean> {
 
 export const repositoryAt = (root: string): Repository => ({ fs: gitFiles, dir: root, cache: {} });
 
-export const openRepository = async (dir: string): Promise<Repository> => repositoryAt(await getGitRoot(dir));
+export async function openRepository(dir: string): Promise<Repository> {
+  const root = await getGitRoot(dir);
+  await refuseForeignVersions(root);
+  return repositoryAt(root);
+}
+
+/** Further working trees of a repository have a file in its place that names the folder. */
+export async function findGitFolder(root: string): Promise<string> {
+  const usual = join(root, ".git");
+  const pointer = String(await gitFiles.promises.readFile(usual).catch(() => ""));
+  return pointer.startsWith("gitdir:") ? resolve(root, pointer.slice("gitdir:".length).trim()) : usual;
+}
+
+/** A received project can name the repository of another work, which would get its versions. */
+async function refuseForeignVersions(root: string): Promise<void> {
+  const folder = await realpath(await findGitFolder(root));
+  const owner = dirname(folder);
+  const isOwn = basename(folder).toLowerCase() !== ".git" || owner === (await realpath(root));
+  if (isOwn || !existsSync(join(owner, PROJECT_FILE))) return;
+  throw new Error(`这个项目的版本记录属于另一个文件夹里的作品：${owner}`);
+}
 
 export async function createRepository(folder: string): Promise<Repository> {
   const dir = resolve(folder);
