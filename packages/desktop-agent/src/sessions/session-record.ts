@@ -21,6 +21,7 @@ import {
   sessionStatusSchema,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
+import { ownWordsOf } from "./user-message";
 
 const AGENT_NAME_DEFAULT = "writer";
 const TITLE_CHARS = 60;
@@ -116,8 +117,9 @@ export function restoreSession(
 /** From the author's first words. Messages with a kind are the system's own. */
 export function deriveTitle({ title, messages }: Pick<AgentSession, "title" | "messages">): string {
   if (title !== undefined) return title;
-  const content = messages.find(({ role, kind }) => role === "user" && kind === undefined)?.content;
-  if (content === undefined) return "New conversation";
+  const first = messages.find(({ role, kind }) => role === "user" && kind === undefined);
+  if (!first) return "New conversation";
+  const content = ownWordsOf(first.content);
   return content.length > TITLE_CHARS ? `${content.slice(0, characterBoundary(content, TITLE_CHARS))}...` : content;
 }
 

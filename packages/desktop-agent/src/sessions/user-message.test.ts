@@ -1,6 +1,6 @@
 import type { MessageAttachment } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
-import { createUserMessage, renderAttachmentsIntoContent } from "./user-message";
+import { createUserMessage, ownWordsOf, renderAttachmentsIntoContent } from "./user-message";
 
 const selection: MessageAttachment = {
   type: "selection",
@@ -28,6 +28,13 @@ it("puts what is attached ahead of what the author wrote", () => {
 ---
 写得怎么样？`,
   );
+});
+
+it("finds the author's words behind what is attached", () => {
+  const file = { type: "file", id: "a.md", label: "考据.docx", preview: "一\n---\n二" } as const;
+  expect(ownWordsOf(renderAttachmentsIntoContent("写得怎么样？", [selection, file]))).toBe("写得怎么样？");
+  expect(ownWordsOf(renderAttachmentsIntoContent("", [selection]))).toBe("雾从江心漫上来");
+  expect(ownWordsOf("[雾] 上\n---\n下")).toBe("[雾] 上\n---\n下");
 });
 
 it("tells of a file what is known, and whether that is out of date", () => {

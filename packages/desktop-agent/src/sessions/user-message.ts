@@ -24,8 +24,19 @@ export function createUserMessage(
 
 /** The model and the stored conversation know attachments only as text ahead of the author's own. */
 export function renderAttachmentsIntoContent(content: string, attachments: readonly MessageAttachment[] = []): string {
-  if (attachments.length === 0) return content;
-  return `${attachments.map(attachmentBlock).join("\n\n")}\n---\n${content}`;
+  // A message that is sent again has them already.
+  const blocks = attachments.map(attachmentBlock).filter((block) => !content.includes(block));
+  return blocks.length === 0 ? content : `${blocks.join("\n\n")}${ATTACHMENTS_END}${content}`;
+}
+
+const ATTACHMENTS_END = "\n---\n";
+const ATTACHED = /^\[(?:(?:引用文件|引用章节|结构 pattern): |(?:图片引用|选段引用) · )(.*?)\](?: \(|\n)/;
+
+/** What the author wrote below the attachments; without words, what the first attachment is called. */
+export function ownWordsOf(content: string): string {
+  const label = ATTACHED.exec(content)?.[1];
+  if (label === undefined) return content;
+  return content.slice(content.lastIndexOf(ATTACHMENTS_END) + ATTACHMENTS_END.length).trim() || label;
 }
 
 function imagePointer(attachment: MessageAttachment, projectPath?: string): MessageImage | undefined {

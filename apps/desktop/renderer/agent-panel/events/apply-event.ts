@@ -23,7 +23,7 @@ import { type EventPlace, isInView, markRunning } from "./event-place";
 import { noteBridgeNotice, noteModelFallback } from "./notices";
 import { applyDone, applyError } from "./run-end";
 import { changeEntry } from "./session-entry";
-import { isSessionDeleted, rememberSessionProject } from "./session-memory";
+import { isSessionDeleted, noteSessionHeard, rememberSessionProject } from "./session-memory";
 import { bufferStreamDelta, settleStreamPlaceholder } from "./stream-buffers";
 import { handleToolEvent } from "./tool-results";
 
@@ -94,6 +94,7 @@ export function handleAgentStreamEvent(store: AppStore, event: AgentStreamEvent)
   const { type, data, sessionId, projectPath, sessionRole } = event;
   if (!sessionId || isSessionDeleted(sessionId)) return;
   rememberSessionProject(sessionId, projectPath);
+  noteSessionHeard(sessionId);
   const place: EventPlace = { store, sessionId, projectPath };
   if (type === "child" && sessionRole === "child") handleBgChildLaneEvent(place, data);
   // A newer main process may send more than this window knows.

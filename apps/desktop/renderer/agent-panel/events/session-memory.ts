@@ -3,6 +3,7 @@ import type { PermissionMode } from "@tessary/shared-contracts";
 /** What the window has learnt of conversations, also of those that it does not show. Outlives a change of projects. */
 const projectBySession = new Map<string, string>();
 const modeBySession = new Map<string, PermissionMode>();
+const lastHeardBySession = new Map<string, number>();
 const deletedSessions = new Set<string>();
 const childSessionByTag = new Map<string, string>();
 const lastChildEventByTag = new Map<string, number>();
@@ -22,10 +23,18 @@ export function rememberSessionMode(sessionId: string, mode: PermissionMode | un
 
 export const getSessionMode = (sessionId: string): PermissionMode | undefined => modeBySession.get(sessionId);
 
+export function noteSessionHeard(sessionId: string): void {
+  lastHeardBySession.set(sessionId, Date.now());
+}
+
+/** When the conversation's run last gave a sign of life, or was begun. */
+export const lastHeardOf = (sessionId: string): number | undefined => lastHeardBySession.get(sessionId);
+
 /** For a deleted conversation: whatever still arrives for it is to be dropped. */
 export function forgetSessionTrack(sessionId: string): void {
   projectBySession.delete(sessionId);
   modeBySession.delete(sessionId);
+  lastHeardBySession.delete(sessionId);
   deletedSessions.add(sessionId);
 }
 

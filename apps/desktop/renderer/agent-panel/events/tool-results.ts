@@ -126,7 +126,7 @@ function passageDiff(place: EventPlace, result: StoredToolResult, metadata: Meta
   const filePath = textOf(metadata.filePath);
   const recovered = () =>
     isInView(place)
-      ? recoverSelectionAnchorFromMessages(place.store.getState().agentMessages, original, chapterId, filePath)
+      ? recoverSelectionAnchorFromMessages(place.store.getState(), original, chapterId, filePath)
       : undefined;
   // The tool hands back the anchor that the window gave it with the author's selection.
   const anchor = (given as SelectionAnchor | undefined) ?? recovered();

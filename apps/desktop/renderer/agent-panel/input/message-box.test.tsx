@@ -4,7 +4,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { answeredLater } from "../../../../../tests/support/answered-later";
 import { useAppStore } from "../../store/use-app-store";
-import { setDraft, useDraft } from "./draft";
+import { getDraft, setDraft } from "./draft";
 import { MessageBox } from "./message-box";
 
 // The window's store takes it over when it is loaded.
@@ -24,7 +24,7 @@ beforeEach(() => {
 afterEach(() => act(() => root.unmount()));
 
 const box = () => document.querySelector("textarea") as HTMLTextAreaElement;
-const draft = () => useDraft.getState().text;
+const draft = getDraft;
 const type = (text: string) => act(() => setDraft(text));
 /** Answers whether the key was left to the text area. */
 const press = async (key: string, more: KeyboardEventInit = {}) => {
@@ -85,9 +85,21 @@ it("uploads each pasted picture once", () => {
   expect(uploadChatImages.mock.calls.map(([files]) => files.length)).toEqual([1]);
 });
 
+it("keeps what is typed with its project", () => {
+  const open = (path: string) =>
+    act(() => useAppStore.setState({ currentProject: { path, name: path, type: "novel" } }));
+  open("/长夜");
+  type("雾从哪里来？");
+  open("/晴日");
+  expect(box().value).toBe("");
+  open("/长夜");
+  expect(box().value).toBe("雾从哪里来？");
+  act(() => useAppStore.setState({ currentProject: null }));
+});
+
 it("keeps an unsent message beyond the window", async () => {
   type("灯在江底。");
   vi.resetModules();
   const nextWindow = await import("./draft");
-  expect(nextWindow.useDraft.getState().text).toBe("灯在江底。");
+  expect(nextWindow.getDraft()).toBe("灯在江底。");
 });

@@ -15,7 +15,7 @@ export function MessageBox({ isBusy }: { isBusy: boolean }) {
   const isRunning = useAppStore((state) => state.activeSessionRunning);
   const canReveal = useAppStore(hasTextToReveal);
   const isUploading = useAppStore(hasUploadUnderWay);
-  const text = useDraft((draft) => draft.text);
+  const text = useDraft();
   const { box, height, handle } = useBoxHeight(isBusy);
   usePresetText(box);
   useReturningFocus(box, isBusy);

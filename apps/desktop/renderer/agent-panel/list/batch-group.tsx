@@ -2,6 +2,7 @@ import { memo, useMemo } from "react";
 import { Icon } from "../../kit/icon";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
+import { parseChildTag } from "../events/child-tag";
 import { AgentMessageItem } from "../message/message-item";
 import type { AgentMessage } from "../records";
 import { gearLabelKey } from "../settings/gear-options";
@@ -34,7 +35,7 @@ export const BatchGroup = memo(function BatchGroup({
     const meta = latestBatchMeta(messages);
     return meta && batchProgressFrom(meta);
   }, [messages]);
-  const tail = messages.at(-1);
+  const lastWords = messages.findLast(saysSomething);
   const count = t("agent.batchMessagesCount", { count: messages.length });
 
   return (
@@ -70,12 +71,20 @@ export const BatchGroup = memo(function BatchGroup({
           <BatchMessages messages={messages} isLastOverall={isLastOverall} resolvedToolCallIds={resolvedToolCallIds} />
         )}
       </section>
-      {!isOpen && isLastOverall && !agentLoading && tail && (
-        <AgentMessageItem message={tail} isLatest resolvedToolCallIds={resolvedCallsOf(tail, resolvedToolCallIds)} />
+      {!isOpen && isLastOverall && !agentLoading && lastWords && (
+        <AgentMessageItem
+          message={lastWords}
+          isLatest
+          resolvedToolCallIds={resolvedCallsOf(lastWords, resolvedToolCallIds)}
+        />
       )}
     </>
   );
 });
+
+/** A tool has results, not words. */
+const saysSomething = ({ role, content }: AgentMessage): boolean =>
+  role !== "tool" && (parseChildTag(content)?.rest ?? content).trim() !== "";
 
 function BatchMessages({
   messages,

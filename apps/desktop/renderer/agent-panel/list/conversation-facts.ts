@@ -8,18 +8,24 @@ export interface ConversationFacts {
   resolvedToolCallIds: ReadonlySet<string>;
   /** Batch to the message that closes it. */
   reports: ReadonlyMap<string, string>;
-  /** What a retry sends again. */
-  retryText: string | undefined;
+  /** What the author said last. */
+  lastRequest: AgentMessage | undefined;
+  /** Nothing was said or done since. */
+  isUnanswered: boolean;
 }
 
-export const conversationFacts = (messages: readonly AgentMessage[]): ConversationFacts => ({
-  messages,
-  resolvedToolCallIds: new Set(
-    messages.flatMap(({ toolResults }) => toolResults?.map(({ toolCallId }) => toolCallId) ?? []),
-  ),
-  reports: lastReportMessageByBatch(messages),
-  retryText: lastRetryableUserContent(messages),
-});
+export function conversationFacts(messages: readonly AgentMessage[]): ConversationFacts {
+  const lastRequest = messages.findLast(isFromAuthor);
+  return {
+    messages,
+    resolvedToolCallIds: new Set(
+      messages.flatMap(({ toolResults }) => toolResults?.map(({ toolCallId }) => toolCallId) ?? []),
+    ),
+    reports: lastReportMessageByBatch(messages),
+    lastRequest,
+    isUnanswered: lastRequest !== undefined && lastRequest === messages.findLast(isForAuthor),
+  };
+}
 
 const isReport = ({ role, batchKind, batchId }: AgentMessage): boolean =>
   role === "assistant" && batchKind === "report" && !!batchId;
@@ -36,10 +42,13 @@ const SYNTHETIC_USER_PREFIXES = [
 export const isSyntheticUserContent = (content: string | undefined): boolean =>
   SYNTHETIC_USER_PREFIXES.some((prefix) => content?.startsWith(prefix));
 
-export const lastRetryableUserContent = (messages: readonly AgentMessage[]): string | undefined =>
-  messages.findLast(
-    ({ role, kind, content }) => role === "user" && kind !== "session_state_note" && !isSyntheticUserContent(content),
-  )?.content;
+/** What the system itself says in the author's name, such as that a background task has ended, has a kind. */
+const isFromAuthor = ({ role, kind, content }: AgentMessage): boolean =>
+  role === "user" && kind === undefined && !isSyntheticUserContent(content);
+
+/** Notes to the model are never shown. */
+export const isForAuthor = ({ role, kind, content }: AgentMessage): boolean =>
+  kind !== "session_state_note" && !(role === "user" && isSyntheticUserContent(content));
 
 /** The place in the list from which on nothing comes from tools: only that can be cut off. */
 export function plainTailStart(groups: readonly MessageGroup[]): number {

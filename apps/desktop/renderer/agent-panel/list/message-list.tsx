@@ -6,7 +6,7 @@ import { useToastStore } from "../../store/toasts";
 import { useAppStore } from "../../store/use-app-store";
 import type { AgentMessage } from "../records";
 import { settledMessages } from "../settled-messages";
-import { conversationFacts, plainTailStart } from "./conversation-facts";
+import { conversationFacts, isForAuthor, plainTailStart } from "./conversation-facts";
 import { EmptyConversation } from "./empty-conversation";
 import { useFollowEnd } from "./follow-end";
 import { type GroupedMessages, hasLivePlaceholder, type MessageGroup, regroupMessages } from "./group-messages";
@@ -25,6 +25,7 @@ interface AgentMessagesProps {
 export function AgentMessages({ messages, loading, error }: AgentMessagesProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const sessionId = useAppStore((state) => state.agentSessionId);
+  const isReadonly = useAppStore((state) => state.agentViewReadonly);
   const groups = useGroups(messages);
   const settled = settledMessages(messages);
   const facts = useMemo(() => conversationFacts(settled), [settled]);
@@ -40,25 +41,26 @@ export function AgentMessages({ messages, loading, error }: AgentMessagesProps) 
           groups={groups}
           facts={facts}
           loading={loading}
-          truncatableFrom={loading ? groups.length : plainTailStart(groups)}
+          truncatableFrom={loading || isReadonly ? groups.length : plainTailStart(groups)}
           onTruncateFrom={truncateFrom}
         />
         <RunState
           isStreaming={hasLivePlaceholder(messages)}
           loading={loading}
           error={error}
-          retryText={facts.retryText}
+          canRetry={!isReadonly && facts.lastRequest !== undefined}
+          isUnanswered={facts.isUnanswered}
         />
       </div>
     </div>
   );
 }
 
-/** Notes that the main process slips in between are never shown, and part no group. */
+/** What the system says to the model in between is never shown, and parts no group. */
 function useGroups(messages: readonly AgentMessage[]): readonly MessageGroup[] {
   const last = useRef<GroupedMessages>({ messages: [], groups: [] });
   return useMemo(() => {
-    const visible = messages.filter(({ kind }) => kind !== "session_state_note");
+    const visible = messages.filter(isForAuthor);
     last.current = regroupMessages(visible, last.current);
     return last.current.groups;
   }, [messages]);

@@ -1,16 +1,23 @@
 import { errorMessage } from "@tessary/shared-contracts";
+import { useEffect, useState } from "react";
+import { Button } from "../../kit/button";
 import { Dots } from "../../kit/dots";
 import { Icon } from "../../kit/icon";
+import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { showBusyToast } from "../../store/agent/busy-toast";
 import { useToastStore } from "../../store/toasts";
 import { useAppStore } from "../../store/use-app-store";
+import { lastHeardOf } from "../events/session-memory";
+import { STREAM_STALL_MS } from "../events/stream-buffers";
 import { modelDisplayName } from "../labels/model-label";
+import { StalledLine } from "../message/stalled-line";
 import { EMPTY_BRIDGE_NOTICES, EMPTY_NOTICES } from "../records";
 import { parseChainBusyError } from "../run-busy";
 import { ChainRunCard } from "./chain-run-card";
 import { chosenChainRun } from "./chosen-chain-run";
 import { BridgeNoticeStrip, ModelFallbackNoticeStrip } from "./notice-strips";
+import { sendLastAgain } from "./retry";
 import { RunError } from "./run-error";
 import styles from "./run-state.module.css";
 
@@ -19,14 +26,15 @@ interface RunStateProps {
   /** An answer is being written. */
   isStreaming: boolean;
   error: string | null;
-  /** What a retry sends; without it nothing can be retried. */
-  retryText: string | undefined;
+  canRetry: boolean;
+  /** Nothing has come of the author's last message. */
+  isUnanswered: boolean;
 }
 
 /** What stands below the messages: the chapter run, what happened on the way, who answers, and what went wrong. */
-export function RunState({ loading, isStreaming, error, retryText }: RunStateProps) {
+export function RunState({ loading, isStreaming, error, canRetry, isUnanswered }: RunStateProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const retry = retryText ? () => void useAppStore.getState().sendAgentMessage(retryText) : undefined;
+  const retry = canRetry ? () => void sendLastAgain(useAppStore) : undefined;
   const isGenerating = loading || isStreaming;
   return (
     <>
@@ -35,10 +43,37 @@ export function RunState({ loading, isStreaming, error, retryText }: RunStatePro
       {isGenerating && (
         <div className={styles.now}>
           <ActiveModel />
-          {loading && !isStreaming && <Dots label={t("agent.generating")} />}
+          {loading && !isStreaming && <Waiting t={t} />}
         </div>
       )}
       {error && <RunError error={error} onRetry={retry} t={t} />}
+      {!error && !isGenerating && isUnanswered && retry && (
+        <div>
+          <Button small icon="refresh" onClick={retry}>
+            {t("agent.retry")}
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Until the answer begins, and while tools work. A run that has been silent for long says so. */
+function Waiting({ t }: { t: Lookup }) {
+  const sessionId = useAppStore((state) => state.agentSessionId) ?? "";
+  const [isSilent, setSilent] = useState(false);
+  useEffect(() => {
+    const shownSince = Date.now();
+    const timer = setInterval(
+      () => setSilent(Date.now() - (lastHeardOf(sessionId) ?? shownSince) >= STREAM_STALL_MS),
+      1000,
+    );
+    return () => clearInterval(timer);
+  }, [sessionId]);
+  return (
+    <>
+      <Dots label={t("agent.generating")} />
+      {isSilent && <StalledLine t={t} />}
     </>
   );
 }

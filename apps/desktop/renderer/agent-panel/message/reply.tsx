@@ -20,6 +20,7 @@ import { LiveText } from "./live-text";
 import styles from "./message.module.css";
 import type { AgentMessageItemProps } from "./message-item";
 import { ReasoningFold } from "./reasoning-fold";
+import { StalledLine } from "./stalled-line";
 import { TruncateFromHereButton } from "./truncate-button";
 import { useTypewriter } from "./use-typewriter";
 
@@ -57,12 +58,7 @@ export function Reply({
         <ReplyText message={message} text={text} isLatest={isLatest} isRevealed={isRevealed} t={t} />
       )}
       {isStreaming && !text && <Dots label={t("agent.generating")} />}
-      {isStreaming && stalled && (
-        <p className={styles.line} role="status">
-          <Icon name="hourglass_top" small />
-          {t("agent.streamStalled")}
-        </p>
-      )}
+      {isStreaming && stalled && <StalledLine t={t} />}
       {isStreaming && streamingToolName && <ToolInPreparation toolId={streamingToolName} isChild={!!child} t={t} />}
       {pendingCalls.length > 0 && (
         <div className={styles.calls}>

@@ -19,9 +19,9 @@ export function AgentPanel() {
   // Where there is room, the history stands beside the conversation.
   if (isExpanded && view === "history") setView("chat");
   const showChat = () => setView("chat");
-  const showHistory = () => {
+  const toggleHistory = () => {
     void useAppStore.getState().loadAgentSessions();
-    setView(isExpanded ? "chat" : "history");
+    setView(isExpanded || view === "history" ? "chat" : "history");
     if (isExpanded) setRailOpen(!isRailOpen);
   };
 
@@ -31,7 +31,11 @@ export function AgentPanel() {
         isSettingsOpen={view === "settings"}
         isHistoryOpen={view === "history" || (isExpanded && isRailOpen)}
         onSettings={() => setView(view === "settings" ? "chat" : "settings")}
-        onHistory={showHistory}
+        onNewConversation={() => {
+          useAppStore.getState().newAgentSession();
+          showChat();
+        }}
+        onHistory={toggleHistory}
       />
       <ContextStrip />
       <div className={styles.body}>

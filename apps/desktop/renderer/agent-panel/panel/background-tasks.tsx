@@ -4,15 +4,16 @@ import { IconButton } from "../../kit/icon-button";
 import { Tooltip } from "../../kit/tooltip";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
+import { Collapsible } from "../cards/collapsible";
 import { roleLabel } from "../labels/role-label";
 import type { BgTaskEntry } from "../records";
 import { bgTaskEntriesForProject, bgTaskStatusPresentation, elapsedOf, formatElapsed } from "./background-task-rows";
 import styles from "./background-tasks.module.css";
 import { useMinuteHand } from "./use-minute-hand";
 
-const BG_TASK_BAR_RENDER_CAP = 8;
+const ENDED_TASKS_SHOWN = 8;
 
-/** The child agents that work beside the conversation. */
+/** The child agents that work beside the conversation, and behind one line those that have ended. */
 export function BgTaskBar() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const tasks = useAppStore((state) => state.bgTasksByChildSession);
@@ -20,13 +21,22 @@ export function BgTaskBar() {
   const entries = useMemo(() => bgTaskEntriesForProject(tasks, projectPath), [tasks, projectPath]);
   useMinuteHand(entries[0]?.status === "running");
   if (entries.length === 0) return null;
-  const hidden = entries.length - BG_TASK_BAR_RENDER_CAP;
+  const running = entries.filter(({ status }) => status === "running");
+  const ended = entries.slice(running.length);
+  const hidden = ended.length - ENDED_TASKS_SHOWN;
   return (
     <div className={styles.bar} role="status" aria-label={t("agent.bgTaskBarLabel")}>
-      {entries.slice(0, BG_TASK_BAR_RENDER_CAP).map((entry) => (
+      {running.map((entry) => (
         <TaskRow key={entry.childSessionId} entry={entry} />
       ))}
-      {hidden > 0 && <p>{t("agent.bgTaskOverflow", { count: hidden })}</p>}
+      {ended.length > 0 && (
+        <Collapsible header={<span>{t("agent.bgTasksEnded", { count: ended.length })}</span>}>
+          {ended.slice(0, ENDED_TASKS_SHOWN).map((entry) => (
+            <TaskRow key={entry.childSessionId} entry={entry} />
+          ))}
+          {hidden > 0 && <p>{t("agent.bgTaskOverflow", { count: hidden })}</p>}
+        </Collapsible>
+      )}
     </div>
   );
 }

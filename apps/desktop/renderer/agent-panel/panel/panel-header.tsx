@@ -19,16 +19,18 @@ interface PanelHeaderProps {
   isSettingsOpen: boolean;
   isHistoryOpen: boolean;
   onSettings: () => void;
+  onNewConversation: () => void;
   onHistory: () => void;
 }
 
-export function PanelHeader({ isSettingsOpen, isHistoryOpen, onSettings, onHistory }: PanelHeaderProps) {
+export function PanelHeader(props: PanelHeaderProps) {
+  const { isSettingsOpen, isHistoryOpen, onSettings, onNewConversation, onHistory } = props;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const gear = useAppStore((state) => state.agentParticipationGear);
   const isRunning = useAppStore((state) => state.activeSessionRunning);
   const sessionId = useAppStore((state) => state.agentSessionId);
   const isExpanded = useAppStore((state) => state.agentExpanded);
-  const { setAgentParticipationGear, toggleAgentExpanded, newAgentSession } = useAppStore.getState();
+  const { setAgentParticipationGear, toggleAgentExpanded } = useAppStore.getState();
   return (
     <header className={styles.header}>
       <h2>{t("agent.title")}</h2>
@@ -64,7 +66,7 @@ export function PanelHeader({ isSettingsOpen, isHistoryOpen, onSettings, onHisto
           onClick={toggleAgentExpanded}
         />
         <IconButton icon="settings" label={t("agent.settings")} aria-pressed={isSettingsOpen} onClick={onSettings} />
-        <IconButton icon="add" label={t("agent.newConversation")} onClick={newAgentSession} />
+        <IconButton icon="add" label={t("agent.newConversation")} onClick={onNewConversation} />
         <IconButton icon="history" label={t("agent.history")} aria-pressed={isHistoryOpen} onClick={onHistory} />
       </div>
     </header>

@@ -72,6 +72,7 @@ function IssueCard({ issue, t }: { issue: SceneGraphIssue; t: Lookup }) {
       severity={severity}
       source={SOURCE_KEY}
       dimension={insightCodeLabel(code, t)}
+      applyLabel="agent.insight.askLeader"
       applyDisabled={isRunning}
       onApply={() => void sendAgentMessage(request("agent.insight.applyFixPrompt"))}
       onIgnore={() => dismissInsight(dismissKey(message))}

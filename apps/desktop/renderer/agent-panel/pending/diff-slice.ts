@@ -87,7 +87,7 @@ export const createAgentDiffSlice: CreateSlice<AgentDiffSlice> = (set, get, desk
   /** The author's selection; a conversation that is not in view has no messages to look for it. */
   function anchorOf(sessionId: string, diff: PassageDiff): SelectionAnchor | undefined {
     if (diff.anchor || sessionId !== get().agentSessionId) return diff.anchor;
-    return recoverSelectionAnchorFromMessages(get().agentMessages, diff.originalText, diff.chapterId, diff.filePath);
+    return recoverSelectionAnchorFromMessages(get(), diff.originalText, diff.chapterId, diff.filePath);
   }
 
   async function accept(sessionId: string, diff: PendingDiff, apply: () => Promise<AcceptOutcome | PassageResolve>) {

@@ -101,10 +101,28 @@ describe("the author's selection behind a passage", () => {
     ],
   });
 
+  test("is found however the agent names the file", () => {
+    const { references } = selection(passage, "", 1);
+    const [, chosen] = references;
+    const agentMessages = [
+      { references: [{ ...chosen, sourceType: "file" as const, filePath: "/长夜/notes/雾.md" }] },
+    ] as never;
+    const currentProject = { path: "/长夜", name: "长夜", type: "novel" as const };
+    const found = (filePath: string) =>
+      recoverSelectionAnchorFromMessages({ agentMessages, currentProject }, passage, undefined, filePath) !== undefined;
+    expect(["notes/雾.md", "/长夜/notes/雾.md", "notes/灯.md"].map(found)).toEqual([true, true, false]);
+  });
+
   test("is the newest one from the same source", () => {
-    const messages = [selection(passage, "c1", 1), selection(`${passage} `, "c1", 2), {}, selection(passage, "c2", 3)];
+    const agentMessages = [
+      selection(passage, "c1", 1),
+      selection(`${passage} `, "c1", 2),
+      {},
+      selection(passage, "c2", 3),
+    ];
     const from = (chapterId?: string, filePath?: string) =>
-      recoverSelectionAnchorFromMessages(messages, passage, chapterId, filePath)?.rangeHint.from;
+      recoverSelectionAnchorFromMessages({ agentMessages, currentProject: null }, passage, chapterId, filePath)
+        ?.rangeHint.from;
     expect([from("c1"), from("c2"), from("c3"), from(undefined, "notes.md"), from()]).toEqual([
       2,
       3,

@@ -1,21 +1,30 @@
 import { diceSimilarity, recordOf, type SelectionAnchor } from "@tessary/shared-contracts";
+import type { AppState } from "../../store/app-store";
+import { sameProjectPath } from "../../store/project/project-paths";
 import type { AgentMessage, MessageReference } from "../records";
 import { lengthRatio } from "./locate-passage";
+import { resolveFileTabPath } from "./target-file";
 import { comparableText } from "./text-normalisation";
 
 type SelectionReference = Extract<MessageReference, { type: "selection" }>;
 
+interface Conversation extends Pick<AppState, "currentProject"> {
+  agentMessages: readonly Pick<AgentMessage, "references">[];
+}
+
 /** The place that the author had selected when asking for this passage: the newest matching selection they sent. */
 export function recoverSelectionAnchorFromMessages(
-  messages: readonly Pick<AgentMessage, "references">[],
+  { agentMessages, currentProject }: Conversation,
   originalText: string,
   chapterId?: string,
   filePath?: string,
 ): SelectionAnchor | undefined {
   const fromSameSource = (reference: SelectionReference) =>
-    chapterId ? reference.chapterId === chapterId : !filePath || reference.filePath === filePath;
+    chapterId ? reference.chapterId === chapterId : !filePath || isSameFile(reference.filePath, filePath);
+  const isSameFile = (one: string | undefined, other: string) =>
+    sameProjectPath(resolveFileTabPath({ currentProject }, one), resolveFileTabPath({ currentProject }, other));
 
-  for (const { references } of messages.toReversed()) {
+  for (const { references } of agentMessages.toReversed()) {
     if (!Array.isArray(references)) continue;
     const match = references
       .filter(isSelectionReference)

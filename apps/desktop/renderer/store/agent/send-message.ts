@@ -1,5 +1,15 @@
-import { type AgentMessageAnswer, errorMessage, type TruncationResult } from "@tessary/shared-contracts";
-import { isSessionDeleted, rememberSessionMode, rememberSessionProject } from "../../agent-panel/events/session-memory";
+import {
+  type AgentMessageAnswer,
+  errorMessage,
+  type MessageAttachment,
+  type TruncationResult,
+} from "@tessary/shared-contracts";
+import {
+  isSessionDeleted,
+  noteSessionHeard,
+  rememberSessionMode,
+  rememberSessionProject,
+} from "../../agent-panel/events/session-memory";
 import type { AgentMessage, MessageReference } from "../../agent-panel/records";
 import { translate } from "../../locales/translate";
 import type { AppState } from "../app-store";
@@ -12,8 +22,11 @@ import { BLANK_VIEW, withoutLastRun } from "./session-state";
 import { storedIdOf } from "./stored-message";
 
 export interface SendMessageActions {
-  /** True when the message is on its way. False: nothing was sent, and what was to go with it is still there. */
-  sendAgentMessage(content: string): Promise<boolean>;
+  /**
+   * True when the message is on its way. False: nothing was sent, and what was to go with it is still there. Without
+   * `references`, it takes along what is pinned in the composer.
+   */
+  sendAgentMessage(content: string, references?: readonly MessageReference[]): Promise<boolean>;
   /** Stops the conversation in view. */
   cancelAgent(): void;
   /** Deletes the message and all that follow it. Never cuts into the work of tools. */
@@ -24,7 +37,7 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
   const { set, get, desktop, requests, modes, viewIntent } = parts;
 
   return {
-    async sendAgentMessage(content) {
+    async sendAgentMessage(content, given) {
       const reading = get();
       const path = reading.currentProject?.path;
       if (!path || reading.activeSessionRunning || reading.agentViewReadonly) return false;
@@ -48,26 +61,26 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
       const sessionId = reading.agentSessionId ?? (await createSession(reading, path, isStillOpen));
       if (!sessionId) return false;
 
-      const attachments = reading.pendingAttachments;
+      const references = given ?? referencesOf(reading);
       const message: AgentMessage = {
         id: crypto.randomUUID(),
         role: "user",
         content,
         createdAt: Date.now(),
-        ...(attachments.length > 0 && { references: referencesOf(reading) }),
+        ...(references.length > 0 && { references: [...references] }),
       };
       set(({ agentMessages }) => ({
         agentMessages: [...agentMessages, message],
         agentError: null,
-        pendingAttachments: [],
-        attachmentUploadStates: {},
+        ...(!given && { pendingAttachments: [], attachmentUploadStates: {} }),
       }));
       rememberSessionProject(sessionId, path);
       rememberSessionMode(sessionId, reading.agentMode);
+      noteSessionHeard(sessionId);
       get().setAgentRunState(sessionId, { phase: "running", projectPath: path });
 
       // Answered when the whole turn has ended, which may be many minutes later.
-      desktop.streamAgentMessage({ sessionId, content, attachments }).then(
+      desktop.streamAgentMessage({ sessionId, content, attachments: references.map(withoutPreview) }).then(
         (answer) => endRun(sessionId, answer, isStillOpen),
         (error) => {
           endRun(sessionId, { status: "error", message: "" }, isStillOpen);
@@ -99,8 +112,8 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
     },
 
     async truncateAgentMessages(messageId) {
-      const { agentSessionId: sessionId, agentMessages: shown, activeSessionRunning, currentProject } = get();
-      if (!sessionId || activeSessionRunning) return { ok: false, reason: "running" };
+      const { agentSessionId: sessionId, agentMessages: shown, currentProject } = get();
+      if (!sessionId || get().activeSessionRunning || get().agentViewReadonly) return { ok: false, reason: "running" };
       const at = shown.findIndex(({ id }) => id === messageId);
       if (at < 0) return { ok: false, reason: "not-found" };
       if (shown.slice(at).some(hasToolActivity)) return { ok: false, reason: "tool-activity" };
@@ -158,6 +171,12 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
 
 const hasToolActivity = ({ role, toolCalls, toolResults }: AgentMessage) =>
   role === "tool" || !!toolCalls?.length || !!toolResults?.length;
+
+function withoutPreview(reference: MessageReference): MessageAttachment {
+  if (reference.type !== "image") return reference;
+  const { dataUrl: _, ...attachment } = reference;
+  return attachment;
+}
 
 /** Pictures show at once, without being read back from their files. */
 const referencesOf = ({ pendingAttachments, attachmentUploadStates }: AppState): MessageReference[] =>

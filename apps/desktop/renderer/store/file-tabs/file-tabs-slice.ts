@@ -127,6 +127,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
         activeFilePath: path,
         recentlyClosed: withoutClosed(recentlyClosed, path),
         mainView: "files",
+        agentExpanded: false,
       }));
       session.store();
     },
@@ -195,6 +196,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       const place = activeFilePath === null ? 0 : openFiles.findIndex((tab) => tab.path === activeFilePath);
       // Also from a page: the author turns back to the files.
       set({ activeFilePath: openFiles.at((place + direction) % openFiles.length)?.path ?? null, mainView: "files" });
+      get().setAgentExpanded(false);
       session.store();
       takeKeyboardAlong(activeFilePath);
     },

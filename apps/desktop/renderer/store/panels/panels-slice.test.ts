@@ -43,4 +43,6 @@ it("never splits a file with itself, nor beside an expanded agent panel", () => 
   expect(lastToast()).toBe("请先收起工作台再分屏");
   window().setSplit("outline", "/书/a.md");
   expect(window()).toMatchObject({ splitDirection: "outline", splitFilePath: null });
+  window().setActivePage("writing");
+  expect(window().agentExpanded).toBe(false);
 });

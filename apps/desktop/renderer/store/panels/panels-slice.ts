@@ -33,7 +33,7 @@ export interface PanelsSlice {
   activeBottomTab: BottomTab;
   agentPanelOpen: boolean;
   agentPanelWidth: number;
-  /** The agent panel fills the editor area. */
+  /** The agent panel fills the editor area, until a page or a file is opened there. */
   agentExpanded: boolean;
   /** By the id of the agent panel's batch groups. A missing one is closed. */
   agentBatchExpanded: Record<string, boolean>;
@@ -125,7 +125,7 @@ export const createPanelsSlice: CreateSlice<PanelsSlice> = (set, get) => {
 
     setActivePage(activePage) {
       storage.set("activePage", activePage);
-      set({ activePage, mainView: "page" });
+      set({ activePage, mainView: "page", agentExpanded: false });
     },
     setMainView: (mainView) => set({ mainView }),
 

@@ -1,0 +1,79 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { useAppStore } from "../../store/use-app-store";
+import type { AgentMessage } from "../records";
+import { AgentMessages } from "./message-list";
+
+// The window's store takes it over when it is loaded.
+vi.hoisted(() => Object.assign(window, { brimelDesktop: {} }));
+
+let root: Root;
+
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.stubGlobal("matchMedia", () => Object.assign(new EventTarget(), { matches: true }));
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      observe = vi.fn();
+      disconnect = vi.fn();
+    },
+  );
+  Element.prototype.scrollTo = vi.fn();
+  vi.useFakeTimers();
+  useAppStore.setState({ resolvedLocale: "zh-CN", agentSessionId: "s", agentViewReadonly: false });
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+const says = (role: AgentMessage["role"], content: string, more: Partial<AgentMessage> = {}): AgentMessage => ({
+  ...{ id: content, role, content, createdAt: 1, settledHistory: true },
+  ...more,
+});
+const show = (messages: AgentMessage[], loading = false) =>
+  act(() => root.render(<AgentMessages messages={messages} loading={loading} error={null} />));
+const text = () => document.body.textContent ?? "";
+const buttons = () => [...document.querySelectorAll("button")].map((one) => one.ariaLabel ?? one.textContent);
+
+it("shows the question of a closed batch, not the empty result behind it", () => {
+  const batch = { batchId: "b" };
+  const call = { toolCallId: "c", toolName: "present_result", output: "已呈现。" };
+  show([
+    says("user", "写前三场"),
+    says("assistant", "第一场从谁的眼睛看？", batch),
+    says("tool", "", { ...batch, toolResults: [call] }),
+  ]);
+  expect(text()).toContain("第一场从谁的眼睛看？");
+});
+
+it("shows nothing that the system says in the author's name, and offers no cut in a child agent's report", () => {
+  const messages = [
+    says("user", "查灯制"),
+    says("assistant", "查到了。"),
+    says("user", "Continue from where you left off. …"),
+  ];
+  show(messages);
+  expect(text()).not.toContain("Continue");
+  expect(buttons().join()).toContain("从此处截断");
+  act(() => useAppStore.setState({ agentViewReadonly: true }));
+  expect(buttons().join()).not.toContain("从此处截断");
+});
+
+it("tells of a run that is silent, and offers a message that nobody answered once more", () => {
+  const messages = [says("user", "查灯制")];
+  show(messages, true);
+  act(() => vi.advanceTimersByTime(58_000));
+  expect(text()).not.toContain("停滞");
+  act(() => vi.advanceTimersByTime(4000));
+  expect(text()).toContain("停滞");
+  expect(buttons().join()).not.toContain("重试");
+  show(messages);
+  expect(buttons().join()).toContain("重试");
+  show([...messages, says("assistant", "查到了。")]);
+  expect(buttons().join()).not.toContain("重试");
+});
