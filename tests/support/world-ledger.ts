@@ -53,7 +53,9 @@ export function openWorldLedger(home: string, push: WorldToolsNeeds["channels"][
         const { metadata, output } = await call("write_world_events", request);
         if (metadata?.ok !== true) throw new Error(output);
       };
-      const artifacts: Record<string, unknown> = { chapter_brief_input: { episodeId } };
+      // Its scenes leave room for whatever story time the extractors tell.
+      const nodes = [0, 100].map((storyTime) => ({ episodeId, storyTime }));
+      const artifacts: Record<string, unknown> = { chapter_brief_input: { episodeId }, scene_graph: { nodes } };
       for (const [axis, extraction] of Object.entries(found)) artifacts[`world_events.${axis}`] = extraction;
       const run = { projectPath: projectDir, artifacts } as unknown as RunSnapshot;
       const { artifact } = await createWorldMergeNode({ writeWorldEvents }).run({ requirement: episodeId, run });

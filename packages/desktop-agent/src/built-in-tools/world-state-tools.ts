@@ -73,7 +73,9 @@ export const worldStateTools: readonly ToolDefinition[] = [
     parameters: describeParameters(buildWorldSnapshotRequestSchema, {
       ats: "一次取几个故事时间，最多 32 个。与 at 二选一，都不填为最新",
       at: "一个故事时间",
-      subjectCap: "最多返回多少个主体",
+      subjectIds: "只要这些主体",
+      before: "写第几集之前的状态（集的 index）：这一集自己写过的、后面各集在同一时刻写的都不算；与 at 或 ats 一起用",
+      subjectCap: "最多返回多少个主体；给了 subjectIds 就用最近有变化的主体补到这个数",
       attrs: "只要这些顶层字段",
       projection:
         "state（默认）=状态；cognition=那一刻每个人物知道什么；presence=在场性预筛信号，找出“不在场却知道”的可疑处",

@@ -1,9 +1,5 @@
 import { fetchLatestArcSnapshotProjection } from "../arc-audit/read-ledger";
-import {
-  fetchCognitionSnapshotViaTool,
-  fetchPresenceSignalViaTool,
-  fetchWorldStateSnapshotViaTool,
-} from "../chapter-chain/story-reads/world-reads";
+import { fetchPresenceSignalViaTool } from "../chapter-chain/story-reads/world-reads";
 import { dispatchDirectorAndAuthorInfoRelease } from "../director/ask-director";
 import type { DirectorAtomicEdits, DirectorOutcome } from "../director/director-outcome";
 import {
@@ -76,8 +72,6 @@ async function addStoryContext({ artifacts, context: { projectPath }, project }:
   const { growth_curve, outlinePhases } = project;
   const additions = {
     style_context: (styleCard && buildStyleContext(styleCard)) || undefined,
-    world_state_snapshot: await fetchWorldStateSnapshotViaTool(projectPath),
-    cognition_snapshot: await fetchCognitionSnapshotViaTool(projectPath),
     presence_signal: await fetchPresenceSignalViaTool(projectPath),
     growth_curve,
     project_theme: buildProjectTheme(project),

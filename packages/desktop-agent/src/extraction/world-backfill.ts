@@ -1,4 +1,5 @@
 import { errorMessage, type SceneGraph, type WorldPatchAxis } from "@tessary/shared-contracts";
+import { chapterStoryTimes } from "../chapter-chain/chapter-story-times";
 import type {
   ChainModelDependencies,
   ChainNode,
@@ -9,7 +10,6 @@ import type {
 } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { readAxisExtraction } from "./axis-extraction";
-import { chapterStoryTimes } from "./chapter-story-times";
 import { type ExtractionsByAxis, mergeWorldEvents, WORLD_AXES } from "./merge-world-events";
 import { createWorldExtractorNode } from "./world-extractor";
 import { countWrites, failedAxesOf, writeSlices } from "./world-merge-node";

@@ -1,10 +1,10 @@
 import { sceneGraphSchema, type WorldPatchAxis } from "@tessary/shared-contracts";
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { answerTools } from "../../../../tests/support/tools-in-memory";
+import { chapterStoryTimes } from "../chapter-chain/chapter-story-times";
 import type { RunSnapshot, WorldEventsRequest } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { type AxisExtraction, failedExtraction } from "./axis-extraction";
-import { chapterStoryTimes } from "./chapter-story-times";
 import { type ExtractionsByAxis, mergeWorldEvents } from "./merge-world-events";
 import { createWorldMergeNode } from "./world-merge-node";
 

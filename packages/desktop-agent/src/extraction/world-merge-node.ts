@@ -1,11 +1,11 @@
 import { errorMessage, isFilledText, recordsIn, type WorldPatchAxis } from "@tessary/shared-contracts";
 import { resolveEpisodeId } from "../chapter-chain/artifact-keys";
+import { chapterStoryTimes } from "../chapter-chain/chapter-story-times";
 import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import type { ChainNode, NodeContract, RunSnapshot, WriteWorldEvents } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
 import { axisExtractionKey, isFailedExtraction, readAxisExtraction } from "./axis-extraction";
-import { chapterStoryTimes } from "./chapter-story-times";
 import {
   type ExtractionsByAxis,
   type MergedWrite,

@@ -123,6 +123,8 @@ function applyPatch(
         return invalid(`${kind} replace requires an array value`);
       }
       if (value === undefined) return invalid("replace requires a value");
+      // What was written last stands last in its group: a long state is told from its end.
+      if (segments.length > 1) deleteState(state, segments);
       if (!writeState(state, segments, copyOf(value))) return invalid("replace of the whole state requires an object");
       return;
 

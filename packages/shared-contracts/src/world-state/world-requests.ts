@@ -53,6 +53,10 @@ export const buildWorldSnapshotRequestSchema = z
   .object({
     ats: z.array(z.number().int()).max(BUILD_WORLD_SNAPSHOT_ATS_MAX).optional(),
     at,
+    /** Only these; together with `subjectCap` those that changed last fill up to it. */
+    subjectIds: z.array(nonEmptyText).optional(),
+    /** A chapter's place in the outline: what it tells itself, and what later ones tell of the same hour, does not count. */
+    before: z.number().int().min(0).optional(),
     subjectCap: z.number().int().min(1).optional(),
     attrs,
     /** "state" when omitted. */

@@ -1,4 +1,4 @@
-import { assembleChapterChainArtifacts, type ChapterBrief, isRecord } from "@tessary/shared-contracts";
+import { assembleChapterChainArtifacts, type ChapterBrief } from "@tessary/shared-contracts";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { sampleDocument } from "../../../../../tests/support/sample-project";
 import { answerTools } from "../../../../../tests/support/tools-in-memory";
@@ -46,7 +46,9 @@ test("compiles a chapter of a real project", async () => {
   expect(brief).toMatchObject({ goal: "查明是谁送的信", pacing: "先慢后快", readiness: "ready" });
   const sceneIds = document.scene_graph!.nodes.filter((node) => node.episodeId === episodeId).map(({ id }) => id);
   expect(brief.plotPoints?.map((point) => point.sceneId)).toEqual(sceneIds);
-  expect(brief.plotPoints?.every(({ stateAtT }) => isRecord(stateAtT))).toBe(true);
+  const [first, ...others] = brief.plotPoints?.map(({ stateAtT }) => stateAtT) ?? [];
+  expect(first).toMatchObject({ subjects: [{ subjectId: "c1", state: { location: "渡口" } }] });
+  expect(new Set(others)).toEqual(new Set(["同上一场"]));
   expect(artifacts.compile_report).toMatchObject({ overloaded: false, total: expect.any(Number) });
 });
 

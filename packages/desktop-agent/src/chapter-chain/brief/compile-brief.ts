@@ -13,11 +13,16 @@ import {
   storyDecisionSchema,
   validationIssues,
   validItems,
+  WORLD_SNAPSHOT_SUBJECT_CAP,
 } from "@tessary/shared-contracts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
 import { logger } from "../../runs/logger";
+import { chapterStoryTimes } from "../chapter-story-times";
+import { resolveEpisodeIndex } from "../episode-order";
 import { isValidInfoReleaseMap, isValidPromiseRegistry, readSceneGraph } from "../story-artifacts";
-import { fetchWorldStateSnapshotsViaTool } from "../story-reads/world-reads";
+import { fetchCognitionSnapshotViaTool, fetchWorldStateSnapshotsViaTool } from "../story-reads/world-reads";
+import { castCognition, castStates } from "./cast-states";
+import { chapterCast } from "./chapter-cast";
 import { compileCharacterProgressions } from "./character-progressions";
 import { compileEmotionTarget, nonEmpty } from "./emotion-target";
 import { compileInfoRelease } from "./information-release";
@@ -25,13 +30,16 @@ import {
   collectChapterSceneIds,
   collectChapterStoryTimes,
   compilePlotPoints,
-  type SnapshotByStoryTime,
+  type StatesByStoryTime,
 } from "./plot-points";
 import { compilePromiseTasks } from "./promise-tasks";
 import { collectRecompileHints } from "./recompile-hints";
 
 const CHAPTER_BRIEF_KEY = "chapter_brief";
 const COMPILE_REPORT_KEY = "compile_report";
+/** Both are those of the chapter's cast when it begins. */
+const WORLD_STATE_KEY = "world_state_snapshot";
+const COGNITION_KEY = "cognition_snapshot";
 
 export const BRIEF_COMPILER_CONTRACT = {
   nodeId: "brief-compiler-node",
@@ -39,7 +47,7 @@ export const BRIEF_COMPILER_CONTRACT = {
   inputSchemaName: "chapterBriefInput",
   outputSchemaName: "chapterBriefSchema",
   requiredArtifactKeys: ["chapter_brief_input", "scene_graph"],
-  producedArtifactKeys: [CHAPTER_BRIEF_KEY, COMPILE_REPORT_KEY],
+  producedArtifactKeys: [CHAPTER_BRIEF_KEY, COMPILE_REPORT_KEY, WORLD_STATE_KEY, COGNITION_KEY],
   sideEffects: [],
 } as const satisfies NodeContract;
 
@@ -79,7 +87,7 @@ async function compileBrief({ artifacts, projectPath }: RunSnapshot, { episodeId
   const sceneGraph = readSceneGraph(artifacts.scene_graph);
   const sceneIds = collectChapterSceneIds(sceneGraph, episodeId);
   const outlines = artifacts.episode_outlines;
-  const snapshots = await readSnapshots(projectPath, collectChapterStoryTimes(sceneGraph, episodeId));
+  const states = await readCastStates({ artifacts, projectPath }, { episodeId, leaderBrief });
   const promises = isValidPromiseRegistry(artifacts.promise_registry) ? artifacts.promise_registry : undefined;
   const releaseMap = isValidInfoReleaseMap(artifacts.info_release_map) ? artifacts.info_release_map : undefined;
   const release = compileInfoRelease(releaseMap, episodeId, sceneIds);
@@ -91,7 +99,7 @@ async function compileBrief({ artifacts, projectPath }: RunSnapshot, { episodeId
   const hasSettings = nonEmpty(artifacts.settings_context) !== undefined;
   return givenFields({
     ...leaderBrief,
-    plotPoints: compilePlotPoints(sceneGraph, episodeId, outlines, snapshots),
+    plotPoints: compilePlotPoints(sceneGraph, episodeId, outlines, states),
     promiseTasks: compilePromiseTasks(promises, episodeId, sceneIds),
     openDecisions: compileOpenDecisions(decisions, episodeId),
     readiness: computeReadiness(intent, sceneGraph, episodeId ?? "", hasSettings),
@@ -111,18 +119,31 @@ async function compileBrief({ artifacts, projectPath }: RunSnapshot, { episodeId
   });
 }
 
-async function readSnapshots(
-  projectPath: string,
-  storyTimes: readonly number[],
-): Promise<SnapshotByStoryTime | undefined> {
-  const snapshots = await fetchWorldStateSnapshotsViaTool(projectPath, storyTimes);
-  if (!snapshots) return undefined;
-  return new Map(
+/** Where the chapter's cast stands before each of its scenes. Leaves what the reviewer has to know of them in the run. */
+async function readCastStates(
+  { artifacts, projectPath }: Pick<RunSnapshot, "artifacts" | "projectPath">,
+  { episodeId, leaderBrief }: BriefInput,
+): Promise<StatesByStoryTime> {
+  const { scene_graph, episode_outlines, asset_cards } = artifacts;
+  const sceneGraph = readSceneGraph(scene_graph);
+  const start = chapterStoryTimes(sceneGraph, episode_outlines, episodeId).min;
+  const storyTimes = [...new Set([start, ...collectChapterStoryTimes(sceneGraph, episodeId)])];
+  const cast = {
+    subjectIds: chapterCast(artifacts, episodeId, leaderBrief),
+    subjectCap: WORLD_SNAPSHOT_SUBJECT_CAP,
+    before: resolveEpisodeIndex(episode_outlines, episodeId),
+  };
+  const snapshots = (await fetchWorldStateSnapshotsViaTool(projectPath, storyTimes, cast)) ?? [];
+  const states = new Map(
     storyTimes.flatMap((storyTime, at) => {
       const snapshot = snapshots[at];
-      return snapshot ? [[storyTime, snapshot] as const] : [];
+      return snapshot ? [[storyTime, castStates(snapshot, asset_cards)] as const] : [];
     }),
   );
+  const cognition = await fetchCognitionSnapshotViaTool(projectPath, start, cast);
+  artifacts[WORLD_STATE_KEY] = states.get(start);
+  artifacts[COGNITION_KEY] = cognition && castCognition(cognition, asset_cards);
+  return states;
 }
 
 /** What the author has not settled yet, for the whole story or for this episode. */

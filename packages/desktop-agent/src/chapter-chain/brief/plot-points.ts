@@ -4,12 +4,14 @@ import {
   type SceneGraph,
   type SceneNode,
   scenesOfEpisode,
-  type WorldStateSnapshot,
 } from "@tessary/shared-contracts";
 import { indexByEpisodeId } from "../episode-order";
+import type { CastStates } from "./cast-states";
 
-/** The world at the story times of the chapter's scenes. Scenes of one time share a snapshot. */
-export type SnapshotByStoryTime = ReadonlyMap<number, WorldStateSnapshot>;
+/** Where the cast stands before the chapter's scenes. Scenes of one time share a state. */
+export type StatesByStoryTime = ReadonlyMap<number, CastStates>;
+
+const AS_BEFORE = "同上一场";
 
 /** A scene that is published across several chapters does not begin or end in each of them. */
 type Continuity = "本章内" | "从前章续入" | "续到后章" | "跨章场";
@@ -19,17 +21,22 @@ export function compilePlotPoints(
   sceneGraph: SceneGraph | undefined,
   episodeId: string | undefined,
   episodeOutlines: unknown,
-  snapshots?: SnapshotByStoryTime,
+  states: StatesByStoryTime = new Map(),
 ): BriefPlotPoint[] {
   if (!episodeId) return [];
   const indexes = indexByEpisodeId(episodeOutlines);
-  return scenesOfEpisode(sceneGraph, episodeId).map((scene) =>
-    givenFields({
+  let stateBefore = "";
+  return scenesOfEpisode(sceneGraph, episodeId).map((scene) => {
+    const state = states.get(scene.storyTime);
+    const subjects = JSON.stringify(state?.subjects ?? []);
+    const isAsBefore = state !== undefined && subjects === stateBefore;
+    stateBefore = subjects;
+    return givenFields({
       sceneId: scene.id,
       continuity: deriveContinuity(scene, episodeId, indexes.get(episodeId), indexes),
-      stateAtT: compileSceneStateAtT(scene, snapshots),
-    }),
-  );
+      stateAtT: isAsBefore ? AS_BEFORE : state,
+    });
+  });
 }
 
 /** Undefined where the chapter's own place in the story is unknown. */
@@ -47,14 +54,6 @@ export function deriveContinuity(
   const goesOn = otherIndexes.some((index) => index > episodeIndex);
   if (comesFromBefore) return goesOn ? "跨章场" : "从前章续入";
   return goesOn ? "续到后章" : "本章内";
-}
-
-export function compileSceneStateAtT(
-  scene: Pick<SceneNode, "storyTime">,
-  snapshots: SnapshotByStoryTime | undefined,
-): WorldStateSnapshot | undefined {
-  const snapshot = snapshots?.get(scene.storyTime);
-  return snapshot?.subjects.length ? snapshot : undefined;
 }
 
 /** Each once, in the order of the scenes. */

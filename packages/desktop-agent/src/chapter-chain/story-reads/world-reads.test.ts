@@ -6,7 +6,6 @@ import {
   fetchPresenceSignalViaTool,
   fetchWorldPatchesViaTool,
   fetchWorldStateSnapshotsViaTool,
-  fetchWorldStateSnapshotViaTool,
 } from "./world-reads";
 
 beforeAll(() => {
@@ -56,7 +55,7 @@ test("a refused or failed call leaves nothing, however much came before", async 
       throw new Error("executeTool not initialized");
     },
   });
-  expect(await fetchWorldStateSnapshotViaTool("/novel")).toBeUndefined();
+  expect(await fetchWorldStateSnapshotsViaTool("/novel", [1])).toBeUndefined();
   expect(await fetchPresenceSignalViaTool("/novel")).toBeUndefined();
 });
 
@@ -70,7 +69,6 @@ test("folds the patches itself where nobody builds snapshots", async () => {
   expect(calls[0]?.parameters).toEqual({ withPatches: true });
   const snapshots = await fetchWorldStateSnapshotsViaTool("/novel", [0, 1]);
   expect(snapshots).toMatchObject([undefined, { at: 1, subjects: [{ state: { location: "渡口1" } }] }]);
-  expect(await fetchWorldStateSnapshotViaTool("/novel")).not.toHaveProperty("at");
   expect(await fetchCognitionSnapshotViaTool("/novel")).toMatchObject({ characters: [{ facts: [{}] }] });
   expect(await fetchPresenceSignalViaTool("/novel")).toMatchObject([{ presenceSceneId: "s1", evidenceSceneId: "s2" }]);
 

@@ -43,10 +43,18 @@ export async function fetchWorldPatchesViaTool(
   return recordsIn(metadata.slices).flatMap(({ patches }) => listOf(patches).filter(isWorldPatch));
 }
 
+/** Of whom to read, and before which chapter of the outline. */
+export interface CastFilter {
+  subjectIds?: readonly string[];
+  /** Up to so many, those that changed last are told as well. */
+  subjectCap?: number;
+  before?: number;
+}
+
 /** Its metadata, when the tool says that it succeeded. */
 export async function executeBuildWorldSnapshotTool(
   projectPath: string,
-  parameters: { ats?: readonly number[]; projection: "state" | "cognition" | "presence" },
+  parameters: { ats?: readonly number[]; at?: number; projection: "state" | "cognition" | "presence" } & CastFilter,
 ): Promise<Record<string, unknown> | undefined> {
   const { metadata } = await callTool("build_world_snapshot", parameters, {
     projectPath,
@@ -62,6 +70,7 @@ export async function executeBuildWorldSnapshotTool(
 export async function fetchWorldStateSnapshotsViaTool(
   projectPath: string,
   ats: readonly number[],
+  cast: CastFilter = {},
 ): Promise<(WorldStateSnapshot | undefined)[] | undefined> {
   if (ats.length === 0) return [];
   if (!canBuildSnapshots()) {
@@ -70,7 +79,7 @@ export async function fetchWorldStateSnapshotsViaTool(
   const snapshots: (WorldStateSnapshot | undefined)[] = [];
   for (let from = 0; from < ats.length; from += BUILD_WORLD_SNAPSHOT_ATS_MAX) {
     const chunk = ats.slice(from, from + BUILD_WORLD_SNAPSHOT_ATS_MAX);
-    const metadata = await executeBuildWorldSnapshotTool(projectPath, { ats: chunk, projection: "state" });
+    const metadata = await executeBuildWorldSnapshotTool(projectPath, { ats: chunk, projection: "state", ...cast });
     if (!metadata) return undefined;
     const built = listOf(metadata.snapshots);
     snapshots.push(...chunk.map((_, position) => filledSnapshot(built[position])));
@@ -78,17 +87,13 @@ export async function fetchWorldStateSnapshotsViaTool(
   return snapshots;
 }
 
-export async function fetchWorldStateSnapshotViaTool(projectPath: string): Promise<WorldStateSnapshot | undefined> {
-  if (!canBuildSnapshots()) {
-    return foldPatches(projectPath, (patches) => filledSnapshot(buildWorldStateSnapshot(patches)));
-  }
-  const metadata = await executeBuildWorldSnapshotTool(projectPath, { projection: "state" });
-  return filledSnapshot(listOf(metadata?.snapshots)[0]);
-}
-
-export async function fetchCognitionSnapshotViaTool(projectPath: string): Promise<CognitionSnapshot | undefined> {
+export async function fetchCognitionSnapshotViaTool(
+  projectPath: string,
+  at?: number,
+  cast: CastFilter = {},
+): Promise<CognitionSnapshot | undefined> {
   if (!canBuildSnapshots()) return foldPatches(projectPath, buildCognitionSnapshot);
-  const metadata = await executeBuildWorldSnapshotTool(projectPath, { projection: "cognition" });
+  const metadata = await executeBuildWorldSnapshotTool(projectPath, { at, projection: "cognition", ...cast });
   return isCognitionSnapshotShape(metadata?.snapshot) ? metadata.snapshot : undefined;
 }
 

@@ -98,7 +98,7 @@ function subjectsOf(needs: NamedParameterNeeds, projectDir: string, document: Pr
   const subjects = storedSubjects(needs, projectDir).map(({ id, name, sourceCardId = id }) => {
     const card = cards.get(sourceCardId);
     cards.delete(sourceCardId);
-    return { id, names: [card?.name, name, ...(card ? cardAliases(card) : []), worldSubjectSlug(id)] };
+    return { id, names: [card?.name, name, ...(card ? cardAliases(card) : []), worldSubjectSlug(id), sourceCardId] };
   });
   const unmet = [...cards.values()].map((card) => ({ id: card.id, names: [card.name, ...cardAliases(card)] }));
   return [...subjects, ...unmet].map(({ id, names }) => ({ id, names: names.filter(isFilledText) }));

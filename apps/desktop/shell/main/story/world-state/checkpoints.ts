@@ -193,7 +193,30 @@ export function createWorldCheckpoints({ getDb, transaction }: Pick<StoryDatabas
     reduceWorldSubjectBefore,
     getWorldPatchRowidHigh,
 
-    /** Where the given subjects stand, or the first ones of the story. Stores nothing. */
+    /** The subjects that changed last, up to the story time and before the chapter. */
+    listLastChangedSubjects(projectId: string, count: number, at?: number, before?: number): string[] {
+      const found = new Set<string>();
+      // Goes back through the slices, in this order of tables: the last few hold enough of them.
+      const changes = getDb()
+        .prepare<[Record<string, unknown>], string>(
+          `SELECT patch.subject_id FROM tessary_world_slice AS slice CROSS JOIN tessary_world_patch AS patch
+             ON patch.slice_id = slice.id
+           WHERE ${allOf(
+             "slice.project_id = @projectId",
+             at !== undefined && "slice.story_time <= @storyTime",
+             at !== undefined && before !== undefined && IS_BEFORE_PLACE,
+           )} ORDER BY slice.story_time DESC, slice.episode_index DESC`,
+        )
+        .pluck()
+        .iterate({ projectId, storyTime: at, episodeIndex: before });
+      for (const subjectId of changes) if (found.add(subjectId).size >= count) break;
+      return [...found];
+    },
+
+    /**
+     * Where the given subjects stand, or the first ones of the story. `before` is a chapter's place in the outline. Stores
+     * nothing.
+     */
     buildWorldSnapshotCheckpointed(
       projectId: string,
       at?: number,
@@ -204,8 +227,8 @@ export function createWorldCheckpoints({ getDb, transaction }: Pick<StoryDatabas
         getDb()
           .prepare<[Record<string, unknown>], string>(
             `SELECT id FROM tessary_world_subject
-           WHERE ${allOf("project_id = @projectId", at !== undefined && "first_seen_story_time <= @at")}
-           ORDER BY first_seen_story_time, id LIMIT @subjectCap`,
+             WHERE ${allOf("project_id = @projectId", at !== undefined && "first_seen_story_time <= @at")}
+             ORDER BY first_seen_story_time, id LIMIT @subjectCap`,
           )
           .pluck()
           .all({ projectId, at, subjectCap });

@@ -4,6 +4,7 @@ import {
   buildCognitionSnapshot,
   buildPresenceSignal,
   buildWorldSnapshotRequestSchema,
+  type WorldPatch,
   type WorldStateSnapshot,
 } from "@tessary/shared-contracts";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
@@ -24,11 +25,17 @@ export function createSnapshotTool(needs: WorldToolNeeds): [toolId: string, hand
 type Projection = (worldStore: WorldStore, projectId: string, request: BuildWorldSnapshotRequest) => Promise<ToolReply>;
 
 const PROJECTIONS: Readonly<Record<"state" | "cognition" | "presence", Projection>> = {
-  async state(worldStore, projectId, { ats, at, subjectCap, attrs }) {
+  async state(worldStore, projectId, request) {
+    const { ats, at, subjectCap, attrs, before } = request;
     const snapshots: WorldStateSnapshot[] = [];
     for (const cut of ats ?? [at]) {
       if (snapshots.length > 0) await nextTurn();
-      snapshots.push(worldStore.buildWorldSnapshotCheckpointed(projectId, cut, { subjectCap, attrs }));
+      snapshots.push(
+        worldStore.buildWorldSnapshotCheckpointed(projectId, cut, {
+          ...{ subjectCap, attrs, before },
+          subjectIds: wantedSubjects(worldStore, projectId, { ...request, at: cut }),
+        }),
+      );
     }
     return {
       title: `build_world_snapshot (${snapshots.length} snapshot(s))`,
@@ -37,9 +44,13 @@ const PROJECTIONS: Readonly<Record<"state" | "cognition" | "presence", Projectio
     };
   },
 
-  async cognition(worldStore, projectId, { at, subjectCap }) {
-    const patches = await listPatchesInTurns(worldStore, projectId, { at, axis: "cognitive" });
-    const snapshot = buildCognitionSnapshot(patches, subjectCap);
+  async cognition(worldStore, projectId, request) {
+    const { at, subjectCap } = request;
+    const subjectIds = wantedSubjects(worldStore, projectId, request);
+    const patches = subjectIds
+      ? await listOwnPatchesInTurns(worldStore, projectId, subjectIds, request)
+      : await listPatchesInTurns(worldStore, projectId, { at, axis: "cognitive" });
+    const snapshot = buildCognitionSnapshot(patches, subjectIds ? subjectIds.length : subjectCap);
     const told = { ok: true, projection: "cognition", at: at ?? null };
     if (!snapshot) {
       return {
@@ -73,6 +84,34 @@ const PROJECTIONS: Readonly<Record<"state" | "cognition" | "presence", Projectio
     };
   },
 };
+
+/** Those asked for, filled up with whoever changed last. Nothing where nobody is named: then the first ones are told. */
+function wantedSubjects(
+  worldStore: WorldStore,
+  projectId: string,
+  { subjectIds, subjectCap = 0, at, before }: BuildWorldSnapshotRequest,
+): string[] | undefined {
+  if (!subjectIds || subjectIds.length >= subjectCap) return subjectIds;
+  const others = worldStore.listLastChangedSubjects(projectId, subjectCap, at, before);
+  return [...new Set([...subjectIds, ...others])].slice(0, subjectCap);
+}
+
+async function listOwnPatchesInTurns(
+  worldStore: WorldStore,
+  projectId: string,
+  subjectIds: readonly string[],
+  { at, before }: BuildWorldSnapshotRequest,
+): Promise<WorldPatch[]> {
+  const place = at === undefined || before === undefined ? undefined : { storyTime: at, episodeIndex: before };
+  const patches: WorldPatch[] = [];
+  for (const subjectId of subjectIds) {
+    // A hero's thousands of changes alone take some 20 ms.
+    await nextTurn();
+    const own = worldStore.listWorldPatchWindow(projectId, subjectId, undefined, at, place).patches;
+    patches.push(...own.filter(({ axis }) => axis === "cognitive"));
+  }
+  return patches;
+}
 
 function snapshotBlock({ at, subjects }: WorldStateSnapshot): string {
   const lines = subjects.map(({ subjectId, state, issueCount }) => {

@@ -1,5 +1,5 @@
 import { computeChapterSceneWindow, type SceneGraph, type StoryTimeWindow } from "@tessary/shared-contracts";
-import { indexByEpisodeId } from "../chapter-chain/episode-order";
+import { indexByEpisodeId } from "./episode-order";
 
 /**
  * Between which story times the chapter takes place: those of its scenes. Without any it follows the nearest earlier chapter

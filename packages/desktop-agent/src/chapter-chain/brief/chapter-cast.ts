@@ -1,0 +1,47 @@
+import {
+  type AssetCard,
+  buildCoarseScan,
+  cardAliases,
+  cardNames,
+  isFilledText,
+  recordsIn,
+  scenesOfEpisode,
+} from "@tessary/shared-contracts";
+import type { RunSnapshot } from "../../contracts/chapter-chain";
+import { isValidPromiseRegistry, readSceneGraph } from "../story-artifacts";
+import { filterPromiseRegistryForChapter } from "./promise-tasks";
+
+/** More people than any chapter moves. */
+const MOST_CAST = 24;
+
+/** Whom a chapter's agents have to know, by card: those that its plan names, then those that its texts speak of. */
+export function chapterCast(
+  artifacts: RunSnapshot["artifacts"],
+  episodeId: string | undefined,
+  leaderBrief: Readonly<Record<string, unknown>> = {},
+): string[] {
+  const cards = recordsIn(artifacts.asset_cards);
+  const scenes = scenesOfEpisode(readSceneGraph(artifacts.scene_graph), episodeId);
+  const outline = recordsIn(artifacts.episode_outlines).find(({ id }) => id === episodeId);
+  const registry = isValidPromiseRegistry(artifacts.promise_registry) ? artifacts.promise_registry : undefined;
+  const sceneIds = new Set(scenes.map(({ id }) => id));
+
+  const texts = [leaderBrief, outline, scenes.map(({ title, summary }) => [title, summary])];
+  const index = cards.flatMap((card) => {
+    const { id, name } = card;
+    // Damaged cards were left out before, and aliases are looked at one by one.
+    return isFilledText(id) && isFilledText(name) ? { entryId: id, name, aliases: cardAliases(card as AssetCard) } : [];
+  });
+  const spokenOf = [...buildCoarseScan(JSON.stringify(texts), index)].sort(([, one], [, other]) => other - one);
+
+  const known = cardNames(cards);
+  const cast = [
+    ...scenes.flatMap(({ assetRefs = [] }) => assetRefs),
+    ...recordsIn(outline?.character_progressions).map(({ characterId }) => characterId),
+    ...filterPromiseRegistryForChapter(registry, episodeId, sceneIds).promises.flatMap(
+      ({ related_asset_ids }) => related_asset_ids,
+    ),
+    ...spokenOf.map(([id]) => id),
+  ];
+  return [...new Set(cast)].filter((id): id is string => isFilledText(id) && known.has(id)).slice(0, MOST_CAST);
+}
