@@ -6,8 +6,9 @@ import { createRecordedLog } from "../recorded-log";
 // A process of its own, which a test ends in the middle of one of these.
 
 const [operation, home = "", projectDir = ""] = process.argv.slice(2);
-const { acceptChapterCandidate, loadProject } = openProjectDocuments(home);
-if (operation === "accept") acceptChapterCandidate(projectDir, "c1", "run", { content: "新的正文", title: "新题" });
+const { landChapter, loadProject } = openProjectDocuments(home);
+const candidate = { content: "新的正文", title: "新题" };
+if (operation === "accept") landChapter(projectDir, { chapterId: "c1", runId: "run", candidate });
 else if (operation === "take back") takeBack();
 else loadProject(projectDir);
 

@@ -7,7 +7,6 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { makeSampleProject } from "../../../../tests/support/sample-project";
 import { type StoreInMemory, startStoreInMemory } from "../../../../tests/support/store-in-memory";
 import { registerEditorContentFlush } from "../store/file-tabs/editor-flush";
-import { registerUnsavedWork } from "../store/file-tabs/unsaved-work";
 import { installProjectSubscription } from "../store/project/project-subscription";
 import { awaitBeforeClose } from "../store/saves-under-way";
 import { useToastStore } from "../store/toasts";
@@ -142,13 +141,4 @@ it("waits for texts that are stored by requests of their own, and asks for those
   forget();
   expect(confirm).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringContaining("先抑后扬") }));
   expect(confirmClose).toHaveBeenCalledOnce();
-});
-
-it("asks for work that no save can take over", async () => {
-  const forget = registerUnsavedWork(() => ["靠岸"]);
-  confirm.mockResolvedValue(false);
-  await askToClose();
-  forget();
-  expect(confirm).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringContaining("靠岸") }));
-  expect(confirmClose).not.toHaveBeenCalled();
 });

@@ -3,7 +3,6 @@ import { translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
 import type { GetState } from "../store/create-slice";
 import { isUnsaved } from "../store/file-tabs/file-tab";
-import { unsavedWork } from "../store/file-tabs/unsaved-work";
 import { baseName } from "../store/project/project-paths";
 import { forgetRefusedSaves, isSaveUnderWay, whenSavesAnswered } from "../store/saves-under-way";
 import { useToastStore } from "../store/toasts";
@@ -31,8 +30,7 @@ export function installCloseGuard({ getState, desktop }: Pick<AppStore, "getStat
 }
 
 async function mayClose(getState: GetState): Promise<boolean> {
-  const refused = await saveAll(getState).catch((error) => [unsavedProject(getState, error)]);
-  const unsaved = [...refused, ...unsavedWork()];
+  const unsaved = await saveAll(getState).catch((error) => [unsavedProject(getState, error)]);
   if (unsaved.length === 0) return true;
   const names = unsaved.join(", ");
   const { resolvedLocale } = getState();

@@ -1,7 +1,8 @@
 import type { ChainRunState } from "../agent-panel/records";
 import type { AppState } from "../store/app-store";
+import { waitsForReview } from "../store/chapter-review/waits-for-review";
 import { sameProjectPath } from "../store/project/project-paths";
-import { chapterNumber, chapterOfRun, draftTitleOfRun, waitsForReview } from "./observed-run";
+import { chapterNumber, chapterOfRun, draftTitleOfRun } from "./observed-run";
 
 export interface ChainChip {
   sessionId: string;

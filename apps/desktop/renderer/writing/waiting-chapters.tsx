@@ -8,7 +8,7 @@ import type { Lookup } from "../locales/translate";
 import { useAppStore } from "../store/use-app-store";
 import { projectChapterCandidateEnvelopes } from "./chapter-candidates";
 import { Manuscript } from "./manuscript";
-import { chapterLabel, chapterTitle } from "./observed-run";
+import { chapterTitle } from "./observed-run";
 import { countChars } from "./timeline/run-times";
 import styles from "./waiting-chapters.module.css";
 
@@ -61,7 +61,7 @@ function WaitingChapter({ data, isOpen, t }: WaitingChapterProps) {
   const draftTitle = isFilledText(title) ? title : "";
   const name = chapter
     ? chapterTitle({ ...chapter, title: draftTitle || chapter.title }, t)
-    : chapterLabel({ id: String(chapterId), title: draftTitle }, t);
+    : draftTitle || t("writing.run.fallbackTitle");
   return (
     <section aria-label={name}>
       <Fold {...fold} className={styles.name}>

@@ -2,16 +2,11 @@ import { useEffect } from "react";
 import { EmptyState } from "../kit/empty-state";
 import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
+import { waitsForReview } from "../store/chapter-review/waits-for-review";
 import { useAppStore } from "../store/use-app-store";
 import { ChainSessionBar } from "./chain-session-bar";
 import { ChapterList } from "./chapter-list";
-import {
-  chapterOfRun,
-  chapterTitle,
-  draftTitleOfRun,
-  resolveObservedChainSession,
-  waitsForReview,
-} from "./observed-run";
+import { chapterOfRun, chapterTitle, draftTitleOfRun, resolveObservedChainSession } from "./observed-run";
 import { ChainOutcome } from "./outcome/chain-outcome";
 import { ReviewPhaseView } from "./review/review-phase";
 import { modelChipView } from "./timeline/model-chip";

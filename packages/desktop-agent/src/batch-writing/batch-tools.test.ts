@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { type AgentRuntimeInTest, startAgentRuntime } from "../../../../tests/support/agent-runtime";
 import { loadBatchRuns } from "../batch-records/batch-file";
 import { clearActiveBatchStamp, stampBatchOnMessage } from "../batch-records/message-stamp";
-import { settleWaitingChapters } from "../chapter-candidates/waiting-chapters";
+import { forgetWaitingChapter } from "../chapter-candidates/waiting-chapters";
 import type { ToolResult } from "../contracts/tool";
 import { getSession, updateSessionBehaviorMode, updateSessionPermissionMode } from "../sessions/session-store";
 import { batchTools } from "./batch-tools";
@@ -104,7 +104,7 @@ it("takes a chapter for done when its text waits for the author, and does not wr
   await call("end_batch", { outcome: "aborted" });
   expect(batchOf(await call("start_batch", { sceneIds: ["s3", "s4"] })).orderedSceneIds).toEqual(["s3", "s4"]);
   await call("end_batch", { outcome: "aborted" });
-  settleWaitingChapters(projectPath, ["c1"]);
+  forgetWaitingChapter(projectPath, { chapterId: "c1" });
   expect(batchOf(await call("start_batch", { lineTag: "main" })).orderedSceneIds).toEqual(["s3", "s4"]);
 });
 

@@ -1,8 +1,16 @@
-import { existsSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { WaitingChapter } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type AgentRuntimeInTest, startAgentRuntime } from "../../../../tests/support/agent-runtime";
-import { keepWaitingChapter, listWaitingChapters } from "./waiting-chapters";
+import {
+  findWaitingChapter,
+  forgetWaitingChapter,
+  keepWaitingChapter,
+  listWaitingChapters,
+  refuseWaitingChapter,
+  writeWaitingChapter,
+} from "./waiting-chapters";
 
 let agents: AgentRuntimeInTest;
 beforeEach(() => {
@@ -10,28 +18,55 @@ beforeEach(() => {
 });
 afterEach(() => agents.close());
 
-const offer = (sessionId: string, chapterId: string, projectPath = agents.projectPath) =>
-  keepWaitingChapter(projectPath, {
-    ...{ sessionId, createdAt: new Date().toISOString() },
-    data: { chapterId, candidate: { content: "船靠了岸。" } },
-  });
-const waiting = () => listWaitingChapters(agents.projectPath).map(({ data }) => data.chapterId);
+const textOf = (
+  episodeId: string | undefined,
+  content: string,
+  more: Partial<WaitingChapter> = {},
+): WaitingChapter => ({
+  ...{ sessionId: "s", createdAt: new Date().toISOString(), ...more },
+  data: { chapterId: episodeId ?? "第01章", ...(episodeId && { episodeId }), candidate: { content } },
+});
+const waiting = () => listWaitingChapters(agents.projectPath).map(({ data }) => data.candidate.content);
 
-it("keeps each chapter by itself, whatever its name, until its conversation is deleted", () => {
+it("keeps the text of each episode by itself, whatever its name and whoever wrote it", () => {
   const { runtime, projectPath, leader } = agents;
-  const other = runtime.createSession({ agentName: "writer", projectPath });
-  offer(leader.id, "../上/01");
-  offer(other.id, "CON");
+  keepWaitingChapter(projectPath, textOf("../上/01", "上。", { sessionId: leader.id }));
+  keepWaitingChapter(projectPath, textOf("CON", "下。"));
   const folder = join(projectPath, ".brimel", "chapter-candidates");
   expect(readdirSync(folder)).toHaveLength(2);
   writeFileSync(join(folder, "damaged.json"), "{");
-  expect(waiting().sort()).toEqual(["../上/01", "CON"]);
   runtime.deleteSession(leader.id, projectPath);
-  expect(waiting()).toEqual(["CON"]);
+  expect(waiting().sort()).toEqual(["上。", "下。"]);
+});
+
+it("never loses a text to another one, and names the file of what the author had corrected", () => {
+  const { projectPath } = agents;
+  const archived = (kept: { correctedDraft?: string }) =>
+    readFileSync(join(projectPath, kept.correctedDraft ?? ""), "utf8");
+  // As an older version has left it.
+  keepWaitingChapter(projectPath, textOf(undefined, "旧的一稿。"));
+  const next = textOf("ep-1", "第二稿。");
+  expect(keepWaitingChapter(projectPath, { ...next, data: { ...next.data, chapterId: "第01章" } })).toEqual({});
+  expect(waiting()).toEqual(["第二稿。"]);
+
+  writeWaitingChapter(projectPath, textOf("ep-1", "作者的第二稿。", { isCorrected: true }));
+  expect(keepWaitingChapter(projectPath, textOf("ep-1", "# 靠岸\n\n作者的第二稿。"))).toEqual({});
+  expect(archived(keepWaitingChapter(projectPath, textOf("ep-1", "第三稿。")))).toContain("作者的第二稿。");
+
+  const last = findWaitingChapter(projectPath, { chapterId: "第01章", episodeId: "ep-1" });
+  expect(last && archived(refuseWaitingChapter(projectPath, { ...last, isCorrected: true }))).toBe("第三稿。");
+  expect(waiting()).toEqual([]);
+});
+
+it("takes a chapter that is called like another one's episode for what it is", () => {
+  const { projectPath } = agents;
+  keepWaitingChapter(projectPath, textOf("02", "第二集。"));
+  forgetWaitingChapter(projectPath, { episodeId: "01", chapterId: "02" });
+  expect(waiting()).toEqual(["第二集。"]);
 });
 
 it("never brings a deleted project back", () => {
   const gone = join(agents.projectPath, "gone");
-  offer("s", "c", gone);
+  expect(() => keepWaitingChapter(gone, textOf("ep-1", "雨。"))).toThrow();
   expect(existsSync(gone)).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage, parseJson, type WaitingChapter, waitingChapterSchema } from "@tessary/shared-contracts";
 import { clearWaitingScenes } from "../batch-records/batch-file";
@@ -7,30 +7,46 @@ import { makeHiddenFolder } from "../files/hidden-folder";
 import { readRegularFileSync } from "../files/read-regular-file";
 import { ledgerNameOf } from "../prose-lint/chapter-ledger";
 import { logger } from "../runs/logger";
+import { archiveDraftOnce } from "./draft-archive";
 
 const FOLDER = "chapter-candidates";
 
 const folderOf = (projectPath: string): string => join(projectPath, ".brimel", FOLDER);
-const nameOf = (chapterId: string): string => `${ledgerNameOf(chapterId)}.json`;
+
+const fileOf = (projectPath: string, id: string): string => join(folderOf(projectPath), `${ledgerNameOf(id)}.json`);
+
+/** Whose text it is. Older versions knew only the chapter. */
+type Told = Pick<WaitingChapter["data"], "chapterId" | "episodeId">;
+
+const idOf = ({ episodeId, chapterId }: Told): string => episodeId ?? chapterId;
 
 /**
- * Keeps an offered chapter until the author has decided: a window forgets with its end what it was shown. A newer text of
- * the chapter takes the place of the older one. A failure costs no more than that.
+ * Keeps the text of a chapter on disk until the author has decided. A former text of the episode goes into the archive;
+ * `correctedDraft` is its file there when the author had changed it. Throws when the disk refuses, and then the former text
+ * still waits.
  */
-export function keepWaitingChapter(projectPath: string, chapter: WaitingChapter): void {
-  try {
-    storeWaitingChapter(projectPath, chapter);
-  } catch (error) {
-    const { chapterId } = chapter.data;
-    const err = errorMessage(error);
-    logger.warn({ projectPath, chapterId, err }, "waiting chapter not kept → it waits only as long as its window");
-  }
+export function keepWaitingChapter(projectPath: string, chapter: WaitingChapter): { correctedDraft?: string } {
+  const { data } = chapter;
+  const former = findWaitingChapter(projectPath, data);
+  // In its chapter the same text has a heading.
+  const isOther = former && !data.candidate.content.includes(former.data.candidate.content);
+  const correctedDraft = isOther ? archive(projectPath, former) : undefined;
+  const isStillCorrected = !isOther && former?.isCorrected;
+  writeWaitingChapter(projectPath, { ...chapter, ...(isStillCorrected && { isCorrected: true }) });
+  if (former && idOf(former.data) !== idOf(data)) rmSync(fileOf(projectPath, idOf(former.data)), { force: true });
+  return { ...(correctedDraft && { correctedDraft }) };
 }
 
-/** The same for whoever has to know that it is kept. */
-export function storeWaitingChapter(projectPath: string, chapter: WaitingChapter): void {
-  const folder = makeHiddenFolder(projectPath, FOLDER);
-  atomicWriteFileSync(join(folder, nameOf(chapter.data.chapterId)), JSON.stringify(chapter, null, 2));
+/** For a change of the text that waits, which is no other one. */
+export function writeWaitingChapter(projectPath: string, chapter: WaitingChapter): void {
+  makeHiddenFolder(projectPath, FOLDER);
+  atomicWriteFileSync(fileOf(projectPath, idOf(chapter.data)), JSON.stringify(chapter, null, 2));
+}
+
+/** The file that holds the text, if the author had corrected it. */
+function archive(projectPath: string, { isCorrected, data }: WaitingChapter): string | undefined {
+  const file = archiveDraftOnce(projectPath, idOf(data), data.candidate.content);
+  return isCorrected ? file : undefined;
 }
 
 /** The one offered first comes first. */
@@ -38,6 +54,16 @@ export function listWaitingChapters(projectPath: string): WaitingChapter[] {
   return fileNames(projectPath)
     .flatMap((name) => readChapter(join(folderOf(projectPath), name)) ?? [])
     .sort((one, other) => Date.parse(one.createdAt) - Date.parse(other.createdAt));
+}
+
+/** The text that waits for the episode. */
+export function findWaitingChapter(projectPath: string, told: Told): WaitingChapter | undefined {
+  const isTold = ({ data }: WaitingChapter) =>
+    data.episodeId === undefined ? data.chapterId === told.chapterId : data.episodeId === told.episodeId;
+  return [...new Set([idOf(told), told.chapterId])]
+    .map((id) => fileOf(projectPath, id))
+    .flatMap((file) => (existsSync(file) ? (readChapter(file) ?? []) : []))
+    .find(isTold);
 }
 
 function fileNames(projectPath: string): string[] {
@@ -60,24 +86,24 @@ function readChapter(file: string): WaitingChapter | undefined {
   }
 }
 
-/** The author has accepted or rejected these chapters, or their text has come into the manuscript by another road. */
-export function settleWaitingChapters(projectPath: string, chapterIds: readonly string[]): void {
-  try {
-    for (const chapterId of chapterIds) rmSync(join(folderOf(projectPath), nameOf(chapterId)), { force: true });
-    clearWaitingScenes(projectPath, chapterIds);
-  } catch (error) {
-    const err = errorMessage(error);
-    logger.warn({ projectPath, chapterIds, err }, "decided chapters are still noted as waiting");
-  }
+/**
+ * The author has refused the text. It stays in the archive, and its file there is answered when they had changed it.
+ * Throws when it cannot be copied, and then it goes on waiting.
+ */
+export function refuseWaitingChapter(projectPath: string, chapter: WaitingChapter): { correctedDraft?: string } {
+  const correctedDraft = archive(projectPath, chapter);
+  forgetWaitingChapter(projectPath, chapter.data);
+  return { ...(correctedDraft && { correctedDraft }) };
 }
 
-/** What a conversation has offered goes with it. */
-export function settleWaitingChaptersOf(projectPath: string, sessionId: string): void {
-  const own = listWaitingChapters(projectPath).filter((chapter) => chapter.sessionId === sessionId);
-  if (own.length > 0) {
-    settleWaitingChapters(
-      projectPath,
-      own.map(({ data }) => data.chapterId),
-    );
+/** The text stands in the manuscript now, or was refused. */
+export function forgetWaitingChapter(projectPath: string, told: Told): void {
+  try {
+    const waiting = findWaitingChapter(projectPath, told);
+    if (waiting) rmSync(fileOf(projectPath, idOf(waiting.data)), { force: true });
+    clearWaitingScenes(projectPath, [told.chapterId]);
+  } catch (error) {
+    const err = errorMessage(error);
+    logger.warn({ projectPath, ...told, err }, "decided chapter is still noted as waiting");
   }
 }

@@ -2,14 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import {
-  type ArchivedResearchBrief,
-  archiveDirName,
-  computeBriefHash,
-  FS_ARCHIVE_IO,
-  legacyArchiveDirName,
-  writeDraftCheckpointArchive,
-} from "./chapter-archive";
+import { archiveDirName, legacyArchiveDirName, writeDraftCheckpointArchive } from "../chapter-candidates/draft-archive";
+import { type ArchivedResearchBrief, computeBriefHash, FS_ARCHIVE_IO } from "./chapter-archive";
 
 let project: string;
 beforeEach(() => {

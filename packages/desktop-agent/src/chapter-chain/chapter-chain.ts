@@ -1,6 +1,6 @@
+import { writeDraftCheckpointArchive } from "../chapter-candidates/draft-archive";
 import type { ChapterChain } from "../contracts/chapter-chain";
 import { assembleNodes } from "./assemble-nodes";
-import { writeDraftCheckpointArchive } from "./chapter-archive";
 import { decideCheckpointPause, deriveCheckpointPolicy } from "./checkpoint-policy";
 import { applyEditedDraft, recountDraftWordCount } from "./draft/edited-draft";
 import { resolveCheckpointStage, runChain } from "./engine/run-chain";

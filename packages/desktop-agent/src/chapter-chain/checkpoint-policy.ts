@@ -1,4 +1,5 @@
 import { type PermissionMode, recordOf } from "@tessary/shared-contracts";
+import { SUPPLEMENTED_KEY } from "../chapter-runs/chain-start";
 import type { CheckpointDecision, CheckpointPolicy, CheckpointStage, RunSnapshot } from "../contracts/chapter-chain";
 
 const POLICIES: ReadonlyMap<string, CheckpointPolicy> = new Map<PermissionMode, CheckpointPolicy>([
@@ -24,6 +25,12 @@ export function decideCheckpointPause(
   // Nothing was written: the research waits for an answer that only the author can give.
   const isSuspended = stage === "draft" && Object.hasOwn(recordOf(artifacts.research_brief) ?? {}, "suspended");
   return pauseIf(isSuspended || policy?.pauseStages.includes(stage) === true);
+}
+
+/** Whether the author, having let an escalated text pass, gets to see it once more before it is final. */
+export function isFinalReviewToCome({ artifacts, escalatePause }: RunSnapshot, policy?: CheckpointPolicy): boolean {
+  const isOpen = escalatePause === true && !Object.hasOwn(artifacts, SUPPLEMENTED_KEY);
+  return isOpen && policy?.pauseStages.includes("final") === true;
 }
 
 function pauseIf(isPause: boolean): CheckpointDecision {

@@ -1,5 +1,6 @@
 import {
   type AcceptSkipReason,
+  acceptText,
   buildChapterAccept,
   type ChapterAcceptContext,
   type FinishedChapterRun,
@@ -12,6 +13,8 @@ export type ChapterPlace = Omit<ChapterAcceptContext, "nowISO">;
 export interface AcceptBuilder {
   place: ChapterPlace;
   onAccept(run: FinishedChapterRun, context: { nowISO: string }): AcceptResult;
+  /** The run's text as it can land, whether or not its episode has a chapter. */
+  acceptText(run: FinishedChapterRun): AcceptResult;
   /** Why the last text that could not be placed had no place, and the run that wrote it. */
   skipped: { reason?: AcceptSkipReason; runId?: string };
 }
@@ -21,6 +24,7 @@ export function createAcceptBuilder(place: ChapterPlace): AcceptBuilder {
   return {
     place,
     skipped,
+    acceptText: (run) => acceptText(run, { ...place, nowISO: new Date().toISOString() }),
     onAccept(run, { nowISO }) {
       const result = buildChapterAccept(run, { ...place, nowISO });
       if ("skipReason" in result) {

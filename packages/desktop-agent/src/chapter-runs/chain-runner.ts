@@ -25,6 +25,7 @@ import { createChainReporter } from "./chain-events";
 import { takeChainGuard } from "./chain-guard";
 import { onBackgroundLane, requireChapterChain } from "./chain-parts";
 import { type ChainStart, goesOnWithStoredRun, prepareChainStart } from "./chain-start";
+import { draftTextOf, keepRunText, noteReadBack } from "./waiting-text";
 
 /** The refusal's error text begins with it. */
 export const CHAIN_RUN_ACTIVE_ERROR_PREFIX = "chain_run_active";
@@ -35,6 +36,12 @@ export const CHAPTER_CHAIN_LOOPS: readonly ChainLoop[] = [
   // The text, until the route judge does.
   { from: "revision-optimizer-node", through: "route-agent", cap: 3 },
 ];
+
+/** Once the author has had a passage refined, they hear what reviewers wish, instead of getting another chapter. */
+function loopsOf({ redo }: ChainRunOptions): readonly ChainLoop[] {
+  if (!redo?.revisionIntent && !redo?.guardOverride) return CHAPTER_CHAIN_LOOPS;
+  return CHAPTER_CHAIN_LOOPS.map((loop) => (loop.through === "route-agent" ? { ...loop, cap: 0 } : loop));
+}
 
 /** The one way to start a chapter run, to go on with a paused one and to redo a part of it. */
 export function createChainRunner(parts: RuntimeParts): WorkflowRuntime["runChapterChain"] {
@@ -51,7 +58,7 @@ export function createChainRunner(parts: RuntimeParts): WorkflowRuntime["runChap
       return { status: "error", errors: [`${CHAIN_RUN_ACTIVE_ERROR_PREFIX}|heldBy=${heldBy}`] };
     }
 
-    let isPaused = false;
+    if (!goesOnWithStoredRun(options)) parts.runState.clearChainSnapshot(parentSessionId);
     try {
       const start = prepareChainStart(
         chain,
@@ -68,11 +75,9 @@ export function createChainRunner(parts: RuntimeParts): WorkflowRuntime["runChap
           return { content: JSON.stringify(summary) };
         },
       });
-      const summary: ChainRunSummary = JSON.parse(result.content);
-      isPaused = summary.status === "paused";
-      return summary;
+      return JSON.parse(result.content);
     } finally {
-      guard?.runEnded(isPaused);
+      guard?.runEnded(parts.runState.getChainSnapshot(parentSessionId)?.status === "paused");
     }
   };
 }
@@ -100,26 +105,43 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
   });
   const stageOf = (run: RunSnapshot) => chain.resolveCheckpointStage(nodes, run.currentNodeId);
 
+  const former = parts.runState.getChainSnapshot(parentSessionId);
+  /** A redo that came to nothing leaves the author where they were. */
+  function putBack(): void {
+    if (options.redo && former?.status === "paused") parts.runState.setChainSnapshot(parentSessionId, former);
+    const stored = parts.runState.getChainSnapshot(parentSessionId);
+    if (stored?.status === "paused") reporter?.runEnded("paused", deriveSentinelPauseKind(stored, stageOf(stored)));
+  }
+
   const { artifacts: initialArtifacts, completedNodes: resumedCompletedNodes } = start;
   for (const nodeId of resumedCompletedNodes ?? []) reporter?.engineCallbacks.onNodeDone(nodeId, "done");
+  const texts = createTextKeeping(call);
+  let summary: ChainRunSummary | undefined;
   try {
     const run = await chain.runChain(
       {
         chain: nodes,
         initialArtifacts,
         requirement,
-        loops: CHAPTER_CHAIN_LOOPS,
+        loops: loopsOf(options),
         resumedCompletedNodes,
-        onCheckpoint: createCheckpointStep(call),
+        onCheckpoint: createCheckpointStep(call, texts.keep),
         ...reporter?.engineCallbacks,
         ...(onAccept && { onAccept, nowISO: options.nowISO ?? new Date().toISOString() }),
       },
       { sessionContext: session, signal },
     );
+    if (run.status === "completed") {
+      noteReadBack(run);
+      // Behind the last checkpoint nothing stores the record any more: it would wait for the author for ever.
+      const stored = parts.runState.getChainSnapshot(parentSessionId);
+      if (stored) stored.status = "completed";
+    }
     const stage = stageOf(run);
     reporter?.runEnded(run.status, deriveSentinelPauseKind(run, stage));
     const pausedStage = run.status === "paused" && !run.escalatePause ? stage : undefined;
-    return chain.summarizeRunSnapshot(run, pausedStage && { pausedStage });
+    summary = { ...chain.summarizeRunSnapshot(run, pausedStage && { pausedStage }), ...texts.replaced() };
+    return summary;
   } catch (error) {
     if (!isChainAborted(error)) throw error;
     const { snapshot: run } = error;
@@ -127,6 +149,9 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
     logger.warn({ nodeId: run.currentNodeId, stage: stageOf(run), reason }, "chapter chain aborted");
     reporter?.runEnded(run.status);
     return chain.summarizeRunSnapshot(run);
+  } finally {
+    const { status, derivationStale } = summary ?? {};
+    if (status !== "paused" && status !== "completed" && !derivationStale) putBack();
   }
 }
 
@@ -140,7 +165,26 @@ export function deriveSentinelPauseKind(
   return stage === "verdict" ? "final" : stage;
 }
 
-function createCheckpointStep({ parts, chain, parentSessionId, session, options }: ChainCall) {
+/** Whatever the run writes waits for the author, unless it is what the run has begun with. */
+function createTextKeeping({ parentSessionId: sessionId, options, start }: ChainCall) {
+  const { onAccept } = options;
+  let known = draftTextOf(start.artifacts);
+  let replaced: { correctedDraft?: string } = {};
+  return {
+    keep(run: RunSnapshot): void {
+      const text = draftTextOf(run.artifacts);
+      if (!text || text === known) return;
+      known = text;
+      replaced = { ...replaced, ...keepRunText(run, { sessionId, onAccept }) };
+    },
+    replaced: () => replaced,
+  };
+}
+
+function createCheckpointStep(
+  { parts, chain, parentSessionId, session, options }: ChainCall,
+  keepText: (run: RunSnapshot) => void,
+) {
   let archivedDraft: unknown;
 
   async function archiveDraft({ artifacts }: RunSnapshot): Promise<void> {
@@ -165,7 +209,10 @@ function createCheckpointStep({ parts, chain, parentSessionId, session, options 
     const { status, currentNodeId } = run;
     logger.debug({ sessionId: parentSessionId, stage, status, currentNodeId }, "chain checkpoint persisted");
     if (stage === "draft") await archiveDraft(run);
-    return chain.decideCheckpointPause(stage, run, options.mode);
+    const decision = chain.decideCheckpointPause(stage, run, options.mode);
+    const isJudged = stage === "final" || stage === "verdict";
+    if (status !== "aborted" && (isJudged || decision.action === "pause")) keepText(run);
+    return decision;
   };
   return onCheckpoint;
 }

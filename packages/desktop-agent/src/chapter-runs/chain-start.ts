@@ -1,4 +1,4 @@
-import { givenFields, isRecord, recordOf } from "@tessary/shared-contracts";
+import { givenFields, isFilledText, isRecord, listOf, recordOf } from "@tessary/shared-contracts";
 import type { ChainRunOptions, ChapterChain, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 
@@ -6,7 +6,11 @@ import { logger } from "../runs/logger";
 export const OPTIMIZER_FAILED_KEY = "optimizer_failed";
 
 const DRAFT_WRITER = "draft-writer-agent";
+const PLANNER = "brief-compiler-node";
 const REVISION_GUARD = "revision-guard-agent";
+
+/** Set once the author was asked about a text that had been escalated before. Travels with the artifacts. */
+export const SUPPLEMENTED_KEY = "final_checkpoint_supplemented";
 
 export interface ChainStart {
   artifacts: Readonly<Record<string, unknown>>;
@@ -73,18 +77,36 @@ function revisedArtifacts(
     delete artifacts[OPTIMIZER_FAILED_KEY];
     // It let one passage through, not those that come later.
     delete artifacts.revision_guard_override;
+    delete artifacts.revision_feedback;
+    delete artifacts[SUPPLEMENTED_KEY];
     if (!redo?.guardOverride) delete artifacts.revision_intent;
   }
-  const { feedback, revisionIntent, guardOverride } = redo ?? {};
+  const { nodeId, feedback, revisionIntent, guardOverride } = redo ?? {};
+  if (nodeId === PLANNER && feedback) artifacts.plan_review = withAuthorsNotes(artifacts.plan_review, feedback);
   Object.assign(
     artifacts,
     givenFields({
-      revision_feedback: feedback,
+      revision_feedback: nodeId === DRAFT_WRITER && !revisionIntent ? feedbackOn(artifacts, feedback) : undefined,
       revision_intent: revisionIntent,
       revision_guard_override: guardOverride,
     }),
   );
   return resume?.editedDraft?.trim() ? chain.applyEditedDraft(artifacts, resume.editedDraft) : artifacts;
+}
+
+/** The compiler carries the hard findings of a review that sends the plan back into the next one. */
+function withAuthorsNotes(review: unknown, notes: string): object {
+  const { findings } = recordOf(review) ?? {};
+  const finding = { dimension: "作者意见", severity: "hard", grounding: "作者看过这份计划", note: notes };
+  return { ...recordOf(review), verdict: "revise", summary: notes, findings: [finding, ...listOf(findings)] };
+}
+
+/** The next text is written without sight of this one, so the author's own words go along. */
+function feedbackOn({ "draft.initial": draft }: ChainStart["artifacts"], feedback?: string): string | undefined {
+  const { text, isCorrected } = recordOf(draft) ?? {};
+  if (isCorrected !== true || !isFilledText(text)) return feedback;
+  const request = "作者亲手改过上一稿。上面的意见没有要求改的地方，保留作者的字句：";
+  return [feedback, `${request}\n${text}`].filter(isFilledText).join("\n\n");
 }
 
 /**

@@ -1,8 +1,10 @@
 import type { ChapterRuns, RuntimeParts } from "../runtime/runtime-parts";
 import { createBackfill } from "./backfill";
 import { findActiveChain, isChainRunningFor, releaseActiveChainGuardForSession } from "./chain-guard";
+import { requireChapterChain } from "./chain-parts";
 import { createChainRunner } from "./chain-runner";
 import { createReExtraction } from "./re-extraction";
+import { correctWaitingText } from "./waiting-text";
 
 export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
   const { runState } = parts;
@@ -10,6 +12,8 @@ export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
     runChapterChain: createChainRunner(parts),
     getChainSnapshot: (sessionId) => runState.getChainSnapshot(sessionId),
     getActiveChapterRun: findActiveChain,
+    correctWaitingText: (sessionId, text) =>
+      correctWaitingText(runState, requireChapterChain(parts), { sessionId, text }),
     clearChainSnapshot(sessionId) {
       // A run at work would store its record again and pause in a project that others had been let into.
       if (isChainRunningFor(sessionId)) return false;

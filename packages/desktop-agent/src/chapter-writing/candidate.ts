@@ -1,13 +1,19 @@
-import { type AcceptSkipReason, type ChapterAcceptance, describeAcceptSkip } from "@tessary/shared-contracts";
+import {
+  type AcceptSkipReason,
+  type ChapterAcceptance,
+  describeAcceptSkip,
+  errorMessage,
+  type WaitingChapter,
+} from "@tessary/shared-contracts";
 import { clearSuspensionStreak, markWaitingChapterInBatch } from "../batch-writing/suspension";
 import { keepWaitingChapter } from "../chapter-candidates/waiting-chapters";
+import { logger } from "../runs/logger";
 import type { ChapterCall, ReplySection } from "./chapter-call";
 import type { Escalation } from "./escalation";
 import { isEscalated } from "./escalation-lines";
-import { describeKeptDraft, TEXT_IS_IN_RUN } from "./land-chapter";
-import type { MissingChapter } from "./missing-chapter";
+import { describeKeptDraft, type PlacedText, TEXT_IS_IN_RUN } from "./land-chapter";
 
-interface WhatBecame extends MissingChapter {
+interface WhatBecame extends PlacedText {
   /** The chapter was skipped or given up. */
   isDisposedOf?: true;
 }
@@ -16,9 +22,10 @@ interface WhatBecame extends MissingChapter {
 export async function candidateSection(
   call: ChapterCall,
   escalation: Escalation,
-  { created, failure, isDisposedOf }: WhatBecame,
+  { created, file, failure, isDisposedOf }: WhatBecame,
 ): Promise<ReplySection> {
   const { summary, route } = escalation;
+  if (file) return { lines: created ? [createdLine(created, "auto 档正文已随文件直落")] : [] };
   // Any other run may still hold the acceptance of an earlier text.
   const accepted = summary.status === "completed" ? summary.chapter_accept : undefined;
   const candidate = accepted ?? created;
@@ -42,28 +49,45 @@ export async function candidateSection(
 async function offer(
   call: ChapterCall,
   escalation: Escalation,
-  { chapterId, runId, candidate, storyDecisions }: ChapterAcceptance,
+  offered: ChapterAcceptance,
   isCreated: boolean,
 ): Promise<ReplySection> {
+  const { chapterId, runId, candidate, storyDecisions } = offered;
   const { context, episodeId, mode } = call;
   const { sessionId, projectPath } = context;
   clearSuspensionStreak(sessionId, episodeId);
   const data = { chapterId, episodeId, runId, candidate, ...(storyDecisions?.length && { storyDecisions }) };
   // The page takes no proposals in that mode: nothing waits.
   if (mode !== "readonly") {
-    keepWaitingChapter(projectPath, {
+    keepOffered(projectPath, {
       sessionId,
       createdAt: new Date().toISOString(),
+      isReadBack: escalation.summary.status === "completed",
       data: { ...data, candidate: { ...candidate } },
     });
     await markWaitingChapterInBatch(context, chapterId);
   }
-  const how = mode === "auto" ? "auto 档正文已随文件直落" : "骨架章——正文随候选在工作台审阅落盘";
-  const createdLine = `已自动建章 chapters/${chapterId}.md 并经磁盘派生登记（章未注册救场）：${how}。`;
+  const how = "骨架章——正文随候选在工作台审阅落盘";
   return {
-    lines: [...(isCreated ? [createdLine] : []), `已生成章节候选（chapter ${chapterId}）${nextStep(call, escalation)}`],
+    lines: [
+      ...(isCreated ? [createdLine(offered, how)] : []),
+      `已生成章节候选（chapter ${chapterId}）${nextStep(call, escalation)}`,
+    ],
     metadata: { type: "field_patch", field: "chapter_candidate", action: "set", data },
   };
+}
+
+const createdLine = ({ chapterId }: ChapterAcceptance, how: string): string =>
+  `已自动建章 chapters/${chapterId}.md 并经磁盘派生登记（章未注册救场）：${how}。`;
+
+/** A disk that refuses costs no more than that the text ends with its window. */
+function keepOffered(projectPath: string, chapter: WaitingChapter): void {
+  try {
+    keepWaitingChapter(projectPath, chapter);
+  } catch (error) {
+    const { chapterId } = chapter.data;
+    logger.warn({ projectPath, chapterId, err: errorMessage(error) }, "offered chapter not kept");
+  }
 }
 
 function nextStep({ mode }: ChapterCall, escalation: Escalation): string {

@@ -1,8 +1,8 @@
-import { errorMessage } from "@tessary/shared-contracts";
+import { type ChapterAcceptance, errorMessage } from "@tessary/shared-contracts";
+import { describeArchivedDraft } from "../chapter-candidates/draft-archive";
 import { DRAFT_KEY } from "../chapter-chain/artifact-keys";
-import { describeArchivedDraft } from "../chapter-chain/chapter-archive";
 import { ROUTE_DECISION_KEY } from "../chapter-chain/route";
-import { getLandChapterFn } from "../chapter-runs/land-chapter-function";
+import { getLandChapterFn, makeChapterOf } from "../chapter-runs/land-chapter-function";
 import type { ChainRunSummary } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import type { ChapterCall } from "./chapter-call";
@@ -22,37 +22,61 @@ export function unfinishedSection(call: ChapterCall, summary: ChainRunSummary): 
   return afterBlank(`【运行中断】本章没有走完流程，也没有落盘——${describeKeptDraft(call, summary)}。`);
 }
 
-/** The text was accepted, but reading it back into the ledgers has failed. The manuscript does not wait for that. */
-export async function staleDerivationSection(call: ChapterCall, summary: ChainRunSummary): Promise<string[]> {
-  if (!summary.derivationStale) return [];
-  const file = await landText(call, summary);
+export interface PlacedText {
+  /** The file that holds the text. */
+  file?: string;
+  /** The text in the chapter that was made for it. */
+  created?: ChapterAcceptance;
+  /** Why the disk has taken neither. */
+  failure?: string;
+}
+
+/**
+ * Makes the chapter of an accepted text whose episode has none, with its heading alone while the text waits for the author.
+ * In mode "auto" it lands at once; so does a text that could not be read back into the ledgers: the manuscript does not
+ * wait for that.
+ */
+export async function placeAcceptedText(call: ChapterCall, summary: ChainRunSummary): Promise<PlacedText> {
+  const { context, episodeId, runtime, mode, acceptance } = call;
+  const { draftText: text, draftTitle: title, draftWordCount: wordCount, routeDecision, derivationStale } = summary;
+  if (mode === "readonly" || context.abort.aborted || !isTextAccepted(summary)) return {};
+  const accepted = acceptance.acceptText({
+    runId: runtime.getChainSnapshot(context.sessionId)?.runId ?? crypto.randomUUID(),
+    artifacts: { [DRAFT_KEY]: { text, title, wordCount }, [ROUTE_DECISION_KEY]: routeDecision },
+  });
+  if ("skipReason" in accepted) return {};
+  const { candidate } = accepted;
+  const isNew = accepted.chapterId === episodeId;
+  const landsNow = derivationStale === true || (isNew && mode === "auto");
+  if (!isNew && !landsNow) return {};
+
+  const land = (text: ChapterAcceptance) => getLandChapterFn()(context.projectPath, text);
+  try {
+    if (!landsNow) return { created: await makeChapterOf(accepted, land) };
+    const { chapterId, path: file, text: content } = await land(accepted);
+    return { file, ...(isNew && { created: { ...accepted, chapterId, candidate: { ...candidate, content } } }) };
+  } catch (error) {
+    const failure = errorMessage(error);
+    logger.warn({ episodeId, err: failure }, "write_chapter: accepted text could not be written");
+    return { failure };
+  }
+}
+
+/** A run that was stopped or failed on the way may hold a half revised text under its former verdict. */
+function isTextAccepted({ status, routeDecision, derivationStale }: ChainRunSummary): boolean {
+  const { decision } = routeDecision ?? {};
+  const isDecided = decision === "accept_as_truth" || decision === "escalate_user";
+  return derivationStale === true || (status === "completed" && isDecided);
+}
+
+/** The text was accepted, but reading it back into the ledgers has failed. */
+export function staleDerivationSection({ errors, derivationStale }: ChainRunSummary, { file }: PlacedText): string[] {
+  if (!derivationStale) return [];
   const place = file ? `正文已先落盘 ${file}（终稿不随提取中断丢失）` : TEXT_IS_IN_RUN;
-  const { errors } = summary;
   return [
     ...afterBlank(
       `【提取中断】终稿已定（route accept）但提取段中途失败——${place}。世界事件/伏笔/弧/摘要等衍生状态未更新（章标 stale）：待修复后对该章触发重提取（re-extract-chapter，W4 落地）或重跑收尾。`,
     ),
     ...(errors.length > 0 ? [`提取段错误：${errors.join("; ")}`] : []),
   ];
-}
-
-/** The file that was written, if one was. */
-async function landText(call: ChapterCall, summary: ChainRunSummary): Promise<string | undefined> {
-  const { context, runtime, mode, acceptance } = call;
-  const { draftText: text, draftTitle: title, draftWordCount: wordCount, routeDecision } = summary;
-  if (mode === "readonly" || context.abort.aborted) return undefined;
-  const run = {
-    runId: runtime.getChainSnapshot(context.sessionId)?.runId ?? crypto.randomUUID(),
-    artifacts: { [DRAFT_KEY]: { text, title, wordCount }, [ROUTE_DECISION_KEY]: routeDecision },
-  };
-  const accepted = acceptance.onAccept(run, { nowISO: new Date().toISOString() });
-  if ("skipReason" in accepted) return undefined;
-  const { chapterId } = accepted;
-  if (!acceptance.place.document.novel?.chapters.some(({ id }) => id === chapterId)) return undefined;
-  try {
-    return await getLandChapterFn()(context.projectPath, accepted);
-  } catch (error) {
-    logger.warn({ chapterId, err: errorMessage(error) }, "write_chapter: accepted text could not be written");
-    return undefined;
-  }
 }

@@ -9,8 +9,7 @@ import type { ChapterCall, ReplySection } from "./chapter-call";
 import { directorSection } from "./director-section";
 import type { Escalation } from "./escalation";
 import { escalationFindings, escalationSection } from "./escalation-lines";
-import { staleDerivationSection, unfinishedSection } from "./land-chapter";
-import { createMissingChapter } from "./missing-chapter";
+import { placeAcceptedText, staleDerivationSection, unfinishedSection } from "./land-chapter";
 import { isStagePause, pauseSection, reviewCard } from "./pause-lines";
 import type { RetiredStage } from "./paused-run";
 import type { DirectorWork } from "./prepare-artifacts";
@@ -28,18 +27,17 @@ export async function settleChapter(
 
   const pause = await pauseSection(call, escalation);
   const escalationLines = await escalationSection(call, escalation);
-  const staleLines = await staleDerivationSection(call, summary);
+  const placed = await placeAcceptedText(call, summary);
   const chapterId = summary.chapter_accept?.chapterId ?? call.chapterId;
   const storySync = context.abort.aborted
     ? undefined
     : await applyStorySyncFeedback({ summary, ctx: context, permissionMode: mode, chapterId, isPaused });
-  const missing = await createMissingChapter(call, summary);
   const decision: ReplySection =
     isStagePause(summary) && !pause.isDisposedOf
       ? { lines: [], metadata: reviewCard(call, summary) }
-      : await candidateSection(call, escalation, { ...missing, isDisposedOf: pause.isDisposedOf });
+      : await candidateSection(call, escalation, { ...placed, isDisposedOf: pause.isDisposedOf });
   const director = directorSection(call, work);
-  const afterwards = isPaused ? [] : await settleLedgers(call, summary, chapterId ?? missing.created?.chapterId);
+  const afterwards = isPaused ? [] : await settleLedgers(call, summary, chapterId ?? placed.created?.chapterId);
 
   const findings = escalationFindings(call, escalation);
   return {
@@ -49,7 +47,7 @@ export async function settleChapter(
       ...hintLines(call, summary),
       ...pause.lines,
       ...escalationLines,
-      ...staleLines,
+      ...staleDerivationSection(summary, placed),
       ...unfinishedSection(call, summary),
       ...decision.lines,
       ...director.lines,
@@ -59,7 +57,8 @@ export async function settleChapter(
       ...afterwards,
     ],
     metadata: {
-      summary,
+      // A text that has landed is offered nowhere: the page hears of its chapter here.
+      summary: placed.file && placed.created ? { ...summary, chapter_accept: placed.created } : summary,
       ...(findings && { findings }),
       ...decision.metadata,
       ...director.metadata,

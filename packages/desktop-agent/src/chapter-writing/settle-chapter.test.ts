@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { says } from "../../../../tests/support/agent-runtime";
 import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
-import { answerTools } from "../../../../tests/support/tools-in-memory";
 import { setLandChapterFn } from "../chapter-runs/land-chapter-function";
 import type { RunSnapshot } from "../contracts/chapter-chain";
 import type { LandChapter } from "../contracts/production-functions";
@@ -14,7 +13,7 @@ setLandChapterFn(landChapter);
 
 beforeEach(() => {
   desk = openChapterDesk();
-  landChapter.mockReset().mockResolvedValue("正文/渡口.md");
+  landChapter.mockReset().mockResolvedValue({ chapterId: "ch-1", path: "正文/渡口.md", text: "" });
 });
 afterEach(() => {
   vi.restoreAllMocks();
@@ -27,33 +26,39 @@ async function writeToTheEnd(episodeId: string) {
   const reply = await write(episodeId);
   return reply.metadata?.type === "chapter_review" ? write(episodeId) : reply;
 }
-const FULL_FILE = "# 夜渡\n\nep-3：船靠了岸。";
 
 it.each([
-  ["auto", FULL_FILE, "auto 档正文已随文件直落"],
-  ["suggest", "# 夜渡\n", "骨架章——正文随候选在工作台审阅落盘"],
+  ["auto", "ep-3：船靠了岸。", "auto 档正文已随文件直落"],
+  ["suggest", "", "骨架章——正文随候选在工作台审阅落盘"],
 ] as const)("makes the missing chapter of an accepted text in mode %s", async (mode, content, how) => {
   desk.runtime.setSessionPermissionMode(desk.leader.id, mode);
-  const calls = answerTools({ chapter_write: () => ({ existedBefore: false }) });
+  landChapter.mockImplementation(async (_, { candidate }) => ({
+    ...{ chapterId: "第03章-夜渡", path: "chapters/第03章-夜渡.md" },
+    text: `# 夜渡\n${candidate.content && `\n${candidate.content}`}`,
+  }));
   const { output, metadata } = await writeToTheEnd("ep-3");
-  const chapterId = "第03章-夜渡";
-  expect(calls.filter(({ id }) => id === "chapter_write")).toEqual([
-    { id: "chapter_write", parameters: { chapterId, content } },
-  ]);
-  expect(output).toContain(`已自动建章 chapters/${chapterId}.md 并经磁盘派生登记（章未注册救场）：${how}。`);
-  const candidate = { title: "夜渡", content: FULL_FILE, wordCount: 8 };
-  expect(metadata).toMatchObject({ field: "chapter_candidate", data: { chapterId, candidate } });
+  expect(landChapter).toHaveBeenCalledExactlyOnceWith(
+    desk.projectPath,
+    expect.objectContaining({ episodeId: "ep-3", candidate: { title: "夜渡", content, wordCount: 8 } }),
+  );
+  expect(output).toContain(`已自动建章 chapters/第03章-夜渡.md 并经磁盘派生登记（章未注册救场）：${how}。`);
+  const created = {
+    chapterId: "第03章-夜渡",
+    candidate: { title: "夜渡", content: "# 夜渡\n\nep-3：船靠了岸。", wordCount: 8 },
+  };
+  // What stands in its file is offered no more.
+  if (mode === "auto") expect(metadata).toMatchObject({ summary: { chapter_accept: created } });
+  else expect(metadata).toMatchObject({ field: "chapter_candidate", data: created });
 });
 
 it("makes no chapter of a text that nobody has accepted", async () => {
-  const calls = answerTools({ chapter_write: () => ({}) });
   desk.answers["route-agent"] = [{ decision: "escalate_user", reason: "拿不准" }];
   const escalated = await write("ep-3");
   expect(escalated.output).toContain("灰区裁决：但无章节候选（这一集还没有章节");
 
   desk.answers["world-merge-node"] = [() => desk.stop.abort()];
   expect((await desk.write({ episodeId: "ep-3" })).metadata).not.toHaveProperty("type");
-  expect(calls.filter(({ id }) => id === "chapter_write")).toEqual([]);
+  expect(landChapter).not.toHaveBeenCalled();
 });
 
 it("saves an accepted text that could not be read back, and says where it is", async () => {
@@ -76,11 +81,7 @@ it("saves an accepted text that could not be read back, and says where it is", a
 });
 
 it("says where a written text lies that came into no chapter", async () => {
-  answerTools({
-    chapter_write() {
-      throw new Error("disk full");
-    },
-  });
+  landChapter.mockRejectedValue(new Error("disk full"));
   expect((await write("ep-3")).output).toContain("——新章的文件没有写成（disk full），写好的这一稿存在 .brimel");
   desk.answers["route-agent"] = [new Error("provider gone")];
   const broken = (await write("ep-1")).output;

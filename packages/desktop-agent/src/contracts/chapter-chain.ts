@@ -267,6 +267,8 @@ export interface ChainRunSummary extends StorySyncOutcome {
   chapter_accept?: ChapterAcceptance;
   /** The accepted text lies in the chapter's file. */
   chapterPersisted?: true;
+  /** Where the archive holds the author's own text, which that of the run has replaced. */
+  correctedDraft?: string;
   escalateFindings?: EscalateFinding[];
   escalatePause?: true;
   planEscalate?: PlanEscalation;

@@ -41,10 +41,18 @@ export interface ContextPolicy {
 }
 
 /**
- * Writes an accepted draft into its chapter's file and record, and answers the file, from the project folder on. It has
- * written nothing when it throws.
+ * Writes an accepted text into the chapter of its episode, which it makes when there is none; a text without a word only
+ * makes the chapter. It has written nothing when it throws.
  */
-export type LandChapter = (projectPath: string, accepted: ChapterAcceptance) => Promise<string>;
+export type LandChapter = (projectPath: string, accepted: ChapterAcceptance) => Promise<LandedChapter>;
+
+export interface LandedChapter {
+  chapterId: string;
+  /** From the project folder on. */
+  path: string;
+  /** All of the file. */
+  text: string;
+}
 
 /** Runs a tool whose handler lives in the main process. A handler's own refusals come back as results. */
 export type ToolExecutor = (

@@ -66,6 +66,10 @@ export interface WorkflowRuntime {
   /** Gives up a paused chapter run. */
   clearChainSnapshot(sessionId: string): boolean;
   getChainSnapshot(sessionId: string): RunSnapshot | undefined;
+  /**
+   * Puts the author's words into the text that the session's run waits with. Throws when none waits, or the disk refuses.
+   */
+  correctWaitingText(sessionId: string, text: string): void;
   /** Whose chapter run holds the project, at work or paused. */
   getActiveChapterRun(projectPath: string): ActiveChapterRun | undefined;
 

@@ -54,6 +54,7 @@ export interface ChapterRuns
     | "getChainSnapshot"
     | "getActiveChapterRun"
     | "clearChainSnapshot"
+    | "correctWaitingText"
     | "runBackfill"
     | "reExtractChapter"
   > {

@@ -1,6 +1,5 @@
 import { participationGearSchema, participationOptionsSchema } from "@tessary/shared-contracts";
 import { cancelBgTasksForChildSession, cancelBgTasksForParent } from "../background-tasks/task-registry";
-import { settleWaitingChaptersOf } from "../chapter-candidates/waiting-chapters";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import type { RunStateStore } from "../runs/run-state-store";
 import type { ChapterRuns } from "../runtime/runtime-parts";
@@ -53,9 +52,7 @@ export function createSessionOperations(
         chapterRuns.releaseActiveChainGuardForSession(sessionId);
       }
       const folder = projectPath || store.getSession(sessionId)?.projectPath;
-      const isDeleted = store.deleteSession(sessionId, folder);
-      if (isDeleted && folder) settleWaitingChaptersOf(folder, sessionId);
-      return isDeleted;
+      return store.deleteSession(sessionId, folder);
     },
 
     truncateSessionFromMessage: store.truncateSessionFromMessage,

@@ -12,6 +12,7 @@ export interface ChapterCandidate {
 
 /** What a finished run hands over so that its draft becomes the chapter's text. */
 export interface ChapterAcceptance {
+  /** The episode's id as long as it has no chapter: landing the text makes one. */
   chapterId: string;
   /** The chapter is this episode's from now on. */
   episodeId?: string;
@@ -40,20 +41,26 @@ export interface ChapterAcceptContext {
   directChapterId?: string;
 }
 
+/** For a chapter that the story has. */
 export function buildChapterAccept(
   snapshot: FinishedChapterRun,
   context: ChapterAcceptContext,
 ): ChapterAcceptance | { skipReason: AcceptSkipReason } {
-  const { runId, artifacts } = snapshot;
-  const { nowISO, episodeId, document, directChapterId } = context;
-  if (!nowISO) return { skipReason: "no-nowiso" };
+  const accepted = acceptText(snapshot, context);
+  const { document, episodeId, directChapterId } = context;
+  const hasChapter = chapterToWrite(document, episodeId, directChapterId).chapterId !== undefined;
+  return "skipReason" in accepted || hasChapter ? accepted : { skipReason: "no-chapter" };
+}
 
+/** Whether or not the episode has its chapter yet. */
+export function acceptText(
+  { runId, artifacts }: FinishedChapterRun,
+  { nowISO, episodeId, document, directChapterId }: ChapterAcceptContext,
+): ChapterAcceptance | { skipReason: AcceptSkipReason } {
+  if (!nowISO) return { skipReason: "no-nowiso" };
   const candidate = candidateFromDraft(artifacts["draft.initial"]);
   if (!candidate) return { skipReason: "no-draft" };
-
-  const { chapterId } = chapterToWrite(document, episodeId, directChapterId);
-  if (chapterId === undefined) return { skipReason: "no-chapter" };
-
+  const { chapterId = episodeId } = chapterToWrite(document, episodeId, directChapterId);
   const routeDecision = recordOf(artifacts.route_decision);
   const storyDecisions = buildAcceptStoryDecisions({ routeDecision, episodeId, runId, nowISO });
   return { chapterId, episodeId, candidate, runId, ...(storyDecisions && { storyDecisions }) };

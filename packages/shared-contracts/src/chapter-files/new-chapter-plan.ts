@@ -1,6 +1,14 @@
+import type { Chapter } from "../project-document/novel";
+import type { ProjectDocument } from "../project-document/project-document";
 import { frontmatterOrder } from "./chapter-front-matter";
 import { CONTROL_CHARS, ILLEGAL_DISK_CHARS, sanitizeDiskName } from "./disk-names";
-import { type EpisodesAndChapters, episodeIdsByChapter, numberForEpisode } from "./episode-chapters";
+import {
+  type EpisodesAndChapters,
+  episodeIdsByChapter,
+  inReadingOrder,
+  numberForEpisode,
+  withEpisodeChapters,
+} from "./episode-chapters";
 
 const STEM_SEGMENT_MAX_LENGTH = 40;
 
@@ -61,4 +69,20 @@ export function autoCreatedChapterFileContent(plan: NewChapterPlan, body = "", p
   const frontMatter = previousOrder === null ? "" : `---\norder: ${previousOrder + 1}\n---\n\n`;
   const header = `${frontMatter}# ${plan.title}\n`;
   return body ? `${header}\n${body}` : header;
+}
+
+/** The document with the planned chapter where its episode stands. All others stay with theirs. */
+export function withNewChapter(
+  project: ProjectDocument,
+  episodeId: string,
+  { stem, title }: Pick<NewChapterPlan, "stem" | "title">,
+): ProjectDocument {
+  const { novel, episode_outlines } = withEpisodeChapters(project);
+  const sections = [{ id: `${stem}_main`, sort_order: 0, content_file: `chapters/${stem}.md` }];
+  const added: Chapter = { id: stem, title, sort_order: 0, sections };
+  const chapters = [...(novel?.chapters ?? []), added];
+  const told = { ...novel, chapters, episode_chapters: { ...novel?.episode_chapters, [episodeId]: stem } };
+  const placed = inReadingOrder(chapters, { episode_outlines, novel: told }).find(({ chapter }) => chapter === added);
+  added.sort_order = placed?.place ?? chapters.length - 1;
+  return { ...project, novel: told };
 }

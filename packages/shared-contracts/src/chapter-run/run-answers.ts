@@ -28,6 +28,8 @@ export interface ResumedChapterRun extends StorySyncOutcome {
   chapter_accept?: ChapterAcceptance;
   /** The accepted chapter lies in its file. */
   chapterPersisted?: boolean;
+  /** Where the archive holds the text that the author had corrected, once it no longer waits. */
+  correctedDraft?: string;
   draftTitle?: string;
   draftWordCount?: number;
 }

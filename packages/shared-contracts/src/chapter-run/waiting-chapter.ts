@@ -1,16 +1,26 @@
 import { z } from "zod";
 import { nonEmptyText, utcDateTime } from "../record-rules/field-rules";
 
-/** A written chapter that the author has neither accepted nor rejected yet. */
+/** A text that waits for the author, from the moment a run shows it until it stands in the manuscript or is refused. */
 export const waitingChapterSchema = z.object({
-  /** The conversation that offers it. */
+  /** The conversation that it comes from, which may be gone. */
   sessionId: nonEmptyText,
   createdAt: utcDateTime,
+  /** The story's ledgers have read this text. */
+  isReadBack: z.boolean().optional(),
+  /** The author has changed words of it. */
+  isCorrected: z.boolean().optional(),
   /** The data of its "chapter_candidate" patch. What else stands in it is checked when the chapter is accepted. */
-  data: z.looseObject({ chapterId: nonEmptyText, candidate: z.looseObject({ content: nonEmptyText }) }),
+  data: z.looseObject({
+    /** While there is no chapter, the episode's id. */
+    chapterId: nonEmptyText,
+    /** Absent only in records of older versions. */
+    episodeId: nonEmptyText.optional(),
+    candidate: z.looseObject({ content: nonEmptyText }),
+  }),
 });
 export type WaitingChapter = z.infer<typeof waitingChapterSchema>;
 
 /** The draft of a run that waits for the author's decision, as they have corrected it so far. */
-export const reviewedDraftSchema = z.object({ sessionId: nonEmptyText, chapterId: nonEmptyText, text: nonEmptyText });
+export const reviewedDraftSchema = z.object({ sessionId: nonEmptyText, text: nonEmptyText });
 export type ReviewedDraft = z.infer<typeof reviewedDraftSchema>;

@@ -13,6 +13,7 @@ import {
 import type { AgentMessage, MessageReference } from "../../agent-panel/records";
 import { translate } from "../../locales/translate";
 import type { AppState } from "../app-store";
+import { flushPendingEditorContent } from "../file-tabs/editor-flush";
 import { stillOpen } from "../project/still-open";
 import { useToastStore } from "../toasts";
 import { showProjectBusyToast } from "./busy-toast";
@@ -79,6 +80,8 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
       noteSessionHeard(sessionId);
       get().setAgentRunState(sessionId, { phase: "running", projectPath: path });
 
+      // The turn may go on with a draft that the author has corrected.
+      flushPendingEditorContent();
       // Answered when the whole turn has ended, which may be many minutes later.
       desktop.streamAgentMessage({ sessionId, content, attachments: references.map(withoutPreview) }).then(
         (answer) => endRun(sessionId, answer, isStillOpen),

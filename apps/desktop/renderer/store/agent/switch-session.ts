@@ -154,6 +154,8 @@ export function createSwitchSessionActions(parts: SessionParts): SwitchSessionAc
     clearPausedReviewFor(sessionId);
     clearReviewLocalStateFor(sessionId);
     clearPendingPatchFor(sessionId);
+    // What the conversation has written waits on without it.
+    void get().loadWaitingChapters();
     forgetSessionTrack(sessionId);
     forgetSessionStreams(sessionId);
     forgetChainRunBuffer(sessionId);

@@ -1,10 +1,12 @@
 import type { BrimelDesktop, ResumeChapterChainInput, ResumedChapterRun } from "@tessary/shared-contracts";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { installLocalStorage } from "../../../../../tests/support/local-storage";
 import { rememberSessionProject } from "../../agent-panel/events/session-memory";
 import type { ChainRunState, PausedReview } from "../../agent-panel/records";
 import { type AppStore, createAppStore } from "../app-store";
+import { flushPendingEditorContent } from "../file-tabs/editor-flush";
 import { runProjectResets } from "../project-reset";
+import { whenSavesAnswered } from "../saves-under-way";
 import { useToastStore } from "../toasts";
 
 type Answer = Partial<ResumedChapterRun> | Error;
@@ -12,12 +14,18 @@ type Answer = Partial<ResumedChapterRun> | Error;
 let store: AppStore;
 let sent: ResumeChapterChainInput[];
 let answers: ((answer: Answer) => void)[];
+/** The author's texts as they are on disk; nothing in place of them refuses the next one. */
+let kept: string[] | null;
 
 beforeEach(() => {
   installLocalStorage();
-  [sent, answers] = [[], []];
+  [sent, answers, kept] = [[], [], []];
   // Stands in for a run, which takes minutes of several models' work.
   const desktop = {
+    keepReviewedDraft: async (_path: string, { text }: { text: string }) => {
+      if (!kept) throw new Error("disk full");
+      kept.push(text);
+    },
     listAgentSessions: async () => ({ sessions: [] }),
     resumeChapterChain: (input: ResumeChapterChainInput) =>
       new Promise((resolve, reject) => {
@@ -128,6 +136,25 @@ it("sends a decision once, with what belongs to it", async () => {
     { projectPath: "/a", sessionId: "s1", chapterId: "c1", action: "accept", feedback: "好", editedDraft: "" },
   ]);
   expect(state().reviewSelectionBySession).toEqual({ s1: { text: "夜", from: 4, to: 5 } });
+});
+
+it("brings the author's corrections to the disk before a decision and with every save, until the disk takes them", async () => {
+  state().setPausedReview("s1", { ...paused, stage: "final", draftTitle: "靠岸", draftContent: "船靠了岸。" });
+  kept = null;
+  state().setReviewedText("s1", "船没有靠岸。");
+  flushPendingEditorContent();
+  expect(await whenSavesAnswered()).toEqual(["靠岸"]);
+  kept = [];
+  void state().reviewRedo("更冷");
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  expect(kept).toEqual(["船没有靠岸。"]);
+  flushPendingEditorContent();
+  expect(await whenSavesAnswered()).toEqual([]);
+  expect(kept).toHaveLength(1);
+
+  await answer({ status: "paused", pausedStage: "final", draftContent: "船又靠了岸。", correctedDraft: "draft-v2.md" });
+  expect(state().reviewedTextBySession).toEqual({});
+  expect(toasts()).toEqual(["info 你改过的那一稿留在 draft-v2.md"]);
 });
 
 it("keeps what a run answers after its project was left, without a word to the author", async () => {

@@ -15,6 +15,7 @@ import type { CreateSlice } from "../create-slice";
 import { withEntry } from "../keyed-records";
 import { useToastStore } from "../toasts";
 import { nextPause, type OutcomeToast, resumeFailed, runOutcome } from "./run-outcome";
+import { tellKeptDrafts } from "./tell-kept-drafts";
 import { withWrittenChapter } from "./written-chapter";
 
 /** The author's decision on a paused run, and what goes with it. */
@@ -36,6 +37,8 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
       }));
 
     setResuming(true);
+    const corrections = get().keepReviewedText(sessionId);
+    if (corrections) await corrections;
     let answer: ResumedChapterRun;
     try {
       const chapter = paused?.chapterId && { chapterId: paused.chapterId };
@@ -54,7 +57,8 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
     if (!isSessionDeleted(sessionId)) take(answer);
 
     function take(answer: ResumedChapterRun) {
-      const { status, errors = [] } = answer;
+      const { status, errors = [], correctedDraft } = answer;
+      if (correctedDraft && isProjectOpen()) tellKeptDrafts(get().resolvedLocale, [correctedDraft]);
       if (status === "paused") {
         get().setPausedReview(sessionId, nextPause(answer, paused));
         if (isNewDraft()) setFindings(null);

@@ -5,7 +5,7 @@ import type { CreateSlice } from "../create-slice";
 import { filterKeyed, withEntry, withoutKey } from "../keyed-records";
 import { registerProjectReset } from "../project-reset";
 import { createCompileIntent } from "./compile-intent";
-import { createDraftKeeping } from "./keep-reviewed-draft";
+import { createCorrectionKeeping } from "./keep-corrections";
 import { createResumeRun, type ReviewDecision } from "./resume-run";
 
 /** A passage of the draft that the author selected. */
@@ -17,6 +17,8 @@ export interface ReviewSelection {
 
 interface ReviewMaps {
   pausedReviewBySession: Record<string, PausedReview>;
+  /** The final draft as the author sees it, once they have changed it. */
+  reviewedTextBySession: Record<string, string>;
   reviewResumingBySession: Record<string, boolean>;
   reviewSelectionBySession: Record<string, ReviewSelection>;
   compiledIntentBySession: Record<string, RevisionIntent>;
@@ -37,8 +39,9 @@ export interface ChapterReviewSlice extends ReviewMaps {
   reviewContinue(sessionId?: string): Promise<void>;
   reviewRedo(feedback?: string, sessionId?: string): Promise<void>;
   reviewAbort(sessionId?: string): Promise<void>;
-  /** Has the final draft, as the author has corrected it so far, outlast the window and its run. */
-  keepReviewedDraft(sessionId: string, text: string): void;
+  setReviewedText(sessionId: string, text: string): void;
+  /** Stores the text that the author sees. Every decision does it first. */
+  keepReviewedText(sessionId: string): Promise<unknown> | undefined;
   /** `editedDraft`: the final draft as the author changed it, also when nothing is left of it. */
   reviewAcceptFinal(editedDraft?: string, sessionId?: string, feedback?: string): Promise<void>;
   confirmRedoWithIntent(revisionIntent: RevisionIntent, sessionId?: string): Promise<void>;
@@ -66,6 +69,7 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
       filterKeyed(records, (sessionId) => getSessionProject(sessionId) !== undefined);
     set((state) => ({
       pausedReviewBySession: kept(state.pausedReviewBySession),
+      reviewedTextBySession: kept(state.reviewedTextBySession),
       reviewResumingBySession: kept(state.reviewResumingBySession),
       reviewSelectionBySession: kept(state.reviewSelectionBySession),
       compiledIntentBySession: kept(state.compiledIntentBySession),
@@ -91,21 +95,24 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
     if (reviewed && !get().reviewResumingBySession[reviewed]) await decide(reviewed, decision);
   }
 
-  const keepReviewedDraft = createDraftKeeping(get, desktop);
-
   return {
-    keepReviewedDraft,
+    keepReviewedText: createCorrectionKeeping(get, desktop),
     pausedReviewBySession: {},
+    reviewedTextBySession: {},
     reviewResumingBySession: {},
     reviewSelectionBySession: {},
     compiledIntentBySession: {},
     intentCompilingBySession: {},
     intentCompileErrorBySession: {},
 
-    setPausedReview(sessionId, review) {
-      set((state) => ({ pausedReviewBySession: withEntry(state.pausedReviewBySession, sessionId, review) }));
-      if (review?.stage === "final" && review.draftContent) keepReviewedDraft(sessionId, review.draftContent);
-    },
+    // Corrections never reach another draft.
+    setPausedReview: (sessionId, review) =>
+      set((state) => ({
+        pausedReviewBySession: withEntry(state.pausedReviewBySession, sessionId, review),
+        reviewedTextBySession: withoutKey(state.reviewedTextBySession, sessionId),
+      })),
+    setReviewedText: (sessionId, text) =>
+      set((state) => ({ reviewedTextBySession: { ...state.reviewedTextBySession, [sessionId]: text } })),
     clearPausedReviewFor: (sessionId) => get().setPausedReview(sessionId, null),
     setReviewSelection: (sessionId, selection) =>
       set((state) => ({ reviewSelectionBySession: withEntry(state.reviewSelectionBySession, sessionId, selection) })),

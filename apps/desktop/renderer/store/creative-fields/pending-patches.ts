@@ -1,6 +1,7 @@
 import { errorMessage, type FieldPatchEntry, type FieldPatchSet, type PatchField } from "@tessary/shared-contracts";
 import { rememberSessionProject } from "../../agent-panel/events/session-memory";
-import { isReviewedHere } from "../chapter-review/keep-reviewed-draft";
+import { tellKeptDrafts } from "../chapter-review/tell-kept-drafts";
+import { waitsForReview } from "../chapter-review/waits-for-review";
 import type { CreateSlice } from "../create-slice";
 import { withoutKey } from "../keyed-records";
 import { stillOpen } from "../project/still-open";
@@ -9,7 +10,14 @@ import { diffAddedNodeIds } from "./added-scenes";
 import type { FieldSaves } from "./field-saves";
 import { type FieldValues, writeField } from "./field-values";
 import { createPatchRequests, isWholeField, type SavesByField } from "./patch-requests";
-import { draftedChapterOf, keepPending, type PendingPatchEntry, putBackPatches, stagePatches } from "./staged-patches";
+import {
+  draftedChapterOf,
+  keepPending,
+  type PendingPatchEntry,
+  patchDedupKey,
+  putBackPatches,
+  stagePatches,
+} from "./staged-patches";
 import { withNewEntries } from "./undo";
 
 /** What agents propose for the story, and the author's choice among it. */
@@ -77,13 +85,28 @@ export const createPendingPatches =
     /** The window alone forgets: the main process keeps a written chapter until it hears that nobody wants it. */
     function tellRejected(patches: readonly FieldPatchEntry[]) {
       const projectPath = get().currentProject?.path;
-      const chapterIds = patches.flatMap((patch) => draftedChapterOf(patch) ?? []);
-      if (!projectPath || chapterIds.length === 0) return;
+      const chapters = patches.flatMap((patch) => draftedChapterOf(patch) ?? []);
+      if (!projectPath || chapters.length === 0) return;
+      const isStillOpen = stillOpen(get);
       desktop
-        .rejectWaitingChapters(projectPath, chapterIds)
+        .rejectWaitingChapters(projectPath, chapters)
+        .then((files) => {
+          if (!isStillOpen()) return;
+          tellKeptDrafts(get().resolvedLocale, files);
+          // The ledgers have forgotten them: a former text can be read again.
+          return get().loadChapterDerivationStatus();
+        })
         .catch((error) =>
           console.warn("[creativeFields] rejected chapters will be offered again:", errorMessage(error)),
         );
+    }
+
+    /** Another text has taken its place, perhaps of another conversation. */
+    function withdrawText(key: string) {
+      for (const [sessionId, { patch }] of Object.entries(get().pendingPatchBySession)) {
+        const others = patch.patches.filter((candidate) => patchDedupKey(candidate) !== key);
+        if (others.length < patch.patches.length) setEntry(sessionId, keepPending(patch, others));
+      }
     }
 
     function rejectPatches(sessionId: string, excludeFields: readonly PatchField[]) {
@@ -114,11 +137,14 @@ export const createPendingPatches =
           return [];
         });
         if (!isStillOpen()) return;
-        for (const { sessionId, createdAt, data } of chapters) {
-          if (data.isUnderReview && isReviewedHere(sessionId)) continue;
+        for (const { sessionId, createdAt, isReadBack, data } of chapters) {
+          const entry = { field: "chapter_candidate", action: "set", data, fieldVersion: 1 } as const;
+          const patch = { ...entry, generatedBy: "write_chapter" };
+          withdrawText(patchDedupKey(patch));
+          // Its review card shows the text already.
+          if (!isReadBack && waitsForReview(get(), sessionId)) continue;
           rememberSessionProject(sessionId, projectPath);
-          const patch = { field: "chapter_candidate", action: "set", data, fieldVersion: 1 } as const;
-          const waiting = { runId: sessionId, createdAt, patches: [{ ...patch, generatedBy: "write_chapter" }] };
+          const waiting = { runId: sessionId, createdAt, patches: [patch] };
           setEntry(sessionId, putBackPatches(get().pendingPatchBySession[sessionId], waiting));
         }
       },

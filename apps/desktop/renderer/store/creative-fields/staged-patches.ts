@@ -21,14 +21,18 @@ export interface PendingPatchEntry {
 }
 
 export function patchDedupKey(patch: FieldPatchEntry): string {
-  const chapterId = draftedChapterOf(patch);
-  return chapterId === undefined ? patch.field : `${patch.field}::${chapterId}`;
+  const drafted = draftedChapterOf(patch);
+  return drafted ? `${patch.field}::${drafted.episodeId ?? drafted.chapterId}` : patch.field;
 }
 
-/** The chapter that the patch brings a text for. */
-export function draftedChapterOf({ field, data }: FieldPatchEntry): string | undefined {
-  const chapterId = field === "chapter_candidate" ? recordOf(data)?.chapterId : undefined;
-  return isFilledText(chapterId) ? chapterId : undefined;
+/** The chapter that the patch brings a text for, and the episode that it tells. */
+export function draftedChapterOf({
+  field,
+  data,
+}: FieldPatchEntry): { chapterId: string; episodeId?: string } | undefined {
+  const { chapterId, episodeId } = (field === "chapter_candidate" && recordOf(data)) || {};
+  if (!isFilledText(chapterId)) return undefined;
+  return { chapterId, ...(isFilledText(episodeId) && { episodeId }) };
 }
 
 /** What comes from the same run joins what waits already; another run's patches take its place. */

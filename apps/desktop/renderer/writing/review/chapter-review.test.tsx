@@ -4,11 +4,9 @@ import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { PausedReview } from "../../agent-panel/records";
-import { unsavedWork } from "../../store/file-tabs/unsaved-work";
 import { useAppStore } from "../../store/use-app-store";
 import { ChapterReviewPanel } from "./chapter-review";
 import { EscalateAdjudicationCard } from "./escalation";
-import { keepCorrection } from "./kept-corrections";
 
 const decisions = vi.hoisted(() => {
   const decisions: Partial<ResumeChapterChainInput>[] = [];
@@ -90,15 +88,4 @@ it("has a finding revised as soon as one is to be, and takes the picked choice b
   await press("修订");
   await press("按勾选提交（接受 0 条 · 修订 1 条）");
   expect(decisions.at(-1)).toEqual({ action: "redo", feedback: "#1 [灯] 修订" });
-});
-
-it("names the chapters whose corrections would go with the window, until they are gone or taken back", () => {
-  const review = pause({ stage: "final", draftContent: "灯灭了。" });
-  keepCorrection(review, { text: "灯先灭了。", chapterTitle: "靠岸" });
-  expect(unsavedWork()).toEqual(["靠岸"]);
-  keepCorrection(review, { text: "灯灭了。", chapterTitle: "靠岸" });
-  expect(unsavedWork()).toEqual([]);
-  keepCorrection(review, { text: "", chapterTitle: "靠岸" });
-  pause({ stage: "final", draftContent: "灯灭了。" });
-  expect(unsavedWork()).toEqual([]);
 });

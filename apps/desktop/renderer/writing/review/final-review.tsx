@@ -11,7 +11,6 @@ import { countChars } from "../timeline/run-times";
 import type { FinalReviewCardProps } from "./card-props";
 import { countEditRegions } from "./edit-regions";
 import styles from "./final-review.module.css";
-import { correctedText, keepCorrection } from "./kept-corrections";
 import { PassageWish } from "./passage-wish";
 import { RedoPanel } from "./redo-panel";
 import { RevisionIntentConfirmCard } from "./revision-intent-card";
@@ -44,7 +43,7 @@ const NO_OVERLAYS: Record<Overlay, boolean> = { refine: false, redo: false, aban
 function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
   const { isResuming, inFlight } = useReviewState(sessionId);
   const draft = review.draftContent ?? "";
-  const [edited, setEdited] = useState(() => correctedText(review));
+  const edited = useAppStore((state) => state.reviewedTextBySession[sessionId]);
   const [firstText] = useState(edited ?? draft);
   const [overlays, setOverlays] = useState(NO_OVERLAYS);
   const show = (overlay: Overlay, isOpen: boolean) => setOverlays((open) => ({ ...open, [overlay]: isOpen }));
@@ -55,8 +54,9 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
   const isDirty = text !== draft;
   const isEmptied = isDirty && !text.trim();
   const regions = useMemo(() => countEditRegions(draft, text), [draft, text]);
-  const { reviewAcceptFinal, reviewAbort, setReviewSelection, keepReviewedDraft } = useAppStore.getState();
-  const correction = useLatestFlush((changed: string) => keepReviewedDraft(sessionId, changed));
+  const { reviewAcceptFinal, reviewAbort, setReviewSelection, setReviewedText, keepReviewedText } =
+    useAppStore.getState();
+  const correction = useLatestFlush<true>(() => void keepReviewedText(sessionId));
 
   return (
     <section className={styles.final} aria-label={t("writing.review.final.title")}>
@@ -74,9 +74,8 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
           // Accepting takes as long as the whole extraction: what was typed meanwhile would be lost.
           editable={!isResuming}
           onChange={(changed) => {
-            keepCorrection(review, { text: changed, chapterTitle });
-            correction.hold(changed);
-            setEdited(changed);
+            setReviewedText(sessionId, changed);
+            correction.hold(true);
           }}
           onSelectionChange={(selection) => setReviewSelection(sessionId, selection ?? null)}
         />

@@ -30,11 +30,12 @@ export function parseDraftOutput(content: string, { artifacts }: RunSnapshot): N
 
 /** The chapter stays as it was until the revision guard has let the passage in. */
 function besideFormerText(draft: DraftOutput, former: unknown): Record<string, unknown> {
-  const { title, text } = recordOf(former) ?? {};
+  const { title, text, isCorrected } = recordOf(former) ?? {};
   if (!isFilledText(text)) {
     const message = "段落级改稿但无 previousText（draft.initial.text 缺），无法保改前整章——请重试";
     return { error: true, nodeId: "draft-writer-agent", message };
   }
   // Whoever rewrites one passage has no title to give.
-  return { ...draft, title: draft.title || (isFilledText(title) ? title : ""), text };
+  const kept = { title: draft.title || (isFilledText(title) ? title : ""), text };
+  return { ...draft, ...kept, ...(isCorrected === true && { isCorrected }) };
 }

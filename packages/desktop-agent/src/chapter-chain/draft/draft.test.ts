@@ -84,7 +84,7 @@ it("puts the author's text in place of the draft and leaves the stored run as it
   };
   const before = structuredClone(stored);
   expect(applyEditedDraft(stored, "雨停了。　\n")).toEqual({
-    "draft.initial": { title: "鱼", text: "雨停了。　\n", wordCount: 4 },
+    "draft.initial": { title: "鱼", text: "雨停了。　\n", wordCount: 4, isCorrected: true },
     research_brief: { brief: {} },
   });
   expect(stored).toEqual(before);

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage, isAbortError, recordOf } from "@tessary/shared-contracts";
+import { SUPPLEMENTED_KEY } from "../../chapter-runs/chain-start";
 import type {
   ChainAborted,
   ChainNodeDef,
@@ -13,9 +14,6 @@ import { logger } from "../../runs/logger";
 import { endLap, enterLap, mainKeyOf, type OpenLoop, openLoops } from "./chain-loops";
 import { prepareAcceptance, pushError } from "./escalate-pause";
 import { readLoopVerdict } from "./loop-verdict";
-
-/** Set once the author was asked about a text that had been escalated before. Travels with the artifacts. */
-const SUPPLEMENTED_KEY = "final_checkpoint_supplemented";
 
 export class ChainAbortedError extends Error implements ChainAborted {
   override readonly name = "AbortError";

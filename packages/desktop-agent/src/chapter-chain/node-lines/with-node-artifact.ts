@@ -1,8 +1,8 @@
 import { type ChainNodeArtifact, errorMessage, isAbortError, isFilledText, recordOf } from "@tessary/shared-contracts";
+import { describeArchivedDraft } from "../../chapter-candidates/draft-archive";
 import type { ChainNode, ChainNodeDef, NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
 import { logger } from "../../runs/logger";
 import { DRAFT_KEY } from "../artifact-keys";
-import { describeArchivedDraft } from "../chapter-archive";
 import { errorChainNodeArtifactLine, isErrorArtifactShape, MISSING_SUMMARY } from "./line-parts";
 import { CHAIN_NODE_ARTIFACT_SPECS, type NodeArtifactSpec } from "./node-artifact-specs";
 

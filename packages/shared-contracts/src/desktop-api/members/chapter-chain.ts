@@ -29,11 +29,12 @@ export const chapterChainMembers = {
   compileRevisionIntent: request("tessary:compile-revision-intent").as<
     (input: CompileRevisionIntentInput) => RevisionIntentAnswer
   >(),
-  /** Written chapters on which the author has not decided yet, also from before the last start. */
+  /** The texts that wait for the author's decision, also from before the last start. */
   listWaitingChapters: request("tessary:waiting-chapters").as<(projectPath: string) => WaitingChapter[]>(),
-  /** With the window its run ends. From the next start on the text is one of the waiting chapters. */
+  /** Puts the author's corrections into the draft that is under review. Rejects when they are not on disk. */
   keepReviewedDraft: request("tessary:keep-reviewed-draft").as<(projectPath: string, draft: ReviewedDraft) => void>(),
+  /** Answers where the archive holds the texts that the author had corrected. */
   rejectWaitingChapters: request("tessary:reject-waiting-chapters").as<
-    (projectPath: string, chapterIds: string[]) => void
+    (projectPath: string, chapters: { chapterId: string; episodeId?: string }[]) => string[]
   >(),
 };

@@ -1,39 +1,67 @@
-import { listWaitingChapters, settleWaitingChapters } from "@tessary/desktop-agent";
+import {
+  findWaitingChapter,
+  listWaitingChapters,
+  refuseWaitingChapter,
+  settleWaitingChapter,
+} from "@tessary/desktop-agent";
+import { reviewedDraftSchema, type WaitingChapter } from "@tessary/shared-contracts";
 import { z } from "zod";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
-import { type ChapterLanding, createAcceptedTexts } from "./accept-chapter";
+import { registeredProjectId } from "../../workspace/tool-calls/registered-project";
 import { createDerivationStatus, type DerivationStatusNeeds } from "./derivation-status";
 import { createReExtractChapter, type ReExtractNeeds } from "./re-extract-chapter";
 import { createResumeChapter, type ResumeChapterNeeds } from "./resume-chapter";
-import { createDraftKeeping } from "./reviewed-drafts";
 import { createCompileRevisionIntent } from "./revision-intent";
 import { createRunChapter } from "./run-chapter";
 
-export type TessaryChainChannelsNeeds = Omit<ResumeChapterNeeds, "acceptedTexts" | "channels"> &
+export type TessaryChainChannelsNeeds = Omit<ResumeChapterNeeds, "channels"> &
   ReExtractNeeds &
-  DerivationStatusNeeds & { landChapter: ChapterLanding };
+  DerivationStatusNeeds & {
+    /** Takes what was read of the episode's text out of the story's ledgers. */
+    forgetChapter(projectId: string, episodeId: string): void;
+  };
 
 /** Writing, resuming and reading back chapters. */
 export function registerTessaryChainIpc(channels: DesktopChannels, services: TessaryChainChannelsNeeds): void {
-  const needs = { ...services, channels, acceptedTexts: createAcceptedTexts(services.landChapter) };
+  const needs = { ...services, channels };
   channels.answer("tessary:run-chapter-chain", createRunChapter(needs));
   channels.answer("tessary:resume-chapter-chain", createResumeChapter(needs));
   channels.answer("tessary:compile-revision-intent", createCompileRevisionIntent(needs));
   channels.answer("tessary:re-extract-chapter", createReExtractChapter(needs));
   channels.answer("tessary:chapter-derivation-status", createDerivationStatus(needs));
 
-  const { allowedPaths } = services;
-  const keepReviewedDraft = createDraftKeeping(services);
+  const { allowedPaths, agentHost } = services;
   channels.answer("tessary:waiting-chapters", (projectPath) => {
     allowedPaths.assertSafePath(projectPath);
     return listWaitingChapters(projectPath);
   });
   channels.answer("tessary:keep-reviewed-draft", (projectPath, draft) => {
     allowedPaths.assertSafePath(projectPath);
-    keepReviewedDraft(projectPath, draft);
+    const { sessionId, text } = reviewedDraftSchema.parse(draft);
+    agentHost.getAgentRuntime().correctWaitingText(sessionId, text);
   });
-  channels.answer("tessary:reject-waiting-chapters", (projectPath, chapterIds) => {
+  channels.answer("tessary:reject-waiting-chapters", (projectPath, chapters) => {
     allowedPaths.assertSafePath(projectPath);
-    settleWaitingChapters(projectPath, z.array(z.string().min(1)).parse(chapterIds));
+    const refused = z.array(toldSchema).parse(chapters);
+    return refused.flatMap((told) => rejectText(services, projectPath, told) ?? []);
   });
+}
+
+const toldSchema = z.object({ chapterId: z.string().min(1), episodeId: z.string().min(1).optional() });
+
+/** The archive's file of a text that the author had corrected. */
+function rejectText(
+  { projectRepository, forgetChapter }: TessaryChainChannelsNeeds,
+  projectPath: string,
+  told: z.output<typeof toldSchema>,
+): string | undefined {
+  const waiting: WaitingChapter | undefined = findWaitingChapter(projectPath, told);
+  const kept = waiting && refuseWaitingChapter(projectPath, waiting);
+  const projectId = registeredProjectId(projectRepository, projectPath);
+  // What stands in the manuscript is another text, or none.
+  if (waiting?.isReadBack && waiting.data.episodeId !== undefined && projectId !== undefined) {
+    forgetChapter(projectId, waiting.data.episodeId);
+  }
+  settleWaitingChapter(projectPath, told);
+  return kept?.correctedDraft;
 }

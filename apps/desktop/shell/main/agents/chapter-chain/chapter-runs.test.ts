@@ -79,6 +79,8 @@ const run = (more: Partial<RunChapterChainRequest> = {}) =>
     chapterBrief: { goal: "船靠岸之前把信对上" },
     ...more,
   });
+const waitingTexts = async () =>
+  (await ask("tessary:waiting-chapters", folder)).map(({ data }) => data.candidate.content);
 const resume = (decision: Omit<ResumeChapterChainInput, "projectPath"> & { projectPath?: string }) =>
   ask("tessary:resume-chapter-chain", { projectPath: folder, ...decision });
 
@@ -136,24 +138,27 @@ it("acts on a paused run of this project only, and on each decision once", async
   });
 });
 
-it("takes the author's text again when the disk had refused it", async () => {
+it("goes on waiting with the author's text when the disk refuses it, and asks no model meanwhile", async () => {
   await run({ autonomy: "suggest" });
   const paused = { sessionId: sessionId() };
-  await ask("tessary:keep-reviewed-draft", folder, { ...paused, chapterId: "旧名", text: "作者自己写的。" });
+  await ask("tessary:keep-reviewed-draft", folder, { ...paused, text: "作者自己写的。" });
   // Nothing can be written in its place.
   renameSync(chapterFile(), join(folder, "kept.md"));
   mkdirSync(chapterFile());
-  const failed = await resume({ ...paused, action: "accept", editedDraft: "作者自己写的。" });
-  expect(failed).toMatchObject({ status: "completed", errors: [expect.stringMatching(/^chapter persist failed: /)] });
-  expect(failed.chapterPersisted).toBeUndefined();
-  expect(await ask("tessary:waiting-chapters", folder)).toHaveLength(1);
+  const asked = roles.asked.length;
+  expect(await resume({ ...paused, action: "accept" })).toEqual({
+    status: "error",
+    errors: [expect.stringContaining("Not a regular file")],
+  });
+  expect(roles.asked).toHaveLength(asked);
+  expect(await waitingTexts()).toEqual(["作者自己写的。"]);
 
   rmSync(chapterFile(), { recursive: true });
   // The review can name a chapter that was renamed since.
   const again = await resume({ ...paused, action: "accept", chapterId: "旧名" });
   expect(again).toMatchObject({ status: "completed", chapterPersisted: true });
   expect(textOf(chapterFile())).toBe("作者自己写的。");
-  expect(await ask("tessary:waiting-chapters", folder)).toEqual([]);
+  expect(await waitingTexts()).toEqual([]);
 });
 
 const REWRITTEN = JSON.stringify({ title: "靠岸", text: "重写过的。" });

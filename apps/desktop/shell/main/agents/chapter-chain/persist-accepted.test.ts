@@ -7,12 +7,12 @@ import {
   type RunSnapshot,
   type WorkflowRuntime,
 } from "@tessary/desktop-agent";
-import type { Chapter, ToolEvent } from "@tessary/shared-contracts";
+import { type Chapter, episodeOutlineSchema, type ToolEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createEmptyProjectDocument } from "../../workspace/project-document/new-document";
-import { createAcceptedTexts, createChapterLanding } from "./accept-chapter";
+import { createChapterLanding } from "./accept-chapter";
 import { type PersistenceOptions, persistChapterAcceptIfNeeded } from "./persist-accepted";
 
 let home: string;
@@ -39,7 +39,9 @@ async function persist(summary: Partial<ChainRunSummary>, options: PersistenceOp
   const projectDocuments = openProjectDocuments(home);
   const toolEvents = { notifyUI: (event: ToolEvent) => void told.push(event) };
   mkdirSync(projectPath, { recursive: true });
-  projectDocuments.saveProject(projectPath, { ...createEmptyProjectDocument("长夜"), novel: { chapters } });
+  const episode_outlines = [episodeOutlineSchema.parse({ id: "e1", index: 0, title: "雨夜" })];
+  const empty = createEmptyProjectDocument("长夜");
+  projectDocuments.saveProject(projectPath, { ...empty, episode_outlines, novel: { chapters } });
   const landChapter = createChapterLanding({
     projectDocuments,
     toolEvents,
@@ -63,8 +65,7 @@ async function persist(summary: Partial<ChainRunSummary>, options: PersistenceOp
   };
   const written = { errors: [], draftTitle: draft.title, draftText: draft.text, draftWordCount: 6 };
   const whole: ChainRunSummary = { status: "completed", ...written, ...summary };
-  const acceptedTexts = createAcceptedTexts(landChapter);
-  await persistChapterAcceptIfNeeded({ acceptedTexts, toolEvents, log }, run, whole, options);
+  await persistChapterAcceptIfNeeded({ landChapter, log }, run, whole, options);
   return whole;
 }
 
@@ -88,14 +89,13 @@ it("saves an accepted text in the chapter's own file when the ledgers could not 
 it.each<[string, Partial<ChainRunSummary>, PersistenceOptions, string[]]>([
   ["a run that waits", { status: "paused", routeDecision: accepted }, direct, []],
   ["a redo that failed before its text was judged", { status: "error", routeDecision: accepted }, direct, []],
-  ["an accepted text without a place", { routeDecision: accepted }, direct, ["accept 未持久化——这一集还没有章节"]],
   [
     "an escalation nobody decided on",
     { status: "paused", routeDecision: escalated },
     direct,
     ["灰区裁决：chapter_accept"],
   ],
-  ["the same in a conversation", { routeDecision: escalated }, review, ["灰区上发：无章节候选（这一集还没有章节"]],
+  ["the same in a conversation", { routeDecision: escalated }, review, []],
 ])("writes nothing of %s, and says what is to be said", async (_case, summary, options, beginnings) => {
   const { errors, chapterPersisted } = await persist(summary, options);
   expect(errors).toEqual(beginnings.map((text) => expect.stringContaining(text)));

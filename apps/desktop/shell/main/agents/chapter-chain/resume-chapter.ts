@@ -1,16 +1,19 @@
 import {
-  applyEditedDraft,
   type ChainRunOptions,
   type ChainRunSummary,
   createAcceptBuilder,
   deriveCheckpointPolicy,
+  findWaitingChapter,
+  isFinalReviewToCome,
   normalizeProjectKey,
   type RunSnapshot,
+  refuseWaitingChapter,
 } from "@tessary/desktop-agent";
 import {
   type AgentSession,
   chapterBriefSchema,
   chapterToWrite,
+  describeAcceptSkip,
   errorMessage,
   givenFields,
   isRecord,
@@ -35,13 +38,12 @@ import {
 import { handleEscalateAutoTrust } from "./escalation-trust";
 import { leaderReportOf } from "./leader-report";
 import { persistChapterAcceptIfNeeded } from "./persist-accepted";
-import { forgetReviewedDraft } from "./reviewed-drafts";
 import { RUN_SESSION_AGENT, type RunChapterNeeds } from "./run-chapter";
 import { type StorySyncFeedbackNeeds, stageStorySyncFeedback } from "./story-sync-feedback";
 
 export type ResumeChapterNeeds = RunChapterNeeds & StorySyncFeedbackNeeds;
 
-type Resumed = ChainRunSummary | RefusedRun | { status: "aborted"; errors: string[] };
+type Resumed = ChainRunSummary | RefusedRun | { status: "aborted"; errors: string[]; correctedDraft?: string };
 
 const TAG = "tessary:resume-chapter-chain";
 const NOTHING_TO_RESUME = "no paused chain to resume (chainSnapshot absent)";
@@ -93,21 +95,29 @@ function findRun({ agentHost }: ResumeChapterNeeds, projectPath: string, session
 
 function abort(needs: ResumeChapterNeeds, projectPath: string, sessionId: string): Resumed {
   const runtime = needs.agentHost.getAgentRuntime();
-  const isCleared = findRun(needs, projectPath, sessionId) !== undefined && runtime.clearChainSnapshot(sessionId);
+  const run = findRun(needs, projectPath, sessionId);
+  const episodeId = run && episodeOf(run).episodeId;
+  const isCleared = run !== undefined && runtime.clearChainSnapshot(sessionId);
   needs.log.info({ projectPath, sessionId, isCleared }, "chapter chain aborted by the author");
   if (!isCleared) return { status: "aborted", errors: ["no paused chain to abort (chainSnapshot absent)"] };
-  forgetReviewedDraft(projectPath, sessionId);
+  const waiting = episodeId ? findWaitingChapter(projectPath, { chapterId: episodeId, episodeId }) : undefined;
+  const kept = waiting && refuseWaitingChapter(projectPath, waiting);
   tellRunEnded(makeChainEventSender(needs.channels, sessionId, projectPath), "aborted");
-  return { status: "aborted", errors: [] };
+  return { status: "aborted", errors: [], ...kept };
+}
+
+function episodeOf({ artifacts }: RunSnapshot): { episodeId: string; brief: unknown } {
+  const { episodeId, brief } = recordOf(artifacts.chapter_brief_input) ?? {};
+  return { episodeId: typeof episodeId === "string" ? episodeId : "", brief };
 }
 
 async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput, stop: AbortSignal): Promise<Resumed> {
-  const { agentHost, acceptedTexts, log } = needs;
+  const { agentHost, log } = needs;
   const { projectPath, sessionId, action, chapterId } = input;
   const runtime = agentHost.getAgentRuntime();
   const record = findRun(needs, projectPath, sessionId);
   const isUsable = record && Array.isArray(record.completedNodes) && isRecord(record.artifacts);
-  if (!isUsable || (action !== "redo" && acceptedTexts.isSettled(record))) {
+  if (!isUsable || (action !== "redo" && record.status === "completed")) {
     log.warn({ projectPath, sessionId, action, status: record?.status }, "chapter resume: nothing to go on with");
     return refuse(NOTHING_TO_RESUME);
   }
@@ -116,19 +126,18 @@ async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput,
   const loaded = await loadProjectForRun(needs, projectPath);
   if ("refusal" in loaded) return refuse(loaded.refusal);
 
-  const { episodeId, brief } = recordOf(record.artifacts.chapter_brief_input) ?? {};
+  const { episodeId, brief } = episodeOf(record);
   const session = runtime.getSession(sessionId, projectPath);
   const { document } = loaded;
-  const toldEpisodeId = typeof episodeId === "string" ? episodeId : "";
   // A chapter can be renamed or deleted while its run waits. Then the episode tells where the text belongs.
-  const directChapterId = chapterToWrite(document, toldEpisodeId, chapterId).chapterId;
+  const directChapterId = chapterToWrite(document, episodeId, chapterId).chapterId;
   const run: ChapterRun = {
     runtime,
     sessionId,
     projectPath,
     brief: chapterBriefSchema.safeParse(brief).data,
     policy: deriveCheckpointPolicy(session?.permissionMode ?? "suggest"),
-    acceptance: createAcceptBuilder({ document, episodeId: toldEpisodeId, directChapterId }),
+    acceptance: createAcceptBuilder({ document, episodeId, directChapterId }),
     emitChainEvent: makeChainEventSender(needs.channels, sessionId, projectPath),
     stop,
     tag: TAG,
@@ -150,38 +159,43 @@ async function goOn(
   session: AgentSession | undefined,
   input: ResumeChapterChainInput,
 ): Promise<ChainRunSummary> {
-  const { acceptedTexts, log } = needs;
-  const { runtime, sessionId, projectPath, stop, acceptance } = run;
+  const { log } = needs;
+  const { runtime, sessionId, projectPath, stop, policy } = run;
   const { action, editedDraft } = input;
   const isAtFinalStage = !record.escalatePause && record.currentNodeId === ROUTE;
   const isFinalAccept = action === "accept" || (action === "continue" && isAtFinalStage);
   // At an earlier pause the chain still has to judge the text.
   const isDecidedByAuthor = isFinalAccept && !record.pendingNodes.includes(ROUTE);
 
-  // In the record, so that a run that fails later never falls back on the text before the author's hand.
-  if (editedDraft) record.artifacts = applyEditedDraft(record.artifacts, editedDraft);
-  const hasLanded = isFinalAccept && (await landBeforeReading(needs, run, record));
+  if (editedDraft) runtime.correctWaitingText(sessionId, editedDraft);
+  const isLast = isDecidedByAuthor && !isFinalReviewToCome(record, policy);
+  if (isLast && !hasLanded(record)) {
+    const refusal = await land(needs, run, record);
+    if (refusal) return refusal;
+  }
+  const { acceptance } = run;
 
   let summary = await runChain(run, {}, resumeOptions(record, input));
-  if (action !== "redo") acceptedTexts.carryOver(record, runtime.getChainSnapshot(sessionId));
   let isTrusted = isDecidedByAuthor;
   if (summary.routeDecision?.decision === "escalate_user" && !isDecidedByAuthor && !stop.aborted) {
     const escalation = await handleEscalateAutoTrust(log, run, summary);
     summary = escalation.summary;
     isTrusted = escalation.action === "accept";
   }
+  if (isLast) {
+    summary.chapterPersisted = true;
+    // Another checkpoint may have stored a new record of the run.
+    const stored = runtime.getChainSnapshot(sessionId);
+    if (stored && summary.status !== "completed") markLanded(stored);
+  }
   if (stop.aborted) return summary;
 
   const isRunSession = session?.agentName === RUN_SESSION_AGENT;
   const permissionMode = session?.permissionMode ?? "suggest";
-  const isDirect = permissionMode === "auto" || isTrusted || isRunSession || isFinalAccept;
-  if (hasLanded) summary.chapterPersisted = true;
-  else await persistChapterAcceptIfNeeded(needs, run, summary, { mode: isDirect ? "direct" : "review", isTrusted });
-  // It may be kept under a former name of the chapter, or have arrived while the text was landing.
-  if (summary.chapterPersisted && summary.status !== "paused") forgetReviewedDraft(projectPath, sessionId);
-  // Behind the route nothing stores the run's record any more: it would wait for the author for ever.
-  const ended = runtime.getChainSnapshot(sessionId);
-  if (ended && summary.status === "completed") ended.status = "completed";
+  const isDirect = permissionMode === "auto" || isTrusted || isRunSession;
+  if (!isLast) {
+    await persistChapterAcceptIfNeeded(needs, run, summary, { mode: isDirect ? "direct" : "review", isTrusted });
+  }
 
   await applyStorySyncOnResume(needs, run, summary, { isTrusted, permissionMode });
   const { status, chapter_accept: accepted, chapterPersisted } = summary;
@@ -192,31 +206,42 @@ async function goOn(
   return summary;
 }
 
-/** The accepted text is safe before a model is asked again. True when it lies in the manuscript. */
-async function landBeforeReading(
-  { acceptedTexts, log }: ResumeChapterNeeds,
-  { acceptance, projectPath, stop }: ChapterRun,
+/** Such a run waits for nobody any more, and only its ledgers are left to be read. */
+const hasLanded = ({ status }: RunSnapshot): boolean => status === "running";
+function markLanded(record: RunSnapshot): void {
+  record.status = "running";
+}
+
+/** The accepted text is safe before a model is asked again. When it cannot be written, it goes on waiting. */
+async function land(
+  { landChapter, projectDocuments, log }: ResumeChapterNeeds,
+  run: ChapterRun,
   record: RunSnapshot,
-): Promise<boolean> {
-  const accepted = acceptance.onAccept(record, { nowISO: new Date().toISOString() });
-  if ("skipReason" in accepted || stop.aborted) return false;
-  const { chapterId } = accepted;
-  if (!acceptance.place.document.novel?.chapters.some(({ id }) => id === chapterId)) return false;
+): Promise<RefusedRun | undefined> {
+  const { acceptance, projectPath, stop } = run;
+  const accepted = acceptance.acceptText(record);
+  if ("skipReason" in accepted) return refuse(describeAcceptSkip(accepted.skipReason));
+  if (stop.aborted) return refuse("aborted");
+  markLanded(record);
   try {
-    await acceptedTexts.land(record, accepted);
-    return true;
+    const { chapterId } = await landChapter(projectPath, accepted);
+    const document = projectDocuments.loadProject(projectPath) ?? acceptance.place.document;
+    const { episodeId } = acceptance.place;
+    run.acceptance = createAcceptBuilder({ document, episodeId, directChapterId: chapterId });
+    return undefined;
   } catch (error) {
+    record.status = "paused";
     const err = errorMessage(error);
-    log.warn({ projectPath, chapterId, err }, "accepted chapter could not be written yet; tried again after the run");
-    return false;
+    log.warn({ projectPath, chapterId: accepted.chapterId, err }, "accepted chapter could not be written");
+    return refuse(err);
   }
 }
 
 function resumeOptions(
   record: RunSnapshot,
-  { action, feedback, revisionIntent, guardOverride, editedDraft }: ResumeChapterChainInput,
+  { action, feedback, revisionIntent, guardOverride }: ResumeChapterChainInput,
 ): Pick<ChainRunOptions, "resume" | "redo"> {
-  if (action !== "redo") return { resume: givenFields({ fromSnapshot: true, editedDraft }) };
+  if (action !== "redo") return { resume: { fromSnapshot: true } };
   const rewritten = record.currentNodeId === PLAN_REVIEWER ? PLANNER : WRITER;
   const redoFrom = guardOverride ? undefined : rewritten;
   return {

@@ -1,33 +1,67 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { decodeFileToUtf8, readRegularFileSync, settleWaitingChapters } from "@tessary/desktop-agent";
+import {
+  decodeFileToUtf8,
+  type LandedChapter,
+  planNewChapterFile,
+  readRegularFileSync,
+  settleWaitingChapter,
+} from "@tessary/desktop-agent";
 import {
   acceptChapterCandidateCore,
   type CandidateLanding,
   type Chapter,
-  type ChapterCandidate,
+  type ChapterAcceptance,
+  chapterToWrite,
+  hasProse,
   type ProjectDocument,
   preserveChapterFrontmatter,
-  type StoryDecision,
+  stripChapterFrontmatter,
+  withNewChapter,
 } from "@tessary/shared-contracts";
 import { assertWithinProject } from "../../ground/path-safety/containment";
 import type { DocumentStore } from "./document-store";
 import { nextVersion } from "./new-document";
-import type { FileText } from "./write-together";
 
 /** The document with the drafted chapter in it, and the file that has to be saved along with it. */
 export interface AcceptedChapter {
+  chapterId: string;
   document: ProjectDocument;
-  file: FileText;
+  file: { path: string; text: string };
 }
 
-/** Nothing when the chapter has no place in the project. Throws when its file lies outside. Writes nothing yet. */
+/**
+ * Puts an accepted text into the chapter that tells its episode, and makes that chapter when there is none; a text without
+ * a word only makes it. Nothing when it has no place in the project. Throws when its file lies outside. Writes nothing yet.
+ */
 export function acceptCandidate(projectDir: string, landing: CandidateLanding): AcceptedChapter | undefined {
-  const landed = acceptChapterCandidateCore(landing);
+  const place = findOrMakeChapter(projectDir, landing);
+  if (!place) return undefined;
+  const { chapterId, project, fileText } = place;
+  const landed = acceptChapterCandidateCore({ ...landing, project, chapterId });
   if (!landed) return undefined;
   const { updatedProject, mdPath, mdContent } = landed;
-  const text = preserveChapterFrontmatter(readChapterText(projectDir, mdPath) ?? undefined, mdContent);
-  return { document: updatedProject, file: { path: mdPath, text } };
+  const former = readChapterText(projectDir, mdPath) ?? fileText;
+  if (mdContent === "") return { chapterId, document: project, file: { path: mdPath, text: former } };
+  return { chapterId, document: updatedProject, file: { path: mdPath, text: withProse(former, mdContent) } };
+}
+
+function findOrMakeChapter(projectDir: string, { project, chapterId, episodeId, candidate }: CandidateLanding) {
+  const fileText = "";
+  if (episodeId === undefined) return { project, chapterId, fileText };
+  const told = chapterToWrite(project, episodeId).chapterId ?? chapterToWrite(project, episodeId, chapterId).chapterId;
+  if (told !== undefined) return { project, chapterId: told, fileText };
+  const plan = planNewChapterFile(projectDir, { episodeId, document: project }, candidate.title);
+  if (!plan) return undefined;
+  const { chapterId: stem, title } = plan;
+  return { project: withNewChapter(project, episodeId, { stem, title }), chapterId: stem, fileText: plan.textWith() };
+}
+
+/** A file that only marks its chapter's place keeps its heading. */
+function withProse(former: string, prose: string): string {
+  const isMark = stripChapterFrontmatter(former).trim() !== "" && !hasProse(former);
+  const hasHeading = /^\s*#\s/.test(stripChapterFrontmatter(prose));
+  return isMark && !hasHeading ? `${former.trimEnd()}\n\n${prose}` : preserveChapterFrontmatter(former, prose);
 }
 
 export function describeMissingChapter(projectDir: string, chapterId: string): string {
@@ -44,25 +78,19 @@ function readChapterText(projectDir: string, contentFile: string): string | null
 export function createChapterAcceptance({ loadProject, saveProject }: DocumentStore) {
   return {
     /**
-     * Writes a drafted chapter into its file and the document, and answers the file, from the project folder on. The
-     * caller holds the project's lock.
+     * Writes an accepted text into its chapter's file and the document, all of it or nothing. The caller holds the
+     * project's lock.
      */
-    acceptChapterCandidate(
-      projectDir: string,
-      chapterId: string,
-      runId: string,
-      candidate: ChapterCandidate,
-      storyDecisions?: readonly StoryDecision[],
-    ): string {
+    landChapter(projectDir: string, accepted: ChapterAcceptance): LandedChapter {
       const project = loadProject(projectDir);
       if (!project) throw new Error(`Project not found at ${projectDir}`);
       const nowISO = new Date().toISOString();
-      const landing = { project, chapterId, runId, candidate, nowISO, storyDecisions };
-      const accepted = acceptCandidate(projectDir, landing);
-      if (!accepted) throw new Error(describeMissingChapter(projectDir, chapterId));
-      saveProject(projectDir, nextVersion(accepted.document, nowISO), [accepted.file]);
-      settleWaitingChapters(projectDir, [chapterId]);
-      return accepted.file.path;
+      const landed = acceptCandidate(projectDir, { ...accepted, project, nowISO });
+      if (!landed) throw new Error(describeMissingChapter(projectDir, accepted.chapterId));
+      const { chapterId, document, file } = landed;
+      saveProject(projectDir, nextVersion(document, nowISO), [file]);
+      if (accepted.candidate.content !== "") settleWaitingChapter(projectDir, accepted);
+      return { chapterId, ...file };
     },
 
     loadChapterMetadata: (projectDir: string, chapterId: string): Chapter | null =>

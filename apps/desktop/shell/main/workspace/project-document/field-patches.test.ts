@@ -141,14 +141,14 @@ it.each([
 });
 
 it("accepts a single chapter with one time for chapter and document", () => {
-  documents.acceptChapterCandidate(project, "c1", "run", { content: "新的正文" });
+  const land = (chapterId: string, folder = project) =>
+    documents.landChapter(folder, { chapterId, runId: "run", candidate: { content: "新的正文" } });
+  expect(land("c1")).toMatchObject({ chapterId: "c1", path: "chapters/001.md" });
   const { meta, novel } = stored();
   expect(novel?.chapters[0]?.generated_at).toBe(meta.updated_at);
   expect(documents.loadChapterMarkdown(project, "chapters/001.md")).toContain("新的正文");
   expect(documents.loadChapterMarkdown(project, "chapters/002.md")).toBeNull();
   expect(documents.loadChapterMetadata(project, "c2")?.title).toBe("雪");
-  expect(() => documents.acceptChapterCandidate(project, "c9", "run", { content: "" })).toThrow("Chapter c9 not found");
-  expect(() => documents.acceptChapterCandidate(join(project, "无"), "c1", "run", { content: "" })).toThrow(
-    "Project not found at ",
-  );
+  expect(() => land("c9")).toThrow("Chapter c9 not found");
+  expect(() => land("c1", join(project, "无"))).toThrow("Project not found at ");
 });

@@ -1,4 +1,4 @@
-import { settleWaitingChapters } from "@tessary/desktop-agent";
+import { settleWaitingChapter } from "@tessary/desktop-agent";
 import {
   type AppliedPatches,
   applyDecisionActions,
@@ -27,8 +27,7 @@ interface Progress {
   runId: string;
   document: ProjectDocument;
   chapterFiles: Map<string, FileText>;
-  /** Their ids. */
-  acceptedChapters: string[];
+  acceptedChapters: { chapterId: string; episodeId?: string }[];
   written: CreativeFieldKey[];
   skipped: SkippedPatch[];
   chapterFaults: string[];
@@ -59,7 +58,7 @@ export function createFieldPatches({ loadProject, saveProject }: DocumentStore) 
 
     markStale(progress);
     const applied = saveProject(projectDir, nextVersion(progress.document), [...progress.chapterFiles.values()]);
-    if (progress.acceptedChapters.length > 0) settleWaitingChapters(projectDir, progress.acceptedChapters);
+    for (const chapter of progress.acceptedChapters) settleWaitingChapter(projectDir, chapter);
     // What succeeded stays saved.
     if (refusal) throw refusal;
     return { applied, skipped };
@@ -106,7 +105,7 @@ function acceptChapter(progress: Progress, data: unknown): void {
   }
   progress.document = accepted.document;
   chapterFiles.set(accepted.file.path, accepted.file);
-  progress.acceptedChapters.push(chapter.chapterId);
+  progress.acceptedChapters.push(chapter);
 }
 
 function decide(progress: Progress, data: unknown): void {

@@ -1,0 +1,148 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { logger, setPromptsBaseDir } from "@tessary/desktop-agent";
+import { type ProjectDocument, type ResumeChapterChainInput, recordOf } from "@tessary/shared-contracts";
+import { dump, load } from "js-yaml";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import {
+  type ApplicationInMemory,
+  startApplicationInMemory,
+} from "../../../../../../tests/support/application-in-memory";
+import {
+  ACCEPTED,
+  type ChapterRoles,
+  PLAN_PASSES,
+  playChapterRoles,
+} from "../../../../../../tests/support/chapter-roles";
+import { type ModelServer, startModelServer } from "../../../../../../tests/support/model-server";
+import { makeSampleProject } from "../../../../../../tests/support/sample-project";
+
+let home: string;
+let folder: string;
+let episodes: string[];
+let application: ApplicationInMemory;
+let server: ModelServer;
+let roles: ChapterRoles;
+
+beforeEach(async () => {
+  logger.level = "silent";
+  setPromptsBaseDir(join(import.meta.dirname, "../../../../resources/prompts"));
+  home = realpathSync(mkdtempSync(join(tmpdir(), "waiting-text-")));
+  server = await startModelServer();
+  roles = await playChapterRoles(server);
+  roles.replies["brief-reviewer-agent"] = Array(9).fill(PLAN_PASSES);
+  roles.replies["route-agent"] = Array(9).fill(ACCEPTED);
+  roles.replies["draft-writer-agent"] = [draft("船靠了岸。"), draft("船又靠了岸。")];
+  application = await startApplicationInMemory(home);
+  const model = { id: "writer-large", alias: "writer", capability: "text", enabled: true } as const;
+  const key = { id: "key_001", name: "主力", protocol: "openai-compatible", apiKey: "sk-1", models: [model] } as const;
+  await ask("config:save-model", { keys: [{ ...key, models: [...key.models], baseUrl: server.address }] });
+  folder = join(home, "Documents", "Tessary", "长夜");
+  const { episode_outlines = [] } = makeSampleProject({ folder, chapters: 5 });
+  episodes = episode_outlines?.map(({ id }) => id) ?? [];
+  await ask("project:ensure-registration", { name: "长夜", type: "novel", localFingerprint: folder });
+});
+afterEach(async () => {
+  application.quit();
+  await server.close();
+  rmSync(home, { recursive: true });
+});
+
+const ask: ApplicationInMemory["ask"] = (...request) => application.ask(...request);
+const draft = (text: string) => JSON.stringify({ title: "靠岸", text });
+
+/** Five planned chapters, and none written. */
+function leaveOnlyThePlan() {
+  rmSync(join(folder, "chapters"), { recursive: true });
+  const { novel: _written, ...planned } = stored();
+  writeFileSync(join(folder, "project.yaml"), dump(planned));
+}
+const stored = () => load(readFileSync(join(folder, "project.yaml"), "utf8")) as ProjectDocument;
+const chapterText = (id: string) => readFileSync(join(folder, "chapters", `${id}.md`), "utf8");
+const chapterOf = (episode: number) => stored().novel?.episode_chapters?.[episodes[episode] ?? ""] ?? "";
+
+async function write(episode: number) {
+  await ask("tessary:run-chapter-chain", {
+    ...{ projectPath: folder, episodeId: episodes[episode] ?? "", autonomy: "suggest" },
+    chapterBrief: { goal: "船靠岸之前把信对上" },
+  });
+  const last = application.platform.page.heard.findLast(({ channel }) => channel === "agent:stream-event");
+  const sessionId = String(recordOf(last?.payload)?.sessionId);
+  const decide = (decision: Omit<ResumeChapterChainInput, "projectPath" | "sessionId">) =>
+    ask("tessary:resume-chapter-chain", { projectPath: folder, sessionId, ...decision });
+  const correct = (text: string) => ask("tessary:keep-reviewed-draft", folder, { sessionId, text });
+  return { sessionId, decide, correct };
+}
+const waiting = async () => (await ask("tessary:waiting-chapters", folder)).map(({ data }) => data.candidate.content);
+
+it("puts a chapter where its episode stands, in whatever order they are written", async () => {
+  leaveOnlyThePlan();
+  const third = await write(2);
+  expect(await waiting()).toEqual(["船靠了岸。"]);
+  await third.correct("船没有靠岸。");
+  expect(await third.decide({ action: "accept" })).toMatchObject({ status: "completed", chapterPersisted: true });
+  expect(await waiting()).toEqual([]);
+  expect(chapterText(chapterOf(2))).toMatch(/^---\norder: \d+\n---\n\n# 靠岸\n\n船没有靠岸。$/);
+
+  const first = await write(0);
+  await first.decide({ action: "accept" });
+  const { novel } = stored();
+  const inOrder = novel?.chapters.toSorted((a, b) => a.sort_order - b.sort_order).map(({ id }) => id);
+  expect(inOrder).toEqual([chapterOf(0), chapterOf(2)]);
+  expect(readdirSync(join(folder, "chapters"))).toHaveLength(2);
+});
+
+it("has the author decide again from the same place when a redo fails, with their words in it", async () => {
+  const run = await write(4);
+  await run.correct("船没有靠岸。");
+  roles.asked.length = 0;
+  roles.downFrom = "draft-writer-agent";
+  expect(await run.decide({ action: "redo", feedback: "再慢一点" })).toMatchObject({ status: "error" });
+  roles.downFrom = undefined;
+  expect(await waiting()).toEqual(["船没有靠岸。"]);
+  const other = await ask("tessary:run-chapter-chain", {
+    ...{ projectPath: folder, episodeId: episodes[0] ?? "", chapterBrief: { goal: "靠岸" } },
+  });
+  expect(other).toMatchObject({ errors: [`chain_run_active|heldBy=${run.sessionId}`] });
+
+  await ask("config:save-model", await freshKey());
+  const redone = await run.decide({ action: "redo", feedback: "再慢一点" });
+  const told = server.requests.findLast(({ prompt }) => prompt.includes("再慢一点"))?.prompt;
+  expect(told).toContain("船没有靠岸。");
+  expect(redone).toMatchObject({ status: "paused", pausedStage: "final", draftContent: "船又靠了岸。" });
+  expect(readFileSync(join(folder, redone.correctedDraft ?? ""), "utf8")).toBe("船没有靠岸。");
+  expect(await waiting()).toEqual(["船又靠了岸。"]);
+});
+
+async function freshKey() {
+  const model = { id: "writer-large", alias: "writer", capability: "text" as const, enabled: true };
+  const key = { id: "key_002", name: "备用", protocol: "openai-compatible" as const, apiKey: "sk-2", models: [model] };
+  return { keys: [{ ...key, baseUrl: server.address }] };
+}
+
+it("leaves the old chapter alone until an escalated text has had its final review", async () => {
+  const former = chapterText(chapterOf(4));
+  roles.replies["route-agent"] = [JSON.stringify({ decision: "escalate_user", reason: "设定要作者定" })];
+  const run = await write(4);
+  expect(await waiting()).toEqual(["船靠了岸。"]);
+  expect(await run.decide({ action: "accept" })).toMatchObject({ status: "paused", pausedStage: "final" });
+  expect(chapterText(chapterOf(4))).toBe(former);
+  await run.correct("船没有靠岸。");
+  const { correctedDraft = "" } = await run.decide({ action: "abort" });
+  expect(readFileSync(join(folder, correctedDraft), "utf8")).toBe("船没有靠岸。");
+  expect(chapterText(chapterOf(4))).toBe(former);
+  expect(await waiting()).toEqual([]);
+});
+
+it("keeps the text of a deleted conversation, and frees the project once it is refused", async () => {
+  const run = await write(4);
+  await run.correct("船没有靠岸。");
+  await ask("agent:delete-session", run.sessionId, folder);
+  expect(await waiting()).toEqual(["船没有靠岸。"]);
+  const [text] = await ask("tessary:waiting-chapters", folder);
+  const [kept = ""] = text ? await ask("tessary:reject-waiting-chapters", folder, [text.data]) : [];
+  expect(existsSync(join(folder, kept))).toBe(true);
+  expect(await waiting()).toEqual([]);
+  expect((await write(4)).sessionId).not.toBe(run.sessionId);
+});

@@ -1,0 +1,107 @@
+import { acceptText, errorMessage, isFilledText, recordOf, type WaitingChapter } from "@tessary/shared-contracts";
+import {
+  findWaitingChapter,
+  forgetWaitingChapter,
+  keepWaitingChapter,
+  writeWaitingChapter,
+} from "../chapter-candidates/waiting-chapters";
+import type { ChapterChain, OnAccept, RunSnapshot } from "../contracts/chapter-chain";
+import { logger } from "../runs/logger";
+import { getDefaultRunStateStore, type RunStateStore } from "../runs/run-state-store";
+import { findActiveChain, isChainRunningFor, releaseActiveChainGuardForSession } from "./chain-guard";
+
+type Artifacts = RunSnapshot["artifacts"];
+
+export function draftTextOf(artifacts: Readonly<Artifacts>): string {
+  const text = recordOf(artifacts["draft.initial"])?.text;
+  return isFilledText(text) ? text : "";
+}
+
+function episodeIdOf({ artifacts }: RunSnapshot): string | undefined {
+  const episodeId = recordOf(artifacts.chapter_brief_input)?.episodeId;
+  return isFilledText(episodeId) ? episodeId : undefined;
+}
+
+interface KeptText {
+  sessionId: string;
+  onAccept?: OnAccept;
+}
+
+/** Undefined when the run has no text, or tells no episode. */
+function waitingTextOf(run: RunSnapshot, { sessionId, onAccept }: KeptText): WaitingChapter | undefined {
+  const episodeId = episodeIdOf(run);
+  const createdAt = new Date().toISOString();
+  if (episodeId === undefined) return undefined;
+  const placed = onAccept?.(run, { nowISO: createdAt });
+  const accepted =
+    placed && "chapterId" in placed ? placed : acceptText(run, { nowISO: createdAt, episodeId, document: {} });
+  if ("skipReason" in accepted) return undefined;
+  const { candidate, ...told } = accepted;
+  const isCorrected = recordOf(run.artifacts["draft.initial"])?.isCorrected === true;
+  const data = { ...told, episodeId, candidate: { ...candidate } };
+  return { sessionId, createdAt, ...(isCorrected && { isCorrected }), data };
+}
+
+/** The run's text waits for the author from now on. Where the disk refuses, it waits only as long as its window. */
+export function keepRunText(run: RunSnapshot, kept: KeptText): { correctedDraft?: string } {
+  const { projectPath } = run;
+  try {
+    const waiting = waitingTextOf(run, kept);
+    return waiting ? keepWaitingChapter(projectPath, waiting) : {};
+  } catch (error) {
+    logger.warn({ projectPath, err: errorMessage(error) }, "waiting chapter not kept → it ends with its window");
+    return {};
+  }
+}
+
+/** The ledgers know the text now, whatever the author decides. */
+export function noteReadBack(run: RunSnapshot): void {
+  const { projectPath, artifacts } = run;
+  const waiting = findRunText(run);
+  if (!waiting?.data.candidate.content.includes(draftTextOf(artifacts))) return;
+  try {
+    writeWaitingChapter(projectPath, { ...waiting, isReadBack: true });
+  } catch (error) {
+    logger.warn({ projectPath, err: errorMessage(error) }, "waiting chapter not marked as read by the ledgers");
+  }
+}
+
+function findRunText(run: RunSnapshot): WaitingChapter | undefined {
+  const episodeId = episodeIdOf(run);
+  return episodeId === undefined ? undefined : findWaitingChapter(run.projectPath, { chapterId: episodeId, episodeId });
+}
+
+/**
+ * Puts the author's words into the run that waits with a text, and into the text itself: whatever goes on with either has
+ * them. Throws when no text waits there, or the disk refuses.
+ */
+export function correctWaitingText(
+  runState: Pick<RunStateStore, "getChainSnapshot">,
+  chain: Pick<ChapterChain, "applyEditedDraft">,
+  { sessionId, text }: { sessionId: string; text: string },
+): void {
+  const run = runState.getChainSnapshot(sessionId);
+  const isOver = run === undefined || run.status === "completed" || isChainRunningFor(sessionId);
+  if (isOver || !draftTextOf(run.artifacts)) throw new Error(`No draft waits in the session ${sessionId}`);
+  if (draftTextOf(run.artifacts) === text && findRunText(run)) return;
+  run.artifacts = chain.applyEditedDraft(run.artifacts, text);
+  // It may have landed already, and its ledgers have failed: another text has to land again.
+  run.status = "paused";
+  const kept = findRunText(run) ?? waitingTextOf(run, { sessionId });
+  if (!kept) return;
+  const { isReadBack: _outdated, ...waiting } = kept;
+  const candidate = { ...kept.data.candidate, content: text, wordCount: text.replace(/\s/g, "").length };
+  writeWaitingChapter(run.projectPath, { ...waiting, isCorrected: true, data: { ...kept.data, candidate } });
+}
+
+/** The author has decided on the text. A run that still waits with it has nothing left to wait for. */
+export function settleWaitingChapter(projectPath: string, told: Parameters<typeof forgetWaitingChapter>[1]): void {
+  forgetWaitingChapter(projectPath, told);
+  const holder = findActiveChain(projectPath);
+  if (!holder || holder.isRunning) return;
+  const runState = getDefaultRunStateStore();
+  const run = runState.getChainSnapshot(holder.sessionId);
+  if (run?.status !== "paused" || episodeIdOf(run) !== told.episodeId) return;
+  releaseActiveChainGuardForSession(holder.sessionId);
+  runState.clearChainSnapshot(holder.sessionId);
+}
