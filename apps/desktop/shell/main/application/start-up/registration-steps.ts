@@ -21,6 +21,7 @@ import { registerFieldSyncIpc } from "../../story/field-sync/field-channels";
 import { registerSettingMdIpc } from "../../story/setting-documents/setting-channels";
 import { registerTessaryIndexIpc } from "../../story/story-index/index-channels";
 import { registerStorySyncIpc } from "../../story/story-sync/run-story-sync";
+import { createOutlineFollower } from "../../story/world-state/follow-outline";
 import { registerWorldIpc } from "../../story/world-state/world-channels";
 import { registerAssetIpc } from "../../workspace/asset-library/asset-channels";
 import { registerGitIpc } from "../../workspace/git-versioning/git-channels";
@@ -85,7 +86,9 @@ export const registrationSteps: readonly Step<Application>[] = [
   { name: "field sync", run: (application) => registerFieldSyncIpc(application.channels, application) },
   {
     name: "saved projects",
-    run({ projectDocuments, toolEvents }) {
+    run(application) {
+      const { projectDocuments, toolEvents } = application;
+      projectDocuments.subscribeProjectSaved(createOutlineFollower(application));
       projectDocuments.subscribeProjectSaved((projectPath) =>
         toolEvents.notifyUI({ type: "outline:changed", projectPath }),
       );

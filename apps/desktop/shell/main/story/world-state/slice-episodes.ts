@@ -29,13 +29,14 @@ export function backfillWorldSliceEpisodeIds(
       return episodeId === undefined ? [] : [{ storedId, episodeId }];
     });
     for (const { storedId, episodeId } of found) write.run(episodeId, storedId);
-    if (indexById.size > 0) placeSlices(db, projectId, indexById);
+    if (indexById.size > 0) placeEpisodes(db, projectId, indexById);
     return found.length;
   });
 }
 
 /** Chapters that are not in the outline any more keep their last place. */
-function placeSlices(db: Database, projectId: string, indexById: ReadonlyMap<string, number>): void {
+export function placeEpisodes(db: Database, projectId: string, indexById: ReadonlyMap<string, number>): void {
+  placeSummaries(db, projectId, indexById);
   const moved = db
     .prepare<[string], { episodeId: string; episodeIndex: number | null }>(
       `SELECT DISTINCT episode_id AS episodeId, episode_index AS episodeIndex FROM tessary_world_slice
@@ -52,4 +53,19 @@ function placeSlices(db: Database, projectId: string, indexById: ReadonlyMap<str
        SELECT MIN(story_time) FROM (SELECT story_time FROM tessary_world_slice WHERE project_id = @projectId
          GROUP BY story_time HAVING COUNT(DISTINCT episode_id) > 1))`,
   ).run({ projectId });
+}
+
+function placeSummaries(db: Database, projectId: string, indexById: ReadonlyMap<string, number>): void {
+  const stored = db
+    .prepare<[string], { episodeId: string; episodeIndex: number | null }>(
+      "SELECT episode_id AS episodeId, episode_index AS episodeIndex FROM tessary_chapter_summary WHERE project_id = ?",
+    )
+    .all(projectId);
+  const place = db.prepare(
+    "UPDATE tessary_chapter_summary SET episode_index = ? WHERE project_id = ? AND episode_id = ?",
+  );
+  for (const { episodeId, episodeIndex } of stored) {
+    const index = indexById.get(episodeId) ?? episodeIndex;
+    if (index !== episodeIndex) place.run(index, projectId, episodeId);
+  }
 }

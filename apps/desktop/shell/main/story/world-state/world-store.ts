@@ -3,7 +3,7 @@ import type { StoryDatabase } from "../../ground/database/connection";
 import { createChapterSummaries } from "./chapter-summaries";
 import { createWorldCheckpoints } from "./checkpoints";
 import { forgetEpisode } from "./forget-episode";
-import { backfillWorldSliceEpisodeIds } from "./slice-episodes";
+import { backfillWorldSliceEpisodeIds, placeEpisodes } from "./slice-episodes";
 import { insertWorldSlice, type PlacedSliceInput } from "./slice-writes";
 import { type ResolvedSubjects, resolveSubjectIdentity, type SubjectRegistration } from "./subject-identity";
 import { createSynopses } from "./synopses";
@@ -62,6 +62,10 @@ export function createWorldStore(database: StoryDatabase) {
       noteWorldChange(projectId, forgetEpisode(database, projectId, episodeId));
       writeCount++;
     },
+
+    /** For chapters that have moved in the outline. */
+    placeEpisodes: (projectId: string, indexById: ReadonlyMap<string, number>): void =>
+      database.transaction((db) => placeEpisodes(db, projectId, indexById)),
 
     /** Grows with every write, so that whoever reads in several turns can tell whether all of it belongs together. */
     countWorldWrites: () => writeCount,
