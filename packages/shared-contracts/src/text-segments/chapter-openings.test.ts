@@ -87,6 +87,11 @@ test.each<[what: string, lines: string[], labels: string[]]>([
     ["## 写在前面", "…", ...numbered(1, 3, (n) => [`## 第 ${n} 章 夜`, "…"]), "## 致谢", "…"],
     ["写在前面", ...shortLabels, "致谢"],
   ],
+  [
+    "chapters that stand on the lines of their headings",
+    numbered(1, 3, (n) => [`第${n}章 ${"雪落了一夜。".repeat(40)}`]),
+    shortLabels,
+  ],
   ["volumes alone", ["第一卷 旧案", "…", "第二卷 北境", "…"], ["第一卷 旧案", "第二卷 北境"]],
   ["two chapters alone", ["第一卷 旧案", ...chapters.slice(0, 4)], ["第 1 章", "第 2 章"]],
 ])("%s", (_, lines, labels) => {

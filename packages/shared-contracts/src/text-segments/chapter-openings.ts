@@ -1,4 +1,4 @@
-import { type HeadingLevel, type HeadingLine, readHeading, SENTENCE_END } from "./heading-patterns";
+import { HEADING_MAX_CHARS, type HeadingLevel, type HeadingLine, readHeading, SENTENCE_END } from "./heading-patterns";
 import type { TextLine } from "./text-lines";
 
 export interface ChapterOpening {
@@ -44,7 +44,9 @@ export function findChapterOpenings(lines: readonly TextLine[]): ChapterOpening[
     const { title, format, isAbove } = heading;
     const present = isAbove ? volume : chapter;
     if (isAbove) volume = heading;
-    if (!hasText(lines, heading.lineIndex + 1, headings[at + 1]?.lineIndex ?? lines.length)) {
+    const nextLine = headings[at + 1]?.lineIndex ?? lines.length;
+    const hasTextBesideIt = (lines[heading.lineIndex]?.trimmed.length ?? 0) > HEADING_MAX_CHARS;
+    if (!hasTextBesideIt && !hasText(lines, heading.lineIndex + 1, nextLine)) {
       withoutText.push(heading);
       continue;
     }
@@ -149,6 +151,6 @@ function hasText(lines: readonly TextLine[], from: number, to: number): boolean 
 /** Whether a trimmed line is part of what a book tells. Headings of any kind are not, nor are contents pages and rules. */
 export function isTextLine(line: string): boolean {
   if (!/[\p{L}\p{N}]/u.test(line) || PAGE_NUMBER.test(line.slice(-PAGE_NUMBER_MAX_CHARS))) return false;
-  const heading = readHeading(line);
+  const heading = line.length > HEADING_MAX_CHARS ? undefined : readHeading(line);
   return !heading || (heading.level === "small" && SENTENCE_END.test(line));
 }

@@ -143,6 +143,8 @@ export const CHAPTER_HEADING_PATTERNS: readonly HeadingPattern[] = ROWS.map(({ s
   return pattern;
 });
 
+/** In some texts a whole chapter stands on the line of its heading, of which then only the numbering is told. */
+export const HEADING_MAX_CHARS = 200;
 const MARKED_FORMAT = "Markdown 标题";
 export const SENTENCE_END = /[。！？!?…”」]$/;
 /** The number of a chapter's numbering. Dates have several, and "番外三" is no third chapter. */
@@ -165,7 +167,8 @@ export function readHeading(line: string): HeadingLine | undefined {
   }
   // "正文 第一卷 旧案" only says that the story begins there.
   const heading = (found.format === BODY_FORMAT && found.title && matchLine(found.title)) || found;
-  return { text, depth, ...(heading.level === "volume" ? readVolume(heading) : readChapter(heading)) };
+  const ownText = text.length > HEADING_MAX_CHARS ? heading.numbering.trim() : text;
+  return { text: ownText, depth, ...(heading.level === "volume" ? readVolume(heading) : readChapter(heading)) };
 }
 
 type HeadingParts = Omit<HeadingLine, "text" | "depth">;
@@ -196,7 +199,7 @@ function matchLine(text: string): MatchedLine | undefined {
   for (const { level, format, shape } of patternsByStart.get(text.charAt(0)) ?? []) {
     const match = shape.exec(text);
     if (!match) continue;
-    const title = match[1]?.trim() || null;
+    const title = (text.length <= HEADING_MAX_CHARS && match[1]?.trim()) || null;
     const numbering = text.slice(0, text.length - (match[1]?.length ?? 0));
     // "第二回，他输了。" is a sentence.
     if (title && /[，,]\s*$/.test(numbering) && SENTENCE_END.test(title)) return undefined;

@@ -21,27 +21,36 @@ it("reads a line in its order, whatever font its parts are set in", () => {
 });
 
 it("goes on behind the end of a line and of a page, but not behind a paragraph", () => {
-  const [full, right] = ["雪落了一夜城里没有人", 100];
   const page = (...lines: [text: string, x?: number][]) =>
     linesOfPage(lines.map(([text, x = 0], at) => piece(text, x, 700 - at * 15)));
-  expect(full.length * 10).toBe(right);
-  const first = page(["第一章 井底"], [full], ["说话，只有更夫走过。"], ["他推开门"], [full], ["1", 45]);
-  const second = page([full], ["在等他"], [full], ["“走吧”", 20], [full], ["2", 45]);
-  expect(joinLines([first, second, page([full], ["3", 45])])).toBe(
+  const pages = [
+    page(
+      ["第一章 井底"],
+      ["雪落了一夜城里没有人"],
+      ["说话，只有更夫走过。"],
+      ["他推开门"],
+      ["灯还亮着桌上放着一封"],
+      ["1", 45],
+    ),
+    page(
+      ["没有写完的信他拿起来"],
+      ["看了很久"],
+      ["信上只有一个人的名字"],
+      ["“走吧”", 20],
+      ["她说完就一个人往外走"],
+      ["2", 45],
+    ),
+    page(["再也没有回头看他一眼"], ["3", 45]),
+  ];
+  expect(joinLines(pages)).toBe(
     [
       "第一章 井底",
-      `${full}说话，只有更夫走过。`,
+      "雪落了一夜城里没有人说话，只有更夫走过。",
       "他推开门",
-      full,
-      "1\n",
-      `${full}在等他`,
-      full,
+      "灯还亮着桌上放着一封没有写完的信他拿起来看了很久",
+      "信上只有一个人的名字",
       "“走吧”",
-      full,
-      "2\n",
-      full,
-      "3",
+      "她说完就一个人往外走再也没有回头看他一眼",
     ].join("\n"),
   );
-  expect(joinLines([page([full]), page([full], ["在等他"])])).toBe(`${full}${full}在等他`);
 });

@@ -1,4 +1,4 @@
-import { median } from "@tessary/shared-contracts";
+import { groupByKey, median } from "@tessary/shared-contracts";
 
 /** A stretch of text in one font. Lengths are in points, from the lower left corner of the page. */
 export interface PdfPiece {
@@ -25,6 +25,8 @@ const TYPED_BLANK_MIN_SIZES = 0.2;
 const SHORT_LINE_MIN_SIZES = 1.5;
 /** What stands at the edge of so many pages is their number or title. */
 const RUNNING_TITLE_MIN_PAGES = 3;
+/** "12", "- 12 -", "第 12 页" or "12/340". */
+const PAGE_NUMBER = /^[^\p{L}\p{N}]*(?:第\s*)?(\d{1,5})(?:\s*[/／]\s*\d{1,5}|\s*页)?[^\p{L}\p{N}]*$/u;
 
 const SENTENCE_END = /[。！？!?….][”’」』）)"']*$/;
 const ONLY_CHINESE = /^[\p{Script=Han}，。、；：？！…“”《》（）]+$/u;
@@ -101,7 +103,8 @@ export function linesAsGiven(text: string): PdfLine[] {
 }
 
 /** Sentences go on behind the end of a line, and of a page. */
-export function joinLines(pages: readonly (readonly PdfLine[])[]): string {
+export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): string {
+  const pages = withoutPageNumbers(numberedPages);
   const columnWidth = median(
     [...new Set(pages.flat().map(({ column }) => column))].map(({ left, right }) => right - left),
   );
@@ -136,9 +139,27 @@ const sizesOfFirstWord = ({ text }: PdfLine): number => ((/^[!-~]+/.exec(text)?.
 
 const meetInWords = (line: PdfLine, next: PdfLine): boolean => /[!-~]$/.test(line.text) && /^[!-~]/.test(next.text);
 
+const edgesOf = (lines: readonly PdfLine[]): PdfLine[] =>
+  [...new Set([lines[0], lines.at(-1)])].flatMap((line) => line ?? []);
+
+/** Page numbers grow with the pages. Other numbers may be headings. */
+function withoutPageNumbers(pages: readonly (readonly PdfLine[])[]): PdfLine[][] {
+  const found = pages.flatMap((lines, page) =>
+    edgesOf(lines).flatMap((line) => {
+      const number = PAGE_NUMBER.exec(line.text)?.[1];
+      return number === undefined ? [] : [{ line, lead: Number(number) - page }];
+    }),
+  );
+  const leads = groupByKey(found, ({ lead }) => lead);
+  const numbers = new Set(
+    found.flatMap(({ line, lead }) => ((leads.get(lead)?.length ?? 0) >= RUNNING_TITLE_MIN_PAGES ? line : [])),
+  );
+  return pages.map((lines) => lines.filter((line) => !numbers.has(line)));
+}
+
 function runningTitlesOf(pages: readonly (readonly PdfLine[])[]): (line: PdfLine) => boolean {
   const withoutNumber = ({ text }: PdfLine) => text.replace(/\d+/g, "");
-  const edges = pages.flatMap((lines) => [...new Set([lines[0], lines.at(-1)])].flatMap((line) => line ?? []));
+  const edges = pages.flatMap(edgesOf);
   const counts = new Map<string, number>();
   for (const line of edges) counts.set(withoutNumber(line), (counts.get(withoutNumber(line)) ?? 0) + 1);
   const titles = new Set(edges.filter((line) => (counts.get(withoutNumber(line)) ?? 0) >= RUNNING_TITLE_MIN_PAGES));
