@@ -8,7 +8,8 @@ const plan = (title = "乙的来历") => ({
   cards: ["甲", "乙", "丙"].map((id) => ({ id, title: id === "乙" ? title : "旧友", tags: ["渡口", "雨"] })),
   ending_direction: { text: "雨停了。\n\n他回家。" },
 });
-const title = /^ +title: 乙.*\n/m;
+const withOrder = (order: number) => plan().cards.map((card) => (card.id === "乙" ? { ...card, order } : card));
+const title = /^( +)title: 乙.*\n/m;
 
 it.each<[string, RegExp, string, object]>([
   ["a lone mark of a merge", title, "<<<<<<< HEAD\n$&", plan()],
@@ -16,8 +17,9 @@ it.each<[string, RegExp, string, object]>([
   ["a merge", title, "<<<<<<< 电脑\n$&=======\n    title: 手机上的\n>>>>>>> 手机\n", plan()],
   ["a merge of three", title, "<<<<<<< 电脑\n$&||||||| 原来\n=======\n    title: 手机上的\n>>>>>>> 手机\n", plan()],
   ["an open quote", /乙的来历/, '"乙的来历', plan()],
+  ["an open quote before a number", title, '$&$1order: "3\n', { ...plan(), cards: withOrder(3) }],
   ["a colon", /乙的来历/, "乙: 来历", plan("乙: 来历")],
-  ["an open list", title, "$&    mood: [雨\n", plan()],
+  ["an open list", title, "$&$1mood: [雨\n", plan()],
   ["words that look like a field", title, "$&todo: 改这里\n", plan()],
   ["words that look like an entry", title, "$&- 改这里\n", plan()],
   ["words before the last field", /^ending/m, "记得改这里\nending", plan()],

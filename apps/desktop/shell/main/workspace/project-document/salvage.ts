@@ -52,17 +52,22 @@ function salvageField(lines: readonly string[], levels: number): object {
   const [first = "", ...others] = lines;
   const [start = ""] = FIELD.exec(first) ?? [];
   const written = first.slice(start.length).trim();
-  // A value beside its name may be whole, and only what stands below it astray.
-  const field = written !== "" && (tryToRead(lines) ?? (others.length > 0 && tryToRead([first])));
-  if (isRecord(field)) return field;
-  const value = written === "" ? salvageBlock(others, levels - 1) : wordsOf(written);
+  const value = written === "" ? salvageBlock(others, levels - 1) : salvageValue(lines, start, written);
   const named = tryToRead([start, " null\n"]);
   return value !== undefined && isRecord(named) ? { [Object.keys(named)[0] ?? ""]: value } : {};
 }
 
-/** An open quote or a colon makes words unreadable, but leaves them what they are. */
-function wordsOf(written: string): string | undefined {
-  return /^[[{]/.test(written) ? undefined : written.replace(/^["']/, "") || undefined;
+/** Of a value that begins beside its name. */
+function salvageValue(lines: readonly string[], start: string, written: string): unknown {
+  const words = written.replace(/^["']/, "");
+  // It may be whole, and only what stands below it astray; or nothing is wrong with it but an open quote.
+  const attempts = new Set([lines.join(""), lines[0] ?? "", ...(words ? [`${start} ${words}\n`] : [])]);
+  for (const attempt of attempts) {
+    const field = tryToRead([attempt]);
+    if (isRecord(field)) return Object.values(field)[0];
+  }
+  // Words stay what they are, also with a colon among them.
+  return words === "" || /^[[{]/.test(words) ? undefined : words;
 }
 
 function tryToRead(lines: readonly string[]): unknown {
