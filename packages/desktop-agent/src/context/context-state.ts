@@ -1,4 +1,4 @@
-import type { ContextState } from "@tessary/shared-contracts";
+import type { ContextState, SessionMessage } from "@tessary/shared-contracts";
 
 export function createDefaultContextState(): ContextState {
   return { compactionCount: 0, totalCompactedMessages: 0, tokenCalibrationRatio: 1 };
@@ -9,16 +9,39 @@ export function calibrationRatioOf({ tokenCalibrationRatio }: ContextState): num
   return Number.isFinite(tokenCalibrationRatio) ? tokenCalibrationRatio : 1;
 }
 
-/** The state after `compactedCount` messages gave way to `summary`. */
+/** The state after only `kept` of the messages are still told word by word, and `summary` tells what was said before. */
 export function recordCompaction(
   state: ContextState,
-  { summary, compactedCount }: { summary: string; compactedCount: number },
+  messages: readonly SessionMessage[],
+  { summary, messages: kept }: { summary: string; messages: readonly SessionMessage[] },
 ): ContextState {
+  const [firstKept] = kept;
+  const lastCompacted = firstKept ? messages[messages.indexOf(firstKept) - 1] : messages.at(-1);
   return {
     ...state,
     compactedSummary: summary,
+    compactedThrough: lastCompacted?.id ?? state.compactedThrough,
     compactionCount: state.compactionCount + 1,
     lastCompactionAt: Date.now(),
-    totalCompactedMessages: state.totalCompactedMessages + compactedCount,
+    totalCompactedMessages: state.totalCompactedMessages + messages.length - kept.length,
   };
+}
+
+/** What a model has to be told beside the summary. */
+export function messagesBehindSummary(
+  messages: readonly SessionMessage[],
+  { compactedThrough }: Partial<ContextState> = {},
+): readonly SessionMessage[] {
+  if (compactedThrough === undefined) return messages;
+  return messages.slice(messages.findLastIndex(({ id }) => id === compactedThrough) + 1);
+}
+
+/** A conversation that was cut off within its summarised part has no summary any more. */
+export function stateAfterCut(
+  state: ContextState | undefined,
+  messages: readonly SessionMessage[],
+): ContextState | undefined {
+  if (!state?.compactedThrough || messages.some(({ id }) => id === state.compactedThrough)) return state;
+  const { compactedSummary: _, compactedThrough: __, ...others } = state;
+  return others;
 }

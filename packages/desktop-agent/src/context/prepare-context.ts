@@ -111,7 +111,7 @@ export async function prepareContext(input: PrepareContextInput): Promise<Prepar
   const compactedCount = messages.length - kept.length;
   const { estimatedSavedTokens } = compaction;
   logger.info({ estimatedSavedTokens, compactedCount, retained: kept.length }, "compaction complete");
-  return prepared(kept, recordCompaction(contextState, { summary, compactedCount }));
+  return prepared(kept, recordCompaction(contextState, messages, { summary, messages: kept }));
 }
 
 /** Undefined when the compaction failed as a whole: the request then goes out as it is. */

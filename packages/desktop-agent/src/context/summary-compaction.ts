@@ -21,6 +21,8 @@ export interface SummaryCompactionOptions {
   existingSummary?: string;
   generate: Summarizer;
   abort: AbortSignal;
+  /** Fail rather than make up for a model that does not answer. */
+  needsModel?: boolean;
 }
 
 export interface SummaryCompaction {
@@ -32,7 +34,7 @@ export interface SummaryCompaction {
 
 /**
  * Has a model summarise all but the recent messages. The earlier summary goes in with them, so that the new one replaces
- * it. A model that fails is made up for by a rougher summary.
+ * it. A model that fails is made up for by a rougher summary, unless the caller needs a real one.
  */
 export async function compactWithSummarization(
   messages: readonly SessionMessage[],
@@ -58,14 +60,16 @@ export async function compactWithSummarization(
 }
 
 async function summarize(messages: readonly SessionMessage[], options: SummaryCompactionOptions): Promise<string> {
-  const { existingSummary, generate, abort } = options;
+  const { existingSummary, generate, abort, needsModel } = options;
   try {
     const content = serializeForSummarization(messages, existingSummary);
     const request: SessionMessage = { id: "summarize-request", role: "user", content, createdAt: Date.now() };
     const reply = await generate([request], SUMMARIZATION_SYSTEM_PROMPT, abort);
+    if (reply.content.trim() === "") throw new Error("the model has answered nothing");
     if (reply.content.length <= MAX_SUMMARY_CHARS) return reply.content;
     return `${keepStart(reply.content, MAX_SUMMARY_CHARS)}\n[... summary truncated to fit budget]`;
   } catch (error) {
+    if (needsModel) throw error;
     logger.error({ err: errorMessage(error) }, "summarization failed, falling back to segmented compaction");
     return segmentedFallbackSummary(messages, existingSummary, generate, abort);
   }

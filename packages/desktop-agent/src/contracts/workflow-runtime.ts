@@ -2,6 +2,7 @@ import type {
   AgentSession,
   BehaviorMode,
   CompactedHistory,
+  CompactionAnswer,
   ContinuationListEntry,
   ContinuationSnapshot,
   MessageAttachment,
@@ -134,7 +135,7 @@ export interface WorkflowRuntime {
   /** A quick cut without a model; the session stays as it is. */
   compactSession(sessionId: string, preserveLast?: number, skillRunState?: SkillRunState): CompactedHistory;
   /** Summarises the older part of an idle session for good. */
-  manualCompactSession(sessionId: string, options?: { windowTokens?: number }): Promise<boolean>;
+  manualCompactSession(sessionId: string, options?: { windowTokens?: number }): Promise<CompactionAnswer>;
   createContinuationSnapshot(sessionId: string, workflowState: LiveWorkflowState): ContinuationSnapshot;
   restoreContinuationSnapshot(snapshot: ContinuationSnapshot): RestoredContinuationSnapshot;
 

@@ -1,6 +1,16 @@
-import type { AgentSession, SessionMessage } from "@tessary/shared-contracts";
-import { errorMessage } from "@tessary/shared-contracts";
-import { calibrationRatioOf, createDefaultContextState, recordCompaction } from "../context/context-state";
+import {
+  type AgentSession,
+  type CompactionAnswer,
+  type ContextState,
+  errorMessage,
+  type SessionMessage,
+} from "@tessary/shared-contracts";
+import {
+  calibrationRatioOf,
+  createDefaultContextState,
+  messagesBehindSummary,
+  recordCompaction,
+} from "../context/context-state";
 import { compactConversationHardCut } from "../context/hard-cut";
 import { COMPACTION_PRESERVE_RECENT, compactWithSummarization } from "../context/summary-compaction";
 import {
@@ -15,80 +25,76 @@ import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { assignmentCallOptions, resolveTaskModel } from "../model-calls/task-slots";
 import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
-import { overwriteMessagesFile } from "../sessions/session-files";
-import { deriveTitle } from "../sessions/session-record";
 import { getSession, persistSession } from "../sessions/session-store";
 
-/** A conversation's end, and what stands for the rest. */
+/** A conversation's end, and what tells a model of the rest. */
 interface ShorterHistory {
   summary: string;
   messages: SessionMessage[];
 }
 
+const refused = (error: string): CompactionAnswer => ({ ok: false, error });
+
 export function createManualCompaction(parts: RuntimeParts): Pick<WorkflowRuntime, "manualCompactSession"> {
   return {
     async manualCompactSession(sessionId, options) {
       const session = getSession(sessionId);
-      if (!session) {
-        logger.info({ sessionId }, "manualCompactSession: session not in memory LRU");
-        return false;
-      }
-      if (session.status === "running") {
-        logger.warn({ sessionId }, "manualCompactSession: session running, refusing (idle-only semantics)");
-        return false;
-      }
-      const { messages } = session;
-      const messageCount = messages.length;
-      if (messageCount === 0) return false;
+      if (!session) return refused("agent.compactNothing");
+      if (session.status === "running") return refused("agent.compactBusy");
+      const { contextState = createDefaultContextState(), messages: said } = session;
+      const messages = messagesBehindSummary(said, session.contextState);
+      const messageCount = said.length;
 
       const windowTokens = options && resolveContextWindowTokens(options.windowTokens);
-      const shorter = await summarizeHistory(parts, session, windowTokens);
-      if (!shorter) return false;
-
-      // The model took its time. A turn may have come and gone, and its messages must not go with the old ones.
-      const now = getSession(sessionId);
-      if (now?.status === "running" || now?.messages !== messages || messages.length !== messageCount) {
-        logger.warn(
-          { sessionId },
-          "manualCompactSession: session started running during compaction, refusing mutation",
-        );
-        return false;
+      let shorter: ShorterHistory | undefined;
+      try {
+        shorter = await summarizeHistory(parts, sessionId, messages, contextState, windowTokens);
+      } catch (error) {
+        const reason = errorMessage(error);
+        logger.error({ sessionId, err: reason }, "manualCompactSession: no summary, the conversation stays as it is");
+        return refused(`agent.compactFailed: ${reason}`);
       }
-      const compactedCount = messageCount - shorter.messages.length;
-      if (!replaceHistory(session, shorter, compactedCount)) return false;
+      if (!shorter) return refused("agent.compactNothing");
+
+      // The model took its time. A turn may have come and gone, or may have begun.
+      const now = getSession(sessionId);
+      if (now?.status === "running" || now?.messages !== said || said.length !== messageCount) {
+        logger.warn({ sessionId }, "manualCompactSession: the conversation went on meanwhile, refusing mutation");
+        return refused("agent.compactBusy");
+      }
+      const error = noteSummary(session, recordCompaction(contextState, messages, shorter));
+      if (error) return refused(`agent.compactFailed: ${error}`);
 
       const retained = shorter.messages.length;
+      const compactedCount = messages.length - retained;
       logger.info({ sessionId, compactedCount, retained }, "manualCompactSession: compaction complete");
       parts.sendRuntimeEvent(sessionId, { type: "compaction", data: { compactedCount } });
-      return true;
+      return { ok: true };
     },
   };
 }
 
-/** Undefined when there is nothing to summarise or nobody could. */
+/** Undefined when there is nothing to summarise. Fails when no model does it. */
 async function summarizeHistory(
   { generate }: RuntimeParts,
-  { id: sessionId, messages, contextState }: AgentSession,
+  sessionId: string,
+  messages: readonly SessionMessage[],
+  contextState: ContextState,
   windowTokens: number | undefined,
 ): Promise<ShorterHistory | undefined> {
   const model = assignmentCallOptions(resolveTaskModel("dialogue"));
-  try {
-    const { summary, retainedMessages, compactedCount } = await compactWithSummarization(messages, {
-      targetTokens: windowTokens ? Math.floor(windowTokens * COMPACTION_TARGET_RATIO) : COMPACTION_TARGET_TOKENS,
-      preserveRecent: COMPACTION_PRESERVE_RECENT,
-      existingSummary: contextState?.compactedSummary,
-      generate: (request, systemPrompt, abort) =>
-        generate({ messages: request, systemPrompt, tools: [], abort, ...model, taskType: "dialogue" }),
-      abort: new AbortController().signal,
-    });
-    if (compactedCount === 0) return undefined;
-    const shorter = { summary, messages: retainedMessages };
-    const ratio = calibrationRatioOf(contextState ?? createDefaultContextState());
-    return windowTokens ? fitIntoWindow(sessionId, shorter, windowTokens, ratio) : shorter;
-  } catch (error) {
-    logger.error({ sessionId, err: errorMessage(error) }, "manualCompactSession: compaction failed");
-    return undefined;
-  }
+  const { summary, retainedMessages, compactedCount } = await compactWithSummarization(messages, {
+    targetTokens: windowTokens ? Math.floor(windowTokens * COMPACTION_TARGET_RATIO) : COMPACTION_TARGET_TOKENS,
+    preserveRecent: COMPACTION_PRESERVE_RECENT,
+    existingSummary: contextState.compactedSummary,
+    generate: (request, systemPrompt, abort) =>
+      generate({ messages: request, systemPrompt, tools: [], abort, ...model, taskType: "dialogue" }),
+    abort: new AbortController().signal,
+    needsModel: true,
+  });
+  if (compactedCount === 0) return undefined;
+  const shorter = { summary, messages: retainedMessages };
+  return windowTokens ? fitIntoWindow(sessionId, shorter, windowTokens, calibrationRatioOf(contextState)) : shorter;
 }
 
 function fitIntoWindow(
@@ -114,22 +120,17 @@ function fitIntoWindow(
   return cut;
 }
 
-/** False, and everything as before, when the disk refuses. */
-function replaceHistory(session: AgentSession, { summary, messages }: ShorterHistory, compactedCount: number): boolean {
-  const { id, projectPath, messages: formerMessages, contextState, title, updatedAt } = session;
-  session.title = deriveTitle(session);
-  session.messages = messages;
-  session.contextState = recordCompaction(contextState ?? createDefaultContextState(), { summary, compactedCount });
-  session.updatedAt = Date.now();
+/** Why the disk refused it; then everything is as before. */
+function noteSummary(session: AgentSession, contextState: ContextState): string | undefined {
+  const { id, contextState: former, updatedAt } = session;
+  Object.assign(session, { contextState, updatedAt: Date.now() });
   try {
-    // The summary first: whatever fails or dies between the two, no message is gone without it.
     persistSession(session);
-    overwriteMessagesFile(projectPath, id, messages);
-    return true;
+    return undefined;
   } catch (error) {
-    Object.assign(session, { messages: formerMessages, contextState, title, updatedAt });
-    const entry = { sessionId: id, err: errorMessage(error) };
-    logger.error(entry, "manualCompactSession: persistence failed, in-memory state rolled back");
-    return false;
+    Object.assign(session, { contextState: former, updatedAt });
+    const reason = errorMessage(error);
+    logger.error({ sessionId: id, err: reason }, "manualCompactSession: persistence failed, state rolled back");
+    return reason;
   }
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SessionMessage } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -86,28 +86,47 @@ it("hands a skill its own unfinished run, and says in a summary where it stopped
   expect(leader.messages).toHaveLength(3);
 });
 
-it("replaces the older part of a conversation with a summary when the author asks for it", async () => {
+it("deletes nothing when the author has a conversation summarised, and only the rest is told word by word", async () => {
   const { runtime, leader, generate, events } = test;
   converse(6);
-  expect(await runtime.manualCompactSession(leader.id)).toBe(false);
+  expect(await runtime.manualCompactSession(leader.id)).toEqual({ ok: false, error: "agent.compactNothing" });
   expect(generate).not.toHaveBeenCalled();
 
   say("第7句");
   generate.mockResolvedValueOnce(says("前情提要"));
-  expect(await runtime.manualCompactSession(leader.id)).toBe(true);
+  expect(await runtime.manualCompactSession(leader.id)).toEqual({ ok: true });
   expect(events).toEqual([{ sessionId: leader.id, type: "compaction", data: { compactedCount: 1 } }]);
   const session = stored();
-  expect(contents(session)).toEqual(["第2句", "第3句", "第4句", "第5句", "第6句", "第7句"]);
+  expect(contents(session)).toEqual(["第1句", "第2句", "第3句", "第4句", "第5句", "第6句", "第7句"]);
   const counts = { compactionCount: 1, totalCompactedMessages: 1 };
-  expect(session?.contextState).toMatchObject({ ...counts, compactedSummary: "前情提要" });
-  expect(runtime.listSessions(test.projectPath).sessions).toMatchObject([{ title: "第1句" }]);
+  expect(session?.contextState).toMatchObject({
+    ...{ ...counts, compactedSummary: "前情提要", compactedThrough: "m-第1句" },
+  });
+
+  generate.mockResolvedValueOnce(says("接着说"));
+  await runtime.sendMessage({ sessionId: leader.id, content: "第8句", abortSignal: new AbortController().signal });
+  const [request] = generate.mock.lastCall ?? [];
+  expect(request).toMatchObject({ cacheConfig: { compactedSummary: "前情提要" } });
+  expect(request?.messages.map(({ content }) => content)).toEqual(expect.arrayContaining(["第2句", "第7句", "第8句"]));
+  expect(request?.messages.map(({ content }) => content)).not.toContain("第1句");
+});
+
+it("forgets the summary when the conversation is cut off above its end", async () => {
+  const { runtime, leader } = test;
+  converse(9);
+  expect(await runtime.manualCompactSession(leader.id)).toEqual({ ok: true });
+  runtime.truncateSessionFromMessage(leader.id, "m-第4句");
+  expect(stored()?.contextState).toMatchObject({ compactedThrough: "m-第3句" });
+  runtime.truncateSessionFromMessage(leader.id, "m-第3句");
+  expect(stored()?.contextState).not.toHaveProperty("compactedSummary");
 });
 
 it("cuts hard when even the summary and the last messages would not fit into the window", async () => {
   const { runtime, leader } = test;
   for (let at = 1; at <= 8; at++) say(`${at}${"长".repeat(8000)}`);
-  expect(await runtime.manualCompactSession(leader.id, { windowTokens: 40_000 })).toBe(true);
-  expect(leader.messages).toHaveLength(2);
+  expect(await runtime.manualCompactSession(leader.id, { windowTokens: 40_000 })).toEqual({ ok: true });
+  expect(leader.messages).toHaveLength(8);
+  expect(leader.contextState?.compactedThrough).toMatch(/^m-6长/);
   expect(leader.contextState?.compactedSummary).toMatch(/^好的\n\nuser: 3长/);
 });
 
@@ -126,30 +145,23 @@ it("leaves a conversation alone that went on while it was summarised", async () 
       interrupt();
       return says("前情提要");
     });
-    expect(await runtime.manualCompactSession(leader.id)).toBe(false);
-    expect(contents(leader)?.slice(0, 7)).toEqual(["第1句", "第2句", "第3句", "第4句", "第5句", "第6句", "第7句"]);
+    expect(await runtime.manualCompactSession(leader.id)).toEqual({ ok: false, error: "agent.compactBusy" });
   }
   expect(leader.contextState).toBeUndefined();
-  expect(await runtime.manualCompactSession(leader.id)).toBe(false);
+  expect(await runtime.manualCompactSession(leader.id)).toEqual({ ok: false, error: "agent.compactBusy" });
   expect(generate).toHaveBeenCalledTimes(interruptions.length);
 });
 
-it("loses no message when the disk refuses the shorter conversation", async () => {
-  const { runtime, leader } = test;
-  for (const ending of [".meta.json", ".jsonl"]) {
-    leader.messages = [];
-    rmSync(sessionFile(".jsonl"), { force: true });
-    converse(8);
-    const { updatedAt } = leader;
-    const written = readFileSync(sessionFile(ending));
-    rmSync(sessionFile(ending));
-    mkdirSync(sessionFile(ending));
+it("changes nothing when no model writes a summary or the disk refuses it, and says why", async () => {
+  const { runtime, leader, generate } = test;
+  converse(8);
+  const { updatedAt } = leader;
+  generate.mockRejectedValueOnce(new Error("fetch failed"));
+  const refusal = (reason: string) => ({ ok: false, error: expect.stringContaining(`agent.compactFailed: ${reason}`) });
+  expect(await runtime.manualCompactSession(leader.id)).toEqual(refusal("fetch failed"));
 
-    expect(await runtime.manualCompactSession(leader.id)).toBe(false);
-    expect(leader).toMatchObject({ updatedAt, contextState: undefined });
-    expect(leader.messages).toHaveLength(8);
-    rmSync(sessionFile(ending), { recursive: true });
-    writeFileSync(sessionFile(ending), written);
-    expect(readFileSync(sessionFile(".jsonl"), "utf8").trim().split("\n")).toHaveLength(8);
-  }
+  rmSync(sessionFile(".meta.json"));
+  mkdirSync(sessionFile(".meta.json"));
+  expect(await runtime.manualCompactSession(leader.id)).toEqual(refusal("E"));
+  expect(leader).toMatchObject({ updatedAt, contextState: undefined });
 });

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { AgentSession } from "@tessary/shared-contracts";
 import { syncActiveBatchStamp } from "../batch-records/message-stamp";
-import { createDefaultContextState } from "../context/context-state";
+import { createDefaultContextState, messagesBehindSummary } from "../context/context-state";
 import { addMessage, persistSession } from "../sessions/session-store";
 import { loadAuthorProfileForLeader } from "./author-profile";
 import { loadBgPendingResultsForLeader } from "./background-results";
@@ -18,8 +18,7 @@ import type { SessionState } from "./session-state";
 import { buildSessionStateSnapshot } from "./state-snapshot";
 
 /**
- * Tells the leader how project and session stand, unless the last note in the conversation already says so. A note that
- * was compacted away is written again.
+ * Tells the leader how project and session stand, unless the last note that it still gets to see says so already.
  */
 export async function appendSessionStateNote(session: AgentSession): Promise<void> {
   const snapshot = filterStateTags(buildSessionStateSnapshot(await takeStock(session)));
@@ -31,7 +30,9 @@ export async function appendSessionStateNote(session: AgentSession): Promise<voi
     "</session_state>",
   ].join("\n");
 
-  const lastNote = session.messages.findLast(({ kind }) => kind === "session_state_note");
+  const lastNote = messagesBehindSummary(session.messages, session.contextState).findLast(
+    ({ kind }) => kind === "session_state_note",
+  );
   if (session.contextState?.lastSessionStateNoteHash === hash && lastNote?.content === content) return;
   addMessage(session.id, {
     id: randomUUID(),

@@ -1,5 +1,10 @@
 import { type ContextState, clampRedlinePercent, type SessionMessage } from "@tessary/shared-contracts";
-import { calibrationRatioOf, createDefaultContextState, recordCompaction } from "../context/context-state";
+import {
+  calibrationRatioOf,
+  createDefaultContextState,
+  messagesBehindSummary,
+  recordCompaction,
+} from "../context/context-state";
 import { hardCutForOverflow } from "../context/hard-cut";
 import { isReasoningRoundTripRequired, prepareContext } from "../context/prepare-context";
 import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
@@ -23,7 +28,7 @@ export type RunConversation = ReturnType<typeof createRunConversation>;
 /** The conversation of one run, kept within the model's window. The session's own messages stay as they are. */
 export function createRunConversation(options: LoopOptions) {
   const { abort, generate, pinnedContext, contextWindowTokens, redlinePercent, thinkingKind } = options;
-  let earlier = [...options.messages];
+  let earlier = [...messagesBehindSummary(options.messages, options.contextState)];
   let produced: SessionMessage[] = [];
   let state = options.contextState ?? createDefaultContextState();
 
@@ -92,7 +97,7 @@ export function createRunConversation(options: LoopOptions) {
         reasoningRoundTripRequired: isReasoningRoundTripRequired(thinkingKind),
       });
       const { messages, summary, compactedCount, windowTokens } = cut;
-      compactTo(messages, recordCompaction(state, cut), compactedCount);
+      compactTo(messages, recordCompaction(state, sent.messages, cut), compactedCount);
       logger.warn(
         { compactedCount, retained: messages.length, windowTokens },
         "runLoop: context overflow 400 → one deterministic hard-cut compaction, retrying generate once",

@@ -21,6 +21,7 @@ import {
   sessionStatusSchema,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
+import { stateAfterCut } from "../context/context-state";
 import { ownWordsOf } from "./user-message";
 
 const AGENT_NAME_DEFAULT = "writer";
@@ -109,6 +110,7 @@ export function restoreSession(
     ...place,
     ...stored,
     messages,
+    contextState: stateAfterCut(stored.contextState, messages),
     createdAt: stored.createdAt ?? messages[0]?.createdAt ?? now,
     updatedAt: stored.updatedAt ?? messages.at(-1)?.createdAt ?? now,
   };

@@ -12,6 +12,7 @@ import type {
   TruncationResult,
 } from "@tessary/shared-contracts";
 import { errorMessage } from "@tessary/shared-contracts";
+import { stateAfterCut } from "../context/context-state";
 import { normalizeProjectKey } from "../files/project-key";
 import { logger } from "../runs/logger";
 import {
@@ -215,7 +216,7 @@ export function createSessionStore(): SessionStore {
       const messages = session.messages.slice(0, from);
       // The file first: a full disk then leaves memory and file as they were.
       overwriteMessagesFile(session.projectPath, id, messages);
-      update(id, { messages });
+      update(id, { messages, contextState: stateAfterCut(session.contextState, messages) });
       return { ok: true, removed: removed.length };
     },
 

@@ -13,7 +13,7 @@ import { setTaskSlotResolver } from "../model-calls/task-slots";
 import { createAbortError } from "../runs/abort";
 import { logger } from "../runs/logger";
 import { RunStateStore } from "../runs/run-state-store";
-import { createSession, loadSession, releaseProjectSessions } from "../sessions/session-store";
+import { addMessage, createSession, loadSession, releaseProjectSessions } from "../sessions/session-store";
 import { toolRegistry } from "../tools/tool-registry";
 import { createWorkflowRuntime } from "./workflow-runtime";
 
@@ -111,7 +111,7 @@ it("keeps to the model that it began with, for its answers and for the summaries
   const fallbacks = [{ keyId: "k2", modelId: "m2" }];
   setTaskSlotResolver(() => ({ keyId: "k", modelId: "m", thinking: "high", fallbacks, contextWindowTokens: 40_000 }));
   for (let index = 0; index < 12; index++) {
-    session.messages.push({ id: `m${index}`, role: "user", content: "雾".repeat(2_000), createdAt: 0 });
+    addMessage(session.id, { id: `m${index}`, role: "user", content: "雾".repeat(2_000), createdAt: 0 });
   }
   const notice = { from: { keyId: "k", modelId: "m" }, to: { keyId: "k2", modelId: "m2" }, reason: "429", attempt: 1 };
   replies = [
@@ -140,6 +140,7 @@ it("keeps to the model that it began with, for its answers and for the summaries
   ]);
   releaseProjectSessions(projectPath);
   expect(loadSession(session.id, projectPath)?.contextState?.compactedSummary).toContain("前情：雾。");
+  expect((await say("再写一段")).types, "summarises nothing twice").not.toContain("compaction");
 });
 
 it("ends every turn that fails, says why, and answers the next message", async () => {

@@ -7,6 +7,7 @@ import {
   type SessionMessage,
 } from "@tessary/shared-contracts";
 import { stampBatchOnMessage } from "../batch-records/message-stamp";
+import { messagesBehindSummary } from "../context/context-state";
 import { renderPinnedContext } from "../context/pinned-context";
 import type { BridgeTurnOptions, CommandLineLane } from "../contracts/command-line-lane";
 import type { LoopOptions } from "../contracts/run-loop";
@@ -200,7 +201,7 @@ function answerOnCommandLine(
   return lane.runBridgeExecutor({
     sessionId: id,
     projectPath,
-    messages: [...messages],
+    messages: [...messagesBehindSummary(messages, contextState)],
     systemPrompt,
     pinnedContent: renderPinnedContext(pinnedContext) || undefined,
     compactedSummary: contextState?.compactedSummary,

@@ -36,7 +36,7 @@ export interface AgentSession {
   /** Without it the author is asked. */
   hardEscalatePolicy?: "auto";
   messages: SessionMessage[];
-  /** Once the message that it comes from was compacted away; until then the messages tell it. */
+  /** Only where an earlier version has deleted the message that it comes from; otherwise the messages tell it. */
   title?: string;
   parentId?: string;
   /** Ids of the children and forks. */
@@ -75,6 +75,9 @@ export interface SessionListEntry {
 export type TruncationResult =
   | { ok: true; removed: number }
   | { ok: false; reason: "not-found" | "running" | "tool-activity" };
+
+/** `error`: the key of a text, which ": " and a detail may follow. */
+export type CompactionAnswer = { ok: true } | { ok: false; error: string };
 
 /** What the author may choose along with a participation gear. An option that is not given keeps its value. */
 export const participationOptionsSchema = z.object({

@@ -1,12 +1,14 @@
-/** What a session remembers of its compactions. Every change makes a new record. */
+/** What a session remembers of its compactions, which delete no message. Every change makes a new record. */
 export interface ContextState {
   compactionCount: number;
-  /** Messages removed by all compactions together. */
+  /** Messages summarised by all compactions together. */
   totalCompactedMessages: number;
   /** Factor from estimated to reported prompt tokens; 1 at the start. */
   tokenCalibrationRatio: number;
-  /** Stands for the messages that were compacted away. */
+  /** Tells a model what was said up to `compactedThrough`. */
   compactedSummary?: string;
+  /** The id of a message. Earlier versions deleted what they had summarised, and named none. */
+  compactedThrough?: string;
   lastCompactionAt?: number;
   /** SHA-256 of the last state note that was appended. */
   lastSessionStateNoteHash?: string;

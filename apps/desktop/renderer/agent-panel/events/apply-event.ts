@@ -21,7 +21,7 @@ import {
 import { applyChildEvent, handleBgChildLaneEvent } from "./child-events";
 import { type EventPlace, isInView, markRunning } from "./event-place";
 import { noteBridgeNotice, noteModelFallback } from "./notices";
-import { applyDone, applyError } from "./run-end";
+import { applyDone, applyError, readStoredMessages } from "./run-end";
 import { changeEntry } from "./session-entry";
 import { isSessionDeleted, noteSessionHeard, rememberSessionProject } from "./session-memory";
 import { bufferStreamDelta, settleStreamPlaceholder } from "./stream-buffers";
@@ -51,6 +51,8 @@ const HANDLERS: Handlers = {
     if (!isInView(place)) return;
     const message = `上下文已自动压缩，压缩了 ${compactedCount} 条历史消息`;
     useToastStore.getState().showToast(message, "info", COMPACTION_TOAST_MS);
+    // During a run, its end brings where the summary reaches.
+    if (!place.store.getState().activeSessionRunning) void readStoredMessages(place.store, place.sessionId);
   },
 
   "model-fallback"(place, fallback) {

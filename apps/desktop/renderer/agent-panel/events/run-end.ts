@@ -58,7 +58,7 @@ function isReviewResuming(store: AppStore, sessionId: string): boolean {
 }
 
 /** Brings in what no event told, such as the model that answered. */
-async function readStoredMessages(store: AppStore, sessionId: string): Promise<void> {
+export async function readStoredMessages(store: AppStore, sessionId: string): Promise<void> {
   const { currentProject, agentMessages: shown } = store.getState();
   const isStillOpen = stillOpen(store.getState);
   try {
@@ -66,8 +66,13 @@ async function readStoredMessages(store: AppStore, sessionId: string): Promise<v
     const { agentSessionId, agentMessages } = store.getState();
     // A message that has come since belongs to the next run, which the answer does not know.
     const isCurrent = agentSessionId === sessionId && isStillOpen() && agentMessages.at(-1)?.id === shown.at(-1)?.id;
-    if (!session || !isCurrent || session.messages.length <= agentMessages.length) return;
-    store.setState({ agentMessages: adoptStoredMessages(agentMessages, session.messages) });
+    if (!session || !isCurrent) return;
+    store.setState({
+      agentSummarizedThrough: session.contextState?.compactedThrough,
+      ...(session.messages.length > agentMessages.length && {
+        agentMessages: adoptStoredMessages(agentMessages, session.messages),
+      }),
+    });
   } catch (error) {
     console.warn("[agent-events] the conversation could not be read again:", errorMessage(error));
   }

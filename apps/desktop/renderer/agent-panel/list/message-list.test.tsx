@@ -77,3 +77,10 @@ it("tells of a run that is silent, and offers a message that nobody answered onc
   show([...messages, says("assistant", "查到了。")]);
   expect(buttons().join()).not.toContain("重试");
 });
+
+it("draws a line where the leader's summary ends, and keeps what stands above it", () => {
+  const note = says("user", "现状", { kind: "session_state_note" });
+  act(() => useAppStore.setState({ agentSummarizedThrough: note.id }));
+  show([says("user", "查灯制"), says("assistant", "查到了。"), note, says("user", "接着查")]);
+  expect(text()).toMatch(/查灯制.*查到了。.*摘要.*接着查/s);
+});

@@ -29,6 +29,7 @@ export function AgentMessages({ messages, loading, error }: AgentMessagesProps) 
   const groups = useGroups(messages);
   const settled = settledMessages(messages);
   const facts = useMemo(() => conversationFacts(settled), [settled]);
+  const summarizedThrough = useSummarizedThrough(settled);
   const { view, content, ...followed } = useFollowEnd(sessionId);
   const truncateFrom = useCallback((messageId: string) => void askAndTruncate(messageId), []);
 
@@ -43,6 +44,7 @@ export function AgentMessages({ messages, loading, error }: AgentMessagesProps) 
           loading={loading}
           truncatableFrom={loading || isReadonly ? groups.length : plainTailStart(groups)}
           onTruncateFrom={truncateFrom}
+          summarizedThrough={summarizedThrough}
         />
         <RunState
           isStreaming={hasLivePlaceholder(messages)}
@@ -54,6 +56,15 @@ export function AgentMessages({ messages, loading, error }: AgentMessagesProps) 
       </div>
     </div>
   );
+}
+
+/** The last message in the list that the leader knows only from a summary. */
+function useSummarizedThrough(messages: readonly AgentMessage[]): string | undefined {
+  const through = useAppStore((state) => state.agentSummarizedThrough);
+  return useMemo(() => {
+    const end = through === undefined ? -1 : messages.findLastIndex(({ id }) => id === through);
+    return messages.slice(0, end + 1).findLast(isForAuthor)?.id;
+  }, [messages, through]);
 }
 
 /** What the system says to the model in between is never shown, and parts no group. */

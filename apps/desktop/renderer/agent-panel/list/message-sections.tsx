@@ -1,11 +1,13 @@
-import { memo, useEffect, useRef, useState } from "react";
+import { Fragment, memo, useEffect, useRef, useState } from "react";
+import { useI18n } from "../../locales/use-i18n";
+import { useAppStore } from "../../store/use-app-store";
 import { AgentMessageItem } from "../message/message-item";
 import { sameItems } from "../settled-messages";
 import { BatchGroup } from "./batch-group";
 import { BatchReportCard } from "./batch-report";
 import { ChildExecutionGroup } from "./child-group";
 import { type ConversationFacts, resolvedCallsOf } from "./conversation-facts";
-import { hasLivePlaceholder, type MessageGroup } from "./group-messages";
+import { hasLivePlaceholder, type MessageGroup, messagesOf } from "./group-messages";
 import styles from "./message-sections.module.css";
 
 /** A long conversation is drawn in parts: those near the view, and what was drawn once stays. */
@@ -20,6 +22,8 @@ interface MessageSectionsProps {
   /** The place of the first message that offers to cut the conversation off. */
   truncatableFrom: number;
   onTruncateFrom: (messageId: string) => void;
+  /** A line stands below this message. */
+  summarizedThrough: string | undefined;
 }
 
 export function MessageSections({ groups, truncatableFrom, ...rest }: MessageSectionsProps) {
@@ -76,16 +80,23 @@ const Section = memo(function Section({ groups, start, isAtEnd, isLast, foremost
 
   if (!isDrawn) return <div ref={place} className={styles.undrawn} />;
   return groups.map((group, at) => (
-    <Entry
-      key={identityOf(group, start + at)}
-      {...rest}
-      group={group}
-      isLast={isLast && at === groups.length - 1}
-      isForemost={at === foremost}
-      canTruncate={at >= rest.truncatableFrom}
-    />
+    <Fragment key={identityOf(group, start + at)}>
+      <Entry
+        {...rest}
+        group={group}
+        isLast={isLast && at === groups.length - 1}
+        isForemost={at === foremost}
+        canTruncate={at >= rest.truncatableFrom}
+      />
+      {messagesOf(group).some(({ id }) => id === rest.summarizedThrough) && <SummaryLine />}
+    </Fragment>
   ));
 });
+
+function SummaryLine() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  return <p className={styles.summarized}>{t("agent.summarizedAbove")}</p>;
+}
 
 /** What the author has opened stays open for as long as this is the same. */
 function identityOf(group: MessageGroup, at: number): string {

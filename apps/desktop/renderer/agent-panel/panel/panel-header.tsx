@@ -1,3 +1,4 @@
+import { errorMessage } from "@tessary/shared-contracts";
 import type { ReactNode } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { Badge, type BadgeTone } from "../../kit/badge";
@@ -5,6 +6,7 @@ import { Icon, type IconName } from "../../kit/icon";
 import { IconButton } from "../../kit/icon-button";
 import { Select } from "../../kit/select";
 import { Tooltip } from "../../kit/tooltip";
+import { errorText } from "../../locales/error-text";
 import { translate } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { useToastStore } from "../../store/toasts";
@@ -99,12 +101,11 @@ function OtherSessions() {
 }
 
 async function compactContext(sessionId: string): Promise<void> {
-  const tell = (key: string, level: "info" | "error") =>
-    useToastStore.getState().showToast(translate(useAppStore.getState().resolvedLocale, key), level, 3000);
-  try {
-    if (!(await useAppStore.desktop.compactAgentSession(sessionId))) tell("agent.compactNotExecuted", "info");
-  } catch (error) {
-    console.warn("[compactContext]", error);
-    tell("agent.compactFailed", "error");
-  }
+  const answer = await useAppStore.desktop
+    .compactAgentSession(sessionId)
+    .catch((error) => ({ ok: false as const, error: `agent.compactFailed: ${errorMessage(error)}` }));
+  if (answer.ok) return;
+  const { resolvedLocale } = useAppStore.getState();
+  const text = errorText(answer.error, (key, params) => translate(resolvedLocale, key, params));
+  useToastStore.getState().showToast(text, answer.error.startsWith("agent.compactFailed") ? "error" : "info", 6000);
 }

@@ -45,6 +45,8 @@ export interface SessionViewFields {
   /** None before the first message of a new conversation. */
   agentSessionId: string | null;
   agentMessages: AgentMessage[];
+  /** The last message that the leader knows only from a summary. */
+  agentSummarizedThrough: string | undefined;
   /** A child agent's session is only looked at. */
   agentViewReadonly: boolean;
   agentViewSessionRole: "primary" | "child" | "fork" | null;
@@ -86,6 +88,7 @@ export interface SessionStateFields extends SessionModeFields, SessionViewFields
 export const NO_SESSION = {
   agentSessionId: null,
   agentMessages: [],
+  agentSummarizedThrough: undefined,
   agentViewReadonly: false,
   agentViewSessionRole: null,
   agentParentSessionId: null,

@@ -129,6 +129,7 @@ export function createSwitchSessionActions(parts: SessionParts): SwitchSessionAc
       ...BLANK_VIEW,
       ...modes.adopt(session),
       agentSessionId: id,
+      agentSummarizedThrough: session.contextState?.compactedThrough,
       agentMessages: autoResume ? messages.map((message) => ({ ...message, settledHistory: true })) : messages,
       activeSessionRunning: state.agentRunStates[id]?.phase === "running" || status === "running",
       agentViewReadonly: isChild,

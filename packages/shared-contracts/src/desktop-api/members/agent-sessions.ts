@@ -8,6 +8,7 @@ import type {
 import type {
   AgentSession,
   BehaviorMode,
+  CompactionAnswer,
   ParticipationOptions,
   SessionListEntry,
   TruncationResult,
@@ -56,7 +57,7 @@ export const agentSessionsMembers = {
   restoreAgentContinuation:
     request("agent:restore-continuation").as<(sessionId: string, continuationId: string) => RestoredContinuation>(),
   abortAgentRun: request("agent:abort-run").as<(sessionId: string) => boolean>(),
-  compactAgentSession: request("agent:compact-session").as<(sessionId: string) => boolean>(),
+  compactAgentSession: request("agent:compact-session").as<(sessionId: string) => CompactionAnswer>(),
   listSkillPackages: request("agent:list-skill-packages").as<(projectPath: string) => SkillPackageEntry[]>(),
   setPackageEnabled:
     request("agent:set-package-enabled").as<(packageName: string, enabled: boolean) => { ok: boolean }>(),

@@ -53,7 +53,7 @@ it("lets one conversation at a time work in a project, until the author stops it
   const elsewhere = { ...refusal, code: "project_run_active" };
   expect(await ask("agent:stream-message", { ...message, sessionId: other })).toEqual(elsewhere);
   expect(await ask("agent:execute-skill", other, "outline")).toEqual(elsewhere);
-  expect(await ask("agent:compact-session", other)).toBe(false);
+  expect(await ask("agent:compact-session", other)).toEqual({ ok: false, error: "agent.compactBusy" });
   expect(await ask("agent:set-session-mode", leader, project, "auto")).toEqual({ ok: false });
 
   expect(await ask("agent:abort-run", leader)).toBe(true);

@@ -8,7 +8,7 @@ import {
 } from "@tessary/desktop-agent";
 import {
   behaviorModeSchema,
-  errorMessage,
+  type CompactionAnswer,
   isFilledText,
   newSessionSchema,
   participationGearSchema,
@@ -118,20 +118,13 @@ export function registerAgentIpc(
 
   channels.answer("agent:compact-session", (sessionId) =>
     whileHoldingProject(agentHost, sessionId, {
-      async work() {
-        try {
-          const windowTokens = assignmentContextWindowTokens(resolveTaskModel("dialogue"));
-          return await runtime.manualCompactSession(sessionId, windowTokens ? { windowTokens } : undefined);
-        } catch (error) {
-          const failed = "agent compact-session: runtime manualCompactSession threw — returning false";
-          log.warn({ sessionId, err: errorMessage(error) }, failed);
-          return false;
-        }
+      work() {
+        const windowTokens = assignmentContextWindowTokens(resolveTaskModel("dialogue"));
+        return runtime.manualCompactSession(sessionId, windowTokens ? { windowTokens } : undefined);
       },
-      refuse(held) {
-        const refused = "agent compact-session rejected: another run active in this project — returning false";
-        log.warn({ sessionId, heldBy: held.sessionId }, refused);
-        return false;
+      refuse(held): CompactionAnswer {
+        log.warn({ sessionId, heldBy: held.sessionId }, "agent compact-session rejected: another run active");
+        return { ok: false, error: "agent.compactBusy" };
       },
     }),
   );
