@@ -3,6 +3,7 @@ import {
   isRecord,
   REVIEW_ATTRIBUTION_VALUES,
   type ReviewAttribution,
+  recordOf,
   recordsIn,
 } from "@tessary/shared-contracts";
 
@@ -22,6 +23,8 @@ export interface EscalateFindingsEntry {
   route: string;
   chapterId?: string;
   items: EscalateFinding[];
+  /** The text that they were found in. */
+  draft?: string;
   at: number;
 }
 
@@ -42,12 +45,14 @@ export function projectEscalateFindingItems(items: unknown): EscalateFinding[] {
 export function extractEscalateFindingsFromMetadata(metadata: unknown): EscalateFindingsEntry | undefined {
   if (!isRecord(metadata) || !isRecord(metadata.findings)) return undefined;
   const { source, route, chapterId, items } = metadata.findings;
+  const draftText = recordOf(metadata.summary)?.draftText;
   if ((source !== "reader-audit" && source !== "plan-review") || !Array.isArray(items)) return undefined;
   return {
     source,
     route: typeof route === "string" ? route : "",
     ...(typeof chapterId === "string" && { chapterId }),
     items: projectEscalateFindingItems(items),
+    ...(source === "reader-audit" && isFilledText(draftText) && { draft: draftText }),
     at: Date.now(),
   };
 }

@@ -1,4 +1,5 @@
 import { beforeAll, expect, it } from "vitest";
+import { collectRecompileHints } from "../chapter-chain/brief/recompile-hints";
 import type { ChainRunOptions, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { prepareChainStart } from "./chain-start";
@@ -65,6 +66,20 @@ it.each<[string, ChainRunOptions, string[], object]>([
   const before = structuredClone(run);
   expect(start(options, run)).toEqual({ completedNodes, artifacts });
   expect(run).toEqual(before);
+});
+
+it("puts the author's notes on a plan before the next one, as a fault that has to go", () => {
+  const finding = { dimension: "pacing", severity: "soft", grounding: "plotPoints", note: "太挤" };
+  const run = storedRun({ plan_review: { verdict: "pass", summary: "能写", findings: [finding] } });
+  const { artifacts, completedNodes } = start({ redo: { nodeId: brief, feedback: "换成雨夜" } }, run);
+  expect(completedNodes).not.toContain(brief);
+  expect(artifacts).toEqual({
+    plan_review: expect.objectContaining({
+      verdict: "revise",
+      findings: [expect.objectContaining({ severity: "hard", note: "换成雨夜" }), finding],
+    }),
+  });
+  expect(collectRecompileHints(artifacts.plan_review)).toMatchObject([{ note: "换成雨夜" }]);
 });
 
 it("lets a suspended writer research and write again", () => {

@@ -10,6 +10,7 @@ it.each([
   ["in a fence that never closes", '```json\n{"a":1}', '{"a":1}'],
   ["the last of a list", '[{"a":1},{"a":2}]', '{"a":2}'],
   ["a list whose last object is nested", '[{"a":1},{"a":{"b":2}}]', '{"a":1},{"a":{"b":2}}'],
+  ["with a comma too many", '好：{"a":"[1,]","b":[1,\n],}', '{"a":"[1,]","b":[1\n]}'],
   ["braces the wrong way round", "} 无 {", "} 无 {"],
 ])("cuts out an object: %s", (_, reply, expected) => {
   expect(extractJson(reply)).toBe(expected);

@@ -1,4 +1,4 @@
-import { parseJson } from "@tessary/shared-contracts";
+import { parseJson, withoutTrailingCommas } from "@tessary/shared-contracts";
 import { logger } from "../runs/logger";
 
 /**
@@ -16,10 +16,12 @@ export function extractJson(content: string): string {
   if (firstBrace === -1 || lastBrace < firstBrace) return base;
 
   const widest = base.slice(firstBrace, lastBrace + 1);
-  if (parseJson(widest) !== undefined) return widest;
   // Remarks with braces of their own may stand before the object.
   const last = base.slice(base.lastIndexOf("{"), lastBrace + 1);
-  if (parseJson(last) !== undefined) return last;
+  for (const candidate of [widest, last]) {
+    const json = [candidate, withoutTrailingCommas(candidate)].find((text) => parseJson(text) !== undefined);
+    if (json !== undefined) return json;
+  }
 
   logger.warn(
     { hasFence, firstBrace, lastBrace },

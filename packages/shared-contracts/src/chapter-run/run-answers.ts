@@ -31,6 +31,8 @@ export interface ResumedChapterRun extends StorySyncOutcome {
   /** Where the archive holds the text that the author had corrected, once it no longer waits. */
   correctedDraft?: string;
   draftTitle?: string;
+  /** The text as the run has it, whether or not there is a review to go with it. */
+  draftText?: string;
   draftWordCount?: number;
 }
 

@@ -26,8 +26,16 @@ export function filledList<Item>(items: Item[] | undefined): Item[] | undefined 
 export function parseBracketedJson(text: string): unknown {
   const list = text.indexOf("[");
   const object = text.indexOf("{");
-  if (list !== -1 && (object === -1 || list < object)) return parseJson(bracketSpan(text, "[") ?? "");
-  return parseJson(bracketSpan(text, "{") ?? text.trim());
+  if (list !== -1 && (object === -1 || list < object)) return parseReplyJson(bracketSpan(text, "[") ?? "");
+  return parseReplyJson(bracketSpan(text, "{") ?? text.trim());
+}
+
+const parseReplyJson = (text: string): unknown => parseJson(text) ?? parseJson(withoutTrailingCommas(text));
+
+/** A comma before a closing bracket is what models slip on most. Those inside texts stay. */
+export function withoutTrailingCommas(json: string): string {
+  const textOrComma = /"[^"\\]*(?:\\.[^"\\]*)*"|,(?=\s*[}\]])/gs;
+  return json.replace(textOrComma, (found) => (found === "," ? "" : found));
 }
 
 /**

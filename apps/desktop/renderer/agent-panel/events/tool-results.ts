@@ -9,6 +9,7 @@ import {
   type ToolEventData,
 } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
+import { tellKeptDrafts } from "../../store/chapter-review/tell-kept-drafts";
 import { withWrittenChapter } from "../../store/chapter-review/written-chapter";
 import { useToastStore } from "../../store/toasts";
 import { extractEscalateFindingsFromMetadata } from "../escalate-findings";
@@ -72,6 +73,8 @@ function takeReview({ store, sessionId }: EventPlace, result: StoredToolResult):
   const { metadata } = result;
   const findings = extractEscalateFindingsFromMetadata(metadata);
   if (findings) changeEntry(store, "escalateFindingsBySession", sessionId, () => findings);
+  const { correctedDraft } = recordOf(metadata?.summary) ?? {};
+  if (isFilledText(correctedDraft)) tellKeptDrafts(store.getState().resolvedLocale, [correctedDraft]);
   if (metadata?.type === "chapter_review") {
     store.getState().setPausedReview(sessionId, pausedReviewOf(metadata));
   } else if (toolIdOf(result) === "write_chapter" && isChapterRunSummaryLike(metadata?.summary)) {

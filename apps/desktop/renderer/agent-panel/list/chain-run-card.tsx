@@ -19,10 +19,12 @@ interface ChainRunCardProps {
   run: ChainRunState;
   onRetry?: () => void;
   onResume?: () => void;
+  /** Leads to what the author has to decide, for a run of another conversation. */
+  onReview?: () => void;
 }
 
 /** A chapter run: its steps, and the prose as it is written. Paused, it is small: the draft is reviewed elsewhere. */
-export function ChainRunCard({ run, onRetry, onResume }: ChainRunCardProps) {
+export function ChainRunCard({ run, onRetry, onResume, onReview }: ChainRunCardProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const isPaused = run.status === "paused";
   return (
@@ -37,10 +39,10 @@ export function ChainRunCard({ run, onRetry, onResume }: ChainRunCardProps) {
       <ChainSteps run={run} />
       {run.modelSwitch && <ModelSwitchLine modelSwitch={run.modelSwitch} t={t} />}
       {!isPaused && <ChainBody run={run} t={t} onRetry={onRetry} />}
-      {isPaused && onResume && (
+      {isPaused && (onResume || onReview) && (
         <footer>
-          <Button small onClick={onResume}>
-            {t("agent.chainResume")}
+          <Button small onClick={onReview ?? onResume}>
+            {t(onReview ? "agent.reviewPendingJump" : "agent.chainResume")}
           </Button>
         </footer>
       )}

@@ -2,7 +2,10 @@ import type { AppState } from "../../store/app-store";
 import { normalizeProjectPathForCompare } from "../../store/project/project-paths";
 import type { ChainRunState } from "../records";
 
-/** The chapter run that the conversation in view shows: its own, else the one that works in the open project. */
+/**
+ * The chapter run that the conversation in view shows: its own, else that of another conversation which works in the open
+ * project or waits there.
+ */
 export function chosenChainRun({
   agentSessionId,
   chainRunBySession,
@@ -11,10 +14,9 @@ export function chosenChainRun({
 }: Pick<AppState, "agentSessionId" | "chainRunBySession" | "chainRunAnchorByProject" | "currentProject">):
   | ChainRunState
   | undefined {
-  const unfinished = (sessionId: string | null | undefined) => {
-    const run = sessionId ? chainRunBySession[sessionId] : undefined;
-    return run?.status === "completed" ? undefined : run;
-  };
+  const own = agentSessionId ? chainRunBySession[agentSessionId] : undefined;
+  if (own && own.status !== "completed") return own;
   const anchor = currentProject && chainRunAnchorByProject[normalizeProjectPathForCompare(currentProject.path)];
-  return unfinished(agentSessionId) ?? unfinished(anchor);
+  const other = anchor ? chainRunBySession[anchor] : undefined;
+  return other?.status === "running" || other?.status === "paused" ? other : undefined;
 }

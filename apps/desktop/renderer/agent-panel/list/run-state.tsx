@@ -12,6 +12,7 @@ import { lastHeardOf } from "../events/session-memory";
 import { STREAM_STALL_MS } from "../events/stream-buffers";
 import { modelDisplayName } from "../labels/model-label";
 import { StalledLine } from "../message/stalled-line";
+import { openChapterReview } from "../patch-review/open-chapter-review";
 import { EMPTY_BRIDGE_NOTICES, EMPTY_NOTICES } from "../records";
 import { parseChainBusyError } from "../run-busy";
 import { ChainRunCard } from "./chain-run-card";
@@ -80,17 +81,13 @@ function Waiting({ t }: { t: Lookup }) {
 
 function ProjectChainRun({ onRetry }: { onRetry: (() => void) | undefined }) {
   const run = useAppStore(chosenChainRun);
-  const awaitsReview = useAppStore(
-    ({ agentSessionId, pausedReviewBySession }) => !!agentSessionId && !!pausedReviewBySession[agentSessionId],
-  );
+  const isOwn = useAppStore(({ agentSessionId }) => run?.sessionId === agentSessionId);
+  const awaitsReview = useAppStore(({ pausedReviewBySession }) => !!run && !!pausedReviewBySession[run.sessionId]);
   if (!run) return null;
-  const canResume = run.status === "paused" && !awaitsReview;
+  const { sessionId } = run;
+  if (!isOwn) return <ChainRunCard run={run} onReview={() => openChapterReview(sessionId)} />;
   return (
-    <ChainRunCard
-      run={run}
-      onRetry={onRetry}
-      onResume={canResume ? () => void resumeChain(run.sessionId) : undefined}
-    />
+    <ChainRunCard run={run} onRetry={onRetry} onResume={awaitsReview ? undefined : () => void resumeChain(sessionId)} />
   );
 }
 

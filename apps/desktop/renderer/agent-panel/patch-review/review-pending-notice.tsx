@@ -3,6 +3,7 @@ import type { IconName } from "../../kit/icon";
 import { Notice } from "../../kit/notice";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
+import { openChapterReview } from "./open-chapter-review";
 import styles from "./review-pending-notice.module.css";
 
 const KINDS = {
@@ -30,10 +31,10 @@ export function ReviewPendingNotice({ kind, sessionId }: ReviewPendingNoticeProp
   const { icon, title, text } = KINDS[kind];
 
   function open() {
-    const { chainRunBySession, setActivePage, setSelectedChainSessionId, setWritingPhase } = useAppStore.getState();
+    const { chainRunBySession, setActivePage, setSelectedChainSessionId } = useAppStore.getState();
+    if (kind === "chapter-review") return openChapterReview(sessionId);
     setActivePage("writing");
     if (sessionId && chainRunBySession[sessionId]) setSelectedChainSessionId(sessionId);
-    if (kind === "chapter-review") setWritingPhase("review");
   }
 
   return (

@@ -60,9 +60,11 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
       const { status, errors = [], correctedDraft } = answer;
       if (correctedDraft && isProjectOpen()) tellKeptDrafts(get().resolvedLocale, [correctedDraft]);
       if (status === "paused") {
-        get().setPausedReview(sessionId, nextPause(answer, paused));
+        // A run that could not decide by itself has findings to show, and no review.
+        const isEscalated = answer.pausedStage === undefined && !answer.researchSuspension;
+        get().setPausedReview(sessionId, isEscalated ? null : nextPause(answer, paused));
         if (isNewDraft()) setFindings(null);
-        if (answer.escalateFindings) setFindings(findingsOf(answer, paused));
+        if (answer.escalateFindings || answer.planEscalate) setFindings(findingsOf(answer, paused));
         return;
       }
       const busy = status === "error" ? parseChainBusyError(errors) : undefined;
@@ -127,6 +129,7 @@ function findingsOf(answer: ResumedChapterRun, paused: PausedReview | undefined)
     ...origin,
     ...(paused?.chapterId && { chapterId: paused.chapterId }),
     items: projectEscalateFindingItems(escalateFindings ?? planFindingRows(recordOf(planEscalate)?.findings)),
+    ...(!planEscalate && answer.draftText && { draft: answer.draftText }),
     at: Date.now(),
   };
 }

@@ -1,3 +1,4 @@
+import { chapterBriefSchema } from "@tessary/shared-contracts";
 import { useState } from "react";
 import type { PausedReview } from "../../agent-panel/records";
 import { Badge } from "../../kit/badge";
@@ -5,6 +6,7 @@ import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { RichTextEditor } from "../../rich-text/rich-text-editor";
 import { useAppStore } from "../../store/use-app-store";
+import { ArtifactCard } from "../timeline/artifact-card";
 import type { ChapterReviewPanelProps } from "./card-props";
 import { GuardReport } from "./guard-review";
 import { PassageRevision } from "./passage-revision";
@@ -59,7 +61,7 @@ function ChapterReview({ sessionId, review, t }: ChapterReviewProps) {
       ) : showsDraft ? (
         <DraftView sessionId={sessionId} draft={review.draftContent ?? ""} t={t} />
       ) : stage === "brief" ? (
-        <BriefView brief={brief} t={t} />
+        <BriefView plan={review.briefContent} text={brief} t={t} />
       ) : isGuarded && revisionGuard ? (
         <GuardReport report={revisionGuard} t={t} />
       ) : (
@@ -120,8 +122,16 @@ function DraftView({ sessionId, draft, t }: DraftViewProps) {
   );
 }
 
-const BriefView = ({ brief, t }: { brief: string; t: Lookup }) =>
-  brief ? <pre className={card.brief}>{brief}</pre> : <p className={card.hint}>{t("agent.reviewEmpty")}</p>;
+function BriefView({ plan, text, t }: { plan: unknown; text: string; t: Lookup }) {
+  if (!text) return <p className={card.hint}>{t("agent.reviewEmpty")}</p>;
+  const { data: brief } = chapterBriefSchema.safeParse(plan);
+  return (
+    <>
+      {brief && <ArtifactCard summary={{ kind: "brief-card", brief }} t={t} />}
+      <pre className={card.brief}>{text}</pre>
+    </>
+  );
+}
 
 function briefText({ briefContent }: PausedReview): string {
   if (typeof briefContent === "string") return briefContent;

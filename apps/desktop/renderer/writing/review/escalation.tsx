@@ -6,6 +6,7 @@ import { TextArea } from "../../kit/text-area";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
+import { Manuscript } from "../manuscript";
 import { FindingLine } from "../timeline/finding-line";
 import type { EscalateAdjudicationCardProps } from "./card-props";
 import styles from "./escalation.module.css";
@@ -28,7 +29,7 @@ interface AdjudicationProps {
   t: Lookup;
 }
 
-function Adjudication({ sessionId, findings: { route, items }, t }: AdjudicationProps) {
+function Adjudication({ sessionId, findings: { route, items, draft }, t }: AdjudicationProps) {
   const isResuming = useAppStore((state) => state.reviewResumingBySession[sessionId] === true);
   const [picks, setPicks] = useState<readonly (Disposition | undefined)[]>([]);
   const [supplement, setSupplement] = useState("");
@@ -87,6 +88,7 @@ function Adjudication({ sessionId, findings: { route, items }, t }: Adjudication
           </li>
         ))}
       </ol>
+      {draft && <Manuscript text={draft} />}
       <div className={card.decisions}>
         <TextArea
           rows={2}

@@ -209,6 +209,7 @@ function PassageOverlays({ sessionId, text, isOpen, onOpenChange, t }: PassageOv
       {isOpen && (
         <div className={styles.overlay}>
           <PassageWish
+            takesKeys
             title={t("writing.review.final.intentCardTitle")}
             hint={t("writing.review.final.escHint")}
             passage={selection?.text ?? ""}

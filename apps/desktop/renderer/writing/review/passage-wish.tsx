@@ -10,13 +10,15 @@ interface PassageWishProps {
   onInstructionChange: (instruction: string) => void;
   placeholder: string;
   disabled: boolean;
+  /** The next keys are for the instruction, and not for the selected passage. */
+  takesKeys?: boolean;
   /** What went wrong, and the buttons. */
   children: ReactNode;
 }
 
 /** The selected passage, and what the author wants of it. */
 export function PassageWish(props: PassageWishProps) {
-  const { title, hint, passage, instruction, onInstructionChange, placeholder, disabled, children } = props;
+  const { title, hint, passage, instruction, onInstructionChange, placeholder, disabled, takesKeys, children } = props;
   return (
     <section className={styles.wish} aria-label={title}>
       <header>
@@ -26,6 +28,7 @@ export function PassageWish(props: PassageWishProps) {
       <pre>{passage}</pre>
       <TextArea
         rows={3}
+        autoFocus={takesKeys}
         aria-label={title}
         value={instruction}
         onValueChange={onInstructionChange}

@@ -1,20 +1,22 @@
-import { isFilledText, recordOf } from "@tessary/shared-contracts";
+import { isFilledText, parseJson, recordOf } from "@tessary/shared-contracts";
 import { z } from "zod";
 import type { NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
 import { extractJson } from "../../model-calls/extract-json";
 import { DRAFT_KEY } from "../artifact-keys";
 import { readRevisionIntent } from "./revision-directive";
 
-/** The chapter as its writer hands it in. */
+const MEMBERS = ["title", "text", "wordCount", "chapterId", "passageText"] as const;
+
+/** The chapter as its writer hands it in. Nobody throws a chapter away for what stands beside its text. */
 export const draftOutputSchema = z
   .object({
-    title: z.string(),
-    text: z.string(),
+    title: z.string().catch(""),
+    text: z.string().catch(""),
     /** The model's own count. */
-    wordCount: z.coerce.number().optional(),
-    chapterId: z.string().optional(),
+    wordCount: z.coerce.number().optional().catch(undefined),
+    chapterId: z.string().optional().catch(undefined),
     /** Only this passage was rewritten. */
-    passageText: z.string().optional(),
+    passageText: z.string().optional().catch(undefined),
   })
   .refine(({ text, passageText = "" }) => text.trim() !== "" || passageText.trim() !== "", {
     error: "draft-writer 输出 text 与 passageText 均空——正文核心缺失（段落级改稿时 passageText 必填）",
@@ -23,19 +25,48 @@ export type DraftOutput = z.infer<typeof draftOutputSchema>;
 
 /** Throws when the reply is no draft. */
 export function parseDraftOutput(content: string, { artifacts }: RunSnapshot): NodeResult {
-  const draft = draftOutputSchema.parse(JSON.parse(extractJson(content)));
+  const json = extractJson(content);
+  const reply = parseJson(json) ?? readBrokenReply(json) ?? JSON.parse(json);
+  const { title, ...draft } = draftOutputSchema.parse(reply);
+  const former = recordOf(artifacts[DRAFT_KEY]);
   const isPassage = !!draft.passageText && readRevisionIntent(artifacts.revision_intent)?.scope !== undefined;
-  return { stateKey: DRAFT_KEY, artifact: isPassage ? besideFormerText(draft, artifacts[DRAFT_KEY]) : draft };
+  const titled = { title: title || (isFilledText(former?.title) ? former.title : ""), ...draft };
+  return { stateKey: DRAFT_KEY, artifact: isPassage ? besideFormerText(titled, former) : titled };
+}
+
+/**
+ * Prose is full of quotation marks and line breaks, and a model forgets to escape them. Each member then reaches to the
+ * next one that is known, and the last to the closing brace. Undefined for a reply that breaks off: its end is missing.
+ */
+function readBrokenReply(json: string): Record<string, string> | undefined {
+  const end = json.trimEnd().length - 1;
+  if (json[end] !== "}") return undefined;
+  const keys = [...json.matchAll(new RegExp(`[{,]\\s*"(${MEMBERS.join("|")})"\\s*:`, "g"))];
+  if (keys.length === 0) return undefined;
+  const members = keys.map((key, at) => {
+    const value = json.slice(key.index + key[0].length, keys[at + 1]?.index ?? end);
+    return [key[1], unquoted(value.trim().replace(/,$/, ""))];
+  });
+  return Object.fromEntries(members);
+}
+
+const ESCAPED: Readonly<Record<string, string>> = { n: "\n", t: "\t", r: "", b: "", f: "" };
+
+function unquoted(value: string): string {
+  return value
+    .trim()
+    .replace(/^"|"$/g, "")
+    .replace(/\\(?:u([0-9a-fA-F]{4})|(.))/gs, (_, code?: string, sign = "") =>
+      code ? String.fromCharCode(Number.parseInt(code, 16)) : (ESCAPED[sign] ?? sign),
+    );
 }
 
 /** The chapter stays as it was until the revision guard has let the passage in. */
-function besideFormerText(draft: DraftOutput, former: unknown): Record<string, unknown> {
-  const { title, text, isCorrected } = recordOf(former) ?? {};
+function besideFormerText(draft: DraftOutput, former: Readonly<Record<string, unknown>> = {}): Record<string, unknown> {
+  const { text, isCorrected } = former;
   if (!isFilledText(text)) {
     const message = "段落级改稿但无 previousText（draft.initial.text 缺），无法保改前整章——请重试";
     return { error: true, nodeId: "draft-writer-agent", message };
   }
-  // Whoever rewrites one passage has no title to give.
-  const kept = { title: draft.title || (isFilledText(title) ? title : ""), text };
-  return { ...draft, ...kept, ...(isCorrected === true && { isCorrected }) };
+  return { ...draft, text, ...(isCorrected === true && { isCorrected }) };
 }

@@ -38,6 +38,20 @@ it("takes a chapter from the reply, and refuses one without prose", () => {
   expect(() => parseDraftOutput("写不出来", runWith({}))).toThrow(SyntaxError);
 });
 
+it.each([
+  ["no title, and a count in words", '{"text":"他说：好。","wordCount":"约三千字"}'],
+  ["quotation marks and line breaks as they are", '{"title":"鱼","text":"他说："好。"\n他走了。","wordCount":9,}'],
+  ["the text at its end", '```json\n{"wordCount":9,"text":"他说："好。"\\n他走了。"}\n```'],
+])("keeps a chapter whose reply has %s", (_case, reply) => {
+  const { artifact } = parseDraftOutput(reply, runWith({ "draft.initial": { title: "鱼", text: "旧稿" } }));
+  const text = reply.includes("走了") ? '他说："好。"\n他走了。' : "他说：好。";
+  expect(artifact).toMatchObject({ title: "鱼", text });
+});
+
+it("asks again for a chapter that breaks off", () => {
+  expect(() => parseDraftOutput('{"title":"鱼","text":"他说', runWith({}))).toThrow(SyntaxError);
+});
+
 it("keeps the chapter beside a rewritten passage", () => {
   const reply = JSON.stringify({ title: "", text: "", passageText: "“鱼凉了。”" });
   const former = { title: "鱼", text: "他说：“鱼要凉了。”", wordCount: 9 };

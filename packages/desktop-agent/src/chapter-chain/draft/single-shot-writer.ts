@@ -17,7 +17,7 @@ export const DRAFT_WRITER_CONTRACT: NodeContract = {
 };
 
 /** Writes the draft in one answer, without looking anything up. */
-export function createDraftWriterNode(dependencies: JsonCallDependencies): ChainNode {
+export function createDraftWriterNode(dependencies: JsonCallDependencies, parseOutput = parseDraftOutput): ChainNode {
   const { nodeId } = DRAFT_WRITER_CONTRACT;
   return createLlmNode(
     {
@@ -25,7 +25,7 @@ export function createDraftWriterNode(dependencies: JsonCallDependencies): Chain
       role: nodeId,
       contract: DRAFT_WRITER_CONTRACT,
       buildPrompt: buildDraftWriterVars,
-      parseOutput: parseDraftOutput,
+      parseOutput,
     },
     dependencies,
   );

@@ -40,7 +40,8 @@ function failureLine(artifact: unknown, { projectPath, artifacts }: RunSnapshot)
   const { text } = recordOf(artifacts[DRAFT_KEY]) ?? {};
   const keptDraft =
     isFilledText(episodeId) && isFilledText(text) && describeArchivedDraft(projectPath, episodeId, text);
-  return errorChainNodeArtifactLine(artifact, keptDraft || undefined);
+  const keptReply = recordOf(artifact)?.keptDraft;
+  return errorChainNodeArtifactLine(artifact, isFilledText(keptReply) ? keptReply : keptDraft || undefined);
 }
 
 /** Tells of a node once more, after the engine has overruled its verdict. */

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ResearchBrief } from "@tessary/shared-contracts";
@@ -196,7 +196,9 @@ test("a failure is told beside the draft that the run holds, never in its place"
     return (result.artifact as { message: string }).message;
   };
   expect(await messageOf([new Error("quota")])).toBe("quota");
-  expect(await messageOf([BRIEF, "写不出", "写不出"])).toMatch(/^draft-writer 阶段二（写作）失败（parse_failed：.+）$/);
+  const unreadable = await messageOf([BRIEF, "写不出", "{灰堆是凉的。"]);
+  const [, file = ""] = /^draft-writer 阶段二（写作）失败（parse_failed：.+）。.*存在 (.+)$/.exec(unreadable) ?? [];
+  expect(readFileSync(join(project, file), "utf8")).toBe("{灰堆是凉的。");
   expect(await messageOf([QUERY, QUERY], { chapter_brief: {} }, { maxRounds: 2 })).toMatch(
     /^写手查询循环熔断（tool_loop_fuse）：tool_loop_fuse.*maxRounds=2/,
   );

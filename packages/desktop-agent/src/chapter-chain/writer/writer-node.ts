@@ -1,8 +1,10 @@
-import { errorMessage, isAbortError } from "@tessary/shared-contracts";
+import { errorMessage, isAbortError, recordOf } from "@tessary/shared-contracts";
+import { archiveDraftOnce } from "../../chapter-candidates/draft-archive";
 import type { ChainNode, NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
 import { loadAgentPrompt, renderTemplate } from "../../model-calls/agent-prompts";
 import { logger } from "../../runs/logger";
 import { ToolLoopFuseError } from "../agent-loop/run-agent-loop";
+import { resolveEpisodeId } from "../artifact-keys";
 import { promptMessage } from "../ask-for-json";
 import { type ArchiveIo, FS_ARCHIVE_IO } from "../chapter-archive";
 import { parseDraftOutput } from "../draft/draft-output";
@@ -37,7 +39,15 @@ export interface WriterDependencies extends WriterModelDependencies {
  * and a chapter that cannot be researched, is written in one answer.
  */
 export function createWriterNode(deps: WriterDependencies): ChainNode {
-  const inOneAnswer = createDraftWriterNode({ ...deps, onDelta: streamOf("writing", deps) });
+  /** The last reply of which nothing could be made. */
+  let unreadable = "";
+  const parse: typeof parseDraftOutput = (content, run) => {
+    unreadable = content;
+    const draft = parseDraftOutput(content, run);
+    unreadable = "";
+    return draft;
+  };
+  const inOneAnswer = createDraftWriterNode({ ...deps, onDelta: streamOf("writing", deps) }, parse);
   return {
     contract: DRAFT_WRITER_CONTRACT,
     async run(input) {
@@ -51,8 +61,10 @@ export function createWriterNode(deps: WriterDependencies): ChainNode {
         clearStaleSuspension(run, where);
         clearStaleCastDeclaration(run, where);
         if (lack) markResearchDegraded(run, "research_tools_unavailable");
-        if (isPassage || lack) return await inOneAnswer.run(input);
-        return (await writeFromResearch(deps, run)) ?? (await inOneAnswer.run(input));
+        unreadable = "";
+        const written = isPassage || lack ? undefined : await writeFromResearch(deps, run, parse);
+        const result = written ?? (await inOneAnswer.run(input));
+        return unreadable ? besideKeptReply(result, run, unreadable) : result;
       } catch (thrown) {
         // Thrown on, it would take the place of the draft that the run holds.
         if (isAbortError(thrown)) throw thrown;
@@ -63,7 +75,11 @@ export function createWriterNode(deps: WriterDependencies): ChainNode {
 }
 
 /** Undefined when the research came to nothing. */
-async function writeFromResearch(deps: WriterDependencies, run: RunSnapshot): Promise<NodeResult | undefined> {
+async function writeFromResearch(
+  deps: WriterDependencies,
+  run: RunSnapshot,
+  parse: typeof parseDraftOutput,
+): Promise<NodeResult | undefined> {
   const { verifier = NOOP_WRITER_VERIFIER, archive = FS_ARCHIVE_IO, now = () => new Date().toISOString() } = deps;
   const { system, userTemplate } = await loadAgentPrompt(nodeId);
   const ask = createAskWriter(deps, {
@@ -85,7 +101,7 @@ async function writeFromResearch(deps: WriterDependencies, run: RunSnapshot): Pr
     firstPrompt: phase2Prompt(research.brief),
     retryPrompt: draftRetryPrompt,
     priorMessages: research.conversation,
-    parse: (content) => parseDraftOutput(content, run),
+    parse: (content) => parse(content, run),
   });
   if (!writing.ok) {
     const { kind, lastError } = writing;
@@ -123,6 +139,20 @@ async function declareCast(
     if (isAbortError(thrown)) throw thrown;
     const isFuse = thrown instanceof ToolLoopFuseError;
     markCastDeclarationDegraded(run, isFuse ? "cast_declaration_fuse" : "cast_declaration_llm_failed");
+  }
+}
+
+/** The author has paid for the chapter, and can read what no program can: the error says where it lies. */
+function besideKeptReply(result: NodeResult, { artifacts, projectPath }: RunSnapshot, reply: string): NodeResult {
+  const episodeId = resolveEpisodeId(artifacts.chapter_brief_input);
+  const artifact = recordOf(result.artifact);
+  if (episodeId === undefined || !reply.trim() || artifact?.error !== true) return result;
+  try {
+    const keptDraft = `模型交来的原文存在 ${archiveDraftOnce(projectPath, episodeId, reply)}`;
+    return { ...result, artifact: { ...artifact, message: `${artifact.message}。${keptDraft}`, keptDraft } };
+  } catch (error) {
+    logger.warn({ nodeId, err: errorMessage(error) }, "writer-node: unreadable reply not archived");
+    return result;
   }
 }
 

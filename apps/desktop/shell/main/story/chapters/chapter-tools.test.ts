@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { keepWaitingChapter } from "@tessary/desktop-agent";
 import type { ChapterStateSummary, ToolEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type IndexedProjects, openIndexedProjects } from "../../../../../../tests/support/story-index-in-folders";
@@ -90,6 +91,18 @@ it("reads a chapter whole, whatever its encoding", async () => {
   expect(await call("chapter_read", { chapterId: "旧稿" })).toEqual({ title: "chapter: 旧稿", output: "第一章" });
   await expect(call("chapter_read", { chapterId: "没有" })).rejects.toThrow("未找到章节：没有");
   await expect(call("chapter_read", { chapterId: "../../a" })).rejects.toThrow("Path escapes project directory");
+});
+
+it("reads a chapter that waits for the author, as long as its file has no prose", async () => {
+  mkdirSync(join(project.folder, "chapters"));
+  const file = join(project.folder, "chapters/第03章.md");
+  writeFileSync(file, "# 靠岸\n");
+  const data = { chapterId: "第03章", episodeId: "ep-3", candidate: { content: "船靠了岸。" } };
+  keepWaitingChapter(project.folder, { sessionId: "s", createdAt: new Date().toISOString(), data });
+  const read = async () => (await call("chapter_read", { chapterId: "第03章" })).output;
+  expect(await read()).toBe("【这一章写好了，作者还没有采纳，文字可能还会改】\n\n船靠了岸。");
+  writeFileSync(file, "# 靠岸\n\n船沉了。");
+  expect(await read()).toBe("# 靠岸\n\n船沉了。");
 });
 
 it("hands a rewritten passage to the author", async () => {

@@ -1,4 +1,6 @@
 import { join } from "node:path";
+import { listWaitingChapters } from "@tessary/desktop-agent";
+import { hasProse } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { assertWithinProject } from "../../ground/path-safety/containment";
 import { checkedHandler, type ToolHandlers, textParameter } from "../../workspace/tool-calls/checked-handler";
@@ -32,11 +34,21 @@ const readHandler = checkedHandler(
   z.object({ chapterId: chapterIdParameter }),
   ({ chapterId }, { projectDir }): ToolReply => {
     assertWithinProject(projectDir, join(projectDir, CHAPTERS_DIR, `${chapterId}.md`));
-    const output = readChapterSource(projectDir, chapterId);
+    const written = readChapterSource(projectDir, chapterId);
+    const output =
+      written !== undefined && hasProse(written) ? written : (waitingText(projectDir, chapterId) ?? written);
     if (output === undefined) throw new Error(`未找到章节：${chapterId}`);
     return { title: `chapter: ${chapterId}`, output };
   },
 );
+
+/** Whoever writes the next chapter has to go on from this one, also before the author has accepted it. */
+function waitingText(projectDir: string, chapterId: string): string | undefined {
+  const waiting = listWaitingChapters(projectDir).find(({ data }) =>
+    [data.chapterId, data.episodeId].includes(chapterId),
+  );
+  return waiting && `【这一章写好了，作者还没有采纳，文字可能还会改】\n\n${waiting.data.candidate.content}`;
+}
 
 const optionalText = z.string().optional().catch(undefined);
 
