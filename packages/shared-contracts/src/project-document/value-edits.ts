@@ -1,3 +1,4 @@
+import { ledgerStamp } from "../record-rules/field-rules";
 import { isFilledText, isRecord } from "../text/record";
 
 /** A member of a record goes by its name, an item of a list by its id. */
@@ -179,8 +180,12 @@ class OwnLists {
  */
 function keepsContainer({ value, path }: ValueEdit, present: unknown): boolean {
   if (value !== undefined) return isEmpty(value) && (isRecord(value) ? isRecord(present) : isListWithIds(present));
-  return !isEmpty(present) && (isListWithIds(present) || (path.length === 0 && isRecord(present)));
+  return path.length === 0 && isRecord(present) ? saysSomething(present) : !isEmpty(present) && isListWithIds(present);
 }
+
+/** Not what every stored field has that nobody has written in: empty lists, and the stamp of a ledger. */
+const saysSomething = (field: Record<string, unknown>): boolean =>
+  Object.entries(field).some(([name, value]) => !(name in ledgerStamp) && !isMissing(value) && !isEmpty(value));
 
 const isEmpty = (value: unknown): boolean =>
   typeof value === "object" && value !== null && Object.keys(value).length === 0;

@@ -1,12 +1,12 @@
 import {
   type BrimelDesktop,
   type CreativeFieldKey,
+  carryOver,
   creativeFieldKeySchema,
+  editsBetween,
   errorMessage,
-  FIELD_TO_KEY,
   type FieldPatchEntry,
   type PatchField,
-  type ProjectDocument,
 } from "@tessary/shared-contracts";
 import { FALLBACK_LOCALE, translate } from "../../locales/translate";
 import type { GetState } from "../create-slice";
@@ -14,6 +14,8 @@ import { knownVersionOf } from "../project/known-version";
 import { registerProjectReset } from "../project-reset";
 import { createQueue, type Queue } from "../queue";
 import { useToastStore } from "../toasts";
+import type { FieldValues } from "./field-values";
+import { keepUnchanged } from "./keep-unchanged";
 
 /** Sends fields to the project document, and knows which of them a document may hold older than the window does. */
 export interface FieldSaves {
@@ -36,14 +38,14 @@ export interface FieldSaves {
   /** Whether what was asked for at that time may hold the field older than the window does. */
   isNewerThan(askedAt: number, field: CreativeFieldKey): boolean;
   /** The window holds these fields as the document does. From now on, saves are allowed. */
-  documentTakenOver(document: ProjectDocument, fields: readonly CreativeFieldKey[]): void;
+  documentTakenOver(values: FieldValues["creativeFields"], fields: readonly CreativeFieldKey[]): void;
   whenFieldsSaved(): Promise<CreativeFieldKey[]>;
 }
 
 /** One stay in a project. Answers that come after it find their own, and not that of the next project. */
 interface Visit {
   isDocumentRead: boolean;
-  unanswered: CreativeFieldKey[];
+  unanswered: FieldSave[];
   /** What the window's value of a field was made of: the field as it last knew it on the disk. */
   lastKnown: Map<CreativeFieldKey, unknown>;
   /** One after another, because each save builds on what the one before has stored. */
@@ -55,6 +57,12 @@ interface Visit {
   unwritten: Set<CreativeFieldKey>;
   /** Fields whose version has run ahead of the document's, because it refused an edit. */
   aheadOfDocument: Set<CreativeFieldKey>;
+}
+
+interface FieldSave {
+  field: CreativeFieldKey;
+  /** The value that the window wants to have stored. A lock has none. */
+  data?: unknown;
 }
 
 const newVisit = (): Visit => ({
@@ -71,11 +79,11 @@ const newVisit = (): Visit => ({
 /** Errors of the system begin with their code, as "ENOSPC: no space left on device". */
 const isFromDisk = (error: unknown): boolean => /\bE[A-Z]{3,}: /.test(errorMessage(error));
 
-/** `showJoined` gets a field that others have changed while the author did, with the changes of both. */
+/** `show` gets the changed value of a field that others have written while the author did. */
 export function createFieldSaves(
   get: GetState,
   desktop: BrimelDesktop,
-  showJoined: (field: CreativeFieldKey, joined: unknown) => void,
+  show: (field: CreativeFieldKey, change: (value: unknown) => unknown) => void,
 ): FieldSaves {
   const { ownWrite } = knownVersionOf(desktop);
   const underWay = new Set<Promise<boolean>>();
@@ -107,34 +115,38 @@ export function createFieldSaves(
     return ended;
   }
 
-  async function send({ unanswered, changedAt }: Visit, field: CreativeFieldKey, save: () => Promise<void>) {
-    unanswered.push(field);
-    changedAt.set(field, Date.now());
+  async function send({ unanswered, changedAt }: Visit, save: FieldSave, request: () => Promise<void>) {
+    unanswered.push(save);
+    changedAt.set(save.field, Date.now());
     try {
-      await save();
+      await request();
     } finally {
-      unanswered.splice(unanswered.indexOf(field), 1);
-      changedAt.set(field, Date.now());
+      unanswered.splice(unanswered.indexOf(save), 1);
+      changedAt.set(save.field, Date.now());
     }
   }
 
-  async function write(sentIn: Visit, projectPath: string, field: CreativeFieldKey, data: unknown) {
+  async function write(sentIn: Visit, projectPath: string, save: FieldSave) {
     const { lastKnown, unanswered } = sentIn;
-    const sync = () => desktop.syncField(projectPath, field, data, lastKnown.get(field));
-    const answer = await ownWrite(projectPath, sync);
-    lastKnown.set(field, data);
-    // A later edit was made without the changes of others. Its own answer brings them.
-    const isLatest = unanswered.filter((waiting) => waiting === field).length === 1;
-    if (!answer || !isLatest || sentIn !== visit) return;
-    lastKnown.set(field, answer.joined);
-    showJoined(field, answer.joined);
+    const { field, data: sent } = save;
+    const edits = editsBetween(lastKnown.get(field), sent);
+    const answer = await ownWrite(projectPath, () => desktop.syncField(projectPath, field, undefined, edits));
+    lastKnown.set(field, sent);
+    if (!answer) return;
+    const stored = keepUnchanged(sent, answer.stored);
+    lastKnown.set(field, stored);
+    // What the author has changed meanwhile was changed without the words of others.
+    const join = (later: unknown) => carryOver(sent, later, stored);
+    for (const waiting of unanswered) if (waiting.field === field) waiting.data = join(waiting.data);
+    if (sentIn === visit) show(field, join);
   }
 
   async function saveField(sentIn: Visit, projectPath: string, field: CreativeFieldKey, data: unknown) {
     const enqueue = sentIn.saves.get(field) ?? createQueue();
     sentIn.saves.set(field, enqueue);
     try {
-      await send(sentIn, field, () => enqueue(() => write(sentIn, projectPath, field, data)));
+      const save: FieldSave = { field, data };
+      await send(sentIn, save, () => enqueue(() => write(sentIn, projectPath, save)));
       sentIn.refused.delete(field);
       sentIn.unwritten.delete(field);
     } catch (error) {
@@ -180,15 +192,17 @@ export function createFieldSaves(
       // A lock leaves the document's version as it is.
       return follow(
         field,
-        send(visit, field, () => ownWrite(projectPath, toggle, () => false)),
+        send(visit, { field }, () => ownWrite(projectPath, toggle, () => false)),
       );
     },
     isNewerThan: (askedAt, field) =>
-      visit.unanswered.includes(field) || visit.unwritten.has(field) || (visit.changedAt.get(field) ?? 0) >= askedAt,
-    documentTakenOver(document, fields) {
+      visit.unanswered.some((save) => save.field === field) ||
+      visit.unwritten.has(field) ||
+      (visit.changedAt.get(field) ?? 0) >= askedAt,
+    documentTakenOver(values, fields) {
       visit.isDocumentRead = true;
       for (const field of fields) {
-        visit.lastKnown.set(field, document[FIELD_TO_KEY[field]]);
+        visit.lastKnown.set(field, values[field]);
         visit.refused.delete(field);
         visit.aheadOfDocument.delete(field);
       }

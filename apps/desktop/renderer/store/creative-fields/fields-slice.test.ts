@@ -70,7 +70,7 @@ it("sends each edit, and takes the last ones back in any field", async () => {
   expect(field_metadata).toMatchObject(state().fieldMetadata);
 
   state().undoField();
-  expect(state().creativeFields).toEqual({ outline: { main_goal: "寻灯" } });
+  expect(state().creativeFields).toEqual({ outline: expect.objectContaining({ main_goal: "寻灯" }) });
   await state().whenFieldsSaved();
   expect(await stored()).not.toHaveProperty("world_setting");
   state().redoField();

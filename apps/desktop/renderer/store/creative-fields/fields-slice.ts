@@ -63,10 +63,13 @@ const NOTHING_PLANNED = {
 };
 
 export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set, get, desktop) => {
-  const saves = createFieldSaves(get, desktop, (field, joined) =>
-    set(({ creativeFields }) => ({
-      creativeFields: { ...creativeFields, [field]: keepUnchanged(creativeFields[field], joined) },
-    })),
+  const saves = createFieldSaves(get, desktop, (field, change) =>
+    set((state) => {
+      const { [field]: value, ...others } = state.creativeFields;
+      const changed = change(value);
+      if (changed === value) return state;
+      return { creativeFields: changed === undefined ? others : { ...state.creativeFields, [field]: changed } };
+    }),
   );
   // Other conversations' patches show again when their project is open.
   registerProjectReset(() =>
@@ -103,9 +106,10 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
         else metadata[field] = fieldMetadata[field];
         if (values[field] === undefined) delete values[field];
       }
-      saves.documentTakenOver(document, taken);
+      const kept = keepUnchanged(creativeFields, values) as FieldValues["creativeFields"];
+      saves.documentTakenOver(kept, taken);
       set({
-        creativeFields: keepUnchanged(creativeFields, values) as FieldValues["creativeFields"],
+        creativeFields: kept,
         fieldMetadata: keepUnchanged(fieldMetadata, metadata) as Partial<Record<CreativeFieldKey, FieldMetadata>>,
       });
     },

@@ -47,7 +47,7 @@ export const createPatchRequests =
       if (!isStillOpen() || saves.isNewerThan(askedAt, field)) return;
       const stamp = applied.field_metadata?.[field] ?? { version: 0, source: "agent" };
       const after = applied[FIELD_TO_KEY[field]];
-      saves.documentTakenOver(applied, [field]);
+      saves.documentTakenOver({ [field]: after }, [field]);
       set((state) => ({
         ...writeField(state, field, after, stamp),
         ...withNewEntries(state, [{ field, before: state.creativeFields[field], after }]),

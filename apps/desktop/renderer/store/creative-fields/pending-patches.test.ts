@@ -156,7 +156,7 @@ it("never writes a proposal over what came after it", async () => {
   stage(proposed, patch("world_setting", { premise: "海岛" }));
   expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ world_setting: true });
   expect(messages()).toEqual([expect.stringContaining("outline")]);
-  expect(state().creativeFields.outline).toEqual({ main_goal: "新" });
+  expect(state().creativeFields.outline).toMatchObject({ main_goal: "新" });
   expect(state().pendingPatchBySession.s1?.patch.patches).toEqual([proposed]);
   expect(state().applySelectedPatches("s1")).toBeNull();
 });

@@ -1,12 +1,13 @@
 import type { CreativeFieldKey } from "../../project-document/creative-fields";
 import type { AppliedPatches, FieldPatchSet } from "../../project-document/field-patches";
+import type { ValueEdit } from "../../project-document/value-edits";
 import { request } from "../member-kinds";
 
 /** Creative fields. */
 export const creativeFieldsMembers = {
   /**
-   * `lastKnown`: the field as the page last knew it on the disk. With it, what others have stored since then stays, and the
-   * answer holds the joined field.
+   * Stores `data`, or else the author's `edits`, made in what others have stored meanwhile. A page that does not know what
+   * the field holds by now gets it in the answer.
    */
   syncField:
     request("field:sync").as<
@@ -14,8 +15,8 @@ export const creativeFieldsMembers = {
         projectPath: string,
         field: CreativeFieldKey,
         data: unknown,
-        lastKnown?: unknown,
-      ) => { joined: unknown } | undefined
+        edits?: readonly ValueEdit[],
+      ) => { stored: unknown } | undefined
     >(),
   applyAgentFieldPatch:
     request("field:apply-agent-patch").as<(projectPath: string, fieldPatch: FieldPatchSet) => AppliedPatches>(),

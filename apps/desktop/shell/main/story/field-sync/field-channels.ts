@@ -16,15 +16,14 @@ export function registerFieldSyncIpc({ answer }: DesktopChannels, needs: FieldCh
   const { fieldEdits, projectDocuments, allowedPaths } = needs;
 
   answer("field:sync", async (...request) => {
-    const [projectPath, field, data, lastKnown] = request;
+    const [projectPath, field, data, edits] = request;
     allowedPaths.assertSafePath(projectPath);
     const key = creativeFieldKeySchema.parse(field);
     // An absent value takes the field away, but it has to be given: a forgotten one must not.
     if (request.length < 3) throw new Error(`There is nothing to write into ${key}`);
     return withProjectLock(projectPath, () => {
-      const joined = request.length > 3 ? fieldEdits.joinWithStored(projectPath, key, lastKnown, data) : data;
-      fieldEdits.onFieldEdited(projectPath, key, joined);
-      return joined === data ? undefined : { joined };
+      if (edits) return fieldEdits.onAuthorEdits(projectPath, key, edits);
+      fieldEdits.onFieldEdited(projectPath, key, data);
     });
   });
 

@@ -1,13 +1,13 @@
 import {
+  applyEdits,
   type CreativeFieldKey,
-  carryOver,
   createSyncEvent,
   FIELD_TO_KEY,
   type FieldMetadata,
   markStaleFields,
   type ProjectDocument,
-  projectDocumentSchema,
   saysTheSame,
+  type ValueEdit,
   type WorkflowSyncEvent,
 } from "@tessary/shared-contracts";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
@@ -38,20 +38,10 @@ export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocum
     return { document, metadata: document.field_metadata?.[field] ?? UNWRITTEN };
   };
 
-  return {
-    /** The author's change from `lastKnown` to `data`, made in what others have stored since. */
-    joinWithStored(projectPath: string, field: CreativeFieldKey, lastKnown: unknown, data: unknown): unknown {
-      const key = FIELD_TO_KEY[field];
-      const schema = projectDocumentSchema.shape[key];
-      const stored = open(projectPath, field).document[key];
-      // A page need not spell out everything that is stored.
-      const asStored = (value: unknown) => schema.safeParse(value).data ?? value;
-      if (saysTheSame(lastKnown, stored) || saysTheSame(asStored(lastKnown), stored)) return data;
-      const joined = carryOver(asStored(lastKnown), asStored(data), stored);
-      // Two sound changes can make an unsound field, such as a span without its end. Then the author's word counts.
-      return schema.safeParse(joined).success ? joined : data;
-    },
+  /** By folder and field, what a page that has edited the field knows of it. */
+  const knownToPage = new Map<string, unknown>();
 
+  return {
     /** Without new data the field leaves the document, as when the author takes its first edit back. */
     onFieldEdited(
       projectPath: string,
@@ -70,6 +60,25 @@ export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocum
       saveProject(projectPath, nextVersion(withStaleFields(described, staleFields)));
       const syncEvent = createSyncEvent({ source, field, fromVersion: metadata.version, toVersion: version, reason });
       return { syncEvent, staleFields };
+    },
+
+    /**
+     * Makes the author's edits in what is stored by now. Answers the field where others have written it since the author's
+     * last edit, or where there was none.
+     */
+    onAuthorEdits(
+      projectPath: string,
+      field: CreativeFieldKey,
+      edits: readonly ValueEdit[],
+    ): { stored: unknown } | undefined {
+      const place = `${projectPath}\n${field}`;
+      const storedValue = () => open(projectPath, field).document[FIELD_TO_KEY[field]];
+      const before = storedValue();
+      const isKnown = knownToPage.has(place) && saysTheSame(knownToPage.get(place), before);
+      this.onFieldEdited(projectPath, field, applyEdits(before, edits).value);
+      const stored = storedValue();
+      knownToPage.set(place, stored);
+      return isKnown ? undefined : { stored };
     },
 
     /** A locked field refuses edits, and agents pass it over. */
