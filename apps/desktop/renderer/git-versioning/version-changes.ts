@@ -1,12 +1,25 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import type { StoreApi } from "zustand";
-import { translate } from "../locales/translate";
+import { type TextValues, translate } from "../locales/translate";
 import { requestConfirm } from "../shell/dialogs/request-confirm";
 import type { AppStore } from "../store/app-store";
 import { saveUnsavedWork, saveVersion } from "../store/project/save-version";
 import { stillOpen } from "../store/project/still-open";
 import { tellAuthor } from "../store/tell-author";
 import type { VersionHistory } from "./version-history";
+
+/** The keys of its texts. */
+type Question = Record<"title" | "message" | "confirmLabel", string>;
+const RESTORE: Question = {
+  title: "timeline.restoreVersion",
+  message: "timeline.restoreWarning",
+  confirmLabel: "timeline.restore",
+};
+const SWITCH: Question = {
+  title: "timeline.switchBranch",
+  message: "timeline.switchWarning",
+  confirmLabel: "timeline.switch",
+};
 
 /**
  * What the author does with the versions of the project that is open now. Each tells how it went; `save` and
@@ -16,7 +29,7 @@ export function createVersionChanges(app: Pick<AppStore, "getState" | "desktop">
   const { getState, desktop } = app;
   const isStillOpen = stillOpen(getState);
   const projectPath = getState().currentProject?.path ?? "";
-  const t = (key: string, values?: Record<string, string>) => translate(getState().resolvedLocale, key, values);
+  const t = (key: string, values?: TextValues) => translate(getState().resolvedLocale, key, values);
 
   /** Undefined when it failed: the author knows why by then. */
   async function attempt<Result>(failureKey: string, work: () => Promise<Result>): Promise<Result | undefined> {
@@ -29,15 +42,16 @@ export function createVersionChanges(app: Pick<AppStore, "getState" | "desktop">
   }
 
   /** Both replace the author's files: what was typed is saved before, and what is in no version yet is asked about. */
-  async function mayReplaceFiles(): Promise<boolean> {
+  async function mayReplaceFiles(question: Question): Promise<boolean> {
     await saveUnsavedWork(app);
     if (!isStillOpen()) return false;
     const changes = await desktop.gitStatusCount(projectPath);
     const mayReplace =
       changes === 0 ||
       (await requestConfirm({
-        title: t("timeline.dirtyConfirmTitle"),
-        message: t("timeline.dirtyWarning"),
+        title: t(question.title),
+        message: t(question.message, { n: changes }),
+        confirmLabel: t(question.confirmLabel),
         variant: "danger",
       }));
     return mayReplace && isStillOpen();
@@ -64,12 +78,12 @@ export function createVersionChanges(app: Pick<AppStore, "getState" | "desktop">
     /** The push of the main process brings the new branch into the panel. */
     switchBranch: (name: string) =>
       attempt("timeline.checkoutFailed", async () => {
-        if (await mayReplaceFiles()) await desktop.gitCheckoutBranch(projectPath, name);
+        if (await mayReplaceFiles(SWITCH)) await desktop.gitCheckoutBranch(projectPath, name);
       }),
 
     restoreVersion: (oid: string) =>
       attempt("timeline.restoreFailed", async () => {
-        if (!(await mayReplaceFiles())) return;
+        if (!(await mayReplaceFiles(RESTORE))) return;
         await desktop.gitRestoreVersion(projectPath, oid, t("timeline.restoreMessage", { id: oid.slice(0, 7) }));
         await history.getState().refresh();
         if (isStillOpen()) tellAuthor(app, "success", "timeline.restoreSuccess");

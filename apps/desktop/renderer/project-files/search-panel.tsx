@@ -78,12 +78,30 @@ function Search({ projectPath }: { projectPath: string | undefined }) {
                 {baseName(hit.path) || hit.path}
                 <small>:{hit.line}</small>
               </span>
-              <span>{hit.text}</span>
+              <MatchInLine {...hit} />
             </button>
           </li>
         ))}
       </ol>
     </section>
+  );
+}
+
+const CHARACTERS_BEFORE_MATCH = 12;
+/** More than fits into the widest panel. */
+const SHOWN_CHARACTERS = 200;
+
+function MatchInLine({ text, match: { start, end } }: SearchHit) {
+  // Some characters are two units long.
+  const before = [...text.slice(Math.max(start - 2 * CHARACTERS_BEFORE_MATCH - 2, 0), start)];
+  const lastEnd = start + SHOWN_CHARACTERS;
+  return (
+    <span>
+      {before.length > CHARACTERS_BEFORE_MATCH && "…"}
+      {before.slice(-CHARACTERS_BEFORE_MATCH)}
+      <mark>{text.slice(start, Math.min(end, lastEnd))}</mark>
+      {text.slice(end, lastEnd)}
+    </span>
   );
 }
 

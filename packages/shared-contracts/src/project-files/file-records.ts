@@ -24,6 +24,8 @@ export interface SearchHit {
   column: number;
   /** The line without the white space around it. */
   text: string;
+  /** The match in it. */
+  match: { start: number; end: number };
 }
 
 /** The folders of a project that pages may save pictures into. */

@@ -50,5 +50,5 @@ it("announces nothing that could not be saved", async () => {
   stage(patch("outline", newVolume));
   applySelected(store, "s1", []);
   await state().whenFieldsSaved();
-  expect(toasts().map(({ message }) => message)).toEqual(["保存「outline」失败：disk full"]);
+  expect(toasts().map(({ message }) => message)).toEqual(["保存「总大纲」失败：disk full"]);
 });

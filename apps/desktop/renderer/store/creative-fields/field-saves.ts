@@ -8,12 +8,12 @@ import {
   type FieldPatchEntry,
   type PatchField,
 } from "@tessary/shared-contracts";
-import { FALLBACK_LOCALE, translate } from "../../locales/translate";
+import { translate } from "../../locales/translate";
 import type { GetState } from "../create-slice";
 import { knownVersionOf } from "../project/known-version";
 import { registerProjectReset } from "../project-reset";
 import { createQueue, type Queue } from "../queue";
-import { useToastStore } from "../toasts";
+import { tellAuthor } from "../tell-author";
 import type { FieldValues } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
 
@@ -92,10 +92,9 @@ export function createFieldSaves(
     visit = newVisit();
   });
 
-  const locale = () => get().resolvedLocale || FALLBACK_LOCALE;
   const reportSyncFailure = (field: PatchField, reason: string) => {
-    const text = translate(locale(), "creative.field.syncFailed", { field, reason });
-    useToastStore.getState().showToast(text, "error");
+    const name = translate(get().resolvedLocale, `creative.tabs.${field}`);
+    tellAuthor({ getState: get }, "error", "creative.field.syncFailed", { field: name, reason });
   };
 
   function follow(
@@ -163,7 +162,7 @@ export function createFieldSaves(
     areAllowed(field) {
       const { currentProject, projectDocumentHydrated } = get();
       if (!currentProject?.path || visit.isDocumentRead || projectDocumentHydrated) return true;
-      reportSyncFailure(field, translate(locale(), "lint.errorProjectNotFound"));
+      reportSyncFailure(field, translate(get().resolvedLocale, "lint.errorProjectNotFound"));
       return false;
     },
     isUpToDate({ field, action, fieldVersion }) {
@@ -171,7 +170,7 @@ export function createFieldSaves(
       const version = key && !visit.aheadOfDocument.has(key) ? (get().fieldMetadata[key]?.version ?? 0) : 0;
       // A merge builds on what the document holds, so it may also have been read from the version that it names.
       if (version === 0 || fieldVersion > version || (action === "merge" && fieldVersion === version)) return true;
-      reportSyncFailure(field, translate(locale(), "creative.patch.outdated"));
+      reportSyncFailure(field, translate(get().resolvedLocale, "creative.patch.outdated"));
       return false;
     },
     sync(field, data) {

@@ -140,14 +140,24 @@ it("takes back and saves the author's own changes alone, whoever else writes the
   expect(messages()).toEqual([]);
 });
 
-it("tells of refused edits and keeps them; a lock that failed is taken back", async () => {
+it("leaves a locked field alone; a lock that failed is taken back", async () => {
+  window.store.setState({ resolvedLocale: "zh-CN" });
   const project = await makeProject("长夜", { premise: "边城" });
   await open(project);
   state().toggleFieldLock("world_setting");
   expect(state().fieldMetadata.world_setting).toMatchObject({ locked: true, version: 1 });
+  await state().whenFieldsSaved();
+  state().updateField("world_setting", { premise: "无人看见" });
+  expect(messages()).toEqual(["「世设」已锁定，请先解锁。"]);
+  expect(state()).toMatchObject({ creativeFields: { world_setting: { premise: "边城" } }, fieldUndoStack: [] });
+
+  // Locked by somebody else, which the window has not heard of.
+  state().toggleFieldLock("world_setting");
+  await state().whenFieldsSaved();
+  await window.desktop.toggleFieldLock(project.path, "world_setting");
   state().updateField("world_setting", { premise: "海岛" });
   expect(await state().whenFieldsSaved()).toEqual(["world_setting"]);
-  expect(messages()).toEqual([expect.stringMatching(/world_setting.*locked/)]);
+  expect(messages()).toEqual([expect.any(String), expect.stringMatching(/世设.*locked/)]);
   expect(state().creativeFields.world_setting).toEqual({ premise: "海岛" });
   expect((await stored()).world_setting).toMatchObject({ premise: "边城" });
 
@@ -155,10 +165,10 @@ it("tells of refused edits and keeps them; a lock that failed is taken back", as
     throw new Error("disk full");
   };
   state().toggleFieldLock("world_setting");
-  expect(state().fieldMetadata.world_setting?.locked).toBe(false);
+  expect(state().fieldMetadata.world_setting?.locked).toBe(true);
   await state().whenFieldsSaved();
-  await expect.poll(() => state().fieldMetadata.world_setting?.locked).toBe(true);
-  expect(messages()).toHaveLength(2);
+  await expect.poll(() => state().fieldMetadata.world_setting?.locked).toBe(false);
+  expect(messages()).toHaveLength(3);
 
   await refreshProjectDocument(window.store, project.path, { hydrate: false });
   expect(state().creativeFields.world_setting).toMatchObject({ premise: "边城" });

@@ -6,10 +6,12 @@ import {
   type ProjectDocument,
 } from "@tessary/shared-contracts";
 import { getSessionProject } from "../../agent-panel/events/session-memory";
+import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
 import { filterKeyed } from "../keyed-records";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
+import { tellAuthor } from "../tell-author";
 import { createFieldSaves } from "./field-saves";
 import { DEFAULT_METADATA, editField, type FieldValues } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
@@ -41,7 +43,7 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
   redoField(): void;
   canUndoField(): boolean;
   canRedoField(): boolean;
-  /** A locked field refuses edits and patches once they reach the document. */
+  /** A locked field refuses edits and patches: here, with a word to the author, and in the document. */
   toggleFieldLock(field: CreativeFieldKey): void;
   /** Resolves once no save of fields or patches is under way, to the fields whose last edit could not be saved. */
   whenFieldsSaved(): Promise<CreativeFieldKey[]>;
@@ -80,6 +82,11 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
   );
 
   function edit(field: CreativeFieldKey, data: unknown, history: FieldHistory) {
+    if (get().fieldMetadata[field]?.locked) {
+      const name = translate(get().resolvedLocale, `creative.tabs.${field}`);
+      tellAuthor({ getState: get }, "warning", "creative.field.refusedByLock", { field: name });
+      return;
+    }
     set((state) => ({ ...editField(state, field, data), ...history }));
     void saves.sync(field, data);
   }

@@ -155,18 +155,17 @@ it("never writes a proposal over what came after it", async () => {
   state().updateField("outline", { main_goal: "新" });
   stage(proposed, patch("world_setting", { premise: "海岛" }));
   expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ world_setting: true });
-  expect(messages()).toEqual([expect.stringContaining("outline")]);
+  expect(messages()).toEqual([expect.stringContaining("Outline")]);
   expect(state().creativeFields.outline).toMatchObject({ main_goal: "新" });
   expect(state().pendingPatchBySession.s1?.patch.patches).toEqual([proposed]);
   expect(state().applySelectedPatches("s1")).toBeNull();
 });
 
 it("trusts its own count of a field's versions only as long as the document has taken every edit", async () => {
-  state().toggleFieldLock("outline");
+  await window.desktop.toggleFieldLock(path, "outline");
   state().updateField("outline", { main_goal: "锁着" });
   await state().whenFieldsSaved();
-  state().toggleFieldLock("outline");
-  await state().whenFieldsSaved();
+  await window.desktop.toggleFieldLock(path, "outline");
   const recorded = (await stored())?.field_metadata?.outline?.version ?? 0;
   expect(state().fieldMetadata.outline?.version).toBe(recorded + 1);
   stage({ ...patch("outline", { main_goal: "再提" }), fieldVersion: recorded + 1 });

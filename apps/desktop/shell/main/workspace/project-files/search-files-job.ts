@@ -39,13 +39,23 @@ export const searchFilesJob: TextJob<FileSearch, ProjectSearch> = {
       const path = relative(projectDir, file);
       for (const [at, line] of text.split("\n").entries()) {
         const match = expression.exec(line);
-        if (match) results.push({ path, line: at + 1, column: match.index + 1, text: line.trim() });
+        if (match) results.push({ path, line: at + 1, ...foundIn(line, match) });
         if (results.length >= maxResults) break;
       }
     }
     yield search;
   },
 };
+
+function foundIn(
+  line: string,
+  { index, 0: { length } }: RegExpExecArray,
+): Pick<SearchHit, "column" | "text" | "match"> {
+  const text = line.trim();
+  const placeInText = (place: number) =>
+    Math.min(Math.max(place - (line.length - line.trimStart().length), 0), text.length);
+  return { column: index + 1, text, match: { start: placeInText(index), end: placeInText(index + length) } };
+}
 
 /** The longest run of characters that every match has, as it stands in a file. Letters of two cases are in none. */
 function findNeededPhrase(query: string): Buffer | undefined {
