@@ -54,6 +54,9 @@ test.each([
   await expect.poll(() => editor(page, file).textContent()).toContain("别人改过");
   await page.keyboard.press("Control+z");
   await page.keyboard.press("End");
+  // A dialog gives the keyboard back, and the next key comes at once.
+  await page.keyboard.press("Control+P");
+  await page.keyboard.press("Escape");
   await page.keyboard.type("又三。");
   const written = text.replace("三。", "三。又三。").replace("一。", "一，别人改过。");
   await expect.poll(() => read(file)).toBe(written);
@@ -91,4 +94,13 @@ test("no key goes into a text that the author has turned away from", async () =>
   await page.keyboard.type("灯。");
   await expect.poll(() => read(other)).toBe("注灯。\n");
   expect(read(left)).toBe(chapter);
+
+  // Beside each other, the file is closed in which the author writes.
+  await page.getByRole("tab", { name: basename(left) }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "向右拆分" }).click();
+  await editor(page, left).click();
+  await page.keyboard.press("Control+w");
+  await editor(page, left).waitFor({ state: "detached" });
+  await page.keyboard.type("火。");
+  await expect.poll(() => read(other)).toBe("注灯。火。\n");
 });

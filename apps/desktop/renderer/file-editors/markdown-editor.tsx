@@ -30,7 +30,10 @@ export function MarkdownEditor({ file }: { file: FileTab }) {
   useKeyboardRequest(path, () => written.editor.current?.editor.view.focus());
   const keepPlace = () => {
     const page = pageIn(root.current);
-    if (page) useAppStore.getState().updateFileViewport(path, { scrollTop: page.scrollTop });
+    const selection = written.editor.current?.editor.state.selection;
+    if (!page || !selection) return;
+    const { anchor: selectionStart, head: selectionEnd } = selection;
+    useAppStore.getState().updateFileViewport(path, { scrollTop: page.scrollTop, selectionStart, selectionEnd });
   };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a place is looked up once, in the text that it was asked for
@@ -47,7 +50,7 @@ export function MarkdownEditor({ file }: { file: FileTab }) {
   );
 
   return (
-    <div ref={root} className={styles.editor} onScrollEndCapture={keepPlace}>
+    <div ref={root} className={styles.editor} onScrollEndCapture={keepPlace} onBlurCapture={keepPlace}>
       <DocOutline content={content} onJump={jump} />
       <RichTextEditor
         label={file.name}
@@ -56,11 +59,15 @@ export function MarkdownEditor({ file }: { file: FileTab }) {
         placeholder="Start writing..."
         flush
         bubbleMenu
-        onChange={(markdown, unedited) => written.tabText.handOver(written.file.withBody(markdown, unedited))}
+        onChange={(markdown, unedited) => {
+          written.tabText.handOver(written.file.withBody(markdown, unedited));
+          keepPlace();
+        }}
         onSelectionAction={(action: SelectionAction, passage: ChosenPassage) =>
           askAboutPassage(useAppStore, path, action, passage)
         }
         keptEditor={written.editor}
+        selection={{ anchor: file.selectionStart ?? 0, head: file.selectionEnd ?? 0 }}
         reveal={reveal}
         onRevealHandled={() => useAppStore.getState().clearFileReveal(path)}
       />

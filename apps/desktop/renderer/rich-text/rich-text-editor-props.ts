@@ -51,6 +51,8 @@ export interface RichTextEditorProps {
   onSelectionChange?: (selection: EditorSelection | undefined) => void;
   /** Belongs to a host that keeps the editor while it is out of sight. The first time it is empty. */
   keptEditor?: { current?: TextEditor };
+  /** Where the caret stands in a new editor, as positions of its document. */
+  selection?: { anchor: number; head: number };
   reveal?: RevealRequest;
   /** After each request, found or not. */
   onRevealHandled?: () => void;

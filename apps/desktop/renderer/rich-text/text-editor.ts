@@ -1,6 +1,7 @@
 import { createDocument, Editor } from "@tiptap/core";
 import { Placeholder } from "@tiptap/extensions";
 import { closeHistory } from "@tiptap/pm/history";
+import { TextSelection } from "@tiptap/pm/state";
 import { editorHtml } from "../markdown/editor-markdown";
 import { becomeDocument } from "./become-document";
 import { selectedText } from "./chosen-passage";
@@ -8,6 +9,7 @@ import { deliverTypedText } from "./deliver-typed-text";
 import { KEEP_WHITE_SPACE, textKit } from "./editor-kit";
 import { keptLineEnds } from "./kept-line-ends";
 import { ownIndent } from "./own-indent";
+import { putCaretBack } from "./put-caret-back";
 import styles from "./rich-text-editor.module.css";
 import type { RichTextEditorProps } from "./rich-text-editor-props";
 import { selectionInSight } from "./selection-in-sight";
@@ -33,7 +35,7 @@ export interface TextEditor {
 
 export function createTextEditor(firstHost: { current: EditorHost }): TextEditor {
   let host = firstHost;
-  const { content, format, editable = true } = host.current;
+  const { content, format, editable = true, selection } = host.current;
   const editor = new Editor({
     element: null,
     content: asHtml({ content, format }),
@@ -50,8 +52,14 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
     editorProps: {
       attributes: () => elementAttributes(host.current),
       handleKeyDown: (_view, event) => undoOrRedo(editor, event),
+      handleDOMEvents: { focus: putCaretBack },
     },
   });
+  if (selection) {
+    const { doc, tr } = editor.state;
+    const place = (position: number) => doc.resolve(Math.min(position, doc.content.size));
+    editor.view.dispatch(tr.setSelection(TextSelection.between(place(selection.anchor), place(selection.head))));
+  }
   editor.on("selectionUpdate", () => host.current.onSelectionChange?.(selectedText(editor.state)));
   const typed = deliverTypedText(editor, () => host.current);
 

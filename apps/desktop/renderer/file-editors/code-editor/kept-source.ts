@@ -1,6 +1,7 @@
 import { history, isolateHistory, redo, undo } from "@codemirror/commands";
 import { Text, Transaction, type TransactionSpec } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
+import { putCaretBack } from "../../rich-text/put-caret-back";
 import type { FileTab } from "../../store/file-tabs/file-tab";
 import { useAppStore } from "../../store/use-app-store";
 import { createLatestFlush } from "../../store/use-latest-flush";
@@ -94,6 +95,7 @@ function createSource(firstHost: { current: SourceHost }): KeptSource {
           typed.flush();
           keepPlace();
         },
+        focus: (_event, focused) => putCaretBack(focused),
         scroll: keepPlaceSoon,
         // The window's menu sends these keys with all modifiers at once.
         keydown(event) {

@@ -1,9 +1,11 @@
-import type { FileTab, FileTabKind } from "./file-tab";
+import type { FileTab, FileTabKind, FileViewport } from "./file-tab";
 
 export interface ClosedTab {
   path: string;
   name: string;
   kind: FileTabKind;
+  /** Where the author was in it. */
+  viewport: FileViewport;
 }
 
 /** Several tabs to close, asked for from the tab `keepPath`; for "all" there is none. */
@@ -15,9 +17,11 @@ export interface BulkClose {
 export const RECENTLY_CLOSED_LIMIT = 10;
 
 /** Newest first. A picture is not remembered. */
-export function rememberClosedTab(closed: ClosedTab[], { path, name, kind }: FileTab): ClosedTab[] {
+export function rememberClosedTab(closed: ClosedTab[], tab: FileTab): ClosedTab[] {
+  const { path, name, kind, selectionStart, selectionEnd, scrollTop, firstVisible } = tab;
   if (kind === "image") return closed;
-  return [{ path, name, kind }, ...withoutClosed(closed, path)].slice(0, RECENTLY_CLOSED_LIMIT);
+  const remembered = { path, name, kind, viewport: { selectionStart, selectionEnd, scrollTop, firstVisible } };
+  return [remembered, ...withoutClosed(closed, path)].slice(0, RECENTLY_CLOSED_LIMIT);
 }
 
 export const withoutClosed = (closed: ClosedTab[], path: string): ClosedTab[] =>

@@ -133,7 +133,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
     },
 
     closeFile(path) {
-      const { openFiles, activeFilePath, recentlyClosed, pendingCloseConfirm } = get();
+      const { openFiles, activeFilePath, splitFilePath, recentlyClosed, pendingCloseConfirm } = get();
       const place = openFiles.findIndex((tab) => tab.path === path);
       const closed = openFiles[place];
       if (!closed) return;
@@ -146,7 +146,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       });
       copies.dropSettled();
       session.store();
-      takeKeyboardAlong(activeFilePath);
+      takeKeyboardAlong(path === splitFilePath ? path : activeFilePath);
     },
 
     requestCloseFile(path) {
@@ -187,6 +187,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       if (text === null || !isStillOpen()) return;
       const { activeFilePath } = get();
       get().openFile(closed.path, closed.name, text);
+      get().updateFileViewport(closed.path, closed.viewport);
       takeKeyboardAlong(activeFilePath);
     },
 
