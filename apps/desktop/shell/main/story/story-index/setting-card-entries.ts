@@ -5,6 +5,7 @@ import type { StoryDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
 import { createWorkQueues } from "../../ground/work-queues";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
+import type { WorldStore } from "../world-state/world-store";
 import { askOnce } from "./ask-once";
 import type { EmbeddingWarnings } from "./embed-texts";
 import { CARD_EMBEDDING } from "./embedding-calls";
@@ -33,6 +34,7 @@ export interface CardReindexOptions {
 
 export interface AssetCardEntriesNeeds {
   database: Pick<StoryDatabase, "transaction">;
+  worldStore: Pick<WorldStore, "mergeSubjectsOfCards">;
   writer: EntryWriter;
   vectorTable: Pick<EntryVectorTable, "fitToModel">;
   projectRepository: Pick<ProjectRepository, "getProject">;
@@ -45,7 +47,8 @@ export type AssetCardEntries = ReturnType<typeof createAssetCardEntries>;
 
 /** Makes the cards of the story's plan searchable, with the bonds between them and the promises to the reader. */
 export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
-  const { database, writer, vectorTable, projectRepository, loadProject, resolveEmbeddingModel, log } = needs;
+  const { database, worldStore, writer, vectorTable, projectRepository, loadProject, resolveEmbeddingModel, log } =
+    needs;
   const reindexRelationGraph = createRelationGraphIndex(needs);
   const reindexForeshadowRegistry = createPromiseMirror(database);
   const inflightReindexes = createWorkQueues();
@@ -113,6 +116,7 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
       }
     };
     beside("relationship_graph", () => reindexRelationGraph(graph, projectId));
+    beside("world subjects", () => worldStore.mergeSubjectsOfCards(projectId, stored, log));
     beside("promise_registry", () => reindexForeshadowRegistry(document, projectId));
 
     const cards = lastOfEachId(stored, (repeated) =>

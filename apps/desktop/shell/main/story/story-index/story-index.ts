@@ -22,7 +22,10 @@ export interface StoryIndexNeeds {
   database: StoryDatabase;
   projectRepository: Pick<ProjectRepository, "getProject" | "getProjectById" | "listProjects">;
   projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
-  worldStore: Pick<WorldStore, "listChapterSummaries" | "listEpisodeStoryTimeWindows" | "readSynopsis">;
+  worldStore: Pick<
+    WorldStore,
+    "listChapterSummaries" | "listEpisodeStoryTimeWindows" | "readSynopsis" | "mergeSubjectsOfCards"
+  >;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   resolveSummaryModel: () => Promise<ResolvedModel | undefined>;
   log: Logger;

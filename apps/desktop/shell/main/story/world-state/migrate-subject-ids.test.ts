@@ -1,7 +1,12 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ChapterStateSummary, JsonValue, WorldSubject } from "@tessary/shared-contracts";
+import {
+  assetCardSchema,
+  type ChapterStateSummary,
+  type JsonValue,
+  type WorldSubject,
+} from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
@@ -117,4 +122,25 @@ it("gives a subject the id of its card, and touches nothing where it is unclear 
     "card-7": { type: "character", name: "林风", sourceCardId: "card-7", firstSeenStoryTime: 1 },
   });
   expect([subjectsOf("2"), subjectsOf("3")]).toEqual(unclear);
+});
+
+it("makes a person of an alias one with its card as soon as the card has the name", () => {
+  const card = (aliases: string[]) =>
+    assetCardSchema.parse({ id: "char-song", type: "character", name: "宋闻", basics: { aliases } });
+  live("1", { id: "char-song", type: "character", name: "宋闻", sourceCardId: "char-song" }, "桥");
+  live("1", { id: "entity:宋公子", type: "entity" }, "井", "城");
+  store.mergeSubjectsOfCards("1", [card([])], log.log);
+  expect(Object.keys(subjectsOf("1"))).toEqual(["char-song", "entity:宋公子"]);
+
+  store.mergeSubjectsOfCards("1", [card(["宋公子"])], log.log);
+  expect(subjectsOf("1")).toMatchObject({ "char-song": { type: "character", sourceCardId: "char-song" } });
+  expect(store.listWorldSubjects("1")).toHaveLength(1);
+  expect(store.reduceWorldSubject("1", "char-song").state).toEqual({ at: "城" });
+  expect(reopen()).toEqual([]);
+
+  // Two cards with the name: nobody knows who is meant.
+  live("1", { id: "entity:老秦", type: "entity" }, "渡口");
+  const namesakes = ["a", "b"].map((id) => assetCardSchema.parse({ id, type: "character", name: "老秦" }));
+  store.mergeSubjectsOfCards("1", namesakes, log.log);
+  expect(Object.keys(subjectsOf("1"))).toEqual(["char-song", "entity:老秦"]);
 });

@@ -4,6 +4,7 @@ import { withoutNulls } from "../../ground/database/without-nulls";
 import type { Logger } from "../../ground/logging/process-logger";
 import { type CountedSubject, planSubjectMerges, type SubjectMerge } from "./plan-subject-merges";
 import { rewriteChapterSummaries, rewriteCheckpointStates, rewritePatchValues } from "./rewrite-subject-ids";
+import type { CardFinder } from "./tie-to-cards";
 import { SUBJECT_COLS } from "./world-rows";
 
 const NOTHING_DONE = {
@@ -27,7 +28,7 @@ export function migrateWorldSubjectIds(db: Database, log: Logger): SubjectMigrat
   const total = { ...NOTHING_DONE, projectsScanned: projectIds.length };
   for (const projectId of projectIds) {
     try {
-      const counts = migrateProject(db, projectId, log);
+      const { counts } = mergeSubjects(db, projectId, log);
       if (Object.values(counts).every((count) => count === 0)) continue;
       for (const [name, count] of Object.entries(counts)) total[name as keyof typeof total] += count;
       log.info(
@@ -44,10 +45,17 @@ export function migrateWorldSubjectIds(db: Database, log: Logger): SubjectMigrat
   return total;
 }
 
-function migrateProject(db: Database, projectId: string, log: Logger): SubjectMigrationCounts {
+/** Answers what it did, and to whom. */
+export function mergeSubjects(
+  db: Database,
+  projectId: string,
+  log: Pick<Logger, "warn">,
+  findCard?: CardFinder,
+): { counts: SubjectMigrationCounts; subjectIds: string[] } {
   const counts = { ...NOTHING_DONE };
-  const merges = planSubjectMerges(projectId, loadSubjects(db, projectId), log);
-  if (merges.length === 0) return counts;
+  const merges = planSubjectMerges(projectId, loadSubjects(db, projectId), log, findCard);
+  const subjectIds = merges.flatMap(({ members, result }) => [result.id, ...members.map(({ id }) => id)]);
+  if (merges.length === 0) return { counts, subjectIds };
   db.transaction(() => {
     for (const merge of merges) applyMerge(db, projectId, merge, counts);
     const newIds = new Map(merges.flatMap(({ members, result }) => members.map(({ id }) => [id, result.id])));
@@ -55,7 +63,7 @@ function migrateProject(db: Database, projectId: string, log: Logger): SubjectMi
     rewriteCheckpointStates(db, projectId, newIds);
     counts.summariesRewritten = rewriteChapterSummaries(db, projectId, newIds);
   })();
-  return counts;
+  return { counts, subjectIds };
 }
 
 function loadSubjects(db: Database, projectId: string): CountedSubject[] {
@@ -78,7 +86,7 @@ function applyMerge(db: Database, projectId: string, merge: SubjectMerge, counts
 
   db.prepare(
     `UPDATE tessary_world_subject SET id = @id, name = @name, source_card_id = @sourceCardId,
-       first_seen_story_time = @firstSeenStoryTime
+       first_seen_story_time = @firstSeenStoryTime, type = COALESCE(@type, type)
      WHERE project_id = @projectId AND id = @formerId`,
   ).run({ ...result, projectId, formerId: survivor.id });
   if (survivor.id !== result.id) counts.subjectsRenamed++;

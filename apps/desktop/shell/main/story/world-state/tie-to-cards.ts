@@ -42,10 +42,10 @@ export function tieToCards(
 }
 
 type Named = Pick<WorldSubject, "id" | "name">;
-type CardFinder = (subject: Named) => AssetCard | undefined;
+export type CardFinder = (subject: Named) => AssetCard | undefined;
 
 /** The one card that bears the subject's name, as its own or as an alias. None where two cards do. */
-function createCardFinder(cards: readonly AssetCard[]): CardFinder {
+export function createCardFinder(cards: readonly AssetCard[]): CardFinder {
   const byId = new Map(cards.map((card) => [card.id, card]));
   const names = cards.flatMap((card) => {
     const keys = new Set([card.name, ...cardAliases(card)].flatMap(nameKey));

@@ -1,13 +1,15 @@
-import type { AssetCard, WorldPatchInput, WorldPatchSource } from "@tessary/shared-contracts";
+import type { AssetCard, WorldPatchInput, WorldPatchSource, WorldSubject } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
+import type { Logger } from "../../ground/logging/process-logger";
 import { createChapterSummaries } from "./chapter-summaries";
 import { createWorldCheckpoints } from "./checkpoints";
 import { forgetEpisode } from "./forget-episode";
+import { mergeSubjects } from "./migrate-subject-ids";
 import { backfillWorldSliceEpisodeIds, placeEpisodes } from "./slice-episodes";
 import { insertWorldSlice, type PlacedSliceInput } from "./slice-writes";
 import { type ResolvedSubjects, resolveSubjectIdentity, type SubjectRegistration } from "./subject-identity";
 import { createSynopses } from "./synopses";
-import { tieToCards } from "./tie-to-cards";
+import { createCardFinder, tieToCards } from "./tie-to-cards";
 import { createWorldCounts } from "./world-counts";
 import { createWorldListings } from "./world-listings";
 import { createWorldStatistics } from "./world-statistics";
@@ -44,6 +46,17 @@ export function createWorldStore(database: StoryDatabase) {
     ): ResolvedSubjects {
       const tied = tieToCards(cards, listings.listWorldSubjects(projectId), subjects, patches);
       return resolveSubjectIdentity(tied.stored, tied.subjects, patches);
+    },
+
+    /** For whoever has changed the cards: a subject that now goes by the name of one of them becomes that one. */
+    mergeSubjectsOfCards(projectId: string, cards: readonly AssetCard[], log: Pick<Logger, "warn">): void {
+      const findCard = createCardFinder(cards);
+      const isNewcomer = (subject: WorldSubject) => !subject.sourceCardId && findCard(subject) !== undefined;
+      if (!listings.listWorldSubjects(projectId).some(isNewcomer)) return;
+      const { subjectIds } = mergeSubjects(database.getDb(), projectId, log, findCard);
+      if (subjectIds.length === 0) return;
+      noteWorldChange(projectId, { storyTimes: [], subjectIds });
+      writeCount++;
     },
 
     insertWorldSlice(
