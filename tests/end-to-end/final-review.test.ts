@@ -1,10 +1,18 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { dump } from "js-yaml";
 import type { Locator, Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { DEFAULT_TESSARY_PROMPT } from "../../packages/desktop-agent/src/runtime/default-prompt";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
-import { ACCEPTED, type ChapterRoles, PLAN_PASSES, playChapterRoles } from "../support/chapter-roles";
+import {
+  ACCEPTED,
+  type ChapterRoles,
+  FAULT,
+  GUARD_PASSES,
+  PLAN_PASSES,
+  playChapterRoles,
+} from "../support/chapter-roles";
 import { type ModelServer, type ScriptedReply, startModelServer } from "../support/model-server";
 import { openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
@@ -14,36 +22,31 @@ import { storeModelKey } from "../support/stored-model-key";
 useShippedPrompts();
 
 let home: string;
+let folder: string;
 let server: ModelServer;
 let roles: ChapterRoles;
 let application: RunningApplication;
 let page: Page;
 /** What the leader says, step by step. */
 let steps: ScriptedReply[];
-let manuscript: string;
 
 beforeEach(async () => {
   home = temporaryHome();
-  const folder = join(home, "Documents", "Tessary", "雾江灯谱");
-  const project = makeSampleProject({ folder, chapters: 12 });
-  manuscript = join(folder, project.novel?.chapters.at(-1)?.sections[0]?.content_file ?? "");
+  folder = join(home, "Documents", "Tessary", "雾江灯谱");
   server = await startModelServer();
   let answerForRole: Parameters<ModelServer["answer"]>[0] = () => undefined;
   const answer: ModelServer["answer"] = (choose) => {
     answerForRole = choose;
   };
   roles = await playChapterRoles({ ...server, answer });
-  roles.replies["brief-reviewer-agent"] = [PLAN_PASSES];
-  roles.replies["route-agent"] = [ACCEPTED];
-  const input = { episodeId: project.episode_outlines?.at(-1)?.id, chapterBrief: { goal: "船靠岸之前把信对上" } };
-  steps = [{ toolCalls: [{ name: "write_chapter", input }] }, "等你审。"];
+  roles.replies["brief-reviewer-agent"] = Array(4).fill(PLAN_PASSES);
+  roles.replies["revision-guard-agent"] = [GUARD_PASSES];
+  roles.replies["route-agent"] = Array(4).fill(ACCEPTED);
+  steps = [];
   server.answer((request) =>
     request.prompt.startsWith(DEFAULT_TESSARY_PROMPT) ? (steps.shift() ?? "好的。") : answerForRole(request),
   );
   storeModelKey(home, server);
-  application = await startBuiltApplication({ home });
-  ({ page } = application);
-  await openProject(page, folder);
 });
 afterEach(async () => {
   await application.kill();
@@ -51,18 +54,30 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-async function reviewDraft(): Promise<Locator> {
+async function start() {
+  application = await startBuiltApplication({ home });
+  ({ page } = application);
+}
+
+/** Has the leader write the episode's chapter, and looks at the draft. */
+async function reviewDraft(episodeId: string | undefined): Promise<Locator> {
+  const input = { episodeId, chapterBrief: { goal: "船靠岸之前把信对上" } };
+  steps = [{ toolCalls: [{ name: "write_chapter", input }] }, "等你审。"];
   const composer = page.getByPlaceholder("向 Agent 提问");
-  await composer.fill("写最后一章。");
+  await composer.fill("写这一章。");
   await composer.press("Enter");
-  await page.getByRole("button", { name: "到写作页处理" }).click();
+  await page.getByRole("button", { name: "到写作页处理" }).first().click();
   const draft = page.getByRole("region", { name: "终稿审阅" }).locator("[contenteditable=true]");
   await draft.click();
   return draft;
 }
 
 test("the author's corrections of a finished draft outlast other pages and a dead provider, and are what is stored", async () => {
-  const draft = await reviewDraft();
+  const { novel, episode_outlines } = makeSampleProject({ folder, chapters: 12 });
+  const manuscript = join(folder, novel?.chapters.at(-1)?.sections[0]?.content_file ?? "");
+  await start();
+  await openProject(page, folder);
+  const draft = await reviewDraft(episode_outlines?.at(-1)?.id);
   await page.keyboard.type("雾先散了。");
 
   await page.getByRole("button", { name: "收起审阅" }).click();
@@ -85,20 +100,53 @@ test("the author's corrections of a finished draft outlast other pages and a dea
   await page.getByRole("main").getByText("雾先散了。").waitFor();
 });
 
-test("a crash takes no corrections of a draft: they wait for the author at the next start", async () => {
-  const draft = await reviewDraft();
+test("a chapter that is written before its predecessors waits through a crash with all that the author did to it", async () => {
+  const { episode_outlines, novel: _unwritten, ...planned } = makeSampleProject({ folder, chapters: 5 });
+  rmSync(join(folder, "chapters"), { recursive: true });
+  writeFileSync(join(folder, "project.yaml"), dump({ ...planned, episode_outlines }));
+  await start();
+  await openProject(page, folder);
+  const draft = await reviewDraft(episode_outlines?.[2]?.id);
+  await page.keyboard.press("Control+Home");
   await page.keyboard.type("雾先散了。");
-  const corrected = await draft.textContent();
-  const waiting = join(home, "Documents", "Tessary", "雾江灯谱", ".brimel", "chapter-candidates");
-  const kept = () => readdirSync(waiting).map((name) => readFileSync(join(waiting, name), "utf8"));
-  await expect.poll(() => existsSync(waiting) && kept()).toEqual([expect.stringContaining("雾先散了。")]);
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("信还在他怀里。");
+
+  const refine = async (passage: string) => {
+    await draft.getByText(passage).click({ clickCount: 3 });
+    await page.getByRole("button", { name: "指挥精修" }).click();
+    // The keys go to the instruction, and not over the passage.
+    await page.keyboard.type("慢一点");
+    await page.getByRole("button", { name: "编译意图 → 确认卡" }).click();
+    await page.getByRole("button", { name: "确认并重跑" }).waitFor();
+  };
+  await refine(FAULT);
+  await page.getByRole("button", { name: "确认并重跑" }).click();
+  await expect.poll(() => draft.textContent()).toContain("他把信纸折了起来。");
+  await refine("他把信纸折了起来。");
+  roles.downFrom = "draft-writer-agent";
+  await page.getByRole("button", { name: "确认并重跑" }).click();
+  await page.getByText("审阅卡已保留").waitFor();
+  roles.downFrom = undefined;
   await application.kill();
 
-  application = await startBuiltApplication({ home });
-  ({ page } = application);
+  await start();
   await page.getByRole("button", { name: "写作", exact: true }).click();
-  await page.getByText("雾先散了。").first().waitFor();
+  await page.getByText("信还在他怀里。").first().waitFor();
   await page.getByRole("button", { name: "应用选中" }).first().click();
-  await expect.poll(() => readFileSync(manuscript, "utf8").replace(/\s/g, "")).toContain(corrected?.replace(/\s/g, ""));
-  await expect.poll(() => readdirSync(waiting)).toEqual([]);
+  const chapters = () => (existsSync(join(folder, "chapters")) ? readdirSync(join(folder, "chapters")) : []);
+  await expect.poll(chapters).toEqual([expect.stringMatching(/^第03章/)]);
+  const [third = ""] = chapters();
+  const text = readFileSync(join(folder, "chapters", third), "utf8");
+  for (const words of ["雾先散了。", "他把信纸折了起来。", "信还在他怀里。"]) expect(text).toContain(words);
+  expect(text).not.toContain("慢一点");
+  await expect.poll(() => readdirSync(join(folder, ".brimel", "chapter-candidates"))).toEqual([]);
+
+  await reviewDraft(episode_outlines?.[0]?.id);
+  await page.getByRole("button", { name: "接受并继续" }).click();
+  await expect.poll(chapters).toEqual([expect.stringMatching(/^第01章/), third]);
+  const listed = page.getByRole("region", { name: "章节" }).getByRole("listitem");
+  await expect
+    .poll(async () => (await listed.allTextContents()).map((row) => Number.parseInt(row, 10)))
+    .toEqual([1, 3]);
 });

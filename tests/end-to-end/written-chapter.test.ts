@@ -85,10 +85,10 @@ test("a chapter is written until the author has the last word, and their text is
   expect(readFileSync(file, "utf8")).toBe("后来又改过。");
 });
 
-test("an instruction for one passage changes that passage alone, also when it takes a second lap", async () => {
+test("an instruction for one passage changes that passage alone, and what reviewers wish comes to the author", async () => {
   const { id: episodeId } = project.episode_outlines?.at(-1) ?? { id: "" };
   roles.replies["brief-reviewer-agent"] = [PLAN_PASSES];
-  roles.replies["route-agent"] = [ACCEPTED, roles.exampleOf("route-agent"), ACCEPTED];
+  roles.replies["route-agent"] = [ACCEPTED, roles.exampleOf("route-agent")];
   const { answer, sessionId } = await write(episodeId);
   const draft = answer.draftContent ?? "";
 
@@ -104,11 +104,13 @@ test("an instruction for one passage changes that passage alone, also when it ta
   expect(compiled.intent.scope?.anchor).toMatchObject({ quote: selectedPassage, rangeHint: { from: 0, to: 4 } });
 
   const rewritten = (passageText: string) => JSON.stringify({ title: "", text: "", passageText });
-  roles.replies["draft-writer-agent"] = [rewritten("灯慢慢暗下去。"), rewritten("灯芯先红了一下，才灭。")];
+  roles.replies["draft-writer-agent"] = [rewritten("灯慢慢暗下去。"), rewritten("没有人要过的一稿。")];
   roles.replies["revision-guard-agent"] = [GUARD_PASSES, GUARD_PASSES];
   const redone = await decide({ sessionId, action: "redo", revisionIntent: compiled.intent });
-  expect(redone).toMatchObject({ status: "paused", pausedStage: "final", errors: [] });
-  expect(redone.draftContent).toBe(draft.replace(selectedPassage, "灯芯先红了一下，才灭。"));
+  const refined = draft.replace(selectedPassage, "灯慢慢暗下去。");
+  expect(redone).toMatchObject({ status: "paused", escalateFindings: [{}], draftText: refined });
+  const reviewed = await decide({ sessionId, action: "accept" });
+  expect(reviewed).toMatchObject({ status: "paused", pausedStage: "final", draftContent: refined });
 });
 
 /** What the leader reads when it looks these up. */

@@ -211,7 +211,10 @@ function createCheckpointStep(
     if (stage === "draft") await archiveDraft(run);
     const decision = chain.decideCheckpointPause(stage, run, options.mode);
     const isJudged = stage === "final" || stage === "verdict";
-    if (status !== "aborted" && (isJudged || decision.action === "pause")) keepText(run);
+    if (status === "aborted") return decision;
+    if (isJudged || decision.action === "pause") keepText(run);
+    const isAccepted = recordOf(run.artifacts.route_decision)?.decision === "accept_as_truth";
+    if (isJudged && isAccepted && decision.action === "continue") await options.onTextAccepted?.(run);
     return decision;
   };
   return onCheckpoint;

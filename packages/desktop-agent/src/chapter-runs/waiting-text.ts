@@ -82,7 +82,7 @@ export function correctWaitingText(
 ): void {
   const run = runState.getChainSnapshot(sessionId);
   const isOver = run === undefined || run.status === "completed" || isChainRunningFor(sessionId);
-  if (isOver || !draftTextOf(run.artifacts)) throw new Error(`No draft waits in the session ${sessionId}`);
+  if (isOver || !run.artifacts["draft.initial"]) throw new Error(`No draft waits in the session ${sessionId}`);
   if (draftTextOf(run.artifacts) === text && findRunText(run)) return;
   run.artifacts = chain.applyEditedDraft(run.artifacts, text);
   // It may have landed already, and its ledgers have failed: another text has to land again.

@@ -1,5 +1,9 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { recordOf } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
+import { listWaitingChapters } from "../chapter-candidates/waiting-chapters";
 import type { RunSnapshot } from "../contracts/chapter-chain";
 
 let desk: ChapterDesk;
@@ -75,12 +79,29 @@ it("lets a chapter without a draft make room for another", async () => {
   expect(metadata).toMatchObject({ type: "chapter_review", draftContent: "ep-2：船靠了岸。" });
 });
 
+it("offers the author's own words when they accept in the chat", async () => {
+  for (const escalated of [false, true]) {
+    if (escalated) desk.answers["route-agent"] = [{ decision: "escalate_user", reason: "拿不准" }];
+    await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+    desk.runtime.correctWaitingText(desk.leader.id, "船没有靠岸。");
+    if (escalated) await desk.write({ episodeId: "ep-1" });
+    const candidate = { title: "夜渡", content: "船没有靠岸。", wordCount: 6 };
+    expect((await desk.write({ episodeId: "ep-1" })).metadata).toMatchObject({ data: { candidate } });
+    expect(listWaitingChapters(desk.projectPath)).toMatchObject([
+      { isReadBack: true, isCorrected: true, data: { chapterId: "ch-1", candidate } },
+    ]);
+  }
+});
+
 it("starts a chapter anew when its brief has changed", async () => {
   await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  desk.runtime.correctWaitingText(desk.leader.id, "船没有靠岸。");
   desk.nodesRun.length = 0;
   const { metadata } = await desk.write({ episodeId: "ep-1", chapterBrief: { goal: "沉船" } });
   expect(desk.nodesRun).toContain("draft-writer-agent");
   expect(metadata?.type).toBe("chapter_review");
+  const file = String(recordOf(metadata?.summary)?.correctedDraft);
+  expect(readFileSync(join(desk.projectPath, file), "utf8")).toBe("船没有靠岸。");
 });
 
 it("writes one chapter of a project at a time", async () => {

@@ -229,6 +229,11 @@ export interface ChainRunOptions {
   onAccept?: OnAccept;
   /** For `onAccept`; the time of the call when absent. */
   nowISO?: string;
+  /**
+   * The text is final and nobody is asked about it: called before the ledgers read it. The run fails when this does, and
+   * the text goes on waiting.
+   */
+  onTextAccepted?: (run: RunSnapshot) => Promise<unknown>;
   mode?: CheckpointPolicy;
   emitChainEvent?: EmitChainEvent;
   resume?: {

@@ -81,11 +81,16 @@ function Waiting({ t }: { t: Lookup }) {
 
 function ProjectChainRun({ onRetry }: { onRetry: (() => void) | undefined }) {
   const run = useAppStore(chosenChainRun);
-  const isOwn = useAppStore(({ agentSessionId }) => run?.sessionId === agentSessionId);
+  // There is something to look at first, here or in another conversation.
+  const isDecidedThere = useAppStore(
+    ({ agentSessionId, escalateFindingsBySession }) =>
+      run?.sessionId !== agentSessionId || !!(run && escalateFindingsBySession[run.sessionId]),
+  );
   const awaitsReview = useAppStore(({ pausedReviewBySession }) => !!run && !!pausedReviewBySession[run.sessionId]);
   if (!run) return null;
   const { sessionId } = run;
-  if (!isOwn) return <ChainRunCard run={run} onReview={() => openChapterReview(sessionId)} />;
+  if (isDecidedThere && run.status === "paused")
+    return <ChainRunCard run={run} onReview={() => openChapterReview(sessionId)} />;
   return (
     <ChainRunCard run={run} onRetry={onRetry} onResume={awaitsReview ? undefined : () => void resumeChain(sessionId)} />
   );

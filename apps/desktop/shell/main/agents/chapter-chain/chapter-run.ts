@@ -31,6 +31,8 @@ export interface ChapterRun {
   brief?: ChapterBrief;
   policy?: CheckpointPolicy;
   acceptance: AcceptBuilder;
+  /** Has an accepted text land without asking the author. */
+  landText?: ChainRunOptions["onTextAccepted"];
   emitChainEvent: EmitChainEvent;
   /** Fires when the project is deleted; from then on nothing is written. */
   stop: AbortSignal;
@@ -39,13 +41,14 @@ export interface ChapterRun {
 }
 
 export function runChain(
-  { runtime, sessionId, acceptance, policy, emitChainEvent, stop }: ChapterRun,
+  { runtime, sessionId, acceptance, landText, policy, emitChainEvent, stop }: ChapterRun,
   artifacts: Readonly<Record<string, unknown>>,
   options: Pick<ChainRunOptions, "resume" | "redo"> = {},
 ): Promise<ChainRunSummary> {
   return runtime.runChapterChain(sessionId, artifacts, {
     requirement: acceptance.place.episodeId,
     onAccept: acceptance.onAccept,
+    onTextAccepted: landText,
     mode: policy,
     emitChainEvent,
     abort: stop,

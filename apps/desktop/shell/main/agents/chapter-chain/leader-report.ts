@@ -23,7 +23,7 @@ export function leaderReportOf(
     reviewVerdict: summary.reviewVerdict,
     chapterPersisted: summary.chapterPersisted,
     acceptPendingReview: (accepted && !summary.chapterPersisted) || undefined,
-    acceptSkipReason: skipped.reason,
+    acceptSkipReason: summary.chapterPersisted ? undefined : skipped.reason,
     storySyncPatchCount: storySync?.patches.length,
     storySyncLandedFields: summary.storySyncLanded?.fields,
     arcBeatCount: arcEmergenceBeats.length || undefined,

@@ -1,5 +1,5 @@
-import { type ChainRunSummary, makeChapterOf } from "@tessary/desktop-agent";
-import { describeAcceptSkip, errorMessage } from "@tessary/shared-contracts";
+import { type ChainRunSummary, makeChapterOf, type RunSnapshot } from "@tessary/desktop-agent";
+import { type ChapterAcceptance, describeAcceptSkip, errorMessage, recordOf } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { ChapterLanding } from "./accept-chapter";
 import type { ChapterRun } from "./chapter-run";
@@ -16,13 +16,41 @@ export interface PersistenceOptions {
   isTrusted: boolean;
 }
 
+/** What has landed of a run's text. Travels with its artifacts. */
+const LANDED_KEY = "landed_text";
+
+/** Undefined when the text that the run has now was never written, also where an earlier one was. */
+export function landedText({ artifacts }: RunSnapshot): ChapterAcceptance | undefined {
+  const landed = artifacts[LANDED_KEY] as ChapterAcceptance | undefined;
+  return landed?.candidate.content === recordOf(artifacts["draft.initial"])?.text ? landed : undefined;
+}
+
+/** Writes the run's text into its chapter, once. Throws when that cannot be, and then nothing is written. */
+export async function landText(
+  { landChapter }: Pick<PersistenceNeeds, "landChapter">,
+  { acceptance, projectPath }: Pick<ChapterRun, "acceptance" | "projectPath">,
+  record: RunSnapshot,
+  options?: Parameters<ChapterLanding>[2],
+): Promise<ChapterAcceptance> {
+  const former = landedText(record);
+  if (former) return former;
+  const accepted = acceptance.acceptText(record);
+  if ("skipReason" in accepted) throw new Error(describeAcceptSkip(accepted.skipReason));
+  const { chapterId } = await landChapter(projectPath, accepted, options);
+  const landed = { ...accepted, chapterId };
+  record.artifacts[LANDED_KEY] = landed;
+  return landed;
+}
+
 /** What a run has written and may keep goes into the manuscript. `summary` then says where it is, or why it is nowhere. */
 export async function persistChapterAcceptIfNeeded(
-  { landChapter, log }: PersistenceNeeds,
-  { acceptance, projectPath, runtime, sessionId, tag }: ChapterRun,
+  needs: PersistenceNeeds,
+  run: ChapterRun,
   summary: ChainRunSummary,
   { mode, isTrusted }: PersistenceOptions,
 ): Promise<void> {
+  const { landChapter, log } = needs;
+  const { acceptance, projectPath, runtime, sessionId, tag } = run;
   const { routeDecision, status, derivationStale } = summary;
   const record = runtime.getChainSnapshot(sessionId);
   // Every run stores its record before it has a text.
@@ -40,18 +68,14 @@ export async function persistChapterAcceptIfNeeded(
   const isDecided = isEscalated || routeDecision?.decision === "accept_as_truth";
   if (!isDecided || !(status === "completed" || derivationStale)) return;
 
-  const accepted = acceptance.acceptText(record);
-  if ("skipReason" in accepted) {
-    summary.errors.push(`accept 未持久化——${describeAcceptSkip(accepted.skipReason)}`);
-    return;
-  }
   try {
     if (mode === "direct") {
-      const { chapterId } = await landChapter(projectPath, accepted, { isReadBack: status === "completed" });
-      summary.chapter_accept = { ...accepted, chapterId };
+      summary.chapter_accept = await landText(needs, run, record, { isReadBack: status === "completed" });
       summary.chapterPersisted = true;
       return;
     }
+    const accepted = acceptance.acceptText(record);
+    if ("skipReason" in accepted) throw new Error(describeAcceptSkip(accepted.skipReason));
     const isNew = accepted.chapterId === accepted.episodeId;
     summary.chapter_accept = isNew
       ? await makeChapterOf(accepted, (text) => landChapter(projectPath, text, { isReadBack: true }))
@@ -59,7 +83,7 @@ export async function persistChapterAcceptIfNeeded(
     log.info({ tag, projectPath, chapterId: accepted.chapterId }, "chapter waits for the author's review");
   } catch (error) {
     const err = errorMessage(error);
-    log.error({ tag, projectPath, chapterId: accepted.chapterId, err }, "accepted chapter could not be written");
+    log.error({ tag, projectPath, err }, "accepted chapter could not be written");
     summary.errors.push(`chapter persist failed: ${err}`);
   }
 }

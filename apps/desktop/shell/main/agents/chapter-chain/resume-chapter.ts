@@ -11,9 +11,9 @@ import {
 } from "@tessary/desktop-agent";
 import {
   type AgentSession,
+  type ChapterAcceptance,
   chapterBriefSchema,
   chapterToWrite,
-  describeAcceptSkip,
   errorMessage,
   givenFields,
   isRecord,
@@ -37,7 +37,7 @@ import {
 } from "./chapter-run";
 import { handleEscalateAutoTrust } from "./escalation-trust";
 import { leaderReportOf } from "./leader-report";
-import { persistChapterAcceptIfNeeded } from "./persist-accepted";
+import { landText, persistChapterAcceptIfNeeded } from "./persist-accepted";
 import { RUN_SESSION_AGENT, type RunChapterNeeds } from "./run-chapter";
 import { type StorySyncFeedbackNeeds, stageStorySyncFeedback } from "./story-sync-feedback";
 
@@ -142,6 +142,7 @@ async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput,
     stop,
     tag: TAG,
   };
+  if (session?.permissionMode === "auto") run.landText = (text) => landText(needs, run, text);
   try {
     return await goOn(needs, run, record, session, input);
   } catch (error) {
@@ -169,11 +170,8 @@ async function goOn(
 
   if (editedDraft) runtime.correctWaitingText(sessionId, editedDraft);
   const isLast = isDecidedByAuthor && !isFinalReviewToCome(record, policy);
-  if (isLast && !hasLanded(record)) {
-    const refusal = await land(needs, run, record);
-    if (refusal) return refusal;
-  }
-  const { acceptance } = run;
+  const landed = isLast ? await landBeforeReading(needs, run, record) : undefined;
+  if (landed && "errors" in landed) return landed;
 
   let summary = await runChain(run, {}, resumeOptions(record, input));
   let isTrusted = isDecidedByAuthor;
@@ -182,57 +180,43 @@ async function goOn(
     summary = escalation.summary;
     isTrusted = escalation.action === "accept";
   }
-  if (isLast) {
-    summary.chapterPersisted = true;
-    // Another checkpoint may have stored a new record of the run.
-    const stored = runtime.getChainSnapshot(sessionId);
-    if (stored && summary.status !== "completed") markLanded(stored);
-  }
+  if (landed) Object.assign(summary, { chapter_accept: landed, chapterPersisted: true });
   if (stop.aborted) return summary;
 
   const isRunSession = session?.agentName === RUN_SESSION_AGENT;
   const permissionMode = session?.permissionMode ?? "suggest";
   const isDirect = permissionMode === "auto" || isTrusted || isRunSession;
-  if (!isLast) {
+  if (!landed) {
     await persistChapterAcceptIfNeeded(needs, run, summary, { mode: isDirect ? "direct" : "review", isTrusted });
   }
 
   await applyStorySyncOnResume(needs, run, summary, { isTrusted, permissionMode });
   const { status, chapter_accept: accepted, chapterPersisted } = summary;
-  const { reason: skipReason } = acceptance.skipped;
+  const { reason: skipReason } = run.acceptance.skipped;
   const outcome = { status, hasCandidate: accepted !== undefined, chapterPersisted, skipReason, permissionMode };
   log.info({ projectPath, sessionId, action, ...outcome }, "chapter chain resumed");
   if (status === "completed" && session && !isRunSession) reportToLeader(needs, run, summary);
   return summary;
 }
 
-/** Such a run waits for nobody any more, and only its ledgers are left to be read. */
-const hasLanded = ({ status }: RunSnapshot): boolean => status === "running";
-function markLanded(record: RunSnapshot): void {
-  record.status = "running";
-}
-
-/** The accepted text is safe before a model is asked again. When it cannot be written, it goes on waiting. */
-async function land(
-  { landChapter, projectDocuments, log }: ResumeChapterNeeds,
+/**
+ * The accepted text is safe before a model is asked again. When it cannot be written, it goes on waiting; the answer says
+ * why.
+ */
+async function landBeforeReading(
+  needs: ResumeChapterNeeds,
   run: ChapterRun,
   record: RunSnapshot,
-): Promise<RefusedRun | undefined> {
-  const { acceptance, projectPath, stop } = run;
-  const accepted = acceptance.acceptText(record);
-  if ("skipReason" in accepted) return refuse(describeAcceptSkip(accepted.skipReason));
-  if (stop.aborted) return refuse("aborted");
-  markLanded(record);
+): Promise<RefusedRun | ChapterAcceptance> {
+  if (run.stop.aborted) return refuse("aborted");
+  // A run that still waits with a text ends when that text is decided on.
+  record.status = "running";
   try {
-    const { chapterId } = await landChapter(projectPath, accepted);
-    const document = projectDocuments.loadProject(projectPath) ?? acceptance.place.document;
-    const { episodeId } = acceptance.place;
-    run.acceptance = createAcceptBuilder({ document, episodeId, directChapterId: chapterId });
-    return undefined;
+    return await landText(needs, run, record);
   } catch (error) {
     record.status = "paused";
     const err = errorMessage(error);
-    log.warn({ projectPath, chapterId: accepted.chapterId, err }, "accepted chapter could not be written");
+    needs.log.warn({ projectPath: run.projectPath, err }, "accepted chapter could not be written");
     return refuse(err);
   }
 }

@@ -27,7 +27,7 @@ import {
   tellRunEnded,
 } from "./chapter-run";
 import { handleEscalateAutoTrust } from "./escalation-trust";
-import { type PersistenceNeeds, persistChapterAcceptIfNeeded } from "./persist-accepted";
+import { landText, type PersistenceNeeds, persistChapterAcceptIfNeeded } from "./persist-accepted";
 import { fetchStoryContext, type StoryContextNeeds } from "./story-context";
 
 export type RunChapterNeeds = PersistenceNeeds &
@@ -97,6 +97,7 @@ async function start(
     emitChainEvent: makeChainEventSender(needs.channels, session.id, projectPath),
     stop,
     tag: TAG,
+    landText: (record) => landText(needs, run, record),
   };
   const context = await fetchStoryContext(needs, projectPath);
   try {

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { logger, setPromptsBaseDir } from "@tessary/desktop-agent";
+import { keepWaitingChapter, logger, setPromptsBaseDir } from "@tessary/desktop-agent";
 import { type ProjectDocument, type ResumeChapterChainInput, recordOf } from "@tessary/shared-contracts";
 import { dump, load } from "js-yaml";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -14,6 +14,7 @@ import {
   type ChapterRoles,
   PLAN_PASSES,
   playChapterRoles,
+  READING_ROLES,
 } from "../../../../../../tests/support/chapter-roles";
 import { type ModelServer, startModelServer } from "../../../../../../tests/support/model-server";
 import { makeSampleProject } from "../../../../../../tests/support/sample-project";
@@ -93,6 +94,18 @@ it("puts a chapter where its episode stands, in whatever order they are written"
   expect(readdirSync(join(folder, "chapters"))).toHaveLength(2);
 });
 
+it("has a text that nobody is asked about in its file before the ledgers read it", async () => {
+  leaveOnlyThePlan();
+  roles.silentAt = READING_ROLES[0];
+  const request = { projectPath: folder, episodeId: episodes[3] ?? "", chapterBrief: { goal: "靠岸" } };
+  const running = ask("tessary:run-chapter-chain", request);
+  await expect.poll(() => roles.asked).toContain(READING_ROLES[0]);
+  expect(chapterText(chapterOf(3))).toContain("船靠了岸。");
+  expect(await waiting()).toEqual([]);
+  await ask("project:delete", folder);
+  await running;
+});
+
 it("has the author decide again from the same place when a redo fails, with their words in it", async () => {
   const run = await write(4);
   await run.correct("船没有靠岸。");
@@ -133,6 +146,20 @@ it("leaves the old chapter alone until an escalated text has had its final revie
   expect(readFileSync(join(folder, correctedDraft), "utf8")).toBe("船没有靠岸。");
   expect(chapterText(chapterOf(4))).toBe(former);
   expect(await waiting()).toEqual([]);
+});
+
+it("takes a refused text out of the ledgers that have read it, so that the written one can be read again", async () => {
+  const chapterId = chapterOf(4);
+  const isStale = async () =>
+    (await ask("tessary:chapter-derivation-status", { projectPath: folder, chapterId })).chapters[0]?.stale;
+  await (await write(4)).decide({ action: "accept" });
+  expect(await isStale()).toBe(false);
+  const data = { chapterId, episodeId: episodes[4], candidate: { content: "船沉了。" } };
+  keepWaitingChapter(folder, { sessionId: "s", createdAt: new Date().toISOString(), isReadBack: true, data });
+  await ask("tessary:reject-waiting-chapters", folder, [data]);
+  expect(await isStale()).toBe(true);
+  expect(await ask("tessary:re-extract-chapter", { projectPath: folder, chapterId })).toMatchObject({ ok: true });
+  expect(await isStale()).toBe(false);
 });
 
 it("keeps the text of a deleted conversation, and frees the project once it is refused", async () => {

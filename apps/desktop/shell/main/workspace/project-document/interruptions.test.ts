@@ -1,6 +1,8 @@
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { listWaitingChapters } from "@tessary/desktop-agent";
+import { episodeOutlineSchema } from "@tessary/shared-contracts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { buildInterruptible, type InterruptibleProgram } from "../../../../../../tests/support/interrupted-process";
 import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
@@ -22,7 +24,9 @@ beforeAll(async () => {
   const section = { id: "s1", sort_order: 0, content_file: "chapters/001.md" };
   const novel = { chapters: [{ id: "c1", title: "旧题", sort_order: 0, sections: [section] }] };
   mkdirSync(join(original, "chapters"), { recursive: true });
-  writeFileSync(join(original, "project.yaml"), writeYaml({ ...createEmptyProjectDocument("长夜"), novel }));
+  const episode_outlines = ["e1", "e2"].map((id, index) => episodeOutlineSchema.parse({ id, index, title: id }));
+  const document = { ...createEmptyProjectDocument("长夜"), episode_outlines, novel };
+  writeFileSync(join(original, "project.yaml"), writeYaml(document));
   writeFileSync(join(original, "chapters", "001.md"), "旧的正文");
 });
 afterAll(() => {
@@ -56,6 +60,20 @@ it("accepts a chapter whole or not at all, whenever the process ends", async () 
   });
   expect(outcomes.length).toBeGreaterThan(10);
   expect([...new Set(outcomes)]).toEqual(["旧的正文", "新题 新的正文"]);
+});
+
+it("has a text that waits for the author either wait or stand in its new chapter, whenever the process ends", async () => {
+  const outcomes = (await endAtEachChange("land")).map((folder) => {
+    const waiting = listWaitingChapters(folder).map(({ data }) => data.candidate.content);
+    const written = openAgain(folder)?.novel;
+    const texts = written?.chapters.map(({ sections }) =>
+      readFileSync(join(folder, sections[0]?.content_file ?? ""), "utf8"),
+    );
+    expect(readdirSync(join(folder, "chapters"))).toHaveLength(texts?.length ?? 0);
+    return written?.episode_chapters?.e2 ? texts?.at(-1) : waiting.join();
+  });
+  const inOrder = ["", "草稿", "作者改过的草稿", "# 靠岸\n\n作者改过的草稿"];
+  expect([...new Set(outcomes)]).toEqual(inOrder);
 });
 
 it("never mixes old and new files when a refused write is cut short on its way back", async () => {
