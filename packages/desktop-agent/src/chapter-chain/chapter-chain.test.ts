@@ -190,7 +190,10 @@ it("ends well when no model reads the accepted text, and names what the ledgers 
   expect(await writeChapter({ resume: goOn })).toMatchObject({
     status: "completed",
     chapter_accept: { candidate: { title: "靠岸" } },
-    errors: ["世界状态的认知、情绪、关系、势力轴没有读成，这部分记录缺失——可重新提取"],
+    errors: [
+      "世界状态的认知、情绪、关系、势力轴没有读成，这部分记录缺失——可重新提取",
+      "伏笔、弧的进展、设定的变化没有读成，这部分记录缺失——可重新提取",
+    ],
   });
 });
 

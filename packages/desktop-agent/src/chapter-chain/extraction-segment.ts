@@ -42,10 +42,11 @@ export function buildExtractionSegment(
     extraction.createEmotionVerifyNode(),
     extraction.createPromiseEmergenceNode(modelOf("promise-emergence-node")),
     extraction.createArcEmergenceNode(modelOf("arc-emergence-node")),
+    extraction.createStorySyncNode({ llm: modelOf("story-sync-agent"), projectPath }),
+    // A chapter with a summary counts as read, so all that reads it with a model comes before.
     extraction.createChapterSummaryNode(),
     extraction.createStoryTimeDriftNode(),
     extraction.createMentionLedgerNode(),
-    extraction.createStorySyncNode({ llm: modelOf("story-sync-agent"), projectPath }),
     extraction.createFeedbackLedgerNode(),
   ];
   return nodes.map((node) => ({ id: node.contract.nodeId, node }));

@@ -12,7 +12,7 @@ import {
   storyTimeDriftWarningSchema,
   validItems,
 } from "@tessary/shared-contracts";
-import { worldStateFaults } from "../chapter-runs/failed-axes";
+import { readingFaults } from "../chapter-runs/failed-axes";
 import type {
   ChainRunSummary,
   CheckpointStage,
@@ -43,7 +43,7 @@ export function summarizeRunSnapshot(
   const isEscalated = route?.decision === "escalate_user";
   const isEscalatePause = status === "paused" && run.escalatePause === true;
   // A model that fails while the text is read back does not end the run, and nobody would know what the ledgers lack.
-  const unread = status === "completed" ? worldStateFaults(artifacts["world_state.events"]) : [];
+  const unread = status === "completed" ? readingFaults(artifacts) : [];
 
   return givenFields<ChainRunSummary>({
     status,

@@ -18,7 +18,7 @@ import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
 import { getSession } from "../sessions/session-store";
 import { ABORTED_REASON, extractionModel, onBackgroundLane, requireChapterChain } from "./chain-parts";
-import { worldStateFaults } from "./failed-axes";
+import { readingFaults } from "./failed-axes";
 import { createWorldSliceWriter } from "./world-slice-writer";
 import { readChapterFile, readWrittenStory } from "./written-story";
 
@@ -124,7 +124,7 @@ async function runExtractionSegment(
 
 function outcomeOf(run: RunSnapshot, chapterId: string): ReExtractResult {
   const stats = statsOf(run.artifacts);
-  const reasons = worldStateFaults(run.artifacts["world_state.events"]);
+  const reasons = readingFaults(run.artifacts);
   const storySync = storySyncOf(run, chapterId);
   return {
     ok: reasons.length === 0,

@@ -35,6 +35,8 @@ export interface ArcEmergence extends LedgerWrite {
   growthCandidates: number;
   beatsProduced: number;
   skipped?: string;
+  /** The model gave no reply that could be read. */
+  unread?: true;
 }
 
 /** Declares which arcs the accepted chapter has advanced or brought to their end. */
@@ -97,7 +99,7 @@ async function declareBeats(run: RunSnapshot, dependencies: JsonCallDependencies
   });
   if (!answer.ok) {
     logger.warn({ nodeId }, "arc-emergence-node: LLM failed after retries → graceful empty beats (chain continues)");
-    return nothingDeclared("LLM arc emergence failed after retries", counts);
+    return { ...nothingDeclared("LLM arc emergence failed after retries", counts), unread: true };
   }
   // Under an id that a model has chosen, a beat could replace that of another chapter.
   const beats = answer.reply.map(({ beat }) => normalizeArcBeat({ ...beat, id: undefined, episodeId, episodeIndex }));

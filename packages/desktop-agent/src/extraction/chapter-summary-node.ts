@@ -1,6 +1,6 @@
 import { recordOf } from "@tessary/shared-contracts";
 import { resolveEpisodeId } from "../chapter-chain/artifact-keys";
-import { worldStateFaults } from "../chapter-runs/failed-axes";
+import { readingFaults } from "../chapter-runs/failed-axes";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
@@ -51,7 +51,7 @@ async function summarise({ runId, projectPath, artifacts }: RunSnapshot): Promis
     return without("no_episodeId", "skip: no episodeId");
   }
   // A chapter with a summary counts as read, and the author could not have it read again.
-  const [fault] = worldStateFaults(artifacts["world_state.events"]);
+  const [fault] = readingFaults(artifacts);
   if (fault) {
     // The summary of a former text may still be there. The mention ledger is written anew right after this.
     await callTool(
@@ -59,7 +59,7 @@ async function summarise({ runId, projectPath, artifacts }: RunSnapshot): Promis
       { episodeId },
       { projectPath, warning: "chapter-summary-node: former summary not marked as outdated", details: { episodeId } },
     );
-    return without(fault, "skip: the world state lacks a part of the chapter");
+    return without(fault, "skip: the ledgers lack a part of the chapter");
   }
 
   const { missing, error, metadata } = await callTool(

@@ -105,6 +105,7 @@ it("tells why nothing was registered", async () => {
     gapsDetected: 1,
     actionsProduced: 0,
     skipped: "LLM emergence failed after retries",
+    unread: true,
   });
   expect((await emerge({ reply: '{"actions":"无"}', changes: { chapter_brief_input: {} } })).artifact).toMatchObject({
     skipped: "LLM produced no valid Promise actions (gaps not judged as Promise)",

@@ -31,6 +31,8 @@ export interface PromiseEmergence extends LedgerWrite {
   actionsProduced: number;
   actions?: PromiseAction[];
   skipped?: string;
+  /** The model gave no reply that could be read. */
+  unread?: true;
 }
 
 /**
@@ -73,7 +75,7 @@ async function registerPromises(run: RunSnapshot, dependencies: JsonCallDependen
       { nodeId },
       "promise-emergence-node: LLM failed after retries → graceful empty emergence (chain continues)",
     );
-    return emptyEmergenceArtifact(gaps.length, "LLM emergence failed after retries");
+    return { ...emptyEmergenceArtifact(gaps.length, "LLM emergence failed after retries"), unread: true };
   }
   const actions = answer.reply.map(withoutBeatId);
   if (actions.length === 0) {

@@ -79,7 +79,7 @@ it("shows the plan as it is stored, and proposes only what fits it", async () =>
 });
 
 it("proposes nothing when the model is of no use, and ends only with the run", async () => {
-  const nothing = { runId: "r1", chapterId: "c12", summary: "0 patches from rules", patches: [] };
+  const nothing = { runId: "r1", chapterId: "c12", summary: "0 patches from rules", patches: [], unread: true };
   const draft = { content: "他解下断剑。", chapterId: "c12" };
   const { artifact, task } = await propose({ draft, reply: "没有变化。" });
   expect(artifact).toEqual(nothing);

@@ -10,7 +10,7 @@ import {
   type StorySyncContext,
 } from "@tessary/shared-contracts";
 import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
-import { callModel, type JsonCallDependencies, promptMessage } from "../chapter-chain/ask-for-json";
+import { callModel, type JsonCallDependencies, MAX_ATTEMPTS, promptMessage } from "../chapter-chain/ask-for-json";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { MOST_PROMPT_TOKENS } from "./promise-materials";
@@ -33,6 +33,8 @@ interface StorySyncProposals {
   chapterId: string;
   summary: string;
   patches: FieldPatchEntry[];
+  /** The model gave no reply that could be read. */
+  unread?: true;
 }
 
 export interface StorySyncNodeDependencies {
@@ -65,8 +67,13 @@ async function propose(
   // Writers are not told the chapter's id, and a proposal has to name what it was read from.
   const chapterId = textOf(draft.chapterId) || (episodeId ?? "");
   const chapter = { runId, chapterId, episodeId, text: textOf(draft.text ?? draft.content) };
-  const proposals = llm && (await askModel(chapter, llm, projectPath));
-  return proposals ?? { runId, chapterId, summary: "0 patches from rules", patches: [] };
+  const nothing = { runId, chapterId, summary: "0 patches from rules", patches: [] };
+  if (!llm) return nothing;
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
+    const proposals = await askModel(chapter, llm, projectPath);
+    if (proposals) return proposals;
+  }
+  return { ...nothing, unread: true };
 }
 
 /** Undefined when no model could be asked or understood. */

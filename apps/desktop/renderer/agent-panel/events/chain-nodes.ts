@@ -18,10 +18,10 @@ export const CHAIN_NODE_ORDER: readonly string[] = [
   "emotion-verify-node",
   "promise-emergence-node",
   "arc-emergence-node",
+  "story-sync-agent",
   "chapter-summary-node",
   "storytime-drift-node",
   "mention-ledger-node",
-  "story-sync-agent",
   "feedback-ledger-node",
 ];
 

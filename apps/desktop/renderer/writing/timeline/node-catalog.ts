@@ -46,10 +46,10 @@ export const CHAIN_NODE_CATALOG: ReadonlyMap<string, ChainNodeCatalogEntry> = ne
   row("emotion-verify-node", "mood", "quick", "extract"),
   row("promise-emergence-node", "auto_awesome", "analysis", "extract"),
   row("arc-emergence-node", "show_chart", "analysis", "extract"),
+  row("story-sync-agent", "sync", "analysis", "extract"),
   row("chapter-summary-node", "subject", "quick", "extract"),
   row("storytime-drift-node", "schedule", "quick", "extract"),
   row("mention-ledger-node", "group", "quick", "extract"),
-  row("story-sync-agent", "sync", "analysis", "extract"),
   row("feedback-ledger-node", "history_edu", "quick", "extract"),
 ]);
 

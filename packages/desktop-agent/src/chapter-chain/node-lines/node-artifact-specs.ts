@@ -49,10 +49,10 @@ export const CHAIN_NODE_ARTIFACT_SPECS: ReadonlyMap<string, NodeArtifactSpec> = 
   spec("emotion-verify-node", emotionVerifyProjector),
   spec("promise-emergence-node", promiseEmergenceProjector, "promise-emergence-agent"),
   spec("arc-emergence-node", arcEmergenceProjector, "arc-emergence-agent"),
+  spec("story-sync-agent", storySyncProjector),
   spec("chapter-summary-node", chapterSummaryProjector),
   spec("storytime-drift-node", storytimeDriftProjector),
   spec("mention-ledger-node", mentionLedgerProjector),
-  spec("story-sync-agent", storySyncProjector),
   spec("feedback-ledger-node", feedbackLedgerProjector),
 ]);
 
