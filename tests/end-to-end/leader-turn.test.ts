@@ -101,7 +101,9 @@ test("the leader answers a long conversation with tools and a child agent, and a
   const sessionId = await createSession();
   server.answer(() => "记下了。");
   const draft = "河边的镇子，夜里点灯。".repeat(7000);
-  for (let at = 1; at <= 7; at++) await say(sessionId, `第 ${at} 稿：${draft}`);
+  const drafts: AgentStreamEvent[] = [];
+  for (let at = 1; at <= 7; at++) drafts.push(...(await say(sessionId, `第 ${at} 稿：${draft}`)).events);
+  expect(road(drafts)).toContain("compaction");
 
   const question = "灯的设定前后一致吗？";
   const twoTools = [
@@ -121,7 +123,7 @@ test("the leader answers a long conversation with tools and a child agent, and a
 
   expect(answer).toEqual({ status: "completed" });
   expect(road(events)).toEqual([
-    ...["compaction", "context-usage", "delta", "assistant", "tool", "tool"],
+    ...["context-usage", "delta", "assistant", "tool", "tool"],
     ...["context-usage", "delta", "assistant", "child started", "child delta", "child assistant", "tool"],
     ...["context-usage", "delta", "assistant", "done"],
   ]);

@@ -146,6 +146,7 @@ export * from "./narrative-checks/revision/revision-guard";
 export * from "./narrative-checks/revision/ripple-impacts";
 export * from "./narrative-checks/revision/story-time-drift";
 export * from "./project-document/creative-fields";
+export * from "./project-document/field-changes";
 export * from "./project-document/field-dependencies";
 export * from "./project-document/field-patches";
 export * from "./project-document/novel";

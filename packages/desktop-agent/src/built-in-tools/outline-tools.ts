@@ -26,23 +26,20 @@ const outline = z
         }),
       )
       .describe(
-        "REQUIRED. The phases or acts in order, one phase = one volume. Full replace: include every phase you want to keep; an empty list only when the outline truly has none.",
-      ),
+        "The phases or acts in order, one phase = one volume. Replaces the whole list: include every phase you want to keep.",
+      )
+      .optional(),
     central_conflict: z
       .string()
-      .describe(
-        "REQUIRED. The conflict that runs through the whole story: who wants what, who opposes it, what is at stake. Never omit it: echo the current value from outline_read when it stays the same.",
-      ),
+      .describe("The conflict that runs through the whole story: who wants what, who opposes it, what is at stake")
+      .optional(),
     major_turning_points: z
       .array(majorTurningPointSchema)
       .describe(
-        "REQUIRED. Typed anchors: core-anchor = where the lines meet (final battle, great reveal), secondary-anchor = a station on the way, fork-point = where the story could part. Include the existing anchors you want to keep; may be empty when there are none.",
-      ),
-    ending_direction: z
-      .string()
-      .describe(
-        "REQUIRED. Where the story lands, in one sentence. Never omit it: echo the current value when unchanged.",
-      ),
+        "Typed anchors: core-anchor = where the lines meet (final battle, great reveal), secondary-anchor = a station on the way, fork-point = where the story could part. Replaces the whole list: include the anchors you want to keep.",
+      )
+      .optional(),
+    ending_direction: z.string().describe("Where the story lands, in one sentence").optional(),
     constraints: z.array(z.string()).optional(),
     characters: z.string().optional(),
     arc_design_notes: z
@@ -57,7 +54,7 @@ const outline = z
       .optional(),
   })
   .describe(
-    "The complete outline. FULL REPLACE on acceptance: optional fields you leave out are cleared. Merge your change into what outline_read returns and send everything. phases, central_conflict, major_turning_points and ending_direction are required every time.",
+    'What is to change. Members you leave out stay as they are; "" or [] clears one. A list is replaced whole, so merge your change into what outline_read returns.',
   );
 
 /** The outline, the overview and what the work promises to be. */
@@ -88,7 +85,7 @@ export const outlineTools: readonly ToolDefinition[] = [
   outlineUpdateWithQualityGates({
     id: "outline_update",
     description:
-      "Propose an update to the project outline. Does NOT apply directly — produces a patch for user review in the outline panel. FULL-REPLACE semantics: on acceptance your payload replaces the current outline wholesale, and optional fields you omitted are cleared. For a partial change call outline_read first, then send the merged, complete outline. The four core fields phases, central_conflict, major_turning_points and ending_direction are required. The reply may end with quality hints on gaps in the outline; they block nothing.",
+      "Propose an update to the project outline. Does NOT apply directly — produces a patch for user review in the outline panel. Send only the members that change: the others stay as they are. The reply may end with quality hints on gaps in the outline; they block nothing.",
     parameters: z.object({ outline }),
   }),
   remoteToolProxy({

@@ -50,7 +50,7 @@ export const settingTools: readonly ToolDefinition[] = [
     parameters: z.object({
       runId: z.string().min(1).describe("补丁来自哪次写章运行"),
       patches: z
-        .array(fieldPatchEntrySchema)
+        .array(fieldPatchEntrySchema.omit({ id: true }))
         .min(1)
         .describe("提取出的补丁。只放创作字段的 merge 补丁，data 是对象；fieldVersion 填提取时读到的字段版本。"),
       ...reviewedWrite("storySync"),

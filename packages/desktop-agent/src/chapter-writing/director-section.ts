@@ -1,3 +1,4 @@
+import { fieldEditsTo } from "@tessary/shared-contracts";
 import type { ChapterCall, ReplySection } from "./chapter-call";
 import { nextFieldVersion } from "./chapter-project";
 import type { DirectorWork } from "./prepare-artifacts";
@@ -15,7 +16,8 @@ export function directorSection({ project }: ChapterCall, work: DirectorWork): R
   };
   const planPatch = (field: "info_release_map" | "emotion_curve", data: object | undefined) => {
     if (!data || landedFields.includes(field)) return undefined;
-    return { type: "field_patch", field, action: "set", data, fieldVersion: nextFieldVersion(project, field) };
+    const edits = fieldEditsTo(field, project[field], data);
+    return { type: "field_patch", field, action: "edit", data: edits, fieldVersion: nextFieldVersion(project, field) };
   };
 
   propose(

@@ -96,8 +96,8 @@ it("offers the director's plans to the author, by the version that was read", as
   desk.generate.mockResolvedValue(says(JSON.stringify({ entries: [{ sceneRef: "s-ep-1", directive }] })));
   const { output, metadata } = await write("ep-1");
   expect(metadata?.infoReleasePatch).toMatchObject({
-    ...{ type: "field_patch", field: "info_release_map", action: "set", fieldVersion: 5 },
-    data: { entries: [{ id: "director:s-ep-1", directive }] },
+    ...{ type: "field_patch", field: "info_release_map", action: "edit", fieldVersion: 5 },
+    data: [{ path: ["entries", { id: "director:s-ep-1" }], value: { directive } }],
   });
   expect(output).toContain("\n\n已生成信息释放计划（info_release_map，1 条 entry）--导演产出的信息操控指令");
 });

@@ -68,7 +68,7 @@ export async function dispatchDirectorAndAuthorInfoRelease(
   };
 }
 
-/** Stores the director's part of a plan. A tool that does not report it as applied leaves the plan to the author. */
+/** Stores the director's part of a plan. What the tool refuses is left to the author. */
 async function hasLanded(
   field: PlannedFieldKey,
   plan: ChangedPlan<unknown> | undefined,
@@ -78,5 +78,5 @@ async function hasLanded(
   const warning = `director: ${PLAN_TOOLS[field]} failed → the plan waits for the author`;
   const caller = { projectPath: context.projectPath, context, warning };
   const { metadata } = await callTool(PLAN_TOOLS[field], { actions: plan.actions, autoApply: true }, caller);
-  return metadata?.applied === true;
+  return metadata?.ok === true;
 }

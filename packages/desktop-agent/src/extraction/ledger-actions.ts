@@ -40,6 +40,7 @@ export async function writeToLedger(
     logger.warn(`${nodeId}: ${toolId} tool not registered → skip write (emergence still produces artifact)`);
     return { writeError: `${toolId} tool not registered` };
   }
-  if (fieldPatch?.applied === true) return { applied: true, fieldPatch };
+  // A ledger that knew it all already is as good as a written one.
+  if (fieldPatch?.ok === true) return { applied: true, fieldPatch };
   return givenFields({ fieldPatch, writeError: error ?? output });
 }

@@ -6,6 +6,7 @@ import {
   creativeBriefSchema,
   episodeOutlinesSchema,
   outlineV2Schema,
+  patchField,
   sceneGraphSchema,
   validateSceneGraph,
 } from "@tessary/shared-contracts";
@@ -75,7 +76,8 @@ it("has the story planner propose what its prompt shows, on top of what the book
 
   const proposed = agents.generate.mock.calls[1]?.[0].messages.at(-1)?.toolResults?.[0];
   expect(proposed?.metadata).toMatchObject({ type: "field_patch", field: "scene_graph" });
-  expect(validateSceneGraph(sceneGraphSchema.parse(proposed?.metadata?.data))).toEqual([]);
+  const accepted = patchField("scene_graph", undefined, { action: "edit", data: proposed?.metadata?.data });
+  expect(validateSceneGraph(sceneGraphSchema.parse(accepted.value))).toEqual([]);
   expect(story.stored()?.scene_graph).toBeUndefined();
 });
 

@@ -41,7 +41,7 @@ it("leaves it to the author otherwise, and whenever there is much of it", async 
   const many = await feedBack("auto", [..."一二三四五六七八九"].map(card));
   expect(many?.lines[1]).toContain("——超单次上限 8 条，已强制转人工审阅，等待你在工作台");
   expect(many?.patches).toEqual([
-    expect.objectContaining({ type: "field_patch", field: "asset_cards", action: "set" }),
+    expect.objectContaining({ type: "field_patch", field: "asset_cards", action: "edit" }),
   ]);
   expect((await feedBack("readonly", [card("贺四")]))?.lines[1]).toBe(
     "正文反哺（只读模式，仅建议）：本章提取 1 条设定补丁（asset_cards）——切到建议/全权档后可落地。",

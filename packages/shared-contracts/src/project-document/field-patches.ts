@@ -10,13 +10,18 @@ export type PatchField = z.infer<typeof patchFieldSchema>;
 
 /** One change that an agent proposes. Agents never write a creative field in any other way. */
 export const fieldPatchEntrySchema = z.object({
+  /** Tells it from other patches of its field where that matters. */
+  id: nonEmptyText.optional(),
   field: patchFieldSchema,
-  /** "merge" appends the items of a list, or overlays the keys of a record one level deep. */
-  action: z.enum(["set", "merge", "delete"]),
+  /**
+   * "edit" makes single changes, `ValueEdit[]`, in whatever is stored by then. "merge" appends the items of a list, or
+   * overlays the keys of a record one level deep.
+   */
+  action: z.enum(["edit", "set", "merge", "delete"]),
   data: z.unknown().optional(),
   /**
    * The version that the field takes with this patch. In a proposal of the story sync it is the version that was read.
-   * Either way a field that has moved past it makes the patch out of date.
+   * Either way a field that has moved past it makes the patch out of date, unless it is made of edits.
    */
   fieldVersion: countFromZero,
   /** The tool or step that made the patch, as the author sees it. */
@@ -39,9 +44,11 @@ export interface AppliedPatches {
   skipped: SkippedPatch[];
 }
 
-export interface SkippedPatch {
-  field: string;
-  reason: "locked";
+export interface SkippedPatch extends Pick<FieldPatchEntry, "id" | "field"> {
+  /** "unfit": what it changes is gone, or has become something else. */
+  reason: "locked" | "outdated" | "unfit";
+  /** What the author calls the thing that an unfit patch would change, if it is still there. */
+  name?: string;
 }
 
 /** The data of a "chapter_candidate" patch: a drafted chapter that waits to be accepted into the novel. */

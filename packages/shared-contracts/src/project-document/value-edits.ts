@@ -1,5 +1,5 @@
 import { ledgerStamp } from "../record-rules/field-rules";
-import { isFilledText, isRecord } from "../text/record";
+import { isFilledText, isRecord, listOf } from "../text/record";
 
 /** A member of a record goes by its name, an item of a list by its id. */
 export type PathStep = string | { id: string };
@@ -12,7 +12,7 @@ export interface ValueEdit {
   path: readonly PathStep[];
   /** What stands there now. */
   value?: unknown;
-  /** The id of the item that a new or moved one follows. Null: it comes first. If that one is gone, it comes last. */
+  /** The id of the item that a new or moved one follows. Null: it comes first. Empty, or that of a lost one: last. */
   behind?: string | null;
 }
 
@@ -54,14 +54,14 @@ function collectEdits(before: unknown, after: unknown, path: readonly PathStep[]
 }
 
 function collectListEdits(before: Item[], after: Item[], path: readonly PathStep[], edits: ValueEdit[]): void {
-  const formerPlaces = new Map(before.map((item, place) => [idOf(item), place]));
-  const left = new Set(after.map(idOf));
+  const formerPlaces = new Map(before.map((item, place) => [itemId(item), place]));
+  const left = new Set(after.map(itemId));
   for (const id of formerPlaces.keys()) if (!left.has(id)) edits.push({ path: [...path, { id }] });
 
-  const inPlace = longestRise(after.map((item) => formerPlaces.get(idOf(item))));
+  const inPlace = longestRise(after.map((item) => formerPlaces.get(itemId(item))));
   let behind: string | null = null;
   for (const item of after) {
-    const id = idOf(item);
+    const id = itemId(item);
     const itemPath = [...path, { id }];
     const place = formerPlaces.get(id);
     if (place === undefined) edits.push({ path: itemPath, value: item, behind });
@@ -166,7 +166,7 @@ class OwnLists {
     const start = this.lastPlaces.get(list) ?? 0;
     for (let step = 0; step < list.length; step++) {
       const place = (start + step) % list.length;
-      if (idOf(list[place]) !== id) continue;
+      if (itemId(list[place]) !== id) continue;
       if (this.lastPlaces.has(list)) this.lastPlaces.set(list, place);
       return place;
     }
@@ -198,16 +198,29 @@ const memberOf = (record: unknown, name: string): unknown =>
 
 type Item = Record<string, unknown>;
 
-/** Empty for what can not be told from its neighbours. */
-function idOf(item: unknown): string {
+/** What tells an item from its neighbours; empty where nothing does. */
+export function itemId(item: unknown): string {
   if (!isRecord(item)) return "";
   return [item.id, item.refId, item.character_id].find(isFilledText) ?? "";
 }
 
 function isListWithIds(value: unknown): value is Item[] {
   if (!Array.isArray(value)) return false;
-  const ids = new Set(value.map(idOf));
+  const ids = new Set(value.map(itemId));
   return ids.size === value.length && !ids.has("");
+}
+
+/** What lies along a path, from the value itself to the last thing that is there. */
+export function valuesAlong(path: readonly PathStep[], value: unknown): unknown[] {
+  const values = [value];
+  for (const step of path) {
+    const present = values.at(-1);
+    const next =
+      typeof step === "string" ? memberOf(present, step) : listOf(present).find((item) => itemId(item) === step.id);
+    if (next === undefined) break;
+    values.push(next);
+  }
+  return values;
 }
 
 /** For stored values. A member that is spelled out as undefined is never stored. Loops, because a book has megabytes. */

@@ -1,5 +1,6 @@
 import {
   type FieldPatchEntry,
+  fieldPatchEntrySchema,
   type PatchField,
   patchFieldSchema,
   recordOf,
@@ -16,10 +17,7 @@ const SIDE_PROPOSALS = [
   ["promiseRegistryPatch", "promise_registry"],
 ] as const;
 
-/**
- * `generatedBy`: the tool, as the author sees it. `nextVersion`: the version that a field would take now; a proposal that
- * brings its own keeps it, for by that version it is known to be outdated.
- */
+/** `generatedBy`: the tool, as the author sees it. `nextVersion`: the version that a field would take now. */
 export function fieldProposals(
   metadata: Metadata,
   generatedBy: string,
@@ -27,12 +25,11 @@ export function fieldProposals(
 ): FieldPatchEntry[] {
   const propose = (field: PatchField, envelope: unknown): FieldPatchEntry[] => {
     const proposal = recordOf(envelope);
-    if (!proposal) return [];
-    const fieldVersion = versionIn(proposal) ?? nextVersion(field);
-    return [{ field, action: "set", data: proposal.data, fieldVersion, generatedBy }];
+    return proposal ? [{ field, ...changeIn(proposal, nextVersion(field)), generatedBy }] : [];
   };
+  const own = patchFieldSchema.safeParse(metadata.field).data;
   return [
-    ...(isFieldPatch(metadata) ? ownProposal(metadata, generatedBy, nextVersion) : []),
+    ...(isFieldPatch(metadata) && own ? propose(own, metadata) : []),
     ...(isFieldPatch(metadata) ? propose("world_setting", metadata.worldConstitutionPatch) : []),
     ...SIDE_PROPOSALS.flatMap(([name, field]) => propose(field, metadata[name])),
     ...storySyncProposals(metadata.storySyncPatches, nextVersion),
@@ -45,27 +42,18 @@ export function fieldProposals(
 
 export const isFieldPatch = ({ type, field }: Metadata): boolean => type === "field_patch" && !!field;
 
-const versionIn = ({ fieldVersion }: Metadata): number | undefined =>
-  typeof fieldVersion === "number" ? fieldVersion : undefined;
-
-function ownProposal(
-  metadata: Metadata,
-  generatedBy: string,
-  nextVersion: (field: PatchField) => number,
-): FieldPatchEntry[] {
-  const { field, action, data } = metadata;
-  const known = patchFieldSchema.safeParse(field);
-  if (!known.success) return [];
-  const change = action === "merge" || action === "delete" ? action : "set";
-  const fieldVersion = versionIn(metadata) ?? nextVersion(known.data);
-  return [{ field: known.data, action: change, data, fieldVersion, generatedBy }];
+/** A proposal that brings its own version keeps it, for by that version it is known to be outdated. */
+function changeIn({ action, data, fieldVersion }: Metadata, nextVersion: number) {
+  return {
+    action: fieldPatchEntrySchema.shape.action.safeParse(action).data ?? "set",
+    data,
+    fieldVersion: typeof fieldVersion === "number" ? fieldVersion : nextVersion,
+  };
 }
 
 function storySyncProposals(envelopes: unknown, nextVersion: (field: PatchField) => number): FieldPatchEntry[] {
   return recordsIn(envelopes).flatMap((envelope) => {
-    const known = patchFieldSchema.safeParse(envelope.field);
-    if (!known.success) return [];
-    const fieldVersion = versionIn(envelope) ?? nextVersion(known.data);
-    return { field: known.data, action: "set", data: envelope.data, fieldVersion, generatedBy: "story-sync-agent" };
+    const field = patchFieldSchema.safeParse(envelope.field).data;
+    return field ? { field, ...changeIn(envelope, nextVersion(field)), generatedBy: "story-sync-agent" } : [];
   });
 }

@@ -1,4 +1,4 @@
-import type { BrimelDesktop, FieldPatchEntry } from "@tessary/shared-contracts";
+import type { BrimelDesktop, FieldPatchEntry, FieldPatchSet } from "@tessary/shared-contracts";
 import { beforeEach, expect, it } from "vitest";
 import { installLocalStorage } from "../../../../../tests/support/local-storage";
 import { type AppStore, createAppStore } from "../../store/app-store";
@@ -12,10 +12,12 @@ beforeEach(() => {
   installLocalStorage();
   failure = undefined;
   useToastStore.setState({ toasts: [] });
-  const syncField = async () => {
+  const applyAgentFieldPatch = async (_project: string, { patches }: FieldPatchSet) => {
     if (failure) throw new Error(failure);
+    const { data } = patches.find(({ field }) => field === "outline") ?? {};
+    return { applied: { outline_v2: data, field_metadata: { outline: { version: 3, source: "agent" } } }, skipped: [] };
   };
-  store = createAppStore({ syncField } as unknown as BrimelDesktop);
+  store = createAppStore({ applyAgentFieldPatch } as unknown as BrimelDesktop);
   store.setState({
     ...{ resolvedLocale: "zh-CN", projectDocumentHydrated: true },
     currentProject: { path: "/长夜", name: "长夜", type: "novel" },
@@ -42,7 +44,7 @@ it("announces an outline that is on disk, and leads to its first new volume", as
   expect(toasts().map(({ message }) => message)).toEqual(["已落盘：大纲 v3 · +1 卷", "已落盘：场景图"]);
   toasts()[0]?.action?.onClick();
   expect(state()).toMatchObject({ activePage: "outline", outlineFocusTarget: { section: "phase", id: "3" } });
-  expect(state().pendingPatchBySession.s1?.patch.patches).toEqual([draft]);
+  expect(state().pendingPatchBySession.s1?.patch.patches).toMatchObject([draft]);
 });
 
 it("announces nothing that could not be saved", async () => {

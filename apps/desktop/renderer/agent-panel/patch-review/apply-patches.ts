@@ -1,4 +1,4 @@
-import type { FieldPatchEntry, PatchField } from "@tessary/shared-contracts";
+import type { PatchField } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
 import { savesOf } from "../../store/creative-fields/pending-patches";
@@ -13,50 +13,37 @@ const APPLIED_TOAST_MS = 6000;
  * with the way to the page that shows it; failures are told by the store.
  */
 export function applySelected(store: AppStore, sessionId: string, excluded: readonly PatchField[]): void {
-  const { pendingPatchBySession, fieldMetadata, creativeFields, applySelectedPatches } = store.getState();
-  const entry = pendingPatchBySession[sessionId];
-  if (!entry) return;
-  const newestOf = (field: "outline" | "scene_graph"): FieldPatchEntry | undefined =>
-    fieldMetadata[field]?.locked || !entry.selections[field]
-      ? undefined
-      : entry.patch.patches.findLast((patch) => patch.field === field && patch.action !== "delete");
-
-  // Read against the outline that the patch replaces.
-  const outline = newestOf("outline");
-  const showOutlineNotice = outline && outlineNotice(store, creativeFields.outline, outline.data);
-  const hasSceneGraph = newestOf("scene_graph") !== undefined;
-
+  const { creativeFields, applySelectedPatches } = store.getState();
   const isStillOpen = stillOpen(store.getState);
   const applied = applySelectedPatches(sessionId, excluded);
   if (!applied) return;
-  const onceSaved = (field: PatchField, announce: () => void) =>
-    savesOf(applied)
+  const onceSaved = (field: PatchField, announce: () => void) => {
+    if (!applied.patches.some((patch) => patch.field === field && patch.action !== "delete")) return;
+    void savesOf(applied)
       .get(field)
       ?.then((isSaved) => isSaved && isStillOpen() && announce());
-  if (showOutlineNotice) void onceSaved("outline", showOutlineNotice);
-  if (hasSceneGraph) void onceSaved("scene_graph", () => showSceneGraphNotice(store));
+  };
+  onceSaved("outline", () => showOutlineNotice(store, creativeFields.outline));
+  onceSaved("scene_graph", () => showSceneGraphNotice(store));
 }
 
-function outlineNotice(store: AppStore, before: unknown, after: unknown): () => void {
-  const { addedPhases, addedTurningPoints } = diffOutline(before, after).stats;
-  const phaseId = firstAddedPhaseId(before, after);
-  return () => {
-    const { resolvedLocale, fieldMetadata, setOutlineFocusTarget, setActivePage } = store.getState();
-    const version = fieldMetadata.outline?.version ?? 0;
-    const message = [
-      translate(resolvedLocale, "agent.patchAppliedOutline", { version }),
-      addedPhases > 0 && translate(resolvedLocale, "agent.patchStatsPhases", { count: addedPhases }),
-      addedTurningPoints > 0 &&
-        translate(resolvedLocale, "agent.patchStatsTurningPoints", { count: addedTurningPoints }),
-    ];
-    useToastStore.getState().showToast(message.filter(Boolean).join(" · "), "success", APPLIED_TOAST_MS, {
-      label: translate(resolvedLocale, "agent.patchGoToOutline"),
-      onClick() {
-        setOutlineFocusTarget(phaseId === undefined ? { section: "core" } : { section: "phase", id: phaseId });
-        setActivePage("outline");
-      },
-    });
-  };
+function showOutlineNotice(store: AppStore, before: unknown): void {
+  const { resolvedLocale, creativeFields, fieldMetadata, setOutlineFocusTarget, setActivePage } = store.getState();
+  const { addedPhases, addedTurningPoints } = diffOutline(before, creativeFields.outline).stats;
+  const phaseId = firstAddedPhaseId(before, creativeFields.outline);
+  const version = fieldMetadata.outline?.version ?? 0;
+  const message = [
+    translate(resolvedLocale, "agent.patchAppliedOutline", { version }),
+    addedPhases > 0 && translate(resolvedLocale, "agent.patchStatsPhases", { count: addedPhases }),
+    addedTurningPoints > 0 && translate(resolvedLocale, "agent.patchStatsTurningPoints", { count: addedTurningPoints }),
+  ];
+  useToastStore.getState().showToast(message.filter(Boolean).join(" · "), "success", APPLIED_TOAST_MS, {
+    label: translate(resolvedLocale, "agent.patchGoToOutline"),
+    onClick() {
+      setOutlineFocusTarget(phaseId === undefined ? { section: "core" } : { section: "phase", id: phaseId });
+      setActivePage("outline");
+    },
+  });
 }
 
 function showSceneGraphNotice(store: AppStore): void {

@@ -4,6 +4,7 @@ import { Button } from "../../kit/button";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { isProjectRunActive } from "../../store/agent/run-records";
+import { proposedIssues } from "../../store/creative-fields/proposed-structure";
 import { insightDismissKey } from "../../store/insights/insights-slice";
 import { useAppStore } from "../../store/use-app-store";
 import { InsightCard } from "../cards/insight-card";
@@ -23,7 +24,10 @@ const CARDS_AT_ONCE = 30;
 /** What the proposed scene graph would break, with ways to mend it before or after it is applied. */
 export function PatchReviewIssues({ sessionId }: { sessionId: string }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const issues = useAppStore((state) => state.pendingPatchBySession[sessionId]?.issues ?? NO_ISSUES);
+  const issues = useAppStore(({ pendingPatchBySession, creativeFields }) => {
+    const entry = pendingPatchBySession[sessionId];
+    return entry ? proposedIssues(creativeFields.scene_graph, entry.patch.patches) : NO_ISSUES;
+  });
   const dismissed = useAppStore((state) => state.dismissed);
   const shown = useMemo(
     () => [...issues.entries()].filter(([, { message }]) => !dismissed[dismissKey(message)]),

@@ -3,6 +3,7 @@ import {
   creativeFieldKeySchema,
   type FieldPatchEntry,
   type PatchField,
+  patchField,
 } from "@tessary/shared-contracts";
 import { useMemo, useState } from "react";
 import { Button } from "../../kit/button";
@@ -10,7 +11,8 @@ import { Checkbox } from "../../kit/checkbox";
 import { IconButton } from "../../kit/icon-button";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
-import type { PendingPatchEntry } from "../../store/creative-fields/staged-patches";
+import { proposedIssues } from "../../store/creative-fields/proposed-structure";
+import type { PendingPatchEntry, WaitingPatch } from "../../store/creative-fields/staged-patches";
 import { useAppStore } from "../../store/use-app-store";
 import { textOr } from "../labels/text-or";
 import { applySelected } from "./apply-patches";
@@ -47,10 +49,12 @@ interface ReviewProps {
   excluded: readonly PatchField[];
 }
 
-function Review({ sessionId, entry: { patch, selections, issues }, excluded }: ReviewProps) {
+function Review({ sessionId, entry: { patch }, excluded }: ReviewProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const [openRows, setOpenRows] = useState<Record<string, boolean>>({});
+  const issues = useAppStore((state) => proposedIssues(state.creativeFields.scene_graph, patch.patches));
   const issueCounts = useMemo(() => countBySeverity(issues), [issues]);
+  const shown = patch.patches.filter(({ field }) => !excluded.includes(field));
   const title = t("creative.patch.title");
   return (
     <section className={styles.panel} aria-label={title}>
@@ -59,27 +63,26 @@ function Review({ sessionId, entry: { patch, selections, issues }, excluded }: R
         <small title={patch.runId}>Run: {patch.runId}</small>
       </header>
       <ul>
-        {patch.patches
-          .filter(({ field }) => !excluded.includes(field))
-          .map((row, at) => {
-            const key = `${row.field}-${row.action}-${at}`;
-            return (
-              <PatchRow
-                key={key}
-                patch={row}
-                isSelected={selections[row.field] === true}
-                onToggle={() => useAppStore.getState().togglePatchSelection(row.field, sessionId)}
-                isOpen={openRows[key] === true}
-                onOpen={() => setOpenRows({ ...openRows, [key]: !openRows[key] })}
-                issueCounts={issueCounts}
-                t={t}
-              />
-            );
-          })}
+        {shown.map((row) => (
+          <PatchRow
+            key={row.id}
+            patch={row}
+            onToggle={() => useAppStore.getState().togglePatchSelection(row.id, sessionId)}
+            isOpen={openRows[row.id] === true}
+            onOpen={() => setOpenRows({ ...openRows, [row.id]: !openRows[row.id] })}
+            issueCounts={issueCounts}
+            t={t}
+          />
+        ))}
       </ul>
       <PatchReviewIssues sessionId={sessionId} />
       <footer>
-        <Button small primary onClick={() => applySelected(useAppStore, sessionId, excluded)}>
+        <Button
+          small
+          primary
+          disabled={!shown.some(({ isSelected }) => isSelected)}
+          onClick={() => applySelected(useAppStore, sessionId, excluded)}
+        >
           {t("creative.patch.applySelected")}
         </Button>
         <Button small onClick={() => useAppStore.getState().rejectPatches(sessionId, excluded)}>
@@ -91,8 +94,7 @@ function Review({ sessionId, entry: { patch, selections, issues }, excluded }: R
 }
 
 interface PatchRowProps {
-  patch: FieldPatchEntry;
-  isSelected: boolean;
+  patch: WaitingPatch;
   onToggle: () => void;
   isOpen: boolean;
   onOpen: () => void;
@@ -101,8 +103,8 @@ interface PatchRowProps {
   t: Lookup;
 }
 
-function PatchRow({ patch, isSelected, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowProps) {
-  const { field, action, generatedBy } = patch;
+function PatchRow({ patch, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowProps) {
+  const { field, action, generatedBy, isSelected } = patch;
   const creativeField = creativeFieldKeySchema.safeParse(field).data;
   return (
     <li>
@@ -159,10 +161,15 @@ interface PatchDetailProps {
   t: Lookup;
 }
 
-function PatchDetail({ patch: { field, action, data }, creativeField, t }: PatchDetailProps) {
+function PatchDetail({ patch, creativeField, t }: PatchDetailProps) {
+  const { field, action } = patch;
   const current = useAppStore((state) => creativeField && state.creativeFields[creativeField]);
-  if (action === "set" && isStructuredDiffable(field, data)) {
-    return <OutlinePatchDiff field={field} before={current} after={data} t={t} />;
+  const proposed = useMemo(
+    () => (creativeField ? patchField(creativeField, current, patch).value : patch.data),
+    [creativeField, current, patch],
+  );
+  if (isStructuredDiffable(field, proposed)) {
+    return <OutlinePatchDiff field={field} before={current} after={proposed} t={t} />;
   }
   return (
     <>
@@ -170,7 +177,7 @@ function PatchDetail({ patch: { field, action, data }, creativeField, t }: Patch
       {action === "delete" ? (
         <LabelledBlock label={t("creative.patch.deleteValue")}>—</LabelledBlock>
       ) : (
-        <ValueBlock label={t("creative.patch.newValue")} data={data} />
+        <ValueBlock label={t("creative.patch.newValue")} data={proposed} />
       )}
     </>
   );

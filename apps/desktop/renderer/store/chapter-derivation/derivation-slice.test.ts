@@ -28,31 +28,22 @@ beforeEach(() => {
 const patch = { field: "scene_graph", action: "set", data: {}, fieldVersion: 1, generatedBy: "story_sync" } as const;
 const forReview: ReExtractionAnswer = { ok: true, storySyncReview: { note: "", patches: [patch] } };
 
-it.each<[string, ReExtractionAnswer | Error, { session?: string; pendingRun?: string }, string, number]>([
-  ["nothing to change", { ok: true }, {}, "重提取完成：衍生状态已刷新", 0],
+it.each<[string, ReExtractionAnswer | Error, string | null, string, number]>([
+  ["nothing to change", { ok: true }, null, "重提取完成：衍生状态已刷新", 0],
   [
     "a chapter run is at work",
     { ok: false, reason: "chain_run_active|heldBy=x" },
-    {},
+    null,
     "本项目写章链正在运行，请等待完成后再试",
     0,
   ],
-  ["a failure", new Error("no model"), {}, "重提取失败：no model", 0],
-  ["patches for the author", forReview, { session: "s1" }, "重提取完成：1 个设定补丁待审阅（对话栏）", 1],
-  ["no conversation to show them in", forReview, {}, "重提取完成，但当前无活跃会话承载审阅——反哺补丁未暂存", 0],
-  [
-    "another run's patches wait already",
-    forReview,
-    { session: "s1", pendingRun: "run-1" },
-    "已有待审批补丁，请先处理审阅卡——本次反哺补丁未暂存",
-    1,
-  ],
-])("reads a chapter anew: %s", async (_, answered, { session, pendingRun }, told, waiting) => {
+  ["a failure", new Error("no model"), null, "重提取失败：no model", 0],
+  ["patches for the author", forReview, "s1", "重提取完成：1 个设定补丁待审阅（对话栏）", 1],
+  ["no conversation to show them in", forReview, null, "重提取完成，但当前无活跃会话承载审阅——反哺补丁未暂存", 0],
+])("reads a chapter anew: %s", async (_, answered, agentSessionId, told, waiting) => {
   answer = answered;
-  const { setPendingPatch, reExtractChapterDerivation } = store.getState();
-  store.setState({ agentSessionId: session ?? null });
-  if (pendingRun)
-    setPendingPatch("s1", { runId: pendingRun, createdAt: "", patches: [{ ...patch, field: "overview" }] });
+  const { reExtractChapterDerivation } = store.getState();
+  store.setState({ agentSessionId });
   await Promise.all([reExtractChapterDerivation("c1"), reExtractChapterDerivation("c1")]);
   expect(asked).toEqual(["c1"]);
   expect(useToastStore.getState().toasts.map(({ message }) => message)).toEqual([told]);

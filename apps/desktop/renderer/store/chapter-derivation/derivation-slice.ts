@@ -30,12 +30,9 @@ export const createChapterDerivationSlice: CreateSlice<ChapterDerivationSlice> =
     const patches = storySyncReview?.patches ?? [];
     const fields = storySyncLanded?.fields ?? [];
     if (patches.length > 0) {
-      const { agentSessionId: runId, pendingPatchBySession, setPendingPatch } = get();
-      const pending = runId ? pendingPatchBySession[runId] : undefined;
+      const { agentSessionId: runId, setPendingPatch } = get();
       if (!runId) {
         tell("noSession", "warning", 7000);
-      } else if (pending && pending.patch.runId !== runId) {
-        tell("pendingConflict", "warning", 7000);
       } else {
         setPendingPatch(runId, { runId, createdAt: new Date().toISOString(), patches });
         tell("reviewStaged", "info", 7000, { n: patches.length });

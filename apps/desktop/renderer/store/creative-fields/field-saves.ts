@@ -2,10 +2,8 @@ import {
   type BrimelDesktop,
   type CreativeFieldKey,
   carryOver,
-  creativeFieldKeySchema,
   editsBetween,
   errorMessage,
-  type FieldPatchEntry,
   type PatchField,
 } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
@@ -24,11 +22,14 @@ export interface FieldSaves {
    * stored fields yet, and would replace them.
    */
   areAllowed(field: PatchField): boolean;
-  /** False, with a word to the author, when the field was written after the patch had been proposed. */
-  isUpToDate(patch: FieldPatchEntry): boolean;
   /** Nothing is sent while no project is open. */
   sync(field: CreativeFieldKey, data: unknown): Promise<boolean> | undefined;
   toggleLock(field: CreativeFieldKey, projectPath: string): Promise<boolean>;
+  /**
+   * Waits for the saves under way. The answer tells from then on whether the window holds a field otherwise than the
+   * document did at that time.
+   */
+  onceAnswered(): Promise<(field: CreativeFieldKey) => boolean>;
   /** For saves that go another way. Answers whether it succeeded; a failure is told to the author. */
   follow(field: PatchField, save: Promise<unknown>): Promise<boolean>;
   /** The fields whose last edit did not reach the disk, although the document would take it: it is full, or read-only. */
@@ -50,13 +51,13 @@ interface Visit {
   lastKnown: Map<CreativeFieldKey, unknown>;
   /** One after another, because each save builds on what the one before has stored. */
   saves: Map<CreativeFieldKey, Queue>;
+  /** How often a field was sent. */
+  sent: Map<CreativeFieldKey, number>;
   /** When a field was last sent or its request answered. Milliseconds since the epoch. */
   changedAt: Map<CreativeFieldKey, number>;
   refused: Set<CreativeFieldKey>;
   /** Those of them that the disk refused. */
   unwritten: Set<CreativeFieldKey>;
-  /** Fields whose version has run ahead of the document's, because it refused an edit. */
-  aheadOfDocument: Set<CreativeFieldKey>;
 }
 
 interface FieldSave {
@@ -70,10 +71,10 @@ const newVisit = (): Visit => ({
   unanswered: [],
   lastKnown: new Map(),
   saves: new Map(),
+  sent: new Map(),
   changedAt: new Map(),
   refused: new Set(),
   unwritten: new Set(),
-  aheadOfDocument: new Set(),
 });
 
 /** Errors of the system begin with their code, as "ENOSPC: no space left on device". */
@@ -114,8 +115,9 @@ export function createFieldSaves(
     return ended;
   }
 
-  async function send({ unanswered, changedAt }: Visit, save: FieldSave, request: () => Promise<void>) {
+  async function send({ unanswered, sent, changedAt }: Visit, save: FieldSave, request: () => Promise<void>) {
     unanswered.push(save);
+    sent.set(save.field, (sent.get(save.field) ?? 0) + 1);
     changedAt.set(save.field, Date.now());
     try {
       await request();
@@ -152,7 +154,6 @@ export function createFieldSaves(
       sentIn.refused.add(field);
       if (isFromDisk(error)) sentIn.unwritten.add(field);
       else sentIn.unwritten.delete(field);
-      sentIn.aheadOfDocument.add(field);
       throw error;
     }
   }
@@ -165,13 +166,11 @@ export function createFieldSaves(
       reportSyncFailure(field, translate(get().resolvedLocale, "lint.errorProjectNotFound"));
       return false;
     },
-    isUpToDate({ field, action, fieldVersion }) {
-      const key = creativeFieldKeySchema.safeParse(field).data;
-      const version = key && !visit.aheadOfDocument.has(key) ? (get().fieldMetadata[key]?.version ?? 0) : 0;
-      // A merge builds on what the document holds, so it may also have been read from the version that it names.
-      if (version === 0 || fieldVersion > version || (action === "merge" && fieldVersion === version)) return true;
-      reportSyncFailure(field, translate(get().resolvedLocale, "creative.patch.outdated"));
-      return false;
+    async onceAnswered() {
+      const stay = visit;
+      await Promise.all(underWay);
+      const sent = new Map(stay.sent);
+      return (field) => stay !== visit || stay.unwritten.has(field) || stay.sent.get(field) !== sent.get(field);
     },
     sync(field, data) {
       const projectPath = get().currentProject?.path;
@@ -203,7 +202,6 @@ export function createFieldSaves(
       for (const field of fields) {
         visit.lastKnown.set(field, values[field]);
         visit.refused.delete(field);
-        visit.aheadOfDocument.delete(field);
       }
     },
     async whenFieldsSaved() {

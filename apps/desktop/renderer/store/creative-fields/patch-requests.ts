@@ -1,28 +1,25 @@
 import {
   type AppliedPatches,
   type CreativeFieldKey,
+  creativeFieldKeys,
   FIELD_TO_KEY,
   type FieldPatchEntry,
   type FieldPatchSet,
   type PatchField,
   recordOf,
+  type SkippedPatch,
 } from "@tessary/shared-contracts";
+import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
+import { knownVersionOf } from "../project/known-version";
 import type { ProjectRecord } from "../project/project-record";
-import { stillOpen } from "../project/still-open";
+import { diffAddedNodeIds } from "./added-scenes";
 import type { FieldSaves } from "./field-saves";
-import { writeField } from "./field-values";
-import { withNewEntries } from "./undo";
+import { type FieldValues, writeField } from "./field-values";
+import { keepUnchanged } from "./keep-unchanged";
+import { type FieldUndoEntry, withNewEntries } from "./undo";
 
 export type SavesByField = ReadonlyMap<PatchField, Promise<boolean>>;
-
-/** A patch that gives its field another value, whatever the old one is. */
-export type WholeField = FieldPatchEntry & { field: CreativeFieldKey };
-
-export const isWholeField = (patch: FieldPatchEntry): patch is WholeField =>
-  isCreativeField(patch.field) && patch.action === "set" && patch.data !== undefined;
-
-const isCreativeField = (field: PatchField): field is CreativeFieldKey => Object.hasOwn(FIELD_TO_KEY, field);
 
 export interface PatchRequests {
   /** Stores the patches of one set without waiting. What `onRefused` gets is stored nowhere. */
@@ -32,26 +29,60 @@ export interface PatchRequests {
 export const createPatchRequests =
   (saves: FieldSaves): CreateSlice<PatchRequests> =>
   (set, get, desktop) => {
-    async function request(patchSet: FieldPatchSet): Promise<AppliedPatches> {
-      const projectPath = get().currentProject?.path;
-      if (!projectPath) throw new Error("No project is open");
-      return desktop.applyAgentFieldPatch(projectPath, patchSet);
+    const { ownWrite } = knownVersionOf(desktop);
+
+    /** Only the main process knows the stored values that the patches change: the window takes over its answer. */
+    async function changePlan(patchSet: FieldPatchSet, fields: readonly CreativeFieldKey[]): Promise<SkippedPatch[]> {
+      const projectPath = openProjectPath();
+      const isOvertaken = await saves.onceAnswered();
+      const answer = await ownWrite(
+        projectPath,
+        () => desktop.applyAgentFieldPatch(projectPath, patchSet),
+        // Otherwise the document is read again, and brings what is not taken over here.
+        ({ skipped }) => skipped.length < patchSet.patches.length && !fields.some(isOvertaken),
+      );
+      const present = fields.filter((field) => !isOvertaken(field));
+      if (present.length > 0) takeOver(answer, present);
+      return answer.skipped;
     }
 
-    /** Only the main process knows the stored value that the patch builds on: the window takes over its answer. */
-    async function combine(field: CreativeFieldKey, patchSet: FieldPatchSet) {
-      const isStillOpen = stillOpen(get);
-      const askedAt = Date.now();
-      const { applied, skipped } = await request(patchSet);
-      if (skipped.length > 0) throw new Error(`Field ${field} is locked and cannot be edited`);
-      if (!isStillOpen() || saves.isNewerThan(askedAt, field)) return;
-      const stamp = applied.field_metadata?.[field] ?? { version: 0, source: "agent" };
-      const after = applied[FIELD_TO_KEY[field]];
-      saves.documentTakenOver({ [field]: after }, [field]);
-      set((state) => ({
-        ...writeField(state, field, after, stamp),
-        ...withNewEntries(state, [{ field, before: state.creativeFields[field], after }]),
-      }));
+    /** One change, so that no page ever sees a half of it. */
+    function takeOver({ applied }: AppliedPatches, fields: readonly CreativeFieldKey[]) {
+      const state = get();
+      let values: FieldValues = state;
+      const steps: FieldUndoEntry[] = [];
+      for (const field of fields) {
+        const before = state.creativeFields[field];
+        const after = keepUnchanged(before, applied[FIELD_TO_KEY[field]]);
+        if (after === before) continue;
+        const { version = 0, source = "agent" } = applied.field_metadata?.[field] ?? {};
+        values = writeField(values, field, after, { version, source });
+        steps.push({ field, before, after });
+      }
+      const { creativeFields, fieldMetadata } = values;
+      saves.documentTakenOver(creativeFields, fields);
+      if (steps.length === 0) return;
+      const shown = state.pendingStructureHighlight;
+      const added = diffAddedNodeIds(state.creativeFields.scene_graph, creativeFields.scene_graph);
+      set({
+        ...{ creativeFields, fieldMetadata, ...withNewEntries(state, steps) },
+        pendingStructureHighlight: added.length > 0 ? [...new Set([...shown, ...added])] : shown,
+      });
+    }
+
+    function openProjectPath(): string {
+      const projectPath = get().currentProject?.path;
+      if (!projectPath) throw new Error("No project is open");
+      return projectPath;
+    }
+
+    async function request(patchSet: FieldPatchSet): Promise<AppliedPatches> {
+      return desktop.applyAgentFieldPatch(openProjectPath(), patchSet);
+    }
+
+    function refusalOf({ reason, name }: SkippedPatch): string {
+      const key = reason === "unfit" && !name ? "gone" : reason;
+      return translate(get().resolvedLocale, `creative.patch.${key}`, { name: name ?? "" });
     }
 
     function saveOverview(data: Record<string, unknown>): Promise<void> {
@@ -63,28 +94,35 @@ export const createPatchRequests =
       sendPatches(patchSet, onRefused) {
         const sent = new Map<PatchField, Promise<boolean>>();
         const follow = (field: PatchField, save: Promise<unknown>) => sent.set(field, saves.follow(field, save));
+        const patchesOf = (...fields: PatchField[]) => patchSet.patches.filter(({ field }) => fields.includes(field));
+        const putBack = (patches: FieldPatchEntry[]) => patches.length > 0 && onRefused({ ...patchSet, patches });
+        const orPutBack = <Answer>(patches: FieldPatchEntry[], save: Promise<Answer>) =>
+          save.catch((error) => {
+            putBack(patches);
+            throw error;
+          });
 
-        for (const patch of patchSet.patches) {
-          const { field, data } = patch;
-          if (isWholeField(patch)) {
-            const saved = saves.sync(patch.field, data);
-            if (saved) sent.set(field, saved);
-          } else if (isCreativeField(field)) {
-            follow(field, combine(field, { ...patchSet, patches: [patch] }));
+        const plan = patchesOf(...creativeFieldKeys);
+        const fields = creativeFieldKeys.filter((field) => patchesOf(field).length > 0);
+        if (fields.length > 0) {
+          const changed = orPutBack(plan, changePlan({ ...patchSet, patches: plan }, fields)).then((skipped) => {
+            putBack(plan.filter(({ id }) => id !== undefined && skipped.some((refused) => refused.id === id)));
+            return skipped;
+          });
+          for (const key of fields) {
+            const saved = changed.then((skipped) => {
+              const refused = skipped.find(({ field }) => field === key);
+              if (refused) throw new Error(refusalOf(refused));
+            });
+            follow(key, saved);
           }
         }
         for (const field of ["chapter_candidate", "story_decisions"] as const) {
-          const together = { ...patchSet, patches: patchSet.patches.filter((patch) => patch.field === field) };
-          if (together.patches.length === 0) continue;
-          const accepted = request(together).catch((error) => {
-            onRefused(together);
-            throw error;
-          });
-          follow(field, accepted);
+          const patches = patchesOf(field);
+          if (patches.length > 0) follow(field, orPutBack(patches, request({ ...patchSet, patches })));
         }
-        const overview = patchSet.patches.findLast(({ field, action }) => field === "overview" && action !== "delete");
-        const details = recordOf(overview?.data);
-        if (details && get().currentProject) follow("overview", saveOverview(details));
+        const details = patchesOf("overview").flatMap(({ data }) => recordOf(data) ?? []);
+        if (details.length > 0 && get().currentProject) follow("overview", saveOverview(Object.assign({}, ...details)));
         return sent;
       },
     };

@@ -1,7 +1,18 @@
-import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { BrimelDesktop, FieldPatchEntry, FieldPatchSet, ProjectDocument } from "@tessary/shared-contracts";
+import {
+  type BrimelDesktop,
+  type CreativeFieldKey,
+  creativeBriefSchema,
+  FIELD_TO_KEY,
+  type FieldPatchEntry,
+  type FieldPatchSet,
+  fieldEditsTo,
+  type ProjectDocument,
+  sceneGraphSchema,
+  sceneNodeSchema,
+} from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { keepWaitingChapter } from "../../../../../packages/desktop-agent/src/chapter-candidates/waiting-chapters";
 import { makeSampleProject } from "../../../../../tests/support/sample-project";
@@ -10,6 +21,7 @@ import { rememberSessionProject } from "../../agent-panel/events/session-memory"
 import { installProjectSubscription } from "../project/project-subscription";
 import { useToastStore } from "../toasts";
 import { savesOf } from "./pending-patches";
+import { proposedIssues } from "./proposed-structure";
 
 let home: string;
 let path: string;
@@ -43,6 +55,11 @@ const messages = () => useToastStore.getState().toasts.map(({ message }) => mess
 const patch = (field: FieldPatchEntry["field"], data: unknown, action: FieldPatchEntry["action"] = "set") => ({
   ...{ field, data, action, fieldVersion: 9, generatedBy: "test" },
 });
+/** As tools propose the change from what is stored now. */
+const change = (field: CreativeFieldKey, next: unknown) =>
+  patch(field, fieldEditsTo(field, book[FIELD_TO_KEY[field]], next), "edit");
+const waiting = () => state().pendingPatchBySession.s1?.patch.patches ?? [];
+const toggle = (place: number) => state().togglePatchSelection(waiting()[place]?.id ?? "", "s1");
 const draft = (chapterId: string, content: string) =>
   patch("chapter_candidate", { chapterId, runId: "run", candidate: { content } });
 
@@ -63,29 +80,86 @@ it("writes what the author selected, and leaves the excluded waiting", async () 
   stage(
     patch("outline", outline),
     patch("world_setting", { premise: "不要" }),
-    patch("overview", { logline: "长夜行", writing_style: "冷峻", tone: 7 }),
+    patch("overview", { logline: "长夜行", tone: 7 }),
+    patch("overview", { writing_style: "冷峻" }),
     draft(chapter?.id ?? "", "雨停了。"),
   );
-  state().togglePatchSelection("world_setting");
+  toggle(1);
   const applied = state().applySelectedPatches(undefined, ["chapter_candidate"]);
-  expect(applied?.patches.map(({ field }) => field)).toEqual(["outline", "overview"]);
+  expect(applied?.patches.map(({ field }) => field)).toEqual(["outline", "overview", "overview"]);
+  expect(waiting().map(({ field }) => field)).toEqual(["world_setting", "chapter_candidate"]);
+  expect(await endsOf(applied)).toEqual({ outline: true, overview: true });
   expect(state()).toMatchObject({
     creativeFields: { outline, world_setting: book.world_setting },
     fieldMetadata: { outline: { version: 9, source: "agent", stale: false } },
     currentProject: { logline: "长夜行", writingStyle: "冷峻" },
-    pendingPatchBySession: { s1: { patch: { patches: [{ field: "chapter_candidate" }] }, issues: [] } },
   });
-  expect(await endsOf(applied)).toEqual({ outline: true, overview: true });
   expect(await stored()).toMatchObject({ outline_v2: outline, meta: { logline: "长夜行", writing_style: "冷峻" } });
   state().undoField();
   expect(state().creativeFields.outline).toEqual(book.outline_v2);
 
   expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ chapter_candidate: true });
-  expect(state().pendingPatchBySession).toEqual({});
+  expect(waiting().map(({ field }) => field)).toEqual(["world_setting"]);
   expect(readFileSync(join(path, chapter?.sections[0]?.content_file ?? ""), "utf8")).toContain("雨停了。");
   expect(state().applySelectedPatches()).toBeNull();
   expect(messages()).toEqual([]);
 });
+
+it.each(["a planned", "a new"])(
+  "stores all accepted proposals of one turn in %s work, beside what the author wrote",
+  async (work) => {
+    if (work === "a new") {
+      await state().closeProject();
+      path = join(home, "Documents", "Tessary", "新作");
+      book = { meta: book.meta, storyboard: book.storyboard };
+      mkdirSync(path);
+      writeFileSync(join(path, "project.yaml"), JSON.stringify(book));
+      await state().openProject({ path, name: "新作", type: "novel" });
+      await expect.poll(() => state().projectDocumentHydrated).toBe(true);
+    }
+    const { asset_cards: cards = [], scene_graph, creative_brief, world_setting } = book;
+    const card = (id: string) => ({ id, type: "prop", name: id });
+    const graph = scene_graph ?? sceneGraphSchema.parse({});
+    const scene = (id: string) => ({
+      ...graph,
+      nodes: [...graph.nodes, sceneNodeSchema.parse({ id, storyTime: 0, presentationOrder: { chapter: 0, pos: 0 } })],
+    });
+    const brief = creative_brief ?? creativeBriefSchema.parse({ rawRequirement: "" });
+    stage(
+      change("asset_cards", [...cards, card("甲")]),
+      change("asset_cards", [...cards, card("乙")]),
+      change("asset_cards", [...cards, card("丙")]),
+      change("scene_graph", scene("码头")),
+      change("scene_graph", scene("灯塔")),
+      change("creative_brief", { ...brief, genre: "武侠" }),
+      change("creative_brief", { ...brief, genre_tags: ["群像"] }),
+      change("world_setting", { ...world_setting, world_constitution: ["绝不飞升"] }),
+    );
+    state().updateField("asset_cards", [...cards, { ...card("手写"), summary: "作者的话" }]);
+    state().updateField("creative_brief", { ...brief, rawRequirement: "写一座灯塔" });
+    toggle(1);
+    const ends = await endsOf(state().applySelectedPatches("s1"));
+    expect(ends).toEqual({ creative_brief: true, world_setting: true, asset_cards: true, scene_graph: true });
+    expect(messages()).toEqual([]);
+
+    const document = await stored();
+    const added = document?.asset_cards?.slice(-3).map(({ id }) => id);
+    expect(added?.sort()).toEqual(["丙", "手写", "甲"]);
+    expect(document).toMatchObject({
+      creative_brief: { genre: "武侠", genre_tags: ["群像"], rawRequirement: "写一座灯塔" },
+      world_setting: { world_constitution: ["绝不飞升"] },
+    });
+    expect(document?.scene_graph?.nodes.slice(-2).map(({ id }) => id)).toEqual(["码头", "灯塔"]);
+    expect(state().creativeFields).toMatchObject({
+      asset_cards: document?.asset_cards,
+      scene_graph: document?.scene_graph,
+    });
+    state().undoField();
+    await state().whenFieldsSaved();
+    expect((await stored())?.scene_graph?.nodes ?? []).toEqual(graph.nodes);
+    expect((await stored())?.asset_cards).toHaveLength(cards.length + 3);
+  },
+);
 
 it("keeps a draft that cannot be stored", async () => {
   const [first, second] = book.novel?.chapters ?? [];
@@ -102,8 +176,7 @@ it("keeps a draft that cannot be stored", async () => {
   fail?.(new Error("disk full"));
   expect(await endsOf(applied)).toEqual({ chapter_candidate: false });
   expect(messages()).toEqual([expect.stringContaining("disk full")]);
-  const waiting = state().pendingPatchBySession.s1?.patch.patches;
-  expect(waiting?.map(({ data }) => data)).toMatchObject([
+  expect(waiting().map(({ data }) => data)).toMatchObject([
     { chapterId: second?.id, candidate: { content: "一稿" } },
     { chapterId: first?.id, candidate: { content: "二稿" } },
   ]);
@@ -120,8 +193,10 @@ it("accepts a structure with its errors, and points out its new scenes", async (
     { id: "e2", from: next.id, to: scene.id, type: "CAUSAL" },
   ];
   const changed = { ...graph, nodes: [...graph.nodes, { ...scene, id: "new" }], edges: [...graph.edges, ...circle] };
-  stage(patch("scene_graph", changed));
-  const errors = state().pendingPatchBySession.s1?.issues.filter(({ severity }) => severity === "error") ?? [];
+  stage(change("scene_graph", changed));
+  const errorsNow = () =>
+    proposedIssues(state().creativeFields.scene_graph, waiting()).filter(({ severity }) => severity === "error");
+  const errors = errorsNow();
   expect(errors).not.toEqual([]);
   expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ scene_graph: true });
   const overrides = (await stored())?.scene_graph?.art_overrides;
@@ -130,7 +205,7 @@ it("accepts a structure with its errors, and points out its new scenes", async (
   expect(state().consumePendingStructureHighlight()).toEqual([]);
 
   stage(patch("scene_graph", state().creativeFields.scene_graph));
-  expect(state().pendingPatchBySession.s1?.issues.filter(({ severity }) => severity === "error")).toEqual([]);
+  expect(errorsNow()).toEqual([]);
 });
 
 it("takes over what only the main process can work out", async () => {
@@ -150,27 +225,18 @@ it("takes over what only the main process can work out", async () => {
   expect(state().creativeFields.outline).toEqual(book.outline_v2);
 });
 
-it("never writes a proposal over what came after it", async () => {
-  const proposed = { ...patch("outline", { main_goal: "旧" }), fieldVersion: 1 };
+it("has what no longer fits wait on, and says why", async () => {
+  const [card, ...others] = book.asset_cards ?? [];
+  const older = { ...patch("outline", { main_goal: "旧" }), fieldVersion: 0 };
+  const renamed = change("asset_cards", [{ ...card, name: "改名" }, ...others]);
   state().updateField("outline", { main_goal: "新" });
-  stage(proposed, patch("world_setting", { premise: "海岛" }));
-  expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ world_setting: true });
-  expect(messages()).toEqual([expect.stringContaining("Outline")]);
-  expect(state().creativeFields.outline).toMatchObject({ main_goal: "新" });
-  expect(state().pendingPatchBySession.s1?.patch.patches).toEqual([proposed]);
-  expect(state().applySelectedPatches("s1")).toBeNull();
-});
-
-it("trusts its own count of a field's versions only as long as the document has taken every edit", async () => {
-  await window.desktop.toggleFieldLock(path, "outline");
-  state().updateField("outline", { main_goal: "锁着" });
-  await state().whenFieldsSaved();
-  await window.desktop.toggleFieldLock(path, "outline");
-  const recorded = (await stored())?.field_metadata?.outline?.version ?? 0;
-  expect(state().fieldMetadata.outline?.version).toBe(recorded + 1);
-  stage({ ...patch("outline", { main_goal: "再提" }), fieldVersion: recorded + 1 });
-  expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ outline: true });
-  expect((await stored())?.outline_v2).toMatchObject({ main_goal: "再提" });
+  state().updateField("asset_cards", others);
+  stage(older, renamed, patch("world_setting", { premise: "海岛" }));
+  const ends = await endsOf(state().applySelectedPatches("s1"));
+  expect(ends).toEqual({ outline: false, asset_cards: false, world_setting: true });
+  expect(messages()).toEqual([expect.stringContaining("edited after"), expect.stringContaining("no longer there")]);
+  expect(state().creativeFields).toMatchObject({ outline: { main_goal: "新" }, asset_cards: others });
+  expect(waiting()).toMatchObject([older, renamed]);
 });
 
 it("keeps the patches of known conversations while another project is open", async () => {
@@ -192,7 +258,7 @@ it("offers written chapters again after a restart, until the author has decided 
       ...{ sessionId, createdAt: new Date().toISOString() },
       data: { chapterId, runId: "run", candidate: { content } },
     });
-  const waiting = () =>
+  const waitingBySession = () =>
     Object.entries(state().pendingPatchBySession).map(([sessionId, { patch }]) => [sessionId, patch.patches.length]);
   const reopen = async () => {
     await state().closeProject();
@@ -204,21 +270,20 @@ it("offers written chapters again after a restart, until the author has decided 
   offer("s1", first);
   offer("s2", second);
   await reopen();
-  await expect.poll(waiting).toEqual([
+  await expect.poll(waitingBySession).toEqual([
     ["s1", 1],
     ["s2", 1],
   ]);
 
   stage(patch("outline", { main_goal: "寻灯" }));
   state().rejectPatches("s1", ["chapter_candidate"]);
-  expect(waiting()).toEqual([
+  expect(waitingBySession()).toEqual([
     ["s1", 1],
     ["s2", 1],
   ]);
   expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ chapter_candidate: true });
   await reopen();
-  await expect.poll(waiting).toEqual([["s2", 1]]);
-  state().togglePatchSelection("chapter_candidate", "s2");
-  expect(state().applySelectedPatches("s2")).toBeNull();
+  await expect.poll(waitingBySession).toEqual([["s2", 1]]);
+  state().rejectPatches("s2", []);
   await expect.poll(() => window.desktop.listWaitingChapters(path)).toEqual([]);
 });

@@ -5,20 +5,18 @@ import { waitsForReview } from "../chapter-review/waits-for-review";
 import type { CreateSlice } from "../create-slice";
 import { withoutKey } from "../keyed-records";
 import { stillOpen } from "../project/still-open";
-import { withAcceptedErrors } from "./accepted-errors";
-import { diffAddedNodeIds } from "./added-scenes";
 import type { FieldSaves } from "./field-saves";
-import { type FieldValues, writeField } from "./field-values";
-import { createPatchRequests, isWholeField, type SavesByField } from "./patch-requests";
+import { createPatchRequests, type SavesByField } from "./patch-requests";
+import { acceptedErrors } from "./proposed-structure";
 import {
   draftedChapterOf,
   keepPending,
   type PendingPatchEntry,
-  patchDedupKey,
   putBackPatches,
   stagePatches,
+  textKeyOf,
+  type WaitingPatch,
 } from "./staged-patches";
-import { withNewEntries } from "./undo";
 
 /** What agents propose for the story, and the author's choice among it. */
 export interface PendingPatches {
@@ -32,19 +30,16 @@ export interface PendingPatches {
   /** Written chapters on which the author has not decided before the last start. */
   loadWaitingChapters(): Promise<void>;
   /** Without a conversation, the one in view is meant; so it is in `applySelectedPatches`. */
-  togglePatchSelection(field: PatchField, sessionId?: string): void;
-  /**
-   * Writes what the author selected, and answers it; `savesOf` tells how its saves end. Patches of the excluded fields go
-   * on waiting, as do selected ones whose field has been written since they were proposed; all others are gone.
-   */
+  togglePatchSelection(patchId: string, sessionId?: string): void;
+  /** Has what the author selected written, and answers it; `savesOf` tells how its saves end. All others go on waiting. */
   applySelectedPatches(sessionId?: string, excludeFields?: readonly PatchField[]): FieldPatchSet | null;
 }
 
 const savesByPatch = new WeakMap<FieldPatchSet, SavesByField>();
 
 /**
- * The saves of what `applySelectedPatches` answered: each resolves to whether it succeeded. A field that is missing was
- * not sent. Drafted chapters and decisions that could not be stored are among the pending patches again by then.
+ * The saves of what `applySelectedPatches` answered: each resolves to whether all patches of its field were stored. Those
+ * that were not are among the pending patches again by then.
  */
 export const savesOf = (applied: FieldPatchSet): SavesByField => savesByPatch.get(applied) ?? new Map();
 
@@ -60,27 +55,6 @@ export const createPendingPatches =
         const others = withoutKey(pendingPatchBySession, sessionId);
         return others === pendingPatchBySession ? state : { pendingPatchBySession: others };
       });
-
-    /** One change, so that no page ever sees a half of it. */
-    function writeInWindow(patches: readonly FieldPatchEntry[]) {
-      const whole = patches.filter(isWholeField);
-      if (whole.length === 0) return;
-      set((state) => {
-        const written = whole.reduce<FieldValues>(
-          (values, { field, data, fieldVersion: version }) =>
-            writeField(values, field, data, { version, source: "agent" }),
-          state,
-        );
-        const steps = whole.map(({ field, data }) => ({ field, before: state.creativeFields[field], after: data }));
-        const shown = state.pendingStructureHighlight;
-        const added = diffAddedNodeIds(state.creativeFields.scene_graph, written.creativeFields.scene_graph);
-        return {
-          ...written,
-          ...withNewEntries(state, steps),
-          pendingStructureHighlight: added.length > 0 ? [...new Set([...shown, ...added])] : shown,
-        };
-      });
-    }
 
     /** The window alone forgets: the main process keeps a written chapter until it hears that nobody wants it. */
     function tellRejected(patches: readonly FieldPatchEntry[]) {
@@ -102,20 +76,21 @@ export const createPendingPatches =
     }
 
     /** Another text has taken its place, perhaps of another conversation. */
-    function withdrawText(key: string) {
-      for (const [sessionId, { patch }] of Object.entries(get().pendingPatchBySession)) {
-        const others = patch.patches.filter((candidate) => patchDedupKey(candidate) !== key);
-        if (others.length < patch.patches.length) setEntry(sessionId, keepPending(patch, others));
+    function withdrawText(key: string | undefined) {
+      for (const [sessionId, entry] of Object.entries(get().pendingPatchBySession)) {
+        const { patches } = entry.patch;
+        const others = patches.filter((patch) => !textKeyOf(patch) || textKeyOf(patch) !== key);
+        if (others.length < patches.length) setEntry(sessionId, keepPending(entry, others));
       }
     }
 
     function rejectPatches(sessionId: string, excludeFields: readonly PatchField[]) {
       const entry = get().pendingPatchBySession[sessionId];
       if (!entry) return;
-      const { patch } = entry;
+      const { patches } = entry.patch;
       const isExcluded = ({ field }: FieldPatchEntry) => excludeFields.includes(field);
-      setEntry(sessionId, keepPending(patch, patch.patches.filter(isExcluded)));
-      tellRejected(patch.patches.filter((candidate) => !isExcluded(candidate)));
+      setEntry(sessionId, keepPending(entry, patches.filter(isExcluded)));
+      tellRejected(patches.filter((patch) => !isExcluded(patch)));
     }
 
     return {
@@ -140,7 +115,7 @@ export const createPendingPatches =
         for (const { sessionId, createdAt, isReadBack, data } of chapters) {
           const entry = { field: "chapter_candidate", action: "set", data, fieldVersion: 1 } as const;
           const patch = { ...entry, generatedBy: "write_chapter" };
-          withdrawText(patchDedupKey(patch));
+          withdrawText(textKeyOf(patch));
           // Its review card shows the text already.
           if (!isReadBack && waitsForReview(get(), sessionId)) continue;
           rememberSessionProject(sessionId, projectPath);
@@ -149,34 +124,35 @@ export const createPendingPatches =
         }
       },
 
-      togglePatchSelection(field, sessionId = get().agentSessionId ?? "") {
+      togglePatchSelection(patchId, sessionId = get().agentSessionId ?? "") {
         const entry = get().pendingPatchBySession[sessionId];
         if (!entry) return;
-        const { selections } = entry;
-        setEntry(sessionId, { ...entry, selections: { ...selections, [field]: !selections[field] } });
+        const toggled = entry.patch.patches.map((patch) =>
+          patch.id === patchId ? { ...patch, isSelected: !patch.isSelected } : patch,
+        );
+        setEntry(sessionId, keepPending(entry, toggled));
       },
 
       applySelectedPatches(sessionId = get().agentSessionId ?? "", excludeFields = []) {
         const entry = get().pendingPatchBySession[sessionId];
         if (!entry) return null;
-        const { patch, selections, issues } = entry;
-        const isExcluded = ({ field }: FieldPatchEntry) => excludeFields.includes(field);
-        const chosen = patch.patches.filter((candidate) => selections[candidate.field] && !isExcluded(candidate));
-        if (chosen[0] && !saves.areAllowed(chosen[0].field)) return null;
-        const selected = chosen.filter(saves.isUpToDate);
-        const isKept = (candidate: FieldPatchEntry) =>
-          isExcluded(candidate) || (chosen.includes(candidate) && !selected.includes(candidate));
+        const { patch } = entry;
+        const isChosen = ({ isSelected, field }: WaitingPatch) => isSelected && !excludeFields.includes(field);
+        const patches = patch.patches.filter(isChosen);
+        if (!patches[0] || !saves.areAllowed(patches[0].field)) return null;
 
-        const written = selected.map((candidate) => withAcceptedErrors(candidate, issues));
-        writeInWindow(written);
-        setEntry(sessionId, keepPending(patch, patch.patches.filter(isKept)));
-        tellRejected(patch.patches.filter((candidate) => !isKept(candidate) && !selected.includes(candidate)));
-        if (selected.length === 0) return null;
-
-        const applied = { ...patch, patches: selected };
+        const accepted = acceptedErrors(get().creativeFields.scene_graph, patch.patches);
+        setEntry(
+          sessionId,
+          keepPending(
+            entry,
+            patch.patches.filter((candidate) => !isChosen(candidate)),
+          ),
+        );
         const putBack = (refused: FieldPatchSet) =>
           setEntry(sessionId, putBackPatches(get().pendingPatchBySession[sessionId], refused));
-        savesByPatch.set(applied, sendPatches({ ...patch, patches: written }, putBack));
+        const applied = { ...patch, patches };
+        savesByPatch.set(applied, sendPatches({ ...patch, patches: [...patches, ...accepted] }, putBack));
         return applied;
       },
     };

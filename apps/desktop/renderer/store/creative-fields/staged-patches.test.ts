@@ -2,7 +2,7 @@ import type { FieldPatchEntry, FieldPatchSet, SceneGraphIssue } from "@tessary/s
 import { expect, test } from "vitest";
 import { buildArtOverridesForErrors } from "./accepted-errors";
 import { diffAddedNodeIds } from "./added-scenes";
-import { putBackPatches, stagePatches } from "./staged-patches";
+import { type PendingPatchEntry, putBackPatches, stagePatches } from "./staged-patches";
 
 const patch = (field: FieldPatchEntry["field"], data: unknown): FieldPatchEntry => ({
   ...{ field, data, action: "set", fieldVersion: 1, generatedBy: "test" },
@@ -11,30 +11,31 @@ const draft = (chapterId: string, content = "") => patch("chapter_candidate", { 
 const set = (runId: string, ...patches: FieldPatchEntry[]): FieldPatchSet => ({
   ...{ runId, patches, createdAt: `2025-01-01T00:00:0${patches.length}Z` },
 });
+const untick = ({ patch }: PendingPatchEntry, place: number): PendingPatchEntry => ({
+  patch: { ...patch, patches: patch.patches.map((one, at) => (at === place ? { ...one, isSelected: false } : one)) },
+});
+const ticks = ({ patch }: PendingPatchEntry) => patch.patches.map(({ isSelected }) => isSelected);
 
-test("patches of one run join, newer ones in place of older ones; another run begins anew", () => {
-  const first = stagePatches(undefined, set("run", patch("outline", 1), draft("c1"), draft("c2")));
-  const chosen = { ...first, selections: { ...first.selections, outline: false } };
-  const joined = stagePatches(chosen, set("run", draft("c1", "二稿"), patch("outline", 2), patch("asset_cards", 3)));
-  expect(joined.patch).toEqual({
-    ...set("run", patch("outline", 2), draft("c1", "二稿"), draft("c2"), patch("asset_cards", 3)),
-    createdAt: first.patch.createdAt,
+test("proposals stand side by side, each with its tick; only a newer draft of a chapter replaces the older", () => {
+  const first = untick(stagePatches(undefined, set("run", patch("asset_cards", 1), draft("c1"), draft("c2"))), 1);
+  const joined = stagePatches(first, set("other", draft("c1", "二稿"), patch("asset_cards", 2)));
+  expect(joined.patch).toMatchObject({
+    ...{ runId: "run", createdAt: first.patch.createdAt },
+    patches: [patch("asset_cards", 1), draft("c1", "二稿"), draft("c2"), patch("asset_cards", 2)],
   });
-  expect(joined.selections).toEqual({ outline: false, chapter_candidate: true, asset_cards: true });
-
-  const other = set("other", patch("outline", 4));
-  expect(stagePatches(joined, other)).toEqual({ patch: other, selections: { outline: true }, issues: [] });
+  expect(ticks(joined)).toEqual([true, false, true, true]);
+  expect(new Set(joined.patch.patches.map(({ id }) => id)).size).toBe(4);
 });
 
-test("what could not be stored waits again, selected, unless something newer has come", () => {
-  const failed = set("run", draft("c1", "一稿"), draft("c2"));
-  expect(putBackPatches(undefined, failed)).toEqual(stagePatches(undefined, failed));
-  const newer = stagePatches(undefined, set("later", draft("c1", "二稿"), patch("outline", 1)));
-  const waiting = { ...newer, selections: { chapter_candidate: false, outline: false } };
-  expect(putBackPatches(waiting, failed)).toMatchObject({
-    patch: { runId: "later", patches: [draft("c2"), draft("c1", "二稿"), patch("outline", 1)] },
-    selections: { chapter_candidate: true, outline: false },
+test("what could not be stored waits again, selected, except a draft of which a newer one has come", () => {
+  const failed = set("run", draft("c1", "一稿"), draft("c2"), patch("outline", 1));
+  const newer = untick(stagePatches(undefined, set("later", draft("c1", "二稿"), patch("outline", 2))), 0);
+  const waiting = putBackPatches(newer, failed);
+  expect(waiting.patch).toMatchObject({
+    runId: "later",
+    patches: [draft("c2"), patch("outline", 1), draft("c1", "二稿"), patch("outline", 2)],
   });
+  expect(ticks(waiting)).toEqual([true, true, false, true]);
 });
 
 test("an accepted error is exempt once, for the scenes that it names", () => {

@@ -1,28 +1,14 @@
-import {
-  type FieldPatchEntry,
-  type FieldPatchSet,
-  isFilledText,
-  type PatchField,
-  putByKey,
-  recordOf,
-  type SceneGraphIssue,
-  sceneGraphSchema,
-  validateSceneGraph,
-} from "@tessary/shared-contracts";
+import { type FieldPatchEntry, type FieldPatchSet, isFilledText, recordOf } from "@tessary/shared-contracts";
 
-/** What agents propose in one conversation, until the author applies or rejects it. */
-export interface PendingPatchEntry {
-  /** At most one patch for each `patchDedupKey`. */
-  patch: FieldPatchSet;
-  /** By field, not by patch: all drafted chapters are chosen together. */
-  selections: Partial<Record<PatchField, boolean>>;
-  /** What is wrong with the proposed scene graph. */
-  issues: SceneGraphIssue[];
+/** One proposal, until the author applies or rejects it. */
+export interface WaitingPatch extends FieldPatchEntry {
+  id: string;
+  isSelected: boolean;
 }
 
-export function patchDedupKey(patch: FieldPatchEntry): string {
-  const drafted = draftedChapterOf(patch);
-  return drafted ? `${patch.field}::${drafted.episodeId ?? drafted.chapterId}` : patch.field;
+/** What agents propose in one conversation, in the order in which it came. */
+export interface PendingPatchEntry {
+  patch: Omit<FieldPatchSet, "patches"> & { patches: WaitingPatch[] };
 }
 
 /** The chapter that the patch brings a text for, and the episode that it tells. */
@@ -35,49 +21,42 @@ export function draftedChapterOf({
   return { chapterId, ...(isFilledText(episodeId) && { episodeId }) };
 }
 
-/** What comes from the same run joins what waits already; another run's patches take its place. */
-export function stagePatches(existing: PendingPatchEntry | undefined, patch: FieldPatchSet): PendingPatchEntry {
-  const joined = existing?.patch.runId === patch.runId ? existing : undefined;
-  const patches = [...(joined?.patch.patches ?? []), ...patch.patches].reduce<FieldPatchEntry[]>(
-    (merged, entry) => putByKey(merged, entry, patchDedupKey),
-    [],
-  );
-  return {
-    patch: { ...(joined?.patch ?? patch), patches },
-    selections: Object.fromEntries(patches.map(({ field }) => [field, joined?.selections[field] ?? true])),
-    issues: patches.flatMap(sceneGraphIssues),
-  };
+/** The same for all texts of a chapter, of which only the newest can wait. */
+export function textKeyOf(patch: FieldPatchEntry): string | undefined {
+  const drafted = draftedChapterOf(patch);
+  return drafted?.episodeId ?? drafted?.chapterId;
 }
 
-/** What is left of a set when the rest has been applied or left out: nothing, when no patch is to wait any longer. */
-export const keepPending = (set: FieldPatchSet, patches: readonly FieldPatchEntry[]): PendingPatchEntry | undefined =>
-  patches.length === 0
-    ? undefined
-    : {
-        patch: { ...set, patches: [...patches] },
-        selections: allSelected(patches),
-        issues: patches.flatMap(sceneGraphIssues),
-      };
-
-/** Patches that could not be applied wait again, except where a newer one has come for the same thing. */
-export function putBackPatches(existing: PendingPatchEntry | undefined, failed: FieldPatchSet): PendingPatchEntry {
-  const waiting = existing?.patch.patches ?? [];
-  const newerKeys = new Set(waiting.map(patchDedupKey));
-  const returned = failed.patches.filter((entry) => !newerKeys.has(patchDedupKey(entry)));
-  return {
-    patch: { ...(existing?.patch ?? failed), patches: [...returned, ...waiting] },
-    selections: { ...existing?.selections, ...allSelected(returned) },
-    issues: existing?.issues ?? [],
-  };
+/** All proposals stand side by side. Only a newer draft of the same chapter takes the place of an older one. */
+export function stagePatches(existing: PendingPatchEntry | undefined, added: FieldPatchSet): PendingPatchEntry {
+  const patches = [...(existing?.patch.patches ?? [])];
+  for (const patch of added.patches.map(waiting)) {
+    const place = patches.findIndex((other) => isSameDraft(other, patch));
+    const former = patches[place];
+    if (former) patches[place] = { ...patch, isSelected: former.isSelected };
+    else patches.push(patch);
+  }
+  return { patch: { ...(existing?.patch ?? added), patches } };
 }
 
-const allSelected = (patches: readonly FieldPatchEntry[]): PendingPatchEntry["selections"] =>
-  Object.fromEntries(patches.map(({ field }) => [field, true]));
+/** What is left of an entry when the rest has been answered. */
+export const keepPending = ({ patch }: PendingPatchEntry, patches: WaitingPatch[]): PendingPatchEntry | undefined =>
+  patches.length === 0 ? undefined : { patch: { ...patch, patches } };
 
-function sceneGraphIssues({ field, action, data }: FieldPatchEntry): SceneGraphIssue[] {
-  if (field !== "scene_graph" || action === "delete") return [];
-  const graph = sceneGraphSchema.safeParse(data);
-  if (graph.success) return validateSceneGraph(graph.data);
-  console.warn("[creativeFields] scene_graph patch failed schema parse; validation skipped");
-  return [];
+/** Patches that could not be applied wait again, except drafts of which a newer one has come. */
+export function putBackPatches(existing: PendingPatchEntry | undefined, refused: FieldPatchSet): PendingPatchEntry {
+  const newer = existing?.patch.patches ?? [];
+  const returned = refused.patches.filter((patch) => !newer.some((other) => isSameDraft(other, patch))).map(waiting);
+  return { patch: { ...(existing?.patch ?? refused), patches: [...returned, ...newer] } };
+}
+
+const waiting = (patch: FieldPatchEntry): WaitingPatch => ({
+  ...patch,
+  id: patch.id ?? crypto.randomUUID(),
+  isSelected: true,
+});
+
+function isSameDraft(one: FieldPatchEntry, other: FieldPatchEntry): boolean {
+  const key = textKeyOf(one);
+  return key !== undefined && key === textKeyOf(other);
 }

@@ -19,13 +19,13 @@ function stage(apply: ToolDispatcher["handleToolExecute"], permissionMode: "auto
 it("applies a few patches where the session may, and has all others wait for the author", async () => {
   const apply = vi.fn<ToolDispatcher["handleToolExecute"]>(async ({ params }) => {
     const isApplied = (params as { autoApply?: true }).autoApply === true;
-    const envelope = { type: "field_patch", field: "asset_cards", data: [{ id: "lamp" }] };
+    const envelope = { type: "field_patch", field: "asset_cards", action: "edit", data: [{ path: ["lamp"] }] };
     const metadata = isApplied ? { applied: true, appliedFields: ["asset_cards"] } : { patches: [envelope] };
     return { title: "", output: "", metadata };
   });
   const note = "第 12 章 story-sync 提取";
   expect(await stage(apply, "auto", 8)).toEqual({ storySyncLanded: { note, fields: ["asset_cards"] } });
-  const waiting = { ...patch, action: "set", data: [{ id: "lamp" }], fieldVersion: 0 };
+  const waiting = { ...patch, action: "edit", data: [{ path: ["lamp"] }], fieldVersion: 0 };
   const review = { storySyncReview: { note, patches: [waiting] } };
   expect(await stage(apply, "auto", 9)).toEqual(review);
   expect(await stage(apply, "suggest")).toEqual(review);

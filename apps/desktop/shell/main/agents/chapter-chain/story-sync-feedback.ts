@@ -1,7 +1,6 @@
 import type { StorySyncProposal } from "@tessary/desktop-agent";
 import {
   errorMessage,
-  type FieldPatchEntry,
   fieldPatchEntrySchema,
   formatStorySyncChapterLabel,
   type PermissionMode,
@@ -57,11 +56,6 @@ export async function stageStorySyncFeedback(
   return {};
 }
 
-function toReviewedPatch({
-  field,
-  data,
-  fieldVersion,
-}: Record<string, unknown>): Record<keyof FieldPatchEntry, unknown> {
-  const version = typeof fieldVersion === "number" ? fieldVersion : 0;
-  return { field, action: "set", data, fieldVersion: version, generatedBy: "story-sync-agent" };
+function toReviewedPatch({ field, action, data, fieldVersion = 0 }: Record<string, unknown>) {
+  return { field, action, data, fieldVersion, generatedBy: "story-sync-agent" };
 }

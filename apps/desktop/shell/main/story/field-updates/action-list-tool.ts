@@ -1,9 +1,18 @@
-import { type CreativeFieldKey, validationIssues } from "@tessary/shared-contracts";
+import {
+  type CreativeFieldKey,
+  type FieldValue,
+  isFilledText,
+  isRecord,
+  itemId,
+  recordOf,
+  recordsIn,
+  validationIssues,
+} from "@tessary/shared-contracts";
 import { z } from "zod";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { type Answer, type ProjectedFieldNeeds, type Projection, writeOrPropose } from "./projected-field";
-import { type FieldValue, type PlannedField, readField } from "./stored-field";
+import { type PlannedField, readField } from "./stored-field";
 
 export interface EditedField<Field extends CreativeFieldKey, Action> extends Projection<Field> {
   actions: readonly Action[];
@@ -26,7 +35,6 @@ export interface ActionListTool<Field extends CreativeFieldKey, Action> extends 
   /** The refusal of actions that do not fit the stored value. */
   refuse?(stored: FieldValue<Field>, actions: readonly Action[]): string | undefined;
   apply(stored: FieldValue<Field>, actions: readonly Action[]): FieldValue<Field>;
-  unchanged?(edited: EditedField<Field, Action>): Answer | undefined;
   applied(edited: EditedField<Field, Action>): Answer;
   ready(edited: EditedField<Field, Action>): Answer;
   /** Follows the reason for which nothing was written. */
@@ -83,5 +91,22 @@ function project<Field extends CreativeFieldKey, Action>(
     const reason = validationIssues(checked.error).join("; ");
     return `${label}更新被拒：投影后的${invalidValue.name}数据校验失败（${reason}）。${invalidValue.hint}`;
   }
-  return { value: checked.data, actions, document, stored: state === "ok" ? stored : undefined };
+  const note = missedRemovals(stored, actions);
+  return { value: checked.data, actions, document, stored: state === "ok" ? stored : undefined, note };
+}
+
+/** Removing what is not there is no fault, but the model should know that the id was wrong. */
+function missedRemovals(stored: unknown, actions: readonly unknown[]): string {
+  const lists = [stored, ...Object.values(recordOf(stored) ?? {})];
+  const known = new Set(lists.flatMap((list) => recordsIn(list).map(itemId)));
+  const missed: string[] = [];
+  for (const action of actions) {
+    const { op, type: operation = op, ...members } = recordOf(action) ?? {};
+    const isRemoval = isFilledText(operation) && operation.startsWith("remove_");
+    for (const member of Object.values(members)) {
+      if (isRecord(member)) known.add(itemId(member));
+      else if (isRemoval && isFilledText(member) && !known.has(member)) missed.push(`「${member}」`);
+    }
+  }
+  return missed.length > 0 ? `\n没有找到${missed.join("、")}，已跳过对它的移除。` : "";
 }

@@ -1,9 +1,15 @@
-import { creativeBriefSchema, creativePreferencesSchema, FIELD_TO_KEY, recordOf } from "@tessary/shared-contracts";
+import {
+  creativeBriefSchema,
+  creativePreferencesSchema,
+  FIELD_TO_KEY,
+  type FieldValue,
+  unplannedValue,
+} from "@tessary/shared-contracts";
 import { z } from "zod";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { type ProjectedFieldNeeds, type Projection, writeOrPropose } from "./projected-field";
-import { type FieldValue, readPlan } from "./stored-field";
+import { readPlan } from "./stored-field";
 
 /** A field that is one record, of which an agent may set some members. */
 interface NamedValuesTool<Field extends "creative_brief" | "creative_preferences"> {
@@ -15,8 +21,6 @@ interface NamedValuesTool<Field extends "creative_brief" | "creative_preferences
   /** Belong to another tool, which the answers point to. */
   foreignMembers: readonly string[];
   schema: z.ZodType<FieldValue<Field>>;
-  /** What the record cannot do without, for a project that has none yet. */
-  start: Partial<FieldValue<Field>>;
   texts: { updated: string; value: string; invalid: string };
 }
 
@@ -38,7 +42,6 @@ export const briefUpdates: NamedValuesTool<"creative_brief"> = {
   ],
   foreignMembers: ["genre_tags", "commitments", "world_constitution"],
   schema: creativeBriefSchema,
-  start: { rawRequirement: "" },
   texts: { updated: "本次更新字段", value: "简报", invalid: "本次更新传入的值" },
 };
 
@@ -50,7 +53,6 @@ export const preferenceUpdates: NamedValuesTool<"creative_preferences"> = {
   members: ["outline_depth", "arc_timing", "world_depth", "character_depth", "note"],
   foreignMembers: [],
   schema: creativePreferencesSchema,
-  start: {},
   texts: { updated: "本次更新", value: "偏好", invalid: "本次更新传入的值（四轴取值须为各自档位枚举之一）" },
 };
 
@@ -78,6 +80,7 @@ export function namedValuesTool<Field extends "creative_brief" | "creative_prefe
       {
         toolId,
         field,
+        label,
         editReason,
         project: (folder) => merge(needs, tool, folder, updates),
         applied: ({ updatedFields }) => ({
@@ -109,7 +112,7 @@ interface MergedValues<Field extends "creative_brief" | "creative_preferences"> 
 /** Each given value replaces the stored one whole; a blank text leaves it as it is. */
 function merge<Field extends "creative_brief" | "creative_preferences">(
   needs: ProjectedFieldNeeds,
-  { field, label, members, schema, start, texts }: NamedValuesTool<Field>,
+  { field, label, members, schema, texts }: NamedValuesTool<Field>,
   projectDir: string,
   updates: Record<string, unknown>,
 ): MergedValues<Field> | string {
@@ -118,7 +121,7 @@ function merge<Field extends "creative_brief" | "creative_preferences">(
   const isGiven = (value: unknown) => value !== undefined && !(typeof value === "string" && value.trim() === "");
   const updatedFields = members.filter((member) => isGiven(updates[member]));
   const given = Object.fromEntries(updatedFields.map((member) => [member, updates[member]]));
-  const merged = schema.safeParse({ ...start, ...recordOf(document[FIELD_TO_KEY[field]]), ...given });
+  const merged = schema.safeParse({ ...(document[FIELD_TO_KEY[field]] ?? unplannedValue(field)), ...given });
   if (merged.success) return { value: merged.data, document, updatedFields };
   // What is stored has passed the same schema.
   const [issue] = merged.error.issues;

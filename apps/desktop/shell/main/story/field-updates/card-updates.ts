@@ -13,7 +13,6 @@ export const cardUpdates: ActionListTool<"asset_cards", AssetCardAction> = {
   toolId: "asset_cards_update",
   field: "asset_cards",
   label: "资产卡",
-  empty: [],
   editReason: "智能体增量编辑资产卡",
   actionSchema: assetCardActionSchema,
   valueSchema: assetCardsSchema,

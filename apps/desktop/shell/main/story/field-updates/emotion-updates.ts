@@ -10,7 +10,6 @@ export const emotionUpdates: ActionListTool<"emotion_curve", EmotionCurveAction>
   toolId: "emotion_curve_update",
   field: "emotion_curve",
   label: "情绪目标弧",
-  empty: emotionCurveSchema.parse({ unit: "scene" }),
   editReason: "Director 自动 authoring（5.2，非人决策）",
   actionSchema: emotionCurveActionSchema,
   valueSchema: emotionCurveSchema,

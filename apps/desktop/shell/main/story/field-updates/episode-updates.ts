@@ -20,7 +20,6 @@ export const episodeUpdates: ActionListTool<"episode_outlines", EpisodeAction> =
   toolId: "episode_outlines_update",
   field: "episode_outlines",
   label: "集纲",
-  empty: [],
   editReason: "智能体增量编辑集纲",
   actionSchema: episodeActionSchema,
   valueSchema: episodeOutlinesSchema,

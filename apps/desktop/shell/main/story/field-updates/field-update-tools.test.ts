@@ -21,7 +21,7 @@ it("writes growth arcs and curve points into a plan that has none", async () => 
   );
   expect(grown).toMatchObject({
     output:
-      "角色成长弧已生效（4 项操作 → 调整后共 1 条弧，已写入项目设定）。\n+ 弧 lin（找到灯塔）\n~ 弧 lin（end_state）\n~ 弧 nobody（无字段）\n- 弧 su",
+      "角色成长弧已生效（4 项操作 → 调整后共 1 条弧，已写入项目设定）。\n+ 弧 lin（找到灯塔）\n~ 弧 lin（end_state）\n~ 弧 nobody（无字段）\n- 弧 su\n没有找到「su」，已跳过对它的移除。",
     metadata: { ok: true, applied: true, curveCount: 1, summary: "角色成长弧 · 4 项操作已生效（自动应用）" },
   });
   const paced = await apply("pacing_curve_update", { op: "update_point", point: { refId: "e1", intensity: 7 } });
@@ -32,7 +32,7 @@ it("writes growth arcs and curve points into a plan that has none", async () => 
   });
 });
 
-it("reads back what is planned for a scene, and writes an empty list of the director's edits too", async () => {
+it("reads back what is planned for a scene", async () => {
   expect(await call("info_release_map_read", {})).toMatchObject({
     output: "项目尚未填写信息释放计划（info_release_map 为空）。",
     metadata: { ok: true, count: 0, entries: [] },
@@ -40,9 +40,6 @@ it("reads back what is planned for a scene, and writes an empty list of the dire
   const entry = { id: "r1", sceneRef: "s1", episodeId: "e1", reveal: ["灯是空的"] };
   const other = { id: "r2", sceneRef: "s2", episodeId: "e1" };
   await apply("info_release_map_update", { op: "add_entry", entry }, { op: "add_entry", entry: other });
-  await apply("info_release_map_update");
-  expect(stored()?.field_metadata?.info_release_map?.version).toBe(2);
-
   expect(await call("info_release_map_read", { sceneId: "s1", episodeId: "" })).toEqual({
     title: "info_release_map_read (1)",
     output: JSON.stringify({ entries: [entry] }, null, 2),
@@ -116,10 +113,9 @@ it("writes the scene graph only when it changes", async () => {
 
   const half = await apply("scene_graph_update", { op: "add_edge", edge: { id: "half" } });
   expect(half.output).toMatch(/^场景结构更新被拒：投影后的结构数据校验失败（edges\.0\.from/);
-  expect((await call("scene_graph_update", {})).metadata).toMatchObject({
-    type: "field_patch",
-    data: { nodes: [scene] },
-  });
+  for (const tool of ["scene_graph_update", "info_release_map_update"]) {
+    expect((await call(tool, {})).metadata).toEqual(noChange);
+  }
 });
 
 it("branches off from the stored scenes, not from those of the same list", async () => {
@@ -188,7 +184,7 @@ it("changes the named values of the brief, and points to the tool for the others
   fieldEdits.toggleFieldLock(projectDir, "creative_brief");
   expect(await brief({ genre: "武侠" })).toMatchObject({
     output: expect.stringContaining("提议没有丢失"),
-    metadata: { type: "field_patch", field: "creative_brief", data: { genre: "武侠" }, fieldVersion: 3 },
+    metadata: { type: "field_patch", data: [{ path: ["genre"], value: "武侠" }], fieldVersion: 3 },
   });
   const preferences = await call("creative_preferences_update", { updates: { outline_depth: "detailed" } });
   expect(preferences.output).toContain("出问题的部分是本次更新传入的值（四轴取值须为各自档位枚举之一）。");

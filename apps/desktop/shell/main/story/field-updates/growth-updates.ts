@@ -10,7 +10,6 @@ export const growthUpdates: ActionListTool<"growth_curve", GrowthCurveAction> = 
   toolId: "growth_curve_update",
   field: "growth_curve",
   label: "角色成长弧",
-  empty: [],
   editReason: "智能体增量编辑角色成长弧",
   actionSchema: growthCurveActionSchema,
   valueSchema: growthCurveFieldSchema,

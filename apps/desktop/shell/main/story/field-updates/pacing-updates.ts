@@ -10,7 +10,6 @@ export const pacingUpdates: ActionListTool<"pacing_curve", PacingCurveAction> = 
   toolId: "pacing_curve_update",
   field: "pacing_curve",
   label: "节奏曲线",
-  empty: pacingCurveSchema.parse({ unit: "episode" }),
   editReason: "智能体增量编辑节奏曲线",
   actionSchema: pacingCurveActionSchema,
   valueSchema: pacingCurveSchema,

@@ -8,19 +8,20 @@ import { createFieldUpdateTools } from "./field-update-tools";
 const { projectDir, plan, stored, call, fieldEdits, entries, close } = openPlannedProject(createFieldUpdateTools);
 const lamp = assetCardSchema.parse({ id: "lamp", type: "prop", name: "铜灯" });
 const addRope = { op: "add_card", card: { id: "rope", type: "prop", name: "麻绳" } };
+const newRope = { path: [{ id: "rope" }], value: addRope.card, behind: "" };
 const title = "asset_cards_update";
 const update = (params: unknown) => call(title, params);
 
 beforeEach(() => plan({ asset_cards: [lamp] }));
 afterAll(close);
 
-it("proposes the whole new value, and writes it only for a plain true", async () => {
+it("proposes what is new, and writes it only for a plain true", async () => {
   const before = readFileSync(join(projectDir, "project.yaml"), "utf8");
   const proposed = await update({ actions: [addRope], autoApply: "true" });
   expect(proposed).toMatchObject({
     title,
     output: expect.stringContaining("资产卡更新已备好：调整后共 2 张卡。"),
-    metadata: { type: "field_patch", field: "asset_cards", action: "set", data: [lamp, addRope.card], fieldVersion: 1 },
+    metadata: { type: "field_patch", field: "asset_cards", action: "edit", data: [newRope], fieldVersion: 1 },
   });
   expect(readFileSync(join(projectDir, "project.yaml"), "utf8")).toBe(before);
 
@@ -61,7 +62,7 @@ it("leaves the cards that a locked field refuses to the author, and says of othe
   const reply = await update({ actions: [addRope], autoApply: true });
   expect(reply).toMatchObject({
     output: expect.stringContaining("（Field asset_cards is locked and cannot be edited）。提议没有丢失"),
-    metadata: { type: "field_patch", data: [lamp, addRope.card] },
+    metadata: { type: "field_patch", data: [newRope] },
   });
   expect(reply.metadata).not.toHaveProperty("applied");
   expect(entries.at(-1)).toMatchObject({ msg: "[asset_cards] autoApply landing failed", projectDir });

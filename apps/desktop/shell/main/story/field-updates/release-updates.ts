@@ -10,7 +10,6 @@ export const releaseUpdates: ActionListTool<"info_release_map", InfoReleaseActio
   toolId: "info_release_map_update",
   field: "info_release_map",
   label: "信息释放计划",
-  empty: infoReleaseMapSchema.parse({}),
   editReason: "Director 自动 authoring（6.3，非人决策）",
   actionSchema: infoReleaseActionSchema,
   valueSchema: infoReleaseMapSchema,

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from "node:util";
 import {
   applySceneGraphActions,
   expandForkBranch,
@@ -23,7 +22,6 @@ const sceneGraphUpdates: ActionListTool<"scene_graph", SceneGraphAction> = {
   toolId: "scene_graph_update",
   field: "scene_graph",
   label: "场景结构",
-  empty: sceneGraphSchema.parse({}),
   editReason: "智能体增量编辑场景结构",
   actionSchema: sceneGraphActionSchema,
   valueSchema: sceneGraphSchema,
@@ -35,13 +33,6 @@ const sceneGraphUpdates: ActionListTool<"scene_graph", SceneGraphAction> = {
       stored,
       actions.flatMap((action) => (action.op === "fork_branch" ? expandForkBranch(stored, action) : [action])),
     ),
-  unchanged({ value, stored, actions }) {
-    if (actions.length > 0 && !isDeepStrictEqual(value, stored)) return undefined;
-    return {
-      output: "场景结构无变化（空操作），未落盘、未更新版本号。",
-      metadata: { ok: true, applied: false, reason: "no_change" },
-    };
-  },
   applied: ({ value }) => ({
     output: `场景结构已生效（${counts(value)}，已写入项目设定）。`,
     metadata: {

@@ -1,8 +1,13 @@
-import { type CreativeFieldKey, errorMessage, FIELD_TO_KEY, type ProjectDocument } from "@tessary/shared-contracts";
+import {
+  type CreativeFieldKey,
+  errorMessage,
+  FIELD_TO_KEY,
+  type FieldValue,
+  type ProjectDocument,
+  unplannedValue,
+} from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
-
-export type FieldValue<Field extends CreativeFieldKey> = NonNullable<ProjectDocument[(typeof FIELD_TO_KEY)[Field]]>;
 
 export interface PlannedField<Field extends CreativeFieldKey> {
   field: Field;
@@ -10,8 +15,6 @@ export interface PlannedField<Field extends CreativeFieldKey> {
   label: string;
   /** The same within a sentence, where that differs: " Promise 台账". */
   labelWithin?: string;
-  /** What counts as its value before anything is planned. */
-  empty: FieldValue<Field>;
 }
 
 export type FieldReading<Field extends CreativeFieldKey> =
@@ -48,7 +51,8 @@ export function readField<Field extends CreativeFieldKey>(
   const document = readPlan(needs, projectDir, planned);
   if (typeof document === "string") return { state: "corrupt", reason: document };
   const stored: ProjectDocument[(typeof FIELD_TO_KEY)[Field]] = document[FIELD_TO_KEY[planned.field]];
-  if (stored === undefined || stored === null) return { state: "absent", value: planned.empty, document };
+  if (stored === undefined || stored === null)
+    return { state: "absent", value: unplannedValue(planned.field), document };
   return { state: "ok", value: stored, document };
 }
 

@@ -1,6 +1,6 @@
-import { isFilledText, recordOf, recordsIn } from "@tessary/shared-contracts";
+import { isFilledText, recordOf, recordsIn, unplannedValue } from "@tessary/shared-contracts";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
-import { fieldPatch } from "../field-updates/projected-field";
+import { fieldPatch, unchanged } from "../field-updates/projected-field";
 import type { StoredFieldNeeds } from "../field-updates/stored-field";
 import { readDocument } from "./read-document";
 
@@ -43,21 +43,19 @@ export const genreContractUpdateHandler =
     const document = await readDocument(needs, projectDir, "genre_contract");
     if (!document) return unreadable(touchesBrief ? "创作简报（creative_brief）" : "世界设定（world_setting）");
 
-    const worldPatch =
-      world_constitution && fieldPatch(document, "world_setting", { ...document.world_setting, world_constitution });
+    const { world_setting: worldSetting = unplannedValue("world_setting") } = document;
     const brief = {
-      ...document.creative_brief,
-      rawRequirement: document.creative_brief?.rawRequirement ?? "",
+      ...(document.creative_brief ?? unplannedValue("creative_brief")),
       ...(genre_tags && { genre_tags }),
       ...(commitments && { commitments }),
     };
-    const briefPatch = touchesBrief && {
-      ...fieldPatch(document, "creative_brief", brief),
-      ...(worldPatch && { worldConstitutionPatch: worldPatch }),
-    };
+    const world = { ...worldSetting, ...(world_constitution && { world_constitution }) };
+    const changes = [fieldPatch(document, "creative_brief", brief), fieldPatch(document, "world_setting", world)];
+    const [change, worldPatch] = changes.filter(({ data }) => data.length > 0);
+    if (!change) return { title, ...unchanged("题材承诺") };
     return {
       title,
       output: `题材承诺更新已备好（${parts.join("、")}）。请在补丁面板审阅——确认后写入项目设定。`,
-      metadata: briefPatch || worldPatch,
+      metadata: { ...change, ...(worldPatch && { worldConstitutionPatch: worldPatch }) },
     };
   };

@@ -1,14 +1,14 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
-import { listOf } from "@tessary/shared-contracts";
+import { outlineV2Schema, validationIssues } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { PROJECT_FILE } from "../../workspace/project-document/document-store";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
 import { beginningWithinBounds } from "../../workspace/tool-calls/tool-replies";
-import { fieldPatch } from "../field-updates/projected-field";
-import type { StoredFieldNeeds } from "../field-updates/stored-field";
+import { proposeField } from "../field-updates/projected-field";
+import { consultField, type StoredFieldNeeds } from "../field-updates/stored-field";
 import { readDocument } from "./read-document";
 
 /** Callers parse the answer: it is the outline and nothing else, or a sentence when there is none. */
@@ -24,15 +24,20 @@ const outlineParameters = z.object({
   outline: z.record(z.string(), z.unknown(), { error: "outline must be an object" }),
 });
 
-/** Proposes a whole new outline. */
+/** Proposes new members of the outline. An empty text or list clears one. */
 export const outlineUpdateHandler = (needs: StoredFieldNeeds) =>
   checkedHandler(outlineParameters, async ({ outline }, { projectDir }): Promise<ToolReply> => {
-    const document = await readDocument(needs, projectDir, "outline");
-    return {
-      title: "outline_update",
-      output: `大纲更新已备好（共 ${listOf(outline.phases).length} 个阶段）。请在大纲面板审阅——确认后写入项目设定。`,
-      metadata: fieldPatch(document, "outline", outline),
-    };
+    const title = "outline_update";
+    const reading = await consultField(needs, projectDir, { field: "outline", label: "大纲" });
+    if (reading.state === "corrupt") return { title, output: `大纲更新被拒：${reading.reason}。` };
+    const given = Object.entries(outline).filter(([, value]) => value !== null);
+    const isCleared = new Set(given.flatMap(([name, value]) => (value === "" ? [name] : [])));
+    const laidOver = Object.entries({ ...reading.value, ...Object.fromEntries(given) });
+    const checked = outlineV2Schema.safeParse(Object.fromEntries(laidOver.filter(([name]) => !isCleared.has(name))));
+    if (!checked.success) return { title, output: `大纲更新被拒：${validationIssues(checked.error).join("; ")}。` };
+    return proposeField(title, { field: "outline", label: "大纲" }, { ...reading, value: checked.data }, () => ({
+      output: `大纲更新已备好（共 ${checked.data.phases.length} 个阶段）。请在大纲面板审阅——确认后写入项目设定。`,
+    }));
   });
 
 export async function projectMetaHandler({ projectDir }: ToolCall): Promise<ToolReply> {

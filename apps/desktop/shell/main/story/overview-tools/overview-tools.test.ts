@@ -1,9 +1,16 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { FieldMetadata } from "@tessary/shared-contracts";
-import { creativeBriefSchema, outlineV2Schema } from "@tessary/shared-contracts";
+import {
+  creativeBriefSchema,
+  creativeFieldKeySchema,
+  type FieldMetadata,
+  fieldPatchEntrySchema,
+  outlineV2Schema,
+  patchField,
+} from "@tessary/shared-contracts";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import { openPlannedProject } from "../../../../../../tests/support/planned-project";
+import type { ToolReply } from "../../workspace/tool-calls/tool-handler";
 import { createOverviewTools } from "./overview-tools";
 
 const { projectDir, plan, stored, call, told, close } = openPlannedProject(createOverviewTools);
@@ -20,18 +27,40 @@ const metadata = (more: Partial<FieldMetadata>): FieldMetadata => ({
   ...more,
 });
 
-it("reads the outline back as it is stored, and proposes a whole new one", async () => {
+/** The field as it is once the author accepts the proposal. */
+function accepted({ metadata }: ToolReply, stored: unknown): unknown {
+  const { field, ...patch } = fieldPatchEntrySchema.omit({ generatedBy: true }).parse(metadata);
+  return patchField(creativeFieldKeySchema.parse(field), stored, patch).value;
+}
+
+it("reads the outline back as it is stored, and proposes only the members that were sent", async () => {
   expect((await call("outline_read", {})).output).toBe("项目尚未建立大纲（outline 为空）。");
-  const outline = outlineV2Schema.parse({ phases: [{ id: "p1", title: "离岛" }] });
+  const phase = { id: "p1", title: "离岛" };
+  const outline = outlineV2Schema.parse({ phases: [phase], main_goal: "寻灯", central_conflict: "灯与海" });
   plan({ outline_v2: outline, field_metadata: { outline: metadata({}) } });
   expect(JSON.parse((await call("outline_read", {})).output)).toEqual(outline);
 
-  expect(await call("outline_update", { outline: { phases: [{}, {}] } })).toEqual({
+  const next = {
+    ending_direction: "灯灭",
+    main_goal: "",
+    central_conflict: null,
+    phases: [phase, { ...phase, id: "p2" }],
+  };
+  const proposed = await call("outline_update", { outline: next });
+  expect(proposed).toMatchObject({
     title: "outline_update",
     output: "大纲更新已备好（共 2 个阶段）。请在大纲面板审阅——确认后写入项目设定。",
-    metadata: { type: "field_patch", field: "outline", action: "set", data: { phases: [{}, {}] }, fieldVersion: 4 },
+    metadata: { type: "field_patch", field: "outline", fieldVersion: 4 },
   });
-  expect((await call("outline_update", { outline: {} })).output).toContain("共 0 个阶段");
+  expect(accepted(proposed, outline)).toEqual({
+    ...{ phases: next.phases, central_conflict: "灯与海", ending_direction: "灯灭" },
+    ...{ constraints: [], major_turning_points: [] },
+  });
+  const refused = await call("outline_update", { outline: { phases: [{}] } });
+  expect(refused).toEqual({ title: "outline_update", output: expect.stringMatching(/^大纲更新被拒：phases\.0\.id/) });
+  expect((await call("outline_update", { outline: { phases: [phase] } })).metadata).toMatchObject({
+    reason: "no_change",
+  });
   // Arguments that were cut off arrive as an empty record.
   for (const params of [{}, { outline: [outline] }])
     await expect(call("outline_update", params)).rejects.toThrow("outline must be an object");
@@ -62,23 +91,26 @@ it("proposes the overview's texts as they were given", async () => {
 it("proposes what the genre promises as parts of the brief and of the world", async () => {
   const commitments = [{ type: "结局", content: "圆满", weight: 2 }, { type: "结局" }, "爽"];
   const update = (params: object) => call("genre_contract_update", params);
-  expect(await update({ genre_tags: [], commitments, world_constitution: ["死者不复生", ""] })).toEqual({
+  const proposed = await update({ genre_tags: [], commitments, world_constitution: ["死者不复生", ""] });
+  expect(proposed).toMatchObject({
     title: "genre_contract_update",
     output:
       "题材承诺更新已备好（genre_tags (0)、commitments (1)、world_constitution (1)）。请在补丁面板审阅——确认后写入项目设定。",
     metadata: {
-      ...{ type: "field_patch", field: "creative_brief", action: "set", fieldVersion: 1 },
-      data: { rawRequirement: "", genre_tags: [], commitments: [{ type: "结局", content: "圆满" }] },
-      worldConstitutionPatch: expect.objectContaining({
+      worldConstitutionPatch: {
         field: "world_setting",
-        data: { world_constitution: ["死者不复生"] },
-      }),
+        data: [{ path: ["world_constitution"], value: ["死者不复生"] }],
+      },
     },
+  });
+  expect(accepted(proposed, undefined)).toMatchObject({
+    ...{ rawRequirement: "", genre_tags: [], commitments: [{ type: "结局", content: "圆满" }] },
   });
 
   const brief = creativeBriefSchema.parse({ rawRequirement: "写灯塔", genre_tags: ["悬疑"], tone: "冷" });
   plan({ creative_brief: brief });
-  expect((await update({ genre_tags: ["武侠"] })).metadata).toMatchObject({ data: { ...brief, genre_tags: ["武侠"] } });
+  expect(accepted(await update({ genre_tags: ["武侠"] }), brief)).toEqual({ ...brief, genre_tags: ["武侠"] });
+  expect((await update({ genre_tags: ["悬疑"] })).metadata).toMatchObject({ reason: "no_change" });
   expect(await update({ genre_tags: [""], commitments: [{}] })).toEqual({
     title: "genre_contract_update",
     output: "未提供任何题材承诺字段（genre_tags / commitments / world_constitution），没有可更新的内容。",

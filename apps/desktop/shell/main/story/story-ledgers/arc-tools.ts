@@ -19,7 +19,6 @@ const arcUpdates: ActionListTool<"arc_registry", ArcLedgerAction> = {
   field: "arc_registry",
   label: "弧节拍",
   labelWithin: "弧节拍台账",
-  empty: arcRegistrySchema.parse({}),
   editReason: "弧节拍登记（arc-emergence 写时声明，自动落盘非人决策）",
   actionSchema: arcLedgerActionSchema,
   valueSchema: arcRegistrySchema,

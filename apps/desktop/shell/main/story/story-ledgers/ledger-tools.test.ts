@@ -83,14 +83,12 @@ it("keeps one beat of a promise a scene, and reads its status from them", async 
       type: "field_patch",
       field: "promise_registry",
       fieldVersion: 2,
-      data: { promises: [{ status: "open" }, {}] },
+      data: [{ path: ["promises", { id: "灯" }, "status"], value: "open" }, { path: ["beats", { id: "灯::s2" }] }],
     },
   });
   expect(statusOf()).toEqual(["fulfilled", "open"]);
   await apply("promise_ledger_update", { type: "remove_beat", beatId: "灯::s2" });
   expect(statusOf()).toEqual(["open", "open"]);
-  // Nothing to do is a write like any other.
-  expect(await apply("promise_ledger_update")).toMatchObject({ metadata: { applied: true, beatCount: 1 } });
 });
 
 it("refuses a whole list for one wrong action", async () => {
@@ -223,6 +221,7 @@ it("takes a chapter twice without anything doubling, and says why a locked ledge
     arc_registry: { beats: [{ id: "line-1::e1::advance", episodeIndex: 0 }] },
   });
 
+  plan({});
   fieldEdits.toggleFieldLock(projectDir, "promise_registry");
   fieldEdits.toggleFieldLock(projectDir, "arc_registry");
   for (const readBack of nodes) {

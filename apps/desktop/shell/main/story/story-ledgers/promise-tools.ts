@@ -22,7 +22,6 @@ const promiseUpdates: ActionListTool<"promise_registry", PromiseAction> = {
   field: "promise_registry",
   label: "Promise 台账",
   labelWithin: " Promise 台账",
-  empty: promiseRegistrySchema.parse({}),
   editReason: "Promise 涌现登记（emergence node 自动落盘，非人决策）",
   actionSchema: promiseActionSchema,
   valueSchema: promiseRegistrySchema,

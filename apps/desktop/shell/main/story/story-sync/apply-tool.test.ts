@@ -58,7 +58,7 @@ it("writes what a chapter adds, and everything that was planned stays", async ()
   });
 });
 
-it("hands whole fields to the author, with the version that each will have", async () => {
+it("hands what is new to the author, field by field", async () => {
   plan(story);
   fieldEdits.onFieldEdited(projectDir, "world_setting", story.world_setting);
   const before = stored();
@@ -72,12 +72,13 @@ it("hands whole fields to the author, with the version that each will have", asy
     { chapterNote: "第 3 章" },
   );
   const note = "第 3 章";
-  const envelope = { type: "field_patch", action: "set", note };
+  const envelope = { type: "field_patch", action: "edit", note };
+  const summary = { path: [{ id: "lin" }, "summary"], value: "渔家女" };
   expect(metadata).toMatchObject({
     applied: false,
     patches: [
-      { ...envelope, field: "world_setting", data: { taboos: ["点灯", "回头", "夜航"] }, fieldVersion: 2 },
-      { ...envelope, field: "asset_cards", data: [{ name: "林晚", summary: "渔家女" }], fieldVersion: 1 },
+      { ...envelope, field: "world_setting", data: [{ path: ["taboos"], value: ["点灯", "回头", "夜航"] }] },
+      { ...envelope, field: "asset_cards", data: [summary] },
     ],
   });
   expect(output).toBe(

@@ -88,10 +88,11 @@ function propose(
   const skipped = [...gated, ...unprojected];
   if (values.size === 0) return nothingDone("设定同步已跳过：所有补丁在投影阶段被丢弃。", skipped);
 
-  const fields = [...values.keys()];
-  const patches = [...values].map(([field, data]) =>
-    givenFields({ ...fieldPatch(document, field, data), note: chapterNote }),
-  );
+  const patches = [...values]
+    .map(([field, value]) => givenFields({ ...fieldPatch(document, field, value), note: chapterNote }))
+    .filter(({ data }) => data.length > 0);
+  if (patches.length === 0) return nothingDone("设定同步已跳过：设定里已经都有了。", skipped);
+  const fields = patches.map(({ field }) => field);
   return answer(
     `设定反哺更新已备好（${fields.length} 个字段：${fields.join(", ")}）。请在补丁面板审阅——确认后写入项目设定。${describeSkipped(skipped)}`,
     { ok: true, applied: false, patches, skipped, summary: summaryOf(fields, chapterNote) },

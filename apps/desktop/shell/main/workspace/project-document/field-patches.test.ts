@@ -61,7 +61,10 @@ it("writes fields under the agent's name and marks what builds on them", () => {
     { field: "world_setting", data: { premise: "太迟" }, fieldVersion: 2 },
     { field: "overview", data: { name: "无关" } },
   );
-  expect(skipped).toEqual([{ field: "creative_brief", reason: "locked" }]);
+  expect(skipped).toEqual([
+    { field: "creative_brief", reason: "locked" },
+    { field: "world_setting", reason: "outdated" },
+  ]);
   expect(applied).toEqual(stored());
   expect(applied.meta.version).toBe(2);
   expect(applied.outline_v2?.main_goal).toBe("复仇");
@@ -81,6 +84,27 @@ it("writes fields under the agent's name and marks what builds on them", () => {
     "pacing_curve",
     "scene_graph",
   ]);
+});
+
+it("makes edits in whatever is stored by then, and refuses alone those that no longer fit", () => {
+  const card = (id: string, name = id) => ({ type: "prop", id, name }) as const;
+  const add = (id: string): Partial<FieldPatchEntry> => ({
+    ...{ id: `add ${id}`, field: "asset_cards", action: "edit", fieldVersion: 0 },
+    data: [{ path: [{ id }], value: card(id), behind: null }],
+  });
+  const rename = (id: string, name: unknown): Partial<FieldPatchEntry> => ({
+    ...{ id: `rename ${id}`, field: "asset_cards", action: "edit", fieldVersion: 0 },
+    data: [{ path: [{ id }, "name"], value: name }],
+  });
+  expect(apply(add("灯"), add("锁")).applied.asset_cards).toMatchObject([card("锁"), card("灯")]);
+  const { applied, skipped } = apply(add("灯"), rename("船", "舟"), rename("锁", 3), rename("灯", "铜灯"));
+  expect(skipped).toEqual([
+    { id: "add 灯", field: "asset_cards", reason: "unfit", name: "灯" },
+    { id: "rename 船", field: "asset_cards", reason: "unfit" },
+    { id: "rename 锁", field: "asset_cards", reason: "unfit" },
+  ]);
+  expect(applied.asset_cards).toMatchObject([card("锁"), card("灯", "铜灯")]);
+  expect(applied.field_metadata?.asset_cards?.version).toBe(3);
 });
 
 it("merges lists and records, and takes fields away", () => {

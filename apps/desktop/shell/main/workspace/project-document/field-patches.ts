@@ -8,16 +8,25 @@ import {
   FIELD_TO_KEY,
   type FieldPatchEntry,
   type FieldPatchSet,
+  givenFields,
+  isFilledText,
   markStaleFields,
+  type PatchedField,
+  type PathStep,
   type ProjectDocument,
+  patchField,
+  projectDocumentSchema,
   recordOf,
   type SkippedPatch,
   storyDecisionActionSchema,
+  valuesAlong,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
+import { assertProjectFolder } from "../../ground/path-safety/project-paths";
 import { acceptCandidate, describeMissingChapter } from "./chapter-acceptance";
 import { describeField, withStaleFields } from "./describe-fields";
 import type { DocumentStore } from "./document-store";
+import { bootstrapProjectFromMeta } from "./legacy-meta";
 import { nextVersion } from "./new-document";
 import type { FileText } from "./write-together";
 
@@ -37,8 +46,8 @@ interface Progress {
 export function createFieldPatches({ loadProject, saveProject }: DocumentStore) {
   /** Applies what an agent proposes, in one change of the document. The caller holds the project's lock. */
   const applyFieldPatchesWithSkipped = (projectDir: string, { runId, patches }: FieldPatchSet): AppliedPatches => {
-    const document = loadProject(projectDir);
-    if (!document) throw new Error(`Project not found at ${projectDir}`);
+    assertProjectFolder(projectDir);
+    const document = loadProject(projectDir) ?? bootstrapProjectFromMeta(projectDir);
     const progress: Progress = {
       projectDir,
       runId,
@@ -54,7 +63,10 @@ export function createFieldPatches({ loadProject, saveProject }: DocumentStore) 
     const { skipped, chapterFaults, decisionFaults } = progress;
     const faults = chapterFaults.length > 0 ? chapterFaults : decisionFaults;
     const refusal = faults.length > 0 ? new Error(faults.join("; ")) : undefined;
-    if (refusal && progress.document === document) throw refusal;
+    if (progress.document === document) {
+      if (refusal) throw refusal;
+      return { applied: document, skipped };
+    }
 
     markStale(progress);
     const applied = saveProject(projectDir, nextVersion(progress.document), [...progress.chapterFiles.values()]);
@@ -123,38 +135,50 @@ function decide(progress: Progress, data: unknown): void {
   else progress.decisionFaults.push(result.error);
 }
 
-function writeField(
-  progress: Progress,
-  field: CreativeFieldKey,
-  { action, data, fieldVersion }: FieldPatchEntry,
-): void {
-  const { document, skipped, written } = progress;
-  const metadata = document.field_metadata?.[field];
-  if (metadata?.locked) {
-    skipped.push({ field, reason: "locked" });
-    return;
-  }
-  if (metadata && fieldVersion < metadata.version) return;
+function writeField(progress: Progress, field: CreativeFieldKey, patch: FieldPatchEntry): void {
+  const { document } = progress;
+  const { id, action, data, fieldVersion } = patch;
+  const { version: storedVersion = 0, locked = false, dependsOn = [] } = document.field_metadata?.[field] ?? {};
   // Only "delete" may take away what the author planned.
   if (action === "set" && data === undefined) throw new Error(`There is nothing to write into ${field}`);
 
-  const key = FIELD_TO_KEY[field];
-  const { [key]: current, ...others } = document;
-  const value = action === "merge" ? merge(current, data) : action === "set" ? data : undefined;
+  const { [FIELD_TO_KEY[field]]: current, ...others } = document;
+  const patched = patchField(field, current, patch);
+  const isOutdated = action !== "edit" && fieldVersion < storedVersion;
+  const refusal = locked ? LOCKED : isOutdated ? OUTDATED : misfitOf(field, current, patch, patched);
+  if (refusal) {
+    progress.skipped.push(givenFields({ id, field, ...refusal }));
+    return;
+  }
+  const { value } = patched;
   // The whole document is checked before it is saved.
-  const changed = (value === undefined ? others : { ...others, [key]: value }) as ProjectDocument;
-  const { locked = false, dependsOn = [] } = metadata ?? {};
-  const described = { version: fieldVersion, source: "agent", locked, dependsOn, stale: false } as const;
-  progress.document = describeField(changed, field, described);
-  written.push(field);
+  const changed = (value === undefined ? others : { ...others, [FIELD_TO_KEY[field]]: value }) as ProjectDocument;
+  const version = action === "edit" ? storedVersion + 1 : fieldVersion;
+  progress.document = describeField(changed, field, { version, source: "agent", locked, dependsOn, stale: false });
+  progress.written.push(field);
 }
 
-/** Lists are joined and records overlaid, one level deep. Merging nothing changes nothing. */
-function merge(current: unknown, data: unknown): unknown {
-  if (data === undefined || data === null) return current;
-  if (Array.isArray(current) && Array.isArray(data)) return [...current, ...data];
-  const areStructured = [current, data].every((value) => typeof value === "object" && value !== null);
-  return areStructured ? { ...(current as object), ...data } : data;
+type Refusal = Pick<SkippedPatch, "reason" | "name">;
+
+const LOCKED: Refusal = { reason: "locked" };
+const OUTDATED: Refusal = { reason: "outdated" };
+
+function misfitOf(
+  field: CreativeFieldKey,
+  current: unknown,
+  { action }: FieldPatchEntry,
+  { value, unfit: [misplaced] }: PatchedField,
+): Refusal | undefined {
+  if (misplaced) return { reason: "unfit", name: nameOnPath(misplaced.path, current) };
+  // Two sound changes can make an unsound field, such as a span without its end. The others of the set do not suffer.
+  const isSound = action !== "edit" || projectDocumentSchema.shape[FIELD_TO_KEY[field]].safeParse(value).success;
+  return isSound ? undefined : { reason: "unfit" };
+}
+
+/** What the author calls the last thing on the path that is there and has a name. */
+function nameOnPath(path: readonly PathStep[], current: unknown): string | undefined {
+  const names = valuesAlong(path, current).map((value) => recordOf(value)?.name ?? recordOf(value)?.title);
+  return names.filter(isFilledText).at(-1);
 }
 
 /** Whatever builds on a written field may no longer fit it, unless it was written along with it. */
