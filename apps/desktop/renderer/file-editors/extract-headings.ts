@@ -1,3 +1,5 @@
+import { getFrontmatterBlock } from "../store/chapter-files/front-matter";
+
 export interface OutlineHeading {
   /** From 1 to 6. */
   level: number;
@@ -8,10 +10,11 @@ export interface OutlineHeading {
 
 const HEADING = /^(#{1,6})\s+(.+)/;
 
-/** Every line that looks like a heading, also in code and front matter. */
+/** Every line that looks like a heading, also in code. In front matter it is a comment. */
 export function extractHeadings(content: string): OutlineHeading[] {
+  const firstLine = getFrontmatterBlock(content).split("\n").length - 1;
   return content.split("\n").flatMap((text, line) => {
-    const [, marks, title] = HEADING.exec(text) ?? [];
+    const [, marks, title] = (line >= firstLine && HEADING.exec(text)) || [];
     return marks && title ? { level: marks.length, text: title.trim(), line } : [];
   });
 }

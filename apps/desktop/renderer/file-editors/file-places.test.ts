@@ -23,6 +23,7 @@ test("a finding is shown where it stands, however often the word occurs", () => 
 test("the outline lists every line with marks, the jump counts the headings that the editor shows", () => {
   expect(extractHeadings(FILE).map(({ text }) => text)).toEqual(["一", "code", "三"]);
   expect([lineOf("# 一"), lineOf("## 三")].map((line) => headingAt(FILE, line - 1))).toEqual([0, 2]);
+  expect(extractHeadings("---\n# 备注\norder: 1\n---\n# 一")).toEqual([{ level: 1, text: "一", line: 4 }]);
   expect(extractHeadings("####### x\n#x\n#\n### Title ###")).toEqual([{ level: 3, text: "Title ###", line: 3 }]);
 });
 

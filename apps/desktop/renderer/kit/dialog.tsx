@@ -79,7 +79,7 @@ export function Dialog({
             className={classNames(bare ? styles.bare : styles.dialog, className)}
             style={style}
           >
-            {!unasked && <TakesKeyboard for={initialFocus ?? sheet} />}
+            {!unasked && <TakesKeyboard for={initialFocus} within={sheet} />}
             {!bare && <BaseDialog.Title>{title}</BaseDialog.Title>}
             {closeLabel && (
               <IconButton className={styles.close} icon="close" label={closeLabel} disabled={busy} onClick={onClose} />
@@ -94,13 +94,23 @@ export function Dialog({
 }
 
 /** Before the key or press that opens the dialog is over: the next key would reach the text behind. */
-function TakesKeyboard({ for: target }: { for: NonNullable<DialogProps["initialFocus"]> }) {
+function TakesKeyboard({ for: target, within: sheet }: TakesKeyboardProps) {
   const latest = useRef(target);
   useLayoutEffect(() => {
     // Once the dialog has noted who had the focus before.
-    queueMicrotask(() => (typeof latest.current === "function" ? latest.current() : latest.current.current)?.focus());
-  }, []);
+    queueMicrotask(() => {
+      const { current: wanted } = latest;
+      (typeof wanted === "function" ? wanted() : wanted?.current)?.focus();
+      // A disabled control takes no focus.
+      if (!sheet.current?.contains(document.activeElement)) sheet.current?.focus();
+    });
+  }, [sheet]);
   return null;
+}
+
+interface TakesKeyboardProps {
+  for: DialogProps["initialFocus"];
+  within: RefObject<HTMLElement | null>;
 }
 
 /** The sentence of a dialog, also read out with its title. */
