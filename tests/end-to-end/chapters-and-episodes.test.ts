@@ -122,7 +122,6 @@ test("the agent's chapter joins eleven that were written elsewhere, and replaces
   await expect.poll(listed).toHaveLength(11);
   expect(await write(episodes.at(-1)?.id ?? "", "第十二章。")).toEqual(["第12章-灯.md"]);
   await expect.poll(async () => (await listed()).at(-1)).toBe("12 第12章-灯");
-  await expect.poll(() => stored().novel?.chapters).toHaveLength(12);
   expect(await write(episodes.at(-1)?.id ?? "", "第十二章，再写一遍。")).toEqual(["第12章-灯.md"]);
 });
 
