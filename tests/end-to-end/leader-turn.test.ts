@@ -99,7 +99,8 @@ function road(events: readonly AgentStreamEvent[]): string[] {
 
 test("the leader answers a long conversation with tools and a child agent, and a killed process loses none of it", async () => {
   const sessionId = await createSession();
-  server.answer(() => "记下了。");
+  const summary = "- 镇子在河边，夜里点灯。";
+  server.answer(({ body }) => (body.tools ? "记下了。" : summary));
   const draft = "河边的镇子，夜里点灯。".repeat(7000);
   const drafts: AgentStreamEvent[] = [];
   for (let at = 1; at <= 7; at++) drafts.push(...(await say(sessionId, `第 ${at} 稿：${draft}`)).events);
@@ -113,7 +114,7 @@ test("the leader answers a long conversation with tools and a child agent, and a
   const task = { agentType: "continuity-checker", prompt: "查每一章的灯。" };
   const toolsDone = () => server.requests.at(-1)?.body.messages?.filter(({ role }) => role === "tool").length;
   server.answer(({ prompt, body }): ScriptedReply => {
-    if (!body.tools) return "- 镇子在河边，夜里点灯。";
+    if (!body.tools) return summary;
     if (prompt.includes(task.prompt) && !prompt.includes(question)) return "第三章的灯是灭的。";
     if (toolsDone() === 0) return { text: "我先看看。", toolCalls: twoTools };
     if (toolsDone() === 2) return { toolCalls: [{ id: "child", name: "spawn_agent", input: task }] };
