@@ -26,13 +26,9 @@ if (scene_graph && episode_outlines && novel) {
   await measure(
     "find which scenes of 3,000 chapters have prose",
     () => {
-      const { chapterMap } = groupScenesByChapter(
-        scene_graph,
-        sceneIds,
-        episode_outlines,
-        chaptersByEpisode({ episode_outlines, novel }),
-      );
-      return findLandedChapters(folder, { novelChapters: novel.chapters }, Object.values(chapterMap));
+      const chapterOf = chaptersByEpisode({ episode_outlines, novel });
+      const { chapterMap } = groupScenesByChapter(scene_graph, sceneIds, episode_outlines, chapterOf);
+      return findLandedChapters(folder, { novelChapters: novel.chapters, chapterOf }, Object.values(chapterMap));
     },
     { limitMs: 200 },
   );

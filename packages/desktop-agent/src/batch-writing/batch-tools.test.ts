@@ -25,7 +25,7 @@ afterEach(() => {
 });
 
 /** Scenes s1, s2 and so on, two a chapter; every fourth is an anchor. Their chapters have a heading and no text. */
-function planStory(scenes = 12) {
+function planStory(scenes = 12, { hasFiles = true } = {}) {
   const nodes = Array.from({ length: scenes }, (_, at) => ({
     ...{ id: `s${at + 1}`, lineTags: ["main"], episodeId: `e${at >> 1}`, storyTime: at },
     ...{ presentationOrder: { chapter: at >> 1, pos: at % 2 }, role: at % 4 === 3 ? "core-anchor" : "normal" },
@@ -35,7 +35,7 @@ function planStory(scenes = 12) {
     scene_graph: { nodes, lines: [{ id: "main", name: "主线" }] },
     episode_outlines: numbers.map((index) => ({ id: `e${index}`, index, title: "集" })),
     novel: {
-      chapters: numbers.map((index) => ({
+      chapters: (hasFiles ? numbers : []).map((index) => ({
         ...{ id: `c${index}`, title: "章", sort_order: index },
         sections: [{ id: "1", sort_order: 0, content_file: `chapters/c${index}.md` }],
       })),
@@ -106,6 +106,20 @@ it("takes a chapter for done when its text waits for the author, and does not wr
   await call("end_batch", { outcome: "aborted" });
   forgetWaitingChapter(projectPath, { chapterId: "c1" });
   expect(batchOf(await call("start_batch", { lineTag: "main" })).orderedSceneIds).toEqual(["s3", "s4"]);
+});
+
+it("writes chapters that are only planned, and knows them once they have a file", async () => {
+  planStory(12, { hasFiles: false });
+  const started = await call("start_batch", { lineTag: "main" });
+  expect(batchOf(started).chapterMap).toEqual({ s1: "e0", s2: "e0", s3: "e1", s4: "e1" });
+  expect(started.output).toContain("（还没有章节）");
+  planStory();
+  write(0);
+  expect(await told("batch_status")).toContain("：2/4 场已完成（对账新确认 2 场：s1, s2）。");
+  await markWaitingChapterInBatch(contextOf(), "c1", "e1");
+  const status = await call("batch_status");
+  expect(status.output).toContain("：4/4 场已完成。\n其中 2 场的正文已写好");
+  expect(batchOf(status).chapterMap).toMatchObject({ s3: "c1", s4: "c1" });
 });
 
 it("says so when nothing is left to write", async () => {

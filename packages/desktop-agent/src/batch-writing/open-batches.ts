@@ -45,5 +45,9 @@ export async function weighScenes(
   for (const { subjectId } of (await fetchWorldPatchesViaTool(projectPath)) ?? []) {
     worldStatePatchCounts.set(subjectId, (worldStatePatchCounts.get(subjectId) ?? 0) + 1);
   }
-  return assembleSceneWeightSignals({ ...project, worldStatePatchCounts }, sceneIds, chapterMap);
+  const written = new Set(project.novelChapters.map(({ id }) => id));
+  const chapters = Object.entries(chapterMap)
+    .map(([sceneId, name]) => [sceneId, project.chapterOf.get(name) ?? name])
+    .filter(([, chapterId = ""]) => written.has(chapterId));
+  return assembleSceneWeightSignals({ ...project, worldStatePatchCounts }, sceneIds, Object.fromEntries(chapters));
 }

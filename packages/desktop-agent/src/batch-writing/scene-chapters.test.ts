@@ -11,7 +11,7 @@ const chapter = (id: string, ...files: string[]): Chapter => ({
   sections: files.map((content_file, at) => ({ id: `${id}-${at}`, sort_order: at, content_file })),
 });
 
-it("gives a scene the chapter of its first episode that has one", () => {
+it("gives a scene the chapter of its first episode that has one, and else the planned episode", () => {
   const episodes = episodeOutlinesSchema.parse([0, 1, 2, 3].map((index) => ({ id: `e${index}`, index, title: "集" })));
   const chapterOf = new Map([1, 2].map((number) => [`e${number}`, `c${number}`]));
   const scene = (id: string, episodeId: string, ...spans: string[]) => ({
@@ -22,8 +22,8 @@ it("gives a scene the chapter of its first episode that has one", () => {
     nodes: [scene("plain", "e1"), scene("spread", "e1", "e2", "e0"), scene("unwritten", "e3"), scene("lost", "e9")],
   });
   expect(groupScenesByChapter(graph, ["spread", "plain", "unwritten", "lost", "gone"], episodes, chapterOf)).toEqual({
-    chapterMap: { spread: "c2", plain: "c1" },
-    unmappedSceneIds: ["unwritten", "lost", "gone"],
+    chapterMap: { spread: "c2", plain: "c1", unwritten: "e3" },
+    unmappedSceneIds: ["lost", "gone"],
   });
 });
 

@@ -46,7 +46,7 @@ function episodesInOrder(scene: SceneNode, outlineById: OutlineById): string[] {
 }
 
 export interface ChapterGrouping {
-  /** From scene to chapter. A chapter is written once, with all its scenes. */
+  /** From scene to chapter, or to the episode as long as that has none. A chapter is written once, with all its scenes. */
   chapterMap: Record<string, string>;
   unmappedSceneIds: string[];
 }
@@ -65,17 +65,19 @@ export function groupScenesByChapter(
   for (const sceneId of orderedSceneIds) {
     const scene = scenes.get(sceneId);
     const episodes = scene ? episodesInOrder(scene, outlineById) : [];
-    const chapterId = episodes.map((id) => chapterOf.get(id)).find((id) => id !== undefined);
+    const chapterId =
+      episodes.map((id) => chapterOf.get(id)).find((id) => id !== undefined) ??
+      episodes.find((id) => outlineById.has(id));
     if (chapterId === undefined) unmappedSceneIds.push(sceneId);
     else chapters.set(sceneId, chapterId);
   }
   return { chapterMap: Object.fromEntries(chapters), unmappedSceneIds };
 }
 
-/** The chapters that have prose on disk. */
+/** The chapters that have prose on disk, under the names that the batch has for them. */
 export async function findLandedChapters(
   projectPath: string,
-  { novelChapters }: Pick<BatchProject, "novelChapters">,
+  { novelChapters, chapterOf }: Pick<BatchProject, "novelChapters" | "chapterOf">,
   chapterIds: Iterable<string>,
 ): Promise<Set<string>> {
   const chapters = groupByKey(novelChapters, ({ id }) => id);
@@ -83,7 +85,8 @@ export async function findLandedChapters(
   let looked = 0;
   for (const id of new Set(chapterIds)) {
     if (++looked % FILES_A_TURN === 0) await nextTurn();
-    if (chapterProseLanded(projectPath, chapters.get(id) ?? [], id)) landed.add(id);
+    const chapterId = chapterOf.get(id) ?? id;
+    if (chapterProseLanded(projectPath, chapters.get(chapterId) ?? [], chapterId)) landed.add(id);
   }
   return landed;
 }

@@ -87,9 +87,9 @@ it("tells plain facts of each scene, in records and in two lines", () => {
     [
       "  · s1「雨夜」 → 第第05章章 线=main/side",
       "    锚点=core-anchor；因果边=2；张弛=peak；Promise节拍=plant:债b/payoff:lost；Promise到期=债a；情绪目标=-(2角色)；信息释放=2条[-]；world-state在场=card-b；大纲=rich",
-      "  · s2「s2」（未指派章）",
+      "  · s2「s2」（还没有章节）",
       "    因果边=1；Promise到期=债d；大纲=none",
-      "  · s3「次日」（未指派章）",
+      "  · s3「次日」（还没有章节）",
       "    因果边=0；Promise到期=债a；大纲=sparse",
     ].join("\n"),
   );

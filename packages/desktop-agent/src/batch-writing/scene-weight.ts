@@ -164,7 +164,7 @@ export function formatSignalDigest(signal: SceneWeightSignal, graph: SceneGraph 
   const { sceneId, chapterId, lineTags, anchorType, causalEdgeCount, outcomeType, pacingRole } = signal;
   const { promiseBeats, promiseDueTitles, emotion, infoRelease, worldStateSubjects, outlineRichness } = signal;
   const name = sceneDisplayName(graph?.nodes.find(({ id }) => id === sceneId));
-  const chapter = chapterId ? ` → 第${chapterId}章` : "（未指派章）";
+  const chapter = chapterId ? ` → 第${chapterId}章` : "（还没有章节）";
   const facts = [
     anchorType && `锚点=${anchorType}`,
     `因果边=${causalEdgeCount}`,

@@ -230,7 +230,7 @@ function boundaryUnclear({ reason, detail }: ScenePlan & { ok: false }, { sceneI
 function unmapped({ nodes }: SceneGraph, sceneIds: readonly string[]): string {
   const nameOf = (sceneId: string) => sceneDisplayName(nodes.find(({ id }) => id === sceneId));
   return [
-    "以下场未指派承载章（episodeId / presentationSpans 缺失或对应章未注册），批量前需先指派：",
+    "以下场未指派承载章（episodeId / presentationSpans 缺失，或大纲里没有那一集），批量前需先指派：",
     ...sceneIds.map((id) => `  · ${id}「${nameOf(id)}」`),
     "可调 scene_graph_update 为这些场指派 episode（走 PatchReview 人审）。",
   ].join("\n");

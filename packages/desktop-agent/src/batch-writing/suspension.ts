@@ -1,4 +1,4 @@
-import { type BatchRunState, errorMessage, type ResearchSuspension } from "@tessary/shared-contracts";
+import { type BatchRunState, errorMessage, isFilledText, type ResearchSuspension } from "@tessary/shared-contracts";
 import { findActiveBatchRun, upsertBatchRun } from "../batch-records/batch-file";
 import type { ToolContext } from "../contracts/tool";
 import { logger } from "../runs/logger";
@@ -66,16 +66,21 @@ export async function markSuspendedChapterInBatch(
   ctx: ToolContext,
   chapterId: string | undefined,
   { kind }: ResearchSuspension,
+  episodeId?: string,
 ): Promise<string[]> {
-  const sceneCount = markChapter(ctx, chapterId, suspend);
+  const sceneCount = markChapter(ctx, { chapterId, episodeId }, suspend);
   if (sceneCount === 0) return [];
   const label = kind === "research_contradiction" ? "矛盾/偏离" : "核查未过";
   return [`批量标记：本章 ${sceneCount} 场已标挂起（${label}）——批量继续其他章，作者决断后重写本章。`];
 }
 
 /** The chapter's text waits for the author. It is done as far as the batch goes, and must not be written once more. */
-export async function markWaitingChapterInBatch(ctx: ToolContext, chapterId: string): Promise<void> {
-  markChapter(ctx, chapterId, ({ orderedSceneIds, doneSceneIds, waitingSceneIds = [] }, scenes) => {
+export async function markWaitingChapterInBatch(
+  ctx: ToolContext,
+  chapterId: string,
+  episodeId?: string,
+): Promise<void> {
+  markChapter(ctx, { chapterId, episodeId }, ({ orderedSceneIds, doneSceneIds, waitingSceneIds = [] }, scenes) => {
     const done = new Set([...doneSceneIds, ...scenes]);
     return {
       doneSceneIds: orderedSceneIds.filter((id) => done.has(id)),
@@ -98,7 +103,7 @@ export async function abandonChapterForHardStop({
 }): Promise<string[]> {
   ctx.skillExecutor?.clearChainSnapshot(ctx.sessionId);
   clearSuspensionStreak(ctx.sessionId, episodeId);
-  markChapter(ctx, chapterId, suspend);
+  markChapter(ctx, { chapterId, episodeId }, suspend);
   return [
     "",
     `【本章已终弃】${reason}——按真全自动档（强难停点关）的安全处置：未落盘、无章节候选。作者过目决断后可重跑该章（调整任务卡或切回强难停点开档让系统停下叫人）。`,
@@ -112,20 +117,25 @@ function suspend({ suspendedSceneIds = [] }: BatchRunState, scenes: readonly str
   return added.length > 0 ? { suspendedSceneIds: [...suspendedSceneIds, ...added] } : undefined;
 }
 
-/** How many scenes the chapter has in the batch at work, if its marks were written; else 0. */
+/**
+ * How many scenes the chapter has in the batch at work, if its marks were written; else 0. One that was only planned when the
+ * batch began stands there under its episode, and gets its own name here.
+ */
 function markChapter(
   { projectPath, sessionId }: ToolContext,
-  chapterId: string | undefined,
+  { chapterId, episodeId }: { chapterId?: string; episodeId?: string },
   mark: (batch: BatchRunState, scenes: readonly string[]) => Marks | undefined,
 ): number {
-  if (!chapterId) return 0;
-  const batch = findActiveBatchRun(projectPath, sessionId);
+  const names = [chapterId, episodeId].filter(isFilledText);
+  const batch = names.length > 0 ? findActiveBatchRun(projectPath, sessionId) : undefined;
   if (!batch) return 0;
-  const scenes = Object.keys(batch.chapterMap).filter((sceneId) => batch.chapterMap[sceneId] === chapterId);
+  const scenes = Object.keys(batch.chapterMap).filter((sceneId) => names.includes(batch.chapterMap[sceneId] ?? ""));
   const marks = scenes.length > 0 ? mark(batch, scenes) : undefined;
   if (!marks) return 0;
   try {
-    upsertBatchRun(projectPath, { ...batch, ...marks, updatedAt: Date.now() });
+    const named = chapterId ? Object.fromEntries(scenes.map((sceneId) => [sceneId, chapterId])) : {};
+    const chapterMap = { ...batch.chapterMap, ...named };
+    upsertBatchRun(projectPath, { ...batch, ...marks, chapterMap, updatedAt: Date.now() });
     return scenes.length;
   } catch (error) {
     logger.warn({ projectPath, chapterId, err: errorMessage(error) }, "batch-state: chapter could not be marked");

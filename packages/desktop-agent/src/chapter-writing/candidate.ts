@@ -65,7 +65,7 @@ async function offer(
       isReadBack: escalation.summary.status === "completed",
       data: { ...data, candidate: { ...candidate } },
     });
-    await markWaitingChapterInBatch(context, chapterId);
+    await markWaitingChapterInBatch(context, chapterId, episodeId);
   }
   const how = "骨架章——正文随候选在工作台审阅落盘";
   return {

@@ -46,14 +46,14 @@ async function handleSuspension(
   const { context, runtime, episodeId, mode } = call;
   const chapterId = chapterIdOf(call);
   if (mode !== "auto") {
-    const marked = await markSuspendedChapterInBatch(context, chapterId, suspension);
+    const marked = await markSuspendedChapterInBatch(context, chapterId, suspension, episodeId);
     return { lines: [DECISION_REQUEST, ...marked] };
   }
 
   const streak = bumpSuspensionStreak(context.sessionId, episodeId);
   if (streak < HOPELESS_STREAK) {
     runtime.clearChainSnapshot(context.sessionId);
-    const marked = await markSuspendedChapterInBatch(context, chapterId, suspension);
+    const marked = await markSuspendedChapterInBatch(context, chapterId, suspension, episodeId);
     const skipped =
       "本章已按全自动档安全自决跳过（挂起章标记完成）：批量继续其他章；作者决断后重调 write_chapter 重写本章。";
     return { lines: [...marked, skipped], isDisposedOf: true };
