@@ -71,7 +71,7 @@ test("author and leader write into a long work at once; a version, another proje
   await page.getByRole("textbox", { name: "写下故事梗概" }).fill("改坏了。");
   await expect.poll(() => plan().meta.synopsis).toBe("改坏了。");
   await side.getByRole("button", { name: "恢复到此版本" }).press("Enter");
-  await page.getByRole("alertdialog").getByRole("button", { name: "确认" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "恢复" }).click();
   await expect.poll(() => page.getByRole("textbox", { name: "写下故事梗概" }).inputValue()).toBe("灯封了以后的事。");
   expect(plan()).toMatchObject(firstDraft);
   expect(textOf(ofAuthor)).toBe(`${before}作者的第一句。\n`);

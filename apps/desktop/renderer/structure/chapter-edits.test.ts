@@ -52,13 +52,11 @@ it("lets a chapter be written with every scene that stands in its column", () =>
   expect(steps()).toBe(4);
 });
 
-it("writes nothing for a scene that stays where it is, also when its chapter has no column", () => {
+it("writes nothing for a scene that stays where it is", () => {
   dropOnChapter("S-1", 0);
   dropOnChapter("S-2", 1);
-  parkScene("S-3");
   dropOnChapter("nobody", 1);
   expect(steps()).toBe(0);
-  expect(scene("S-3")?.episodeId).toBe("ep-600");
 });
 
 it("inserts a chapter anywhere, and never half of it", () => {

@@ -12,7 +12,6 @@ import { storedChaptersOf } from "../store/chapter-files/stored-chapters";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
 import { applyPendingDrop } from "../store/scene-graph/chapter-drop";
 import {
-  chapterInBounds,
   type EpisodesById,
   type EpisodesByIndex,
   episodeLookups,
@@ -54,23 +53,7 @@ function withEpisode(scene: SceneNode, byId: EpisodesById, byIndex: EpisodesByIn
 
 /** For a drop among the scenes that wait for a chapter. */
 export function parkScene(sceneId: string): void {
-  editSceneGraph((graph) => {
-    const episodes = readEpisodes();
-    if (episodes && waitsForLackOfColumn(graph, sceneId, episodes)) return graph;
-    return placeInChapter(graph, applyPendingDrop(graph, sceneId), sceneId, episodes);
-  });
-}
-
-/** It stands there only because its chapter lies behind the last column, and keeps that chapter. */
-function waitsForLackOfColumn(graph: SceneGraph, sceneId: string, episodeOutlines: unknown[]): boolean {
-  const scene = graph.nodes.find(({ id }) => id === sceneId);
-  if (!scene) return false;
-  const episodes = storedEpisodes(episodeOutlines);
-  const drawn = episodes.filter(({ index }) => chapterInBounds(index));
-  return (
-    !resolveSceneChapterRange(scene, ...episodeLookups(drawn)) &&
-    !!resolveSceneChapterRange(scene, ...episodeLookups(episodes))
-  );
+  editSceneGraph((graph) => placeInChapter(graph, applyPendingDrop(graph, sceneId), sceneId, readEpisodes()));
 }
 
 /** The new scene comes last in the chapter and is shown with its title ready to be typed. */

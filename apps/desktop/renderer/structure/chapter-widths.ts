@@ -1,5 +1,8 @@
+import type { CSSProperties } from "react";
+import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
 import { oncePerValue } from "../store/creative-fields/once-per-value";
 import { WORKBENCH_GEOMETRY, type WorkbenchLayout } from "../store/scene-graph/workbench-layout";
+import { cumulativeOffsets } from "./grid-geometry";
 import { isTooLargeToDraw } from "./tracks-in-view";
 import { titleUnits } from "./workbench/pack-lane";
 
@@ -22,5 +25,27 @@ export const chapterWidths = oncePerValue((value): readonly number[] | undefined
   };
   for (const { index, title } of layout.cols) widen(index, titleUnits(title) * TITLE_CHARACTER + HEADER_EDGES);
   for (const [card] of layout.causalSlots.values()) if (card) widen(card.colValue, FILLED_WIDTH);
-  return widths;
+  latest = keepUnchanged(latest, widths) as number[];
+  return latest;
+});
+
+let latest: readonly number[] = [];
+
+/** The style of what covers these chapters in the grid; one chapter if `last` is left out. */
+export type PlaceOfChapters = (first: number, last?: number) => CSSProperties;
+
+export function placesOfChapters(layout: WorkbenchLayout): PlaceOfChapters {
+  const widths = chapterWidths(layout);
+  return widths ? placesInOneTrack(widths) : placesInTracks;
+}
+
+const placesInTracks: PlaceOfChapters = (first, last = first) => ({ gridColumn: `${first + 2} / ${last + 3}` });
+
+/** Thousands of tracks would take longer to lay out than all that is drawn, at every step of scrolling. */
+const placesInOneTrack = oncePerValue((widths): PlaceOfChapters => {
+  const offsets = cumulativeOffsets(widths as readonly number[]);
+  return (first, last = first) => {
+    const [start = 0, end = 0] = [offsets[first], offsets[last + 1]];
+    return { gridColumn: 2, marginInlineStart: start, width: end - start };
+  };
 });

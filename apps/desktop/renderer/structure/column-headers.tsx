@@ -2,7 +2,7 @@ import { type MouseEvent, memo, useMemo } from "react";
 import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import { addSceneInChapter } from "./chapter-edits";
-import { chapterWidths } from "./chapter-widths";
+import { chapterWidths, placesOfChapters } from "./chapter-widths";
 import styles from "./column-headers.module.css";
 import { usePageLayout } from "./stored-structure";
 import { isInRange, type TrackRange } from "./tracks-in-view";
@@ -20,6 +20,7 @@ export const ColumnHeaders = memo(function ColumnHeaders(props: ColumnHeadersPro
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const layout = usePageLayout();
   const { cols, chapterTrackCount, causalSlots } = layout;
+  const placeOf = placesOfChapters(layout);
   const filled = useMemo(() => new Set([...causalSlots.values()].map((cards) => cards[0]?.colValue)), [causalSlots]);
   const built = useMemo(() => new Map(cols.map((column) => [column.index, column])), [cols]);
   const chapters = Array.from({ length: chapterTrackCount }, (_, index) => index).filter(
@@ -32,7 +33,7 @@ export const ColumnHeaders = memo(function ColumnHeaders(props: ColumnHeadersPro
       {chapters.map((index) => {
         const column = built.get(index);
         const place = {
-          style: { gridColumn: index + 2 },
+          style: placeOf(index),
           "data-grid-col": index,
           "data-filled": filled.has(index),
         };
@@ -68,7 +69,6 @@ export const ColumnHeaders = memo(function ColumnHeaders(props: ColumnHeadersPro
       })}
       <div
         className={styles.pendingHeader}
-        style={{ gridColumn: chapterTrackCount + 2 }}
         title={t("structure.workbench.pendingHint")}
         data-grid-col={chapterTrackCount}
         data-col-index="pending"

@@ -24,15 +24,17 @@ const chapterTracksOf = (count: number): number => Math.min(MAX_CHAPTER_TRACKS, 
 export const sharedTrackCount = (chapters: number): number => chapterTracksOf(chapters) + 1;
 
 /**
- * The template that the canvas gives to both halves: a chapter is as wide as its widest content in either, unless its
- * width is known.
+ * The template that the canvas gives to both halves: a chapter is as wide as its widest content in either. Chapters of
+ * known widths share one track.
  */
 export function sharedColumnTracks(chapters: number, widths?: readonly number[]): string {
   const tracks = chapterTracksOf(chapters);
-  const chapterTracks = `repeat(${tracks}, minmax(${WORKBENCH_GEOMETRY.chapterMinWidth}px, max-content))`;
+  const chapterTracks = widths
+    ? `${cumulativeOffsets(widths).at(-1)}px`
+    : `repeat(${tracks}, minmax(${WORKBENCH_GEOMETRY.chapterMinWidth}px, max-content))`;
   return [
     `${TIMELINE_GEOMETRY.laneLabelWidth}px`,
-    ...(widths?.map((width) => `${width}px`) ?? (tracks > 0 ? [chapterTracks] : [])),
+    ...(tracks > 0 || widths ? [chapterTracks] : []),
     `${WORKBENCH_GEOMETRY.pendingColumnWidth}px`,
   ].join(" ");
 }

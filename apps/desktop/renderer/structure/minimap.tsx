@@ -109,7 +109,7 @@ const Blocks = memo(function Blocks({ columnCount }: { columnCount: number }) {
   const lines = useSceneGraph()?.lines;
   const nameOf = useMemo(() => new Map(lines?.map(({ id, name }) => [id, name])), [lines]);
   const laneOf = useMemo(() => new Map(rows.map(({ lineId }, lane) => [lineId, lane])), [rows]);
-  const drawBlock = ({ nodeId, lineId, colValue, subIndex }: CausalCard) => (
+  const drawBlock = ({ nodeId, lineId, colValue, subIndex, title }: CausalCard) => (
     <i
       key={`${nodeId}|${lineId}|${subIndex}`}
       className={classNames(styles.block, lineHueClass(lineId))}
@@ -118,7 +118,7 @@ const Blocks = memo(function Blocks({ columnCount }: { columnCount: number }) {
         left: share((colValue < 0 ? chapterTrackCount : colValue) + (subIndex > 0 ? 0.25 : 0), columnCount),
         width: share(0.75, columnCount),
       }}
-      title={`${nameOf.get(lineId) ?? lineId} · ${nodeId}`}
+      title={`${nameOf.get(lineId) ?? lineId} · ${title || nodeId}`}
       data-mm-node={nodeId}
     />
   );
@@ -152,5 +152,6 @@ function Viewport({ page, zoom, contentWidth, trackWidth }: ViewportProps) {
       page?.removeEventListener("scroll", updateSoon);
     };
   }, [page, update]);
-  return <i className={styles.view} style={box} data-minimap-viewport />;
+  // To move it by its place would lay out thousands of blocks anew.
+  return <i className={styles.view} style={{ width: box.width, translate: box.left }} data-minimap-viewport />;
 }

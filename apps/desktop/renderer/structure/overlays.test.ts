@@ -14,9 +14,10 @@ it("keeps the colour of a line over sessions", () => {
   ]);
 });
 
-it("asks for no chapter columns where there are none, and for 512 at most", () => {
+it("asks for no chapter columns where there are none, and for one where all have known widths", () => {
   expect(sharedColumnTracks(0)).toBe("160px 220px");
-  expect(sharedColumnTracks(600)).toBe("160px repeat(512, minmax(108px, max-content)) 220px");
+  expect(sharedColumnTracks(6)).toBe("160px repeat(6, minmax(108px, max-content)) 220px");
+  expect(sharedColumnTracks(3, [108, 140, 108])).toBe("160px 356px 220px");
 });
 
 it("finds the column that contains a place", () => {

@@ -1,4 +1,4 @@
-import { useDeferredValue, useEffect, useMemo, useState } from "react";
+import { type CSSProperties, useDeferredValue, useEffect, useMemo, useState } from "react";
 import { Button } from "../kit/button";
 import { classNames } from "../kit/class-names";
 import { EmptyState } from "../kit/empty-state";
@@ -43,7 +43,7 @@ function Structure() {
     <div
       ref={setPage}
       className={classNames("structure-page", styles.page)}
-      style={{ scrollPadding: paddingUnderPinned(zoom) }}
+      style={{ "--canvas-zoom": zoom } as CSSProperties}
     >
       <ZoomBar page={page} />
       <PageMinimap page={page} />
@@ -63,9 +63,6 @@ function Structure() {
     </div>
   );
 }
-
-/** What is scrolled to must not end under what is pinned: bar and minimap above, labels left, waiting scenes right. */
-const paddingUnderPinned = (zoom: number) => `84px ${232 * zoom}px 12px ${172 * zoom}px`;
 
 function useWheel(page: HTMLElement | null) {
   useEffect(() => (page ? answerWheel(page) : undefined), [page]);

@@ -1,6 +1,8 @@
 import type { OutlinePhase } from "@tessary/shared-contracts";
 import { classNames } from "../kit/class-names";
+import { placesOfChapters } from "./chapter-widths";
 import { TIMELINE_GEOMETRY } from "./grid-geometry";
+import { usePageLayout } from "./stored-structure";
 import { bandColorClass, bandTitle, type VolumeBand } from "./volume-bands";
 import styles from "./volume-strip.module.css";
 
@@ -13,6 +15,7 @@ interface VolumeBandStripProps {
 
 /** The volumes over their chapters. */
 export function VolumeBandStrip({ bands, phases, unassignedText, cornerLabel }: VolumeBandStripProps) {
+  const placeOf = placesOfChapters(usePageLayout());
   return (
     <div className={styles.strip}>
       <span className={styles.corner}>{cornerLabel}</span>
@@ -22,7 +25,7 @@ export function VolumeBandStrip({ bands, phases, unassignedText, cornerLabel }: 
           <div
             key={band.fromCol}
             className={classNames(styles.band, bandColorClass(band, phases))}
-            style={{ gridColumn: `${band.fromCol + 2} / ${band.toCol + 3}` }}
+            style={placeOf(band.fromCol, band.toCol)}
             title={title}
             data-band-phase={band.phaseId ?? "unassigned"}
           >

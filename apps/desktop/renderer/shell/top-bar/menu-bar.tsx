@@ -20,9 +20,10 @@ export function MenuBar() {
   const focusedBefore = useRef<Element | null>(null);
   const [openMenu, setOpenMenu] = useState<TopMenu["key"] | null>(null);
   const menuState = useAppStore(
-    useShallow(({ currentProject, activeFilePath, splitDirection }) => ({
+    useShallow(({ currentProject, activeFilePath, mainView, splitDirection }) => ({
       currentProject,
       activeFilePath,
+      mainView,
       splitDirection,
     })),
   );

@@ -30,7 +30,7 @@ export interface MenuCommands {
 }
 
 export function topMenus(state: AppState, commands: MenuCommands, t: Lookup, isMac: boolean): readonly TopMenu[] {
-  const { currentProject, activeFilePath, splitDirection } = state;
+  const { currentProject, activeFilePath, mainView } = state;
   const modKey = isMac ? "⌘" : "Ctrl+";
   const withShift = (key: string) => (isMac ? `⌘⇧${key}` : `Ctrl+Shift+${key}`);
   const needsProject = !currentProject?.path;
@@ -38,6 +38,7 @@ export function topMenus(state: AppState, commands: MenuCommands, t: Lookup, isM
   const item = (key: string, handler: () => unknown, rest: { shortcut?: string; disabled?: boolean } = {}) =>
     ({ type: "action", label: t(key), handler, ...rest }) as const;
   const separator = { type: "separator" } as const;
+  const splitDirection = mainView === "files" ? state.splitDirection : "none";
   const isSplitInTwo = splitDirection === "horizontal" || splitDirection === "vertical";
   const split = (direction: "horizontal" | "vertical") => () =>
     isSplitInTwo ? state.setSplit("none") : state.setSplit(direction, activeFilePath);
@@ -60,8 +61,7 @@ export function topMenus(state: AppState, commands: MenuCommands, t: Lookup, isM
           disabled: needsFile,
         }),
         item("topbar.closeAllFiles", state.closeAllFiles, { disabled: needsFile }),
-        separator,
-        ...(currentProject ? [item("topbar.backToProjects", commands.closeProject)] : []),
+        ...(currentProject ? [separator, item("topbar.backToProjects", commands.closeProject)] : []),
       ],
     },
     {

@@ -1,7 +1,9 @@
 import { lazy, Suspense } from "react";
 import type { AppState } from "../../store/app-store";
 import { useAppStore } from "../../store/use-app-store";
+import { ErrorBoundary } from "../error-boundary";
 import { pageOf } from "../lazy-pages";
+import { PageSkeleton } from "../page-skeleton";
 import styles from "./main-content.module.css";
 
 const FileTabBar = lazy(async () => ({ default: (await import("../../file-tabs/file-tab-bar")).FileTabBar }));
@@ -28,19 +30,26 @@ function PageView() {
   );
 }
 
-/** The active file, and beside or below it a second one. */
+/** The active file, and beside or below it a second one or the outline. */
 function FileView() {
   const direction = useAppStore((state) => state.splitDirection);
   const splitPath = useAppStore((state) => (splitCollides(state) ? null : state.splitFilePath));
   return (
     <>
       <FileTabBar />
-      <div className={styles.files} data-split={splitPath ? direction : undefined}>
+      <div className={styles.files} data-split={splitPath || direction === "outline" ? direction : undefined}>
         <FileEditor />
         {splitPath && (
           <Suspense>
             <SplitFileEditor filePath={splitPath} />
           </Suspense>
+        )}
+        {direction === "outline" && (
+          <div className={styles.outline}>
+            <ErrorBoundary>
+              <Suspense fallback={<PageSkeleton />}>{pageOf("outline").view}</Suspense>
+            </ErrorBoundary>
+          </div>
         )}
       </div>
     </>

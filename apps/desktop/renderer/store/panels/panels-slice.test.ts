@@ -42,7 +42,7 @@ it("never splits a file with itself, nor beside an expanded agent panel", () => 
   expect(window().splitDirection).toBe("none");
   expect(lastToast()).toBe("请先收起工作台再分屏");
   window().setSplit("outline", "/书/a.md");
-  expect(window()).toMatchObject({ splitDirection: "outline", splitFilePath: null });
+  expect(window()).toMatchObject({ splitDirection: "outline", splitFilePath: null, mainView: "files" });
   window().setActivePage("writing");
   expect(window().agentExpanded).toBe(false);
 });

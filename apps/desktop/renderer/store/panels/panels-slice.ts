@@ -131,7 +131,7 @@ export const createPanelsSlice: CreateSlice<PanelsSlice> = (set, get) => {
 
     setSplit(splitDirection, filePath) {
       if (splitDirection === "none" || splitDirection === "outline") {
-        set({ splitDirection, splitFilePath: null });
+        set({ splitDirection, splitFilePath: null, ...(splitDirection === "outline" && { mainView: "files" }) });
         return;
       }
       const { agentExpanded, activeFilePath, openFiles } = get();
@@ -144,7 +144,7 @@ export const createPanelsSlice: CreateSlice<PanelsSlice> = (set, get) => {
         filePath && filePath !== activeFilePath
           ? filePath
           : openFiles.find(({ path }) => path !== activeFilePath)?.path;
-      if (splitFilePath) set({ splitDirection, splitFilePath });
+      if (splitFilePath) set({ splitDirection, splitFilePath, mainView: "files" });
       else explain("fileEditor.splitNeedsSecondFile");
     },
 

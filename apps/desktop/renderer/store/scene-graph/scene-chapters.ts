@@ -1,7 +1,7 @@
 import { isRecord, listOf, type SceneNode } from "@tessary/shared-contracts";
 
-/** Chapter columns 0 to 511 exist. */
-export const MAX_CHAPTER_TRACKS = 512;
+/** More than any serial has: a stray number must not make the page endless. */
+export const MAX_CHAPTER_TRACKS = 10_000;
 
 /** A scene as it is stored. Whoever wrote it may have left out anything but its id. */
 export type StoredScene = Pick<SceneNode, "id"> & Partial<SceneNode>;

@@ -35,7 +35,7 @@ it("places scenes by line and chapter, in both views", () => {
     scene("wide", ["main"], 9, {
       presentationSpans: ["ep-6", "ep-4", "ep-x"].map((id) => ({ episodeId: id, pos: 0 })),
     }),
-    scene("odd", ["main"], 10, { episodeId: "ep-512", ...at(4) }),
+    scene("odd", ["main"], 10, { episodeId: "ep-10000", ...at(4) }),
     scene("parked", ["a", "main"], 11),
     scene("nowhere", ["gone"], 12, at(1)),
   ];
@@ -45,7 +45,7 @@ it("places scenes by line and chapter, in both views", () => {
   ];
   const layout = deriveWorkbenchLayout(
     { nodes, lines, edges },
-    [6, 512, 4, 1, 2.5, -1].map((index) => episode(index)),
+    [6, 10_000, 4, 1, 2.5, -1].map((index) => episode(index)),
   );
 
   expect(layout.rows.map(({ lineId }) => lineId)).toEqual(["main", "a", "side"]);
@@ -79,7 +79,7 @@ it("takes what was stored incomplete, and no episodes at all", () => {
   const layout = deriveWorkbenchLayout({ nodes, lines: [line("a")], edges: [] }, { not: "a list" });
   expect(layout).toMatchObject({ cols: [], chapterTrackCount: 0 });
   expect(idsOf(layout.pendingByLine)).toEqual({ a: ["tagged"] });
-  expect(episodeTrackCountOf([episode(3), episode(9.5), episode(512), null, { id: "x" }])).toBe(10);
+  expect(episodeTrackCountOf([episode(3), episode(9.5), episode(10_000), null, { id: "x" }])).toBe(10);
 });
 
 it("marks both scenes of every pair that is read against its story time", () => {

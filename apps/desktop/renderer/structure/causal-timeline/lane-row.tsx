@@ -7,6 +7,7 @@ import { isComposing } from "../../shell/keys";
 import type { StructureOverlayToggles } from "../../store/scene-graph/structure-slice";
 import type { CausalCard } from "../../store/scene-graph/workbench-layout";
 import { useAppStore } from "../../store/use-app-store";
+import type { PlaceOfChapters } from "../chapter-widths";
 import { lineHueClass } from "../line-colour";
 import { SceneCard } from "../scene-card";
 import { startSceneDrag } from "../scene-drag";
@@ -22,6 +23,7 @@ interface LaneRowProps {
   position: number;
   line: SceneLine | undefined;
   chapterTrackCount: number;
+  placeOf: PlaceOfChapters;
   /** The cells to draw. The selected scene is always there, so that others can find it. */
   columnsInView: TrackRange;
   /** Reserved for cards that are not drawn. */
@@ -41,7 +43,7 @@ const NEUTRAL_VISIBILITY: LineVisibility = { status: "open" };
 
 /** One story line: its label, a cell for each chapter, and the scenes that wait for one. */
 export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
-  const { lane, position, line, chapterTrackCount, columnsInView, overlays, marks, focus, openSceneMenu } = props;
+  const { lane, position, line, placeOf, columnsInView, overlays, marks, focus, openSceneMenu } = props;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const gridRow = position + 2;
   const isOther = focus === "other";
@@ -71,7 +73,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
           <div
             key={chapter}
             className={styles.cell}
-            style={{ gridRow, gridColumn: chapter + 2 }}
+            style={{ gridRow, ...placeOf(chapter) }}
             data-chapter={chapter}
             data-grid-col={chapter}
             data-out-of-focus={isOther}
@@ -83,7 +85,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
       })}
       <div
         className={classNames(styles.cell, styles.pending)}
-        style={{ gridRow, gridColumn: chapterTrackCount + 2 }}
+        style={{ gridRow }}
         data-chapter="pending"
         data-out-of-focus={isOther}
       >

@@ -2,6 +2,7 @@ import { type DragEvent, type MouseEvent, useCallback, useMemo, useRef } from "r
 import { Button } from "../../kit/button";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
+import { placesOfChapters } from "../chapter-widths";
 import { ColumnHeaders } from "../column-headers";
 import { EdgeLayer } from "../edge-layer";
 import { colIndexAtX, TIMELINE_GEOMETRY } from "../grid-geometry";
@@ -103,6 +104,7 @@ function CausalGrid() {
             position={position}
             line={lineById.get(lane.lineId)}
             chapterTrackCount={chapterTrackCount}
+            placeOf={placesOfChapters(layout)}
             columnsInView={isInRange(measures.inView.lanes, position) ? measures.inView.columns : NO_TRACK}
             height={heights[position]}
             overlays={overlays}

@@ -5,6 +5,7 @@ import { useI18n } from "../../locales/use-i18n";
 import { PENDING_COLUMN_SENTINEL } from "../../store/scene-graph/workbench-layout";
 import { useAppStore } from "../../store/use-app-store";
 import { isSameLane } from "../causal-timeline/lanes";
+import type { PlaceOfChapters } from "../chapter-widths";
 import { lineHueClass } from "../line-colour";
 import { drawsEmptyCells, EVERY_TRACK, isInRange, type TrackRange } from "../tracks-in-view";
 import { type ChipLane, chapterChips, reservedLaneHeight } from "./chip-lanes";
@@ -21,6 +22,7 @@ interface LaneRowProps {
   /** From 0. */
   position: number;
   chapterTrackCount: number;
+  placeOf: PlaceOfChapters;
   columns: ChapterColumns;
   /** The cells to draw. The selected scene is always there, so that others can find it. */
   columnsInView: TrackRange;
@@ -31,7 +33,7 @@ interface LaneRowProps {
 
 /** One story line: its label, a slot for each chapter, and the scenes that wait for one. */
 export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
-  const { lane, position, chapterTrackCount, columns, columnsInView, heights, issues, weaving } = props;
+  const { lane, position, chapterTrackCount, placeOf, columns, columnsInView, heights, issues, weaving } = props;
   const { lineId, name, cells, pending, columnByNode } = lane;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   /** When it stands on this line. */
@@ -69,7 +71,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
         <div
           key={chapter}
           className={styles.slot}
-          style={{ gridRow, gridColumn: chapter + 2 }}
+          style={{ gridRow, ...placeOf(chapter) }}
           data-slot-line={lineId}
           data-chapter={chapter}
         >
@@ -91,7 +93,6 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
         lineId={lineId}
         chips={columnsInView.to > 0 || isSelectedWaiting ? pending : pending.slice(0, 0)}
         selectedNodeId={selectedNodeId}
-        gridColumn={chapterTrackCount + 2}
         gridRow={gridRow}
         drawChip={(chip) => (
           <PendingSceneChip key={chip.nodeId} chip={chip} issues={issues.get(chip.nodeId)} weaving={weaving} />

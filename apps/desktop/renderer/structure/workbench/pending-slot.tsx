@@ -10,7 +10,6 @@ interface WorkbenchPendingSlotProps {
   chips: readonly PendingChip[];
   /** The last one that has to be there, so that others can find it. */
   selectedNodeId: string | null;
-  gridColumn: number;
   gridRow: number;
   drawChip: (chip: PendingChip) => ReactNode;
 }
@@ -20,7 +19,7 @@ const CHIPS_A_STEP = 12;
 
 /** The scenes of a line that wait for a chapter, pinned at the right edge. */
 export function WorkbenchPendingSlot(props: WorkbenchPendingSlotProps) {
-  const { lineId, chips, selectedNodeId, gridColumn, gridRow, drawChip } = props;
+  const { lineId, chips, selectedNodeId, gridRow, drawChip } = props;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const [reached, setReached] = useState(CHIPS_A_STEP);
   const selected = selectedNodeId === null ? -1 : chips.findIndex(({ nodeId }) => nodeId === selectedNodeId);
@@ -29,7 +28,7 @@ export function WorkbenchPendingSlot(props: WorkbenchPendingSlotProps) {
   };
   const countLabel = t("structure.lane.pendingCount", { n: chips.length });
   return (
-    <div className={styles.pending} style={{ gridColumn, gridRow }} data-slot-line={lineId} data-chapter="pending">
+    <div className={styles.pending} style={{ gridRow }} data-slot-line={lineId} data-chapter="pending">
       {chips.length > 0 && (
         <>
           <span className={styles.count} role="img" aria-label={countLabel} title={countLabel} data-pending-total>

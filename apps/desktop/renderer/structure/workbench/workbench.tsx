@@ -4,6 +4,7 @@ import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { type DropPlace, sceneDropHandlers } from "../causal-timeline/scene-drops";
 import { useTimelineMenus } from "../causal-timeline/timeline-menus";
+import { placesOfChapters } from "../chapter-widths";
 import { ColumnHeaders } from "../column-headers";
 import { useGridGeometry, useSettledZoom } from "../measure-grid";
 import { useSceneIssues } from "../scene-issues";
@@ -29,6 +30,7 @@ export function ChapterWorkbench() {
   const getLanes = useCallback(() => lanesElement.current, []);
   const layout = usePageLayout();
   const { cols, chapterTrackCount } = layout;
+  const placeOf = placesOfChapters(layout);
   const lanes = useMemo(() => chipLanes(layout), [layout]);
   const columns = useChapterColumns(getGrid, layout);
   const { node: issues } = useSceneIssues();
@@ -73,7 +75,7 @@ export function ChapterWorkbench() {
             <i
               key={band.fromCol}
               className={classNames(styles.tint, bandColorClass(band, phases))}
-              style={{ gridRow: `1 / ${lanes.length + 1}`, gridColumn: `${band.fromCol + 2} / ${band.toCol + 3}` }}
+              style={{ gridRow: `1 / ${lanes.length + 1}`, ...placeOf(band.fromCol, band.toCol) }}
             />
           ))}
           {lanes.map((lane, position) => (
@@ -82,6 +84,7 @@ export function ChapterWorkbench() {
               lane={lane}
               position={position}
               chapterTrackCount={chapterTrackCount}
+              placeOf={placeOf}
               columns={columns}
               columnsInView={isInRange(inView.lanes, position) ? inView.columns : NO_TRACK}
               heights={heights.get(lane.lineId)}
