@@ -20,7 +20,8 @@ export interface UnsavedCopies {
 
 interface Copy {
   path: string;
-  text: string;
+  /** Missing when it could not be written: the next save tries again. */
+  text?: string;
 }
 
 export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): UnsavedCopies {
@@ -33,9 +34,24 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
     const projectPath = get().currentProject?.path;
     if (!projectPath) return;
     const inProject = path.slice(normalizePath(projectPath).length);
-    desktop
-      .keepUnsavedText(projectPath, inProject, text)
-      .catch((error) => console.warn(`[file-tabs] the unsaved text of "${path}" lies only here:`, errorMessage(error)));
+    desktop.keepUnsavedText(projectPath, inProject, text).catch((error) => {
+      console.warn(`[file-tabs] the unsaved text of "${path}" lies only here:`, errorMessage(error));
+      for (const copy of copies.values()) if (copy.path === path) copy.text = undefined;
+    });
+  }
+
+  function dropSettled() {
+    if (copies.size === 0) return;
+    const unsaved = new Set(
+      get()
+        .openFiles.filter(isUnsaved)
+        .map(({ id }) => id),
+    );
+    for (const [id, { path }] of copies) {
+      if (unsaved.has(id)) continue;
+      copies.delete(id);
+      write(path, null);
+    }
   }
 
   return {
@@ -55,19 +71,7 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
       }
     },
 
-    dropSettled() {
-      if (copies.size === 0) return;
-      const unsaved = new Set(
-        get()
-          .openFiles.filter(isUnsaved)
-          .map(({ id }) => id),
-      );
-      for (const [id, { path }] of copies) {
-        if (unsaved.has(id)) continue;
-        copies.delete(id);
-        write(path, null);
-      }
-    },
+    dropSettled,
 
     async readKept(projectPath) {
       try {
@@ -86,7 +90,7 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
         // In the place of a tab in which the author has typed meanwhile, it waits for the next opening.
         if (text !== undefined && openFiles.some((tab) => tab.id === id)) copies.set(id, { path, text });
       }
-      this.dropSettled();
+      dropSettled();
     },
   };
 }

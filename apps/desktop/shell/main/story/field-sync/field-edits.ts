@@ -38,29 +38,31 @@ export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocum
     return { document, metadata: document.field_metadata?.[field] ?? UNWRITTEN };
   };
 
+  /** Without new data the field leaves the document, as when the author takes its first edit back. */
+  function onFieldEdited(
+    projectPath: string,
+    field: CreativeFieldKey,
+    newData: unknown,
+    { source = "user", reason = `用户编辑了 ${field}` }: Partial<Pick<WorkflowSyncEvent, "source" | "reason">> = {},
+  ): FieldEdit {
+    const { document, metadata } = open(projectPath, field);
+    if (metadata.locked) throw new Error(`Field ${field} is locked and cannot be edited`);
+    const version = metadata.version + 1;
+    const staleFields = markStaleFields([], field);
+    // The whole document is checked before it is saved.
+    const edited = { ...document, [FIELD_TO_KEY[field]]: newData } as ProjectDocument;
+    if (newData === undefined) delete edited[FIELD_TO_KEY[field]];
+    const described = describeField(edited, field, { ...metadata, version, source, stale: false });
+    saveProject(projectPath, nextVersion(withStaleFields(described, staleFields)));
+    const syncEvent = createSyncEvent({ source, field, fromVersion: metadata.version, toVersion: version, reason });
+    return { syncEvent, staleFields };
+  }
+
   /** By folder and field, what a page that has edited the field knows of it. */
   const knownToPage = new Map<string, unknown>();
 
   return {
-    /** Without new data the field leaves the document, as when the author takes its first edit back. */
-    onFieldEdited(
-      projectPath: string,
-      field: CreativeFieldKey,
-      newData: unknown,
-      { source = "user", reason = `用户编辑了 ${field}` }: Partial<Pick<WorkflowSyncEvent, "source" | "reason">> = {},
-    ): FieldEdit {
-      const { document, metadata } = open(projectPath, field);
-      if (metadata.locked) throw new Error(`Field ${field} is locked and cannot be edited`);
-      const version = metadata.version + 1;
-      const staleFields = markStaleFields([], field);
-      // The whole document is checked before it is saved.
-      const edited = { ...document, [FIELD_TO_KEY[field]]: newData } as ProjectDocument;
-      if (newData === undefined) delete edited[FIELD_TO_KEY[field]];
-      const described = describeField(edited, field, { ...metadata, version, source, stale: false });
-      saveProject(projectPath, nextVersion(withStaleFields(described, staleFields)));
-      const syncEvent = createSyncEvent({ source, field, fromVersion: metadata.version, toVersion: version, reason });
-      return { syncEvent, staleFields };
-    },
+    onFieldEdited,
 
     /**
      * Makes the author's edits in what is stored by now. Answers the field where others have written it since the author's
@@ -75,7 +77,7 @@ export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocum
       const storedValue = () => open(projectPath, field).document[FIELD_TO_KEY[field]];
       const before = storedValue();
       const isKnown = knownToPage.has(place) && saysTheSame(knownToPage.get(place), before);
-      this.onFieldEdited(projectPath, field, applyEdits(before, edits).value);
+      onFieldEdited(projectPath, field, applyEdits(before, edits).value);
       const stored = storedValue();
       knownToPage.set(place, stored);
       return isKnown ? undefined : { stored };
