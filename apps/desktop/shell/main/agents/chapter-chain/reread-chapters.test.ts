@@ -1,0 +1,76 @@
+import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { logger, setPromptsBaseDir, toolRegistry } from "@tessary/desktop-agent";
+import { expect, it } from "vitest";
+import { startApplicationInMemory } from "../../../../../../tests/support/application-in-memory";
+import { playChapterRoles } from "../../../../../../tests/support/chapter-roles";
+import { startModelServer } from "../../../../../../tests/support/model-server";
+import { makeSampleProject } from "../../../../../../tests/support/sample-project";
+
+const HERO = "char-song-wen";
+
+it("keeps what the story knows through misdated, corrected, deleted and reread chapters", async () => {
+  logger.level = "silent";
+  setPromptsBaseDir(join(import.meta.dirname, "../../../../resources/prompts"));
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "reread-")));
+  const folder = join(home, "Documents", "Tessary", "长夜");
+  const { novel, episode_outlines, scene_graph } = makeSampleProject({ folder, chapters: 8, charactersPerChapter: 60 });
+  const server = await startModelServer();
+  const roles = await playChapterRoles(server);
+  const application = await startApplicationInMemory(home);
+  const { ask } = application;
+  const model = { id: "writer-large", alias: "writer", capability: "text", enabled: true } as const;
+  const key = { id: "key_001", name: "主力", protocol: "openai-compatible", apiKey: "sk-1", models: [model] } as const;
+  await ask("config:save-model", { keys: [{ ...key, models: [...key.models], baseUrl: server.address }] });
+  await ask("project:ensure-registration", { name: "长夜", type: "novel", localFingerprint: folder });
+
+  const chapterIds = novel?.chapters.map(({ id }) => id) ?? [];
+  const episodeIds = episode_outlines?.map(({ id }) => id) ?? [];
+  const timeOf = (number: number) =>
+    scene_graph?.nodes.find(({ episodeId }) => episodeId === episodeIds[number - 1])?.storyTime ?? 0;
+  /** The hero stands at `place` in the chapter. */
+  const read = async (number: number, place: string, storyTime = timeOf(number)) => {
+    const change = { path: "/at", op: "replace", value: place };
+    const subjects = [{ id: HERO, type: "character", sourceCardId: HERO }];
+    roles.replies["event-extractor-physical"] = [
+      JSON.stringify({ storyTime, title: place, subjects, patches: [{ subjectId: HERO, ...change }] }),
+    ];
+    const chapterId = chapterIds[number - 1] ?? "";
+    expect(await ask("tessary:re-extract-chapter", { projectPath: folder, chapterId })).toMatchObject({ ok: true });
+  };
+  const context = { sessionId: "", projectPath: folder, abort: new AbortController().signal };
+  const call = async (toolId: string, params: object) =>
+    (await toolRegistry.get(toolId)?.execute(params, context))?.metadata;
+  const whereIsHero = async () => (await call("query_world_state", { subjectId: "宋闻" }))?.state;
+  const staleChapters = async () =>
+    (await ask("tessary:chapter-derivation-status", { projectPath: folder })).chapters.flatMap(
+      ({ chapterId, stale }) => (stale ? chapterId : []),
+    );
+
+  for (let number = 1; number <= 8; number++) await read(number, `第${number}处`);
+  expect(await whereIsHero()).toMatchObject({ at: "第8处" });
+  expect(await staleChapters()).toEqual([]);
+
+  // A flashback to before the book, and a chapter that the model puts at the end of time.
+  await read(7, "童年", 0);
+  await read(4, "远方", 9999);
+  expect(await whereIsHero()).toMatchObject({ at: "第8处" });
+
+  const slice = { id: `${episodeIds[7]}:${timeOf(8)}`, episodeId: episodeIds[7], storyTime: timeOf(8), title: "更正" };
+  const patches = [{ subjectId: HERO, path: "/at", op: "replace", value: "灯下", axis: "physical" }];
+  expect(await call("amend_world_state", { slice, patches })).toMatchObject({ ok: true });
+  expect(await staleChapters()).toEqual([]);
+  await read(8, "第8处");
+  expect(await whereIsHero()).toMatchObject({ at: "灯下" });
+
+  await ask("project:delete-entry", join(folder, "chapters", `${chapterIds[4]}.md`));
+  await read(6, "井边");
+  const told = (await call("query_chapter_summary", { episodeIds }))?.summaries as { episodeId: string }[];
+  expect(told.map(({ episodeId }) => episodeId)).toEqual(episodeIds.toSpliced(4, 1));
+  expect(await whereIsHero()).toMatchObject({ at: "灯下" });
+
+  application.quit();
+  await server.close();
+  rmSync(home, { recursive: true });
+}, 120_000);
