@@ -17,5 +17,5 @@ export * from "./request-limits/signal-with-timeout";
 export { BACKGROUND_FALLBACK_TOTAL_TIMEOUT_MS } from "./text-generation/generate-streamed";
 export { generateText, generateTextStream } from "./text-generation/generate-text";
 export { endlessAnswer, LONGEST_ANSWER } from "./text-generation/streamed-answer";
-export { parseToolArguments } from "./text-generation/tool-arguments";
+export { areOversized, parseToolArguments } from "./text-generation/tool-arguments";
 export { isRetryableProtocolError, retryPause } from "./transport/retry";

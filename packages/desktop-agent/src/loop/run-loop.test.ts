@@ -165,11 +165,37 @@ describe("a tool call", () => {
     ]);
   });
 
-  it("ends the run when three steps in a row only fail", async () => {
+  it("ends the run when three steps in a row only fail, and says why", async () => {
     const failing = asks(["search", {}], ["search", {}]);
-    const { run } = start([failing, failing, failing, "never asked"], { tools: [broken] });
-    expect(await run).toHaveLength(9);
+    const { run } = start([failing, failing, failing], { tools: [broken] });
+    const produced = await run;
+    expect(produced).toHaveLength(10);
+    expect(produced.at(-1)).toMatchObject({
+      role: "assistant",
+      content: expect.stringMatching(/先停在这里.*disk full$/),
+    });
     expect(server.requests).toHaveLength(3);
+    const child = start([failing, failing, failing], { tools: [broken], spawnDepth: 1 });
+    await expect(child.run).rejects.toThrow("disk full");
+  });
+
+  it("runs no call that was cut off or that is too large, and keeps nothing of it", async () => {
+    const nested = `{"filePath":${"[".repeat(6000)}${"]".repeat(6000)}}`;
+    const [whole, cut] = [{ filePath: "1.md" }, '{"filePath":"2.md","content":"雨停'];
+    const { run, recorded } = start(
+      [
+        { ...asks(["read_file", whole], ["read_file", cut]), finish: "length" },
+        asks(["read_file", nested], ["read_file", { filePath: "长".repeat(1_000_000) }]),
+        "好了。",
+      ],
+      { tools: [echo("read_file")] },
+    );
+    await run;
+    const results = recorded.flatMap(({ role, content }) => (role === "tool" ? content : []));
+    const tooLarge = expect.stringMatching(/^Error: .*太长，或嵌套太深/);
+    expect(results).toEqual([JSON.stringify(whole), expect.stringMatching(/^Error: .*没有写完/), tooLarge, tooLarge]);
+    const kept = recorded.flatMap(({ toolCalls = [] }) => toolCalls.map((call) => call.arguments));
+    expect(kept).toEqual([JSON.stringify(whole), "{}", "{}", "{}"]);
   });
 
   it("ends the run when the tool says so", async () => {

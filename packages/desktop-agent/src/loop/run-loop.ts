@@ -14,7 +14,7 @@ import {
 import { askModel } from "./ask-model";
 import { createRunConversation } from "./run-conversation";
 import { appendToolDescriptions } from "./system-prompt";
-import { runToolCall, toolMessage } from "./tool-call";
+import { argumentFault, runToolCall, toolMessage } from "./tool-call";
 
 export const MAX_CONSECUTIVE_LENGTH_STOPS = 3;
 export const MAX_CONSECUTIVE_TOOL_ERRORS = 3;
@@ -55,7 +55,9 @@ export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
     const tools = filterToolsForPolicy({ tools: options.tools, ...policy });
     const systemPrompt = appendToolDescriptions(options.systemPrompt, tools);
     const { id, reply } = await askModel(options, { systemPrompt, tools, conversation, record });
-    const { toolCalls = [], finishReason } = reply;
+    const { finishReason } = reply;
+    const faults = reply.toolCalls?.map((call) => argumentFault(call, finishReason)) ?? [];
+    const toolCalls = reply.toolCalls?.map((call, at) => (faults[at] ? { ...call, arguments: "{}" } : call)) ?? [];
 
     if (toolCalls.length === 0 && finishReason !== "length" && owesClosing && step < maxSteps) {
       owesClosing = false;
@@ -69,13 +71,15 @@ export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
       record(userMessage(CONTINUATION));
       continue;
     }
-    record(assistantMessage(id, reply));
+    record(assistantMessage(id, { ...reply, toolCalls }));
     lengthStops = 0;
 
     if (abort.aborted) for (const call of toolCalls) record(toolMessage(call, CANCELLED_CALL));
     throwIfAborted(abort);
     const context = toolContext(options);
-    const outcomes = await Promise.all(toolCalls.map((call) => runToolCall(call, { tools, policy, context })));
+    const outcomes = await Promise.all(
+      toolCalls.map((call, at) => runToolCall(call, { tools, policy, context, fault: faults[at] })),
+    );
     for (const { message } of outcomes) {
       record(message);
       const metadata = message.toolResults?.[0]?.metadata;
@@ -84,9 +88,13 @@ export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
     }
     throwIfAborted(abort);
 
-    failedSteps = outcomes.every(({ message }) => message.content.startsWith("Error:")) ? failedSteps + 1 : 0;
+    const errors = outcomes.flatMap(({ message }) => /^Error:\s*(.*)/s.exec(message.content)?.[1] ?? []);
+    failedSteps = errors.length === outcomes.length ? failedSteps + 1 : 0;
     if (failedSteps === MAX_CONSECUTIVE_TOOL_ERRORS) {
       logger.warn({ sessionId: options.sessionId }, "too many consecutive tool errors, breaking loop");
+      const content = `连续 ${failedSteps} 次都没有做成，先停在这里。最后一次的原因：${errors.at(-1)}`;
+      if (options.spawnDepth) throw new Error(content);
+      record(assistantMessage(randomUUID(), { content, finishReason: "stop" }));
       break;
     }
     if (outcomes.some(({ terminal }) => terminal)) break;

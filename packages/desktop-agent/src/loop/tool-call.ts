@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { parseToolArguments } from "@tessary/model-protocols";
+import { areOversized, parseToolArguments } from "@tessary/model-protocols";
 import {
   errorMessage,
   parseJson,
@@ -7,6 +7,7 @@ import {
   type StoredToolResult,
   type ToolCallResult,
 } from "@tessary/shared-contracts";
+import type { GenerateReply } from "../contracts/model-call";
 import type { ToolContext, ToolDefinition } from "../contracts/tool";
 import { logger } from "../runs/logger";
 import {
@@ -28,15 +29,25 @@ interface ToolStep {
   tools: readonly ToolDefinition[];
   policy: ToolPolicy;
   context: ToolContext;
+  /** Why its arguments were taken away. */
+  fault?: string;
+}
+
+/** Why a call can not be run as it came: half a chapter must not be written as a whole one. */
+export function argumentFault(call: ToolCallResult, finishReason: GenerateReply["finishReason"]): string | undefined {
+  if (areOversized(call.arguments)) return "这次调用的内容太长，或嵌套太深，没有执行。请拆成几次调用。";
+  if (finishReason !== "length" || parseJson(call.arguments) !== undefined) return undefined;
+  return "这次调用没有写完，就到了一次回答的长度上限，所以没有执行。请一次少写一些，分几次完成。";
 }
 
 /** Runs one call of a model. It never fails: whatever goes wrong is the call's result, for the model to read. */
 export async function runToolCall(
   call: ToolCallResult,
-  { tools, policy, context }: ToolStep,
+  { tools, policy, context, fault }: ToolStep,
 ): Promise<ToolCallOutcome> {
   const answer = (output: string, metadata?: Record<string, unknown>) => toolMessage(call, output, metadata);
 
+  if (fault) return { message: answer(`Error: ${fault}`) };
   try {
     assertToolAllowed({ toolName: call.name, ...policy });
   } catch (refusal) {

@@ -1,7 +1,6 @@
 import {
   type GenerationFinishReason,
   type GenerationUsage,
-  parseJson,
   type ReasoningBlock,
   recordOf,
   type TextGenerationResponse,
@@ -75,6 +74,10 @@ export class AnthropicReply implements AnswerReader {
   }
 
   result(model: string): TextGenerationResponse {
+    // The answer was cut off in the middle of these: whoever runs them has to see how far they came.
+    for (const { id, name, arguments: input } of this.openCalls.values())
+      this.calls.push({ id, name, arguments: input });
+    this.openCalls.clear();
     const signed = this.reasoningBlocks.filter((block) => block.type !== "thinking" || block.signature);
     return {
       model,
@@ -134,7 +137,7 @@ export class AnthropicReply implements AnswerReader {
     if (!call.arguments && openingInput) {
       this.addInput(call, typeof openingInput === "string" ? openingInput : JSON.stringify(openingInput));
     }
-    this.calls.push({ id, name, arguments: parseJson(call.arguments) === undefined ? "{}" : call.arguments });
+    this.calls.push({ id, name, arguments: call.arguments || "{}" });
   }
 
   /**

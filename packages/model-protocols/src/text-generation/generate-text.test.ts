@@ -472,6 +472,25 @@ test("blocks are read from their openings on, and the last counts are the bill",
   expect(usage).toEqual({ promptTokens: 1000, completionTokens: 20, cacheReadTokens: 900, totalTokens: 1020 });
 });
 
+test("a call that the length limit cut off comes as far as it was written", async () => {
+  const content_block = { type: "tool_use", id: "a", name: "write", input: {} };
+  const delta = { type: "input_json_delta", partial_json: '{"content":"雨停' };
+  const cutOff = { type: "message_delta", delta: { stop_reason: "max_tokens" } };
+  for (const closing of [[{ type: "content_block_stop", index: 0 }], []]) {
+    const { stream } = await provider(
+      "anthropic-compatible",
+      eventStream(
+        { type: "content_block_start", index: 0, content_block },
+        { type: "content_block_delta", index: 0, delta },
+        ...closing,
+        ...[cutOff, { type: "message_stop" }],
+      ),
+    );
+    const toolCalls = [{ id: "a", name: "write", arguments: delta.partial_json }];
+    expect(await stream()).toMatchObject({ finishReason: "length", toolCalls });
+  }
+});
+
 test("a dead address says what is wrong with it, and the ledger has one row for the call", async () => {
   const { model, server, stream } = await provider("openai-compatible");
   await server.close();

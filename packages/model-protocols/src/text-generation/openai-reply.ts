@@ -68,7 +68,7 @@ export class OpenAiReply implements AnswerReader {
           this.calls.map(({ id = `call_${randomUUID()}`, name, arguments: input }) => ({
             id,
             name,
-            arguments: input || "{}",
+            arguments: input || (this.finishReason === "length" ? "" : "{}"),
           }))
         : undefined,
     };

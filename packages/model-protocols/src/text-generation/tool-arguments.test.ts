@@ -11,6 +11,9 @@ test.each([
   ["[1]", {}],
   ["null", {}],
   ["", {}],
+  [JSON.stringify({ text: "[{".repeat(200), list: [[1]] }), { text: "[{".repeat(200), list: [[1]] }],
+  [`{"path":${"[".repeat(6000)}${"]".repeat(6000)}}`, {}],
+  [JSON.stringify({ path: "长".repeat(1_000_000) }), {}],
 ])("%s", (text, input) => {
   expect(parseToolArguments(text)).toEqual(input);
 });
