@@ -3,6 +3,7 @@ import { z } from "zod";
 import { upsertBatchRun } from "../batch-records/batch-file";
 import { setActiveBatchStamp } from "../batch-records/message-stamp";
 import type { ToolContext, ToolResult } from "../contracts/tool";
+import { batchProtocol } from "../leader-context/snapshot-sections/batch-protocol";
 import { getSession } from "../sessions/session-store";
 import { defineTool } from "../tools/define-tool";
 import { type BatchProject, loadBatchProjectInput } from "./batch-project";
@@ -89,7 +90,7 @@ async function describe(
         ? [
             `剩余 ${remaining.length} 场：`,
             ...signals.map((signal) => formatSignalDigest(signal, sceneGraph)),
-            "续跑：逐场判轻重（重点场停下问 / 非重点调 write_chapter 带 chapterId）——协议见系统提示词批量段。",
+            "续跑：逐场判轻重（重点场停下问 / 非重点调 write_chapter 带这一场的 episodeId）——协议见下。",
           ]
         : []),
       ...(suspended.length > 0
@@ -97,6 +98,7 @@ async function describe(
             `挂起 ${suspended.length} 场（出发核查矛盾/超限被跳过，批量继续他章）：${suspended.join(", ")}——待作者决断（改任务卡/改设定/维持原案）后重调 write_chapter 重写该章。`,
           ]
         : []),
+      ...batchProtocol({ session: getSession(context.sessionId) ?? {}, activeBatch: batch }),
     ].join("\n"),
     metadata: {
       type: "batch_status",

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { type AgentRuntimeInTest, startAgentRuntime } from "../../../../tests/support/agent-runtime";
 import { loadBatchRuns } from "../batch-records/batch-file";
 import { clearActiveBatchStamp, stampBatchOnMessage } from "../batch-records/message-stamp";
-import { forgetWaitingChapter } from "../chapter-candidates/waiting-chapters";
+import { forgetWaitingChapter, keepWaitingChapter } from "../chapter-candidates/waiting-chapters";
 import type { ToolResult } from "../contracts/tool";
 import { getSession, updateSessionBehaviorMode, updateSessionPermissionMode } from "../sessions/session-store";
 import { batchTools } from "./batch-tools";
@@ -74,7 +74,10 @@ it("writes a line anchor by anchor, and says what is left", async () => {
   expect(status.output).toContain("：2/4 场已完成（对账新确认 2 场：s1, s2）。\n剩余 2 场：\n  · s3");
   expect(status.metadata).toMatchObject({ type: "batch_status", newlyDoneSceneIds: ["s1", "s2"], signals: [{}, {}] });
   await markSuspendedChapterInBatch(contextOf(), "c1", { kind: "verify_exhausted", rounds: 3 });
-  expect((await told("batch_status")).split("\n").slice(1)).toEqual([expect.stringMatching(/^挂起 2 场.*s3, s4/)]);
+  expect((await told("batch_status")).split("\n").slice(1, 3)).toEqual([
+    expect.stringMatching(/^挂起 2 场.*s3, s4/),
+    "",
+  ]);
   write(1);
   expect(await told("batch_status")).toContain("\n全部场已完成——请调 end_batch");
 
@@ -98,13 +101,18 @@ it("takes a chapter for done when its text waits for the author, and does not wr
   expect(await told("batch_status")).toContain(`：4/4 场已完成。\n${waiting}\n全部场已完成`);
   expect(await told("end_batch", { outcome: "done" })).toContain(`完成 4/4 场）。\n${waiting}\n接下来`);
 
+  // Also a text that no batch has written.
+  keepWaitingChapter(projectPath, {
+    ...{ sessionId: "other", createdAt: "2026-01-01T00:00:00Z" },
+    data: { chapterId: "c1", episodeId: "e1", runId: "r", candidate: { content: "灯灭了。" } },
+  });
   const next = await call("start_batch", { lineTag: "main" });
   expect(batchOf(next).orderedSceneIds).toEqual(["s5", "s6", "s7", "s8"]);
   expect(next.output).toContain("\n不在本批内：2 场的正文已写好");
   await call("end_batch", { outcome: "aborted" });
   expect(batchOf(await call("start_batch", { sceneIds: ["s3", "s4"] })).orderedSceneIds).toEqual(["s3", "s4"]);
   await call("end_batch", { outcome: "aborted" });
-  forgetWaitingChapter(projectPath, { chapterId: "c1" });
+  forgetWaitingChapter(projectPath, { chapterId: "c1", episodeId: "e1" });
   expect(batchOf(await call("start_batch", { lineTag: "main" })).orderedSceneIds).toEqual(["s3", "s4"]);
 });
 
@@ -177,12 +185,15 @@ it("leaves a batch to its session, until that one is gone", async () => {
 });
 
 it("asks the author as much as they wish, from the next scene on", async () => {
-  await call("start_batch", { lineTag: "main", gear: "steer" });
+  // The protocol comes at once: the leader must not write on by the rules of another gear.
+  expect(await told("start_batch", { lineTag: "main", gear: "steer" })).toContain("\nsteer 档（掌舵）：");
   expect(await told("batch_status")).toContain("启动档位=steer）");
   expect(await told("set_participation_gear", { gear: "balanced", balancedAskCategories: ["direction_turn"] })).toBe(
     "参与档位已设置为 balanced（下一轮/下一场生效）。balanced 圈定必问类别：direction_turn。请向作者确认已切换。",
   );
-  expect(await told("batch_status")).toContain("启动档位=steer，会话当前档位=balanced（已切档））");
+  const status = await told("batch_status");
+  expect(status).toContain("启动档位=steer，会话当前档位=balanced（已切档））");
+  expect(status).toContain("\nbalanced 档（平衡）：");
   expect(await told("set_participation_gear", { gear: "hands_off", trustAdjudication: true })).toContain(
     "灰区处置 trustAdjudication=true（信裁决器初审；BLOCK 硬违规仍必停）。",
   );

@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   type Chapter,
+  cutText,
   type EpisodeOutline,
   errorMessage,
   groupByKey,
@@ -20,6 +21,8 @@ import type { BatchProject } from "./batch-project";
 
 /** Of a chapter file: behind notes of the usual length, its first lines of prose are among them. */
 const SAMPLE_BYTES = 1024;
+/** Where a scene has no title. */
+const MOST_SUMMARY_CHARACTERS = 30;
 /** Read without a pause for other work. */
 const FILES_A_TURN = 100;
 
@@ -137,6 +140,8 @@ function readStart(file: string): { start: Uint8Array; isWhole: boolean } {
   }
 }
 
+/** As the author knows it. */
 export function sceneDisplayName(scene: SceneNode | undefined): string {
-  return scene ? scene.storyTimeLabel || scene.id : "(unknown)";
+  const { title, summary, storyTimeLabel, id = "(unknown)" } = scene ?? {};
+  return title || cutText(summary ?? "", MOST_SUMMARY_CHARACTERS) || storyTimeLabel || id;
 }

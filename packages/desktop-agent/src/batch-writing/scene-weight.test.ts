@@ -31,7 +31,7 @@ const sources: SignalSources = {
         ...{ storyTimeLabel: "雨夜", pacingRole: "peak", assetRefs: ["card-a", "card-b"] },
       },
       { id: "s2", episodeId: "e9", storyTime: 4, presentationOrder, outcomeType: "" },
-      { id: "s3", episodeId: "e5", storyTime: 5, presentationOrder, storyTimeLabel: "次日" },
+      { id: "s3", episodeId: "e5", storyTime: 5, presentationOrder, storyTimeLabel: "次日", summary: "贺四没有上船" },
     ],
     edges: [
       { id: "1", from: "s2", to: "s1", type: "CAUSAL" },
@@ -85,11 +85,11 @@ it("tells plain facts of each scene, in records and in two lines", () => {
   expect(signals.map(({ outlineRichness }) => outlineRichness)).toEqual(["rich", "none", "sparse"]);
   expect(signals.map((signal) => formatSignalDigest(signal, sources.sceneGraph)).join("\n")).toBe(
     [
-      "  · s1「雨夜」 → 第第05章章 线=main/side",
+      "  · s1「雨夜」 episodeId=e5 chapterId=第05章 线=main/side",
       "    锚点=core-anchor；因果边=2；张弛=peak；Promise节拍=plant:债b/payoff:lost；Promise到期=债a；情绪目标=-(2角色)；信息释放=2条[-]；world-state在场=card-b；大纲=rich",
-      "  · s2「s2」（还没有章节）",
+      "  · s2「s2」 episodeId=e9（还没有章节）",
       "    因果边=1；Promise到期=债d；大纲=none",
-      "  · s3「次日」（还没有章节）",
+      "  · s3「贺四没有上船」 episodeId=e5（还没有章节）",
       "    因果边=0；Promise到期=债a；大纲=sparse",
     ].join("\n"),
   );

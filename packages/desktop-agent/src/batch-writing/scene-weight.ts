@@ -51,6 +51,7 @@ export function assembleSceneWeightSignals(
     const episodeId = resolveSceneEpisode(scene, outlineById);
     return givenFields<SceneWeightSignal>({
       sceneId,
+      episodeId,
       chapterId: chapterMap[sceneId],
       storyTime,
       storyTimeLabel: storyTimeLabel || undefined,
@@ -161,10 +162,10 @@ const countTrue = (facts: readonly unknown[]): number => facts.filter(Boolean).l
 
 /** The signal in two lines for the leader. */
 export function formatSignalDigest(signal: SceneWeightSignal, graph: SceneGraph | undefined): string {
-  const { sceneId, chapterId, lineTags, anchorType, causalEdgeCount, outcomeType, pacingRole } = signal;
+  const { sceneId, episodeId, chapterId, lineTags, anchorType, causalEdgeCount, outcomeType, pacingRole } = signal;
   const { promiseBeats, promiseDueTitles, emotion, infoRelease, worldStateSubjects, outlineRichness } = signal;
   const name = sceneDisplayName(graph?.nodes.find(({ id }) => id === sceneId));
-  const chapter = chapterId ? ` → 第${chapterId}章` : "（还没有章节）";
+  const told = [episodeId && ` episodeId=${episodeId}`, chapterId ? ` chapterId=${chapterId}` : "（还没有章节）"];
   const facts = [
     anchorType && `锚点=${anchorType}`,
     `因果边=${causalEdgeCount}`,
@@ -184,7 +185,7 @@ export function formatSignalDigest(signal: SceneWeightSignal, graph: SceneGraph 
     `大纲=${outlineRichness}`,
   ];
   return [
-    `  · ${sceneId}「${name}」${chapter}${listed(" 线=", lineTags)}`,
+    `  · ${sceneId}「${name}」${told.filter(isFilledText).join("")}${listed(" 线=", lineTags)}`,
     `    ${facts.filter(isFilledText).join("；")}`,
   ].join("\n");
 }

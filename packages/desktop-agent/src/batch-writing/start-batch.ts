@@ -7,9 +7,11 @@ import {
   type SceneGraph,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
-import { isOwnedOrOrphan, loadBatchRuns, upsertBatchRun } from "../batch-records/batch-file";
+import { isOwnedOrOrphan, upsertBatchRun } from "../batch-records/batch-file";
 import { setActiveBatchStamp } from "../batch-records/message-stamp";
+import { listWaitingChapters } from "../chapter-candidates/waiting-chapters";
 import type { ToolContext, ToolResult } from "../contracts/tool";
+import { batchProtocol } from "../leader-context/snapshot-sections/batch-protocol";
 import { getSession, updateSessionParticipationGear } from "../sessions/session-store";
 import { defineTool } from "../tools/define-tool";
 import { withParameters } from "../tools/with-parameters";
@@ -54,7 +56,7 @@ export const startBatchTool = defineTool({
   description: `启动批量写作（线/幕级，leader 驱动）：作者要你连写一段（一条线、一幕、写到某个节点）时用它，只写一章用 write_chapter。
 边界由代码定，不用你挑场：沿因果拓扑序往后排，截到下一个 typed 锚点（含），已有正文的场跳过；sceneIds 点名的场照写。按章归组，一批最多 ${BATCH_SCENE_CAP} 场，状态存在 .brimel/batches.json，中断后可以接着写。
 返回有序场列表和每场一张权重信号卡，卡上只有机械事实：锚点、伏笔节拍、情绪目标、信息释放、world-state 在场、大纲丰富度。这场重不重，由你对照题材承诺判断。
-拿到以后按系统提示词里的批量写作协议走：先通报走向单；逐场判轻重，重点场停下来问创作选择，其余调 write_chapter；遇到上报一律停；到锚点调 end_batch 收口。`,
+拿到以后按回复末尾的批量写作协议走：先通报走向单；逐场判轻重，重点场停下来问创作选择，其余调 write_chapter；遇到上报一律停；到锚点调 end_batch 收口。`,
   parameters: startBatchParams,
   execute: withParameters(
     givenParameters,
@@ -166,7 +168,8 @@ async function start({ gear, ...selection }: Parameters, context: ToolContext): 
           ]
         : ["题材承诺：本项目 creative_brief.commitments 为空（无承诺底料，判轻重靠上下文与作者意图）。"]),
       ...waitingNote(written),
-      '下一步按你系统提示词中的「批量写作协议」执行：先向作者通报走向单（本档位是否等确认见协议），然后逐场判轻重推进；每写完一章/一场用 batch_status 对账；到锚点或全部完成调 end_batch({outcome:"done"}) 收尾。',
+      '下一步按下面的「批量写作协议」执行：先向作者通报走向单（本档位是否等确认见协议），然后逐场判轻重推进；每写完一章/一场用 batch_status 对账；到锚点或全部完成调 end_batch({outcome:"done"}) 收尾。',
+      ...batchProtocol({ session: getSession(sessionId) ?? {}, activeBatch: batch }),
     ].join("\n"),
     metadata: {
       type: "batch_started",
@@ -198,8 +201,12 @@ async function findWrittenScenes(
     : sceneGraph.nodes.filter(({ lineTags }) => !lineTag || lineTags.includes(lineTag)).map(({ id }) => id);
   const { chapterMap } = groupScenesByChapter(sceneGraph, chosen, episodeOutlines, chapterOf);
   const landed = await findLandedChapters(projectPath, project, Object.values(chapterMap));
-  const offered = new Set(loadBatchRuns(projectPath)?.flatMap(({ waitingSceneIds = [] }) => waitingSceneIds));
-  const waiting = chosen.filter((id) => offered.has(id) && !landed.has(chapterMap[id] ?? ""));
+  const offered = new Set(
+    listWaitingChapters(projectPath).flatMap(({ data: { chapterId, episodeId = "" } }) => [
+      ...[chapterId, episodeId, chapterOf.get(episodeId)],
+    ]),
+  );
+  const waiting = chosen.filter((id) => offered.has(chapterMap[id]) && !landed.has(chapterMap[id] ?? ""));
   const written = new Set([...waiting, ...chosen.filter((id) => landed.has(chapterMap[id] ?? ""))]);
   return { sceneIds: written, waiting, isAll: chosen.length > 0 && written.size === chosen.length };
 }

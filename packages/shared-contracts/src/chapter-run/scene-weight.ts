@@ -38,6 +38,7 @@ export type SceneWorldStateSubject = z.infer<typeof sceneWorldStateSubjectSchema
 /** What a scene of a batch weighs, so that the leader can judge whether it deserves a question to the author. */
 export const sceneWeightSignalSchema = z.object({
   sceneId: nonEmptyText,
+  episodeId: nonEmptyText.optional(),
   chapterId: nonEmptyText.optional(),
   storyTime: countFromZero,
   storyTimeLabel: z.string().optional(),

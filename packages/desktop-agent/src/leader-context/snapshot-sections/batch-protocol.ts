@@ -67,7 +67,7 @@ const commonRules = [
   paragraph`出发核查挂起（write_chapter 报告本章挂起：任务卡和资料矛盾、有偏离待决断，或核查一直没通过）：
     跳过这一章，不重试，接着写别的章。把细节摆给作者决断（改任务卡、改设定、维持原案），再对这一章重新调 write_chapter。
     挂起的场在批量记录里有标记（batch_status 可见），不算待写。`,
-  paragraph`推进纪律：按场推进，按章落笔。一章只写一次：write_chapter 带 chapterId，会写完这一章所有待写的场。
+  paragraph`推进纪律：按场推进，按章落笔。一章只写一次：write_chapter 带这一场的 episodeId，会写完这一章所有待写的场。
     不逐场报进度，作者会看累。只在档位要求时提问；作者问了就答。作者中途说「继续」，先调 batch_status。`,
   paragraph`锚点收尾（一律）：到了锚点或全部场写完，调 end_batch（outcome=done），再用 present_result 收尾：
     全景（每章一行：结论和字数）、待作者验收的事项；这批留下了 stale 字段，就引导作者运行 diagnose_impacts。`,
