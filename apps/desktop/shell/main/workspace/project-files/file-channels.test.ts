@@ -116,6 +116,15 @@ describe("editing", () => {
     expect(read("chapters/001.md")).toBe("二稿");
   });
 
+  it("keeps unsaved texts in their folder alone, where no agent or page can write them as files", async () => {
+    await ask("keep-unsaved-text", project, "/卷一/001.md", "我写的。");
+    expect(await ask("list-unsaved-texts", project)).toEqual([{ path: "/卷一/001.md", text: "我写的。" }]);
+    expect(await ask("write-file", inProject(".brimel/unsaved/卷一/001.md"), "别人写的。")).toBe(false);
+    await expect(ask("keep-unsaved-text", project, "../../project.yaml", "")).rejects.toThrow("Invalid relative path");
+    await ask("keep-unsaved-text", project, "/卷一/001.md", null);
+    expect(await ask("list-unsaved-texts", project)).toEqual([]);
+  });
+
   it("leaves a file alone that holds something else than the page takes it to hold", async () => {
     const chapter = write("chapters/001.md", "别处的改动\r\n");
     const save = (text: string, expected: string) => ask("write-file", chapter, text, fingerprint(expected));

@@ -7,14 +7,15 @@ import { buildProjectPath, pathInProject } from "../../ground/path-safety/projec
 
 const FOLDER = "unsaved";
 
-const folderOf = (projectDir: string): string => join(projectDir, ".brimel", FOLDER);
+/** Throws when a received project leads elsewhere from there. */
+const folderOf = (projectDir: string): string => buildProjectPath(projectDir, `.brimel/${FOLDER}`);
 
 /**
  * Keeps what the author has typed, for as long as it may not go into its file, under the file's path in the hidden folder.
  * Null: it is no longer needed.
  */
 export function keepUnsavedText(projectDir: string, path: string, text: string | null): void {
-  const copy = buildProjectPath(projectDir, join(".brimel", FOLDER, path));
+  const copy = buildProjectPath(projectDir, `.brimel/${FOLDER}/${path}`);
   if (text === null) {
     rmSync(copy, { force: true });
     return;
