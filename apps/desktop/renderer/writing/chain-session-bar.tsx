@@ -8,6 +8,7 @@ import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./chain-session-bar.module.css";
 import { projectChainChips } from "./run-chips";
+import { useWaitingSessions } from "./waiting-chapters";
 
 /** Chooses which of the project's chapter runs the page follows. */
 export function ChainSessionBar({ observedChainId }: { observedChainId: string | null }) {
@@ -21,7 +22,11 @@ export function ChainSessionBar({ observedChainId }: { observedChainId: string |
       novelChapters: state.novelChapters,
     })),
   );
-  const chips = useMemo(() => projectChainChips({ ...input, sessionProjects: getSessionProject }), [input]);
+  const offering = useWaitingSessions(input.projectPath);
+  const chips = useMemo(
+    () => projectChainChips({ ...input, offering, sessionProjects: getSessionProject }),
+    [input, offering],
+  );
   if (chips.length === 0) return null;
   const label = t("writing.chains.label");
   return (

@@ -11,7 +11,11 @@ import { WritingPage } from "./writing-page";
 
 vi.hoisted(() => {
   // The window's store takes it over when it is loaded.
-  const brimelDesktop = { chapterDerivationStatus: async () => ({ chapters: [] }), getAgentSession: async () => null };
+  const brimelDesktop = {
+    chapterDerivationStatus: async () => ({ chapters: [] }),
+    listWaitingChapters: async () => [],
+    getAgentSession: async () => null,
+  };
   Object.assign(window, { brimelDesktop });
 });
 
@@ -128,7 +132,7 @@ it("calls a chapter that the story does not have yet by its draft, and by its pl
   const candidate = { field: "chapter_candidate", data: { chapterId: "c2", candidate: {} } };
   tellResult({ type: "field_patch", summary: { ...summary, status: "completed" }, ...candidate });
   endRun("completed");
-  expect(names()).toEqual(["靠岸", "靠岸已完成"]);
+  expect(names()).toEqual(["靠岸", "靠岸待审"]);
   await change({ novelChapters: [chapter, { ...chapter, id: "c2", title: "靠岸", sortOrder: 1 }] });
-  expect(names()).toEqual(["第 2 章 · 靠岸", "第 2 章已完成"]);
+  expect(names()).toEqual(["第 2 章 · 靠岸", "第 2 章待审"]);
 });

@@ -9,6 +9,7 @@ import { ChapterList } from "./chapter-list";
 import { chapterOfRun, chapterTitle, draftTitleOfRun, resolveObservedChainSession } from "./observed-run";
 import { ChainOutcome } from "./outcome/chain-outcome";
 import { ReviewPhaseView } from "./review/review-phase";
+import { shownStatus } from "./run-chips";
 import { modelChipView } from "./timeline/model-chip";
 import { ChainRunMetaBar } from "./timeline/run-meta-bar";
 import { ChainTimelineFeed } from "./timeline/timeline-feed";
@@ -69,7 +70,7 @@ function ObservedRun({ sessionId, isWaiting, isInReview, t }: ObservedRunProps) 
   return (
     <>
       <ChainRunMetaBar
-        run={run}
+        run={{ ...run, status: shownStatus(run, waiting) }}
         timeline={timeline}
         chapterTitle={title}
         modelChip={modelChipView(run, modelConfig)}

@@ -77,6 +77,8 @@ function takeReview({ store, sessionId }: EventPlace, result: StoredToolResult):
   if (isFilledText(correctedDraft)) tellKeptDrafts(store.getState().resolvedLocale, [correctedDraft]);
   if (metadata?.type === "chapter_review") {
     store.getState().setPausedReview(sessionId, pausedReviewOf(metadata));
+    // An earlier text of the chapter may still be on offer, perhaps of another conversation.
+    void store.getState().loadWaitingChapters();
   } else if (toolIdOf(result) === "write_chapter" && isChapterRunSummaryLike(metadata?.summary)) {
     // Only a run that took place ends the pause; a refused one leaves the draft waiting.
     store.getState().clearPausedReviewFor(sessionId);
