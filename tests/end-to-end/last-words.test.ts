@@ -48,7 +48,7 @@ test("what was typed last is on the disk after the window closes, and a save tha
 
   rmSync(join(folder, "chapters"));
   renameSync(elsewhere, join(folder, "chapters"));
-  await second.page.getByRole("button", { name: "保存失败" }).click();
+  // As soon as the disk takes it, and without a word from the author.
   await second.page.getByText("已保存").waitFor();
   expect(readFileSync(chapter, "utf8")).toBe("雨停了。她还站在桥上。灯灭了。");
   await closeWindow(second.page);
