@@ -26,6 +26,8 @@ export const materialProvenanceSchema = z.object({
   medium: nonEmptyText,
   tier: materialTierSchema,
   sourcePath: nonEmptyText,
+  /** Of the file itself: what text it gives also depends on how it is read. Missing in older records. */
+  sourceHash: z.string().optional(),
   /** The road by which the text was extracted. */
   via: nonEmptyText,
   extractor: nonEmptyText,

@@ -21,13 +21,13 @@ export interface BackfillNeeds {
   database: StoryDatabase;
   store: MaterialStore;
   indexLater: IndexLater;
-  runRegisterMaterial: Registration["runRegisterMaterial"];
+  registration: Pick<Registration, "runRegisterMaterial" | "isSameFile">;
   log: Logger;
 }
 
 /** Brings the register in line with the lane's folder, and has all of it indexed. Nothing else may work on the lane meanwhile. */
 export function createBackfill(needs: BackfillNeeds) {
-  const { database, store, indexLater, runRegisterMaterial, log } = needs;
+  const { database, store, indexLater, registration, log } = needs;
 
   const removeOrphans = async (lane: Lane): Promise<number> => {
     let orphaned = 0;
@@ -54,21 +54,22 @@ export function createBackfill(needs: BackfillNeeds) {
 
   return async function runBackfillMaterials(lane: Lane, options?: MaterialReindexOptions): Promise<MaterialBackfill> {
     const orphaned = await removeOrphans(lane);
-    const statuses = new Map(
-      store.listMaterialSummaries(lane.scope, lane.projectId).map(({ materialId, status }) => [materialId, status]),
+    const known = new Map(
+      store.listMaterialSummaries(lane.scope, lane.projectId).map((material) => [material.materialId, material]),
     );
     let registered = 0;
     let skipped = 0;
     for (const relPath of walkMaterialSources(lane.materialsRoot, log)) {
       try {
         const materialId = store.materialIdAt(lane, relPath);
-        const status = statuses.get(materialId);
-        if (status === "failed" || (status && hasCurrentText(lane, relPath))) {
+        const { status, provenance } = known.get(materialId) ?? {};
+        const isCurrent = provenance?.sourceHash !== undefined && hasCurrentText(lane, relPath);
+        if (status === "failed" || isCurrent || (await registration.isSameFile(lane, relPath, materialId))) {
           if (status !== "failed") indexLater(materialId, options);
           skipped += 1;
           continue;
         }
-        const { outcome } = await runRegisterMaterial(lane, relPath, options);
+        const { outcome } = await registration.runRegisterMaterial(lane, relPath, options);
         if (outcome === "registered" || outcome === "reused") registered += 1;
       } catch (error) {
         const err = errorMessage(error);

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { cpSync, existsSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { ResolvedModel } from "@tessary/shared-contracts";
+import type { MaterialProvenance, ResolvedModel } from "@tessary/shared-contracts";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
 import { teachingOf, vectorFor } from "../../../../../../tests/support/craft-library";
@@ -377,6 +377,22 @@ it("brings the register in line with the folder", async () => {
   utimesSync(library.write(library.globalRoot, "b.txt", `${NOVEL}第四章 天明\n天亮了。\n`), later, later);
   expect(await backfillGlobalMaterials()).toEqual({ registered: 1, skipped: 1, orphaned: 1 });
   expect(listMaterialSummaries("global").map(({ chapterCount }) => chapterCount)).toEqual([4, 3]);
+});
+
+it("reads no source again that only has a new time stamp, whether or not its record knows the file", async () => {
+  const source = library.write(library.globalRoot, "a.txt", NOVEL);
+  const materialId = await library.register(globalLane, "a.txt");
+  const { backfillGlobalMaterials, getRegisteredSource, updateProvenance } = library.materialIndexer;
+  const provenance = () => getRegisteredSource(materialId)?.provenance as MaterialProvenance;
+  const known = provenance();
+  updateProvenance(materialId, { ...known, sourceHash: undefined });
+  await backfillGlobalMaterials();
+  expect(provenance()).toEqual(known);
+
+  const later = new Date(Date.now() + 5000);
+  utimesSync(source, later, later);
+  expect(await backfillGlobalMaterials()).toMatchObject({ registered: 0, skipped: 1 });
+  expect(library.readings).toEqual(["a.txt"]);
 });
 
 it("follows the files of other programs and edits of the derived texts, but not its own imports", async () => {

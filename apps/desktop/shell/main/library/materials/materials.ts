@@ -78,7 +78,7 @@ export function createMaterials(needs: MaterialsNeeds) {
   const { ingestMaterial } = createMaterialIngestion(needs);
   const registration = createRegistration({ store, ingestMaterial, indexLater, log });
   const { runRegisterMaterial } = registration;
-  const runBackfillMaterials = createBackfill({ ...needs, store, indexLater, runRegisterMaterial });
+  const runBackfillMaterials = createBackfill({ ...needs, store, indexLater, registration });
 
   const sendMaterialChanged = (event: MaterialChangedEvent): void => {
     try {

@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { join, posix } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Material, MaterialProvenance } from "@tessary/shared-contracts";
@@ -7,7 +7,7 @@ import type { Logger } from "../../ground/logging/process-logger";
 import { stateOf } from "../../workspace/folder-watching/watch-tree";
 import type { IngestFailure, IngestFailureReason } from "./ingestion/ingest-failure";
 import type { IngestMaterial } from "./ingestion/ingest-material";
-import { sizeOfSource } from "./ingestion/locate-source";
+import { hashOfSource, sizeOfSource } from "./ingestion/locate-source";
 import {
   derivedRelPathFor,
   formatOf,
@@ -86,7 +86,8 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     const failed = assembleFailedMaterial(lane, relPath, materialId, { reason, error });
     // A file may be caught half-written, or its parser service be off. When it can be read again and says the same as before,
     // what the author has corrected in its text still holds.
-    store.upsertMaterialRow({ ...failed, contentHash: former?.contentHash ?? failed.contentHash });
+    const provenance = { ...failed.provenance, sourceHash: former?.provenance.sourceHash };
+    store.upsertMaterialRow({ ...failed, provenance, contentHash: former?.contentHash ?? failed.contentHash });
     return { outcome: "rejected", reason, error, materialId };
   };
 
@@ -119,8 +120,8 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
       return isDeleted ? { outcome: "orphaned", materialId } : noteFailure(lane, relPath, materialId, ingested, former);
     }
     // It may have the name of the one that was here before, and be another text.
-    const isSameText = ingested.material.contentHash === former?.contentHash;
-    if (isBack && !isSameText) await store.deleteMaterialRows(materialId);
+    const { isSameSource } = ingested;
+    if (isBack && !isSameSource) await store.deleteMaterialRows(materialId);
     const size = sizeOfSource(lane, relPath);
     if (isDeleted || (typeof size === "object" && size.reason === "missing")) return orphaned();
 
@@ -129,7 +130,7 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     await nextTurn();
     if (!former || isBack) {
       const readText = () => readDerivedText(lane, relPath);
-      await store.noteReturnToCraft(materialId, { wasAway: isBack && isSameText, readText });
+      await store.noteReturnToCraft(materialId, { wasAway: isBack && isSameSource, readText });
     }
     indexLater(materialId, options);
     return { outcome: ingested.outcome === "reused" ? "reused" : "registered", materialId };
@@ -151,18 +152,34 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     return result;
   };
 
+  /** Whether the file is still the one that was registered, also where another program has given it a new time stamp. */
+  const isSameFile = async (lane: Lane, relPath: string, materialId: string): Promise<boolean> => {
+    const hash = await hashOfSource(lane, relPath);
+    const registered = store.getRegisteredSource(materialId);
+    const hasText = existsSync(join(lane.materialsRoot, derivedRelPathFor(relPath)));
+    if (hash === undefined || !registered || registered.status === "failed" || !hasText) return false;
+    const { provenance } = registered;
+    if (provenance.sourceHash !== undefined) return provenance.sourceHash === hash;
+    const { mtimeMs } = statSync(join(lane.materialsRoot, relPath), { throwIfNoEntry: false }) ?? { mtimeMs: Infinity };
+    const isOlderThanRecord = mtimeMs < Date.parse(provenance.ingestedAt);
+    if (isOlderThanRecord) store.updateProvenance(materialId, { ...provenance, sourceHash: hash });
+    return isOlderThanRecord;
+  };
+
   return {
     runRegisterMaterial,
+    isSameFile,
 
     /**
      * Nothing for a source that is registered as it is. The application's own imports are noticed like any other change, and
-     * to read a source again can cost the author money.
+     * to read a source again can cost the author money, and what they have corrected in its text.
      */
     async registerIfChanged(lane: Lane, relPath: string): Promise<MaterialRegistrationResult | undefined> {
       const materialId = store.materialIdAt(lane, relPath);
       const state = stateOfSource(lane, relPath);
       const isKnown = state !== undefined && registeredStates.get(materialId) === state;
-      return isKnown && store.isRegistered(materialId) ? undefined : runRegisterMaterial(lane, relPath);
+      if (isKnown && store.isRegistered(materialId)) return undefined;
+      return (await isSameFile(lane, relPath, materialId)) ? undefined : runRegisterMaterial(lane, relPath);
     },
   };
 }

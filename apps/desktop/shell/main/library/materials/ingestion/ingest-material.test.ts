@@ -13,8 +13,10 @@ import { dirname, join } from "node:path";
 import { type Material, materialSchema, stripChapterMarkerLines, type ToolEvent } from "@tessary/shared-contracts";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type BuiltProgram, buildTextThread } from "../../../../../../../tests/support/build-program";
+import { wordFile } from "../../../../../../../tests/support/document-files";
 import { createRecordedLog } from "../../../../../../../tests/support/recorded-log";
 import { sampleNovel } from "../../../../../../../tests/support/sample-project";
+import { contentHashOf } from "../../../ground/content-hash";
 import { createTextThreads, type TextThreads } from "../../../ground/text-thread/text-threads";
 import { createDocumentReading } from "../../document-reading/parse-document";
 import type { Lane } from "../lane";
@@ -136,6 +138,26 @@ it("keeps what the author did to the text while the source stays the same", asyn
     quality: { chapterDetection: { method: "manual", confidence: "low" } },
   });
   expect(derivedOf("a")).toBe("");
+});
+
+it("keeps what the author did to a text that is read in another way by now", async () => {
+  write("a.docx", wordFile(novel.split("\n").map((line) => [line.startsWith("第") ? "Heading1" : "", line])));
+  const { material } = await ingested("a.docx");
+  const formerText = derivedOf("a").replaceAll("# ", "");
+  const contentHash = contentHashOf(stripChapterMarkerLines(formerText));
+  const { sourceHash: _, ...formerProvenance } = material.provenance;
+  for (const provenance of [material.provenance, formerProvenance]) {
+    const registered = { ...material, provenance, contentHash };
+    const corrected = formerText.replace("街上没有人", "街上全是人");
+    write(".derived/a.md", corrected);
+    const kept = { outcome: "reingest-skipped-manual", material: { contentHash } };
+    expect(await ingested("a.docx", registered)).toMatchObject(kept);
+    expect(derivedOf("a")).toBe(corrected);
+
+    write(".derived/a.md", formerText);
+    expect((await ingested("a.docx", registered)).outcome).toBe("reingested");
+    expect(derivedOf("a")).toContain("# 第二章 云涌");
+  }
 });
 
 it("follows a changed source, and keeps the author's version in the history", async () => {

@@ -10,7 +10,7 @@ import { historyRootOf, type Lane } from "../lane";
 import type { ChapterDecisionNeeds } from "./choose-headings";
 import { decideChapters } from "./decide-chapters";
 import { type IngestFailure, ingestFailure, isDiskFull } from "./ingest-failure";
-import { type LocatedSource, locateSource, sizeOfSource } from "./locate-source";
+import { hashOfSource, type LocatedSource, locateSource, sizeOfSource } from "./locate-source";
 import { compareSourceJob, composeDerivedJob, type FormerDerivedText, rebuildChaptersJob } from "./material-text-jobs";
 import { polishSubtitleText, speechOf } from "./polish-subtitles";
 import { readSource, type SourceReadingNeeds, type SourceText } from "./read-source";
@@ -37,10 +37,12 @@ export interface IngestedMaterial {
   /** From the lane's folder of source files. */
   derivedRelPath: string;
   outcome: IngestOutcome;
+  /** It is the one that was registered. */
+  isSameSource: boolean;
 }
 
 /** What the lane's store knows of the source from the last time. */
-export type RegisteredMaterial = Pick<Material, "contentHash" | "chapters" | "quality">;
+export type RegisteredMaterial = Pick<Material, "contentHash" | "chapters" | "quality" | "provenance" | "status">;
 
 export type IngestMaterial = (
   lane: Lane,
@@ -67,6 +69,8 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
   const ingest: IngestMaterial = async (lane, sourceRelPath, registered) => {
     const place = locateSource(lane, sourceRelPath);
     if (!place.ok) return place;
+    // Before it is read: what another program writes meanwhile is then noticed.
+    const sourceHash = await hashOfSource(lane, place.relPath);
     const source = await readSource(lane, place, needs);
     if (!source.ok) return source;
 
@@ -74,9 +78,10 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
     const compared = await textThreads.run(compareSourceJob, { content: source.content, derived: formerDerived });
     const { contentHash, former } = compared;
     if (compared.text.trim() === "") return ingestFailure("empty", `材料无可提取文本：${place.relPath}`);
+    const isSameFile = registered !== undefined && mayBeSameFile(place, registered, sourceHash);
     const next = source.speech
       ? nextStepForSubtitles(compared, generateText !== undefined, registered?.contentHash)
-      : nextStepForText(compared, registered?.contentHash);
+      : nextStepForText(compared, registered?.contentHash, isSameFile);
     if (next.step === "refuse-emptied") {
       const error = `派生 .md 已被清空而登记内容未变：${place.relPath}——请恢复派生文件或删除后重新摄取。`;
       return ingestFailure("empty", error);
@@ -88,11 +93,17 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
         : await divideAnew(lane, place, await textToDivide(next, source), former);
     if ("ok" in divided) return divided;
     const notes = [...source.notes, ...next.notes, ...divided.notes];
+    // Deconstructions and distillations that stand on the kept text go by its hash.
+    const hashes = {
+      contentHash: next.step === "keep" && isSameFile ? registered.contentHash : contentHash,
+      sourceHash,
+    };
     return {
       ok: true,
-      material: assembleMaterial(lane, place, source, { ...divided, notes }, contentHash),
+      material: assembleMaterial(lane, place, source, { ...divided, notes }, hashes),
       derivedRelPath: place.derivedRelPath,
       outcome: next.step === "keep" ? next.outcome : former ? "reingested" : "fresh",
+      isSameSource: isSameFile || contentHash === registered?.contentHash,
     };
   };
 
@@ -174,12 +185,18 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
 /** One that cannot be read is replaced, and stays in the history. */
 const readFormerDerived = (file: string): Promise<Buffer | undefined> => readRegularFile(file).catch(() => undefined);
 
+/** Older records have no hash, and of documents that are no plain text their readers made another text. */
+function mayBeSameFile({ format }: LocatedSource, { provenance, status }: RegisteredMaterial, hash?: string): boolean {
+  if (provenance.sourceHash !== undefined) return provenance.sourceHash === hash;
+  return status !== "failed" && (format === "docx" || format === "pdf" || format === "epub");
+}
+
 function assembleMaterial(
   { scope, projectId }: Lane,
   { relPath, format }: LocatedSource,
   { via, scanned, nonUtf8 }: SourceText,
   { chapters, detection, charCount, notes }: DividedText,
-  contentHash: string,
+  { contentHash, sourceHash }: { contentHash: string; sourceHash?: string },
 ): Material {
   const sourcePath = materialSourcePath(scope, relPath);
   const awaitsChapters = detection.method === "llm-fallback" && chapters.length === 0;
@@ -194,6 +211,7 @@ function assembleMaterial(
       medium: isSubtitleFormat(format) ? "video" : "other",
       tier: "unspecified",
       sourcePath,
+      sourceHash,
       via,
       extractor: "builtin-text",
       ingestedAt: new Date().toISOString(),

@@ -1,4 +1,5 @@
-import { existsSync, statSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { createReadStream, existsSync, statSync } from "node:fs";
 import { dirname, join, posix } from "node:path";
 import { errorMessage, type MaterialFormat } from "@tessary/shared-contracts";
 import { assertWithinProject } from "../../../ground/path-safety/containment";
@@ -58,6 +59,21 @@ export function sizeOfSource({ materialsRoot }: Lane, relPath: string): number |
     const isGone = (error as NodeJS.ErrnoException).code === "ENOENT" && existsSync(dirname(materialsRoot));
     if (isGone) return ingestFailure("missing", `材料文件不存在或无法访问：${relPath}`);
     return ingestFailure("read-failed", `读取文件失败：${errorMessage(error)}`);
+  }
+}
+
+/** By which a file is recognised, whatever its time stamp says. */
+export async function hashOfSource({ materialsRoot }: Lane, relPath: string): Promise<string | undefined> {
+  const file = join(materialsRoot, relPath);
+  try {
+    const stats = statSync(file);
+    if (!stats.isFile() || stats.size > MATERIAL_MAX_FILE_BYTES) return undefined;
+    const hash = createHash("sha256");
+    for await (const part of createReadStream(file)) hash.update(part);
+    return `sha256:${hash.digest("hex")}`;
+  } catch {
+    // Whoever reads the file says what is wrong with it.
+    return undefined;
   }
 }
 

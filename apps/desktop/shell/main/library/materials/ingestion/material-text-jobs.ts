@@ -53,6 +53,7 @@ export interface FormerDerivedText {
   derived: string;
   /** Without its marker lines. */
   text: string;
+  contentHash: string;
   /** But for the number of empty lines. */
   equalsSource: boolean;
   /** From 0 to 1. */
@@ -83,6 +84,7 @@ function formerText(derived: string, source: string): FormerDerivedText {
   return {
     derived,
     text,
+    contentHash: contentHashOf(text),
     equalsSource: canonicalBlank(text) === canonicalBlank(source),
     similarity: shingleSimilarity(sample ?? "", sourceSample ?? ""),
     hasMarkers: markers.length > 0,

@@ -24,18 +24,24 @@ const POLISHED_MIN_SHARE = 0.1;
 const UNCHANGED = "原件未变更：沿用派生 .md 已存档的章界（人工标记优先保留）。";
 const EDITED_BY_HAND =
   "派生 .md 含人工编辑（原件未变更）：已保留人工内容未覆写——如需按原件重摄取，请先确认并移除/改名派生 .md 后重试。";
+const READ_ANEW = "正文已重新读取并分章。";
 const MANUAL_MARKERS_LOST =
   "原件内容变更后人工章标记不再保留（已知限制：内容变更回自动分章，.brimel/history 有旧版快照）。";
 
-/** `registeredHash` is that of the source's text when it was last taken in. */
-export function nextStepForText({ text, contentHash, former }: ComparedSource, registeredHash?: string): NextStep {
+/** `registeredHash` is that of the source's text when it was last taken in, perhaps by a reader that read less of the file. */
+export function nextStepForText(
+  { text, contentHash, former }: ComparedSource,
+  registeredHash?: string,
+  isSameFile = false,
+): NextStep {
   if (!former) return { step: "divide", text, notes: [] };
   if (former.equalsSource) {
     if (!former.hasMarkers) return { step: "divide", text, notes: [] };
     return { step: "keep", former, charCount: text.length, outcome: "reused", notes: [UNCHANGED] };
   }
   // The source is still the one that was registered, so it is the copy that somebody changed.
-  if (registeredHash === contentHash) {
+  const isEdited = registeredHash !== former.contentHash || former.hasManualMarkers;
+  if (registeredHash === contentHash || (isSameFile && isEdited)) {
     return {
       step: "keep",
       former,
@@ -44,6 +50,7 @@ export function nextStepForText({ text, contentHash, former }: ComparedSource, r
       notes: [EDITED_BY_HAND],
     };
   }
+  if (isSameFile) return { step: "divide", text, notes: [READ_ANEW] };
   const note =
     former.similarity >= SMALL_CHANGE_SIMILARITY
       ? `原件内容小幅变更（相似度 ${former.similarity.toFixed(2)}），已重新自动分章。`
