@@ -149,6 +149,7 @@ export * from "./project-document/creative-fields";
 export * from "./project-document/field-changes";
 export * from "./project-document/field-dependencies";
 export * from "./project-document/field-patches";
+export * from "./project-document/named-things";
 export * from "./project-document/novel";
 export * from "./project-document/older-assets";
 export * from "./project-document/project-document";

@@ -1,6 +1,12 @@
 import { randomInt } from "node:crypto";
 import {
   type BatchRunState,
+  findNamed,
+  givenFields,
+  type Named,
+  namedLines,
+  namedScenes,
+  notFoundText,
   PARTICIPATION_GEAR_DEFAULT,
   participationGearSchema,
   recordOf,
@@ -97,7 +103,7 @@ function refuseOpenBatch(context: ToolContext): ToolResult | undefined {
   );
 }
 
-async function start({ gear, ...selection }: Parameters, context: ToolContext): Promise<ToolResult> {
+async function start({ gear, ...named }: Parameters, context: ToolContext): Promise<ToolResult> {
   const { projectPath, sessionId } = context;
   const project = await loadBatchProjectInput(projectPath);
   if (!project) return refuse(`Cannot start batch: project.yaml at ${projectPath} is missing or unreadable.`);
@@ -106,6 +112,8 @@ async function start({ gear, ...selection }: Parameters, context: ToolContext): 
     return refuse("project.yaml 无有效 scene_graph（缺失或 schema 解析失败），无法解析批量场列表。");
   }
 
+  const selection = withSceneIds(named, sceneGraph);
+  if (typeof selection === "string") return refuse(selection);
   const written = await findWrittenScenes(projectPath, { ...project, sceneGraph }, selection);
   if (written.isAll) return refuse(allWritten(selection, written));
   const { targetAnchorSceneId: target } = selection;
@@ -178,6 +186,22 @@ async function start({ gear, ...selection }: Parameters, context: ToolContext): 
       ...(genreCommitments.length > 0 && { genreCommitments }),
     },
   };
+}
+
+/** The leader calls lines and scenes as the author does. A text is the refusal of one that nobody knows. */
+function withSceneIds({ lineTag, targetAnchorSceneId, sceneIds }: BatchSelection, graph: SceneGraph) {
+  const unknown: string[] = [];
+  const idsOf = (things: readonly Named[], names: readonly string[] = []) =>
+    names.map((name) => {
+      const { found, nearest } = findNamed(things, name);
+      if (!found) unknown.push(notFoundText(name, nearest));
+      return found?.id ?? name;
+    });
+  const scenes = namedScenes(graph);
+  const [line] = idsOf(namedLines(graph), lineTag ? [lineTag] : []);
+  const [anchor] = idsOf(scenes, targetAnchorSceneId ? [targetAnchorSceneId] : []);
+  const selection = { lineTag: line, targetAnchorSceneId: anchor, sceneIds: sceneIds && idsOf(scenes, sceneIds) };
+  return unknown.length > 0 ? unknown.join("\n") : givenFields<BatchSelection>(selection);
 }
 
 interface WrittenScenes {

@@ -1,7 +1,6 @@
 import {
   type ChapterRunProject,
   type CreativeFieldKey,
-  type EpisodesAndChapters,
   givenFields,
   isFilledText,
   listOf,
@@ -65,15 +64,18 @@ function listIn(value: unknown): unknown[] | undefined {
 }
 
 /** Which chapter tells which episode. Damaged entries count as absent. */
-export function episodesAndChaptersOf(project: ChapterProject): EpisodesAndChapters {
+export function episodesAndChaptersOf(project: ChapterProject) {
   const { novelChapters, episodeChapters } = project;
+  const titleIn = ({ title }: Record<string, unknown>) => (isFilledText(title) ? title : undefined);
   return {
-    episode_outlines: recordsIn(project.episode_outlines).flatMap(({ id, index }) =>
-      isFilledText(id) && typeof index === "number" ? { id, index } : [],
+    episode_outlines: recordsIn(project.episode_outlines).flatMap(({ id, index, ...episode }) =>
+      isFilledText(id) && typeof index === "number" ? { id, index, title: titleIn(episode) } : [],
     ),
     novel: {
-      chapters: recordsIn(novelChapters).flatMap(({ id, sort_order }) =>
-        isFilledText(id) ? { id, sort_order: typeof sort_order === "number" ? sort_order : undefined } : [],
+      chapters: recordsIn(novelChapters).flatMap(({ id, sort_order, ...chapter }) =>
+        isFilledText(id)
+          ? { id, title: titleIn(chapter), sort_order: typeof sort_order === "number" ? sort_order : undefined }
+          : [],
       ),
       episode_chapters: novelSchema.shape.episode_chapters.safeParse(episodeChapters).data,
     },

@@ -5,7 +5,10 @@ import {
   chapterBriefSchema,
   chapterToWrite,
   errorMessage,
+  findNamed,
   findReadinessGap,
+  namedEpisodes,
+  notFoundText,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { deriveCheckpointPolicy } from "../chapter-chain/checkpoint-policy";
@@ -85,14 +88,22 @@ async function writeChapterAlone(parameters: Parameters, context: ToolContext): 
   }
 }
 
-async function writeChapter(parameters: Parameters, context: ToolContext, runtime: SkillExecutor): Promise<Reply> {
+async function writeChapter(given: Parameters, context: ToolContext, runtime: SkillExecutor): Promise<Reply> {
   const { projectPath, sessionId } = context;
-  const { episodeId, chapterId } = parameters;
   const project = await loadChainProjectInput(projectPath);
   if (!project) {
     return { output: `Cannot start chapter chain: project.yaml at ${projectPath} is missing or unreadable.` };
   }
   const document = episodesAndChaptersOf(project);
+  const episodes = namedEpisodes(document);
+  const { found, nearest } = findNamed(episodes, given.episodeId, { isNumbered: true });
+  // Without an outline, the chapter's readiness says what is to be planned first.
+  if (!found && episodes.length > 0) return { output: notFoundText(given.episodeId, nearest) };
+  const { id: episodeId = given.episodeId } = found ?? {};
+  const chapters = document.novel.chapters.map(({ id, title = id }) => ({ id, names: [title] }));
+  const { chapterId: named = "" } = given;
+  const chapterId = findNamed(chapters, named, { isNumbered: true }).found?.id ?? given.chapterId;
+  const parameters = { ...given, episodeId, chapterId };
   const { refusal } = chapterToWrite(document, episodeId, chapterId);
   if (refusal) return { output: refusal };
   const findStart = () => findChapterStart(runtime, { ...parameters, projectPath, sessionId });

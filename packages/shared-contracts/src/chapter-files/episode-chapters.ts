@@ -136,14 +136,16 @@ export function inReadingOrder<Chapter extends RegisteredChapter>(
   });
 }
 
-/** The number that a new chapter gets in its name, counted on from the chapters around it. */
-export function numberForEpisode({ index }: PlannedEpisode, document: EpisodesAndChapters): number {
+/** Answers the number that a new chapter gets in its name, counted on from the chapters around it. */
+export function episodeNumbering(document: EpisodesAndChapters): (episode: PlannedEpisode) => number {
   const recorded = new Map(Object.entries(withEpisodeChapters(document).novel?.episode_chapters ?? {}));
   const numbered = numberedEpisodes(document.episode_outlines ?? [], recorded).sort((a, b) => a.index - b.index);
-  const neighbour =
-    numbered.findLast((episode) => episode.index < index) ?? numbered.find((episode) => episode.index > index);
-  const number = neighbour ? neighbour.number + index - neighbour.index : 0;
-  return number > 0 ? number : index + 1;
+  return ({ index }) => {
+    const neighbour =
+      numbered.findLast((episode) => episode.index < index) ?? numbered.find((episode) => episode.index > index);
+    const number = neighbour ? neighbour.number + index - neighbour.index : 0;
+    return number > 0 ? number : index + 1;
+  };
 }
 
 const NUMBERED_NAME = new RegExp(

@@ -5,8 +5,8 @@ import { CONTROL_CHARS, ILLEGAL_DISK_CHARS, sanitizeDiskName } from "./disk-name
 import {
   type EpisodesAndChapters,
   episodeIdsByChapter,
+  episodeNumbering,
   inReadingOrder,
-  numberForEpisode,
   withEpisodeChapters,
 } from "./episode-chapters";
 
@@ -38,7 +38,7 @@ export function planAutoCreateChapter(request: NewChapterRequest): NewChapterPla
   const episodeOf = episodeIdsByChapter(document);
   if (!episode || [...episodeOf.values()].includes(episodeId)) return undefined;
 
-  const number = `第${String(numberForEpisode(episode, document)).padStart(2, "0")}章`;
+  const number = `第${String(episodeNumbering(document)(episode)).padStart(2, "0")}章`;
   const segment = sanitizeChapterStemSegment(title);
   const name = segment ? `${number}-${segment}` : number;
   const chapters = (document.novel?.chapters ?? []).toSorted((a, b) => (a.sort_order ?? 0) - (b.sort_order ?? 0));

@@ -250,6 +250,52 @@ it("finds what a model calls by its name, and refuses what it cannot find", asyn
   expect(await ask("query_cognition", { characterSubjectId: "宋文" })).toContain("宋闻（char-song-wen）");
 });
 
+it("understands the author's names in every tool that takes an id, also within actions", async () => {
+  const ask = (toolId: string, params: object) => dispatcher()(call(toolId, params));
+  const updates: [toolId: string, action: object, path: unknown[]][] = [
+    [
+      "asset_cards_update",
+      { op: "update_card", cardId: "宋闻", patch: { summary: "提灯人" } },
+      [{ id: "char-song-wen" }],
+    ],
+    [
+      "episode_outlines_update",
+      { op: "update_episode", episodeId: "第3章", patch: { hook: "灯灭" } },
+      [{ id: "episode-0003" }],
+    ],
+    [
+      "growth_curve_update",
+      { op: "update_curve", character_id: "宋闻", patch: { need: "放手" } },
+      [{ id: "char-song-wen" }],
+    ],
+  ];
+  for (const [toolId, action, path] of updates) {
+    const { output, metadata } = await ask(toolId, { actions: [action] });
+    expect(metadata?.data, output).toMatchObject([{ path: expect.arrayContaining(path) }]);
+  }
+  expect(
+    (await ask("asset_cards_update", { actions: [{ op: "update_card", cardId: "宋文", patch: {} }] })).output,
+  ).toContain("宋闻（char-song-wen）");
+  expect((await ask("get_entry", { entry_id: "宋闻" })).title).toContain("char-song-wen");
+  expect((await ask("materialize_chapter_summary", { episodeId: "35" })).output).toContain("没有找到");
+  expect((await ask("materialize_chapter_summary", { episodeId: "第2章" })).output).toContain("episode-0002");
+
+  const scene = { id: "new", title: "雾散", episodeId: "第3章", assetRefs: ["宋闻", "渡海人"], lineTags: [] };
+  const edge = { id: "to-new", from: "new", to: "scene-0001-1", type: "CAUSAL" };
+  const actions = [
+    { op: "add_scene", scene },
+    { op: "add_edge", edge },
+    { op: "remove_scene", id: "第9场" },
+  ];
+  const { output, metadata } = await ask("scene_graph_update", { actions });
+  expect(metadata?.data).toContainEqual(
+    expect.objectContaining({
+      value: expect.objectContaining({ episodeId: "episode-0003", assetRefs: ["char-song-wen", "渡海人"] }),
+    }),
+  );
+  expect(output).toContain("没有找到「第9场」，已跳过对它的移除。\n没有找到「渡海人」，先照原样写下。");
+});
+
 it("refuses a folder outside the allowed ones before it looks at the tool", async () => {
   await expect(dispatcher()({ ...call("none"), projectDir: home })).rejects.toThrow("Path outside allowed scope");
   await expect(dispatcher()(call("write_chapter"))).rejects.toThrow("Unknown tool: write_chapter");

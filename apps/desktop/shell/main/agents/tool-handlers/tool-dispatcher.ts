@@ -28,10 +28,11 @@ export function createToolDispatcher({ handlers, allowedPaths, ...needs }: ToolD
       throwIfStopped(abort);
       const identified = await withIds(needs, projectDir, toolId, call.params);
       if ("refused" in identified) return identified.refused;
-      const reply = await handler({ ...call, ...identified });
+      const reply = await handler({ ...call, params: identified.params });
       // What the handler wrote stays written, but a stopped run has no use for the reply.
       throwIfStopped(abort);
-      return reply;
+      const unknown = identified.unknown.map((name) => `「${name}」`).join("、");
+      return unknown ? { ...reply, output: `${reply.output}\n没有找到${unknown}，先照原样写下。` } : reply;
     },
   };
 }

@@ -1,0 +1,44 @@
+import {
+  chaptersByEpisode,
+  episodeNumbering,
+  numberInName,
+  type PlannedEpisode,
+  type RegisteredChapter,
+} from "../chapter-files/episode-chapters";
+import type { SceneGraph } from "../scene-graph/scene-records";
+import { cardAliases } from "../setting-cards/card-aliases";
+import type { AssetCard } from "../setting-cards/card-records";
+import type { Named } from "../text/find-named";
+import { isFilledText } from "../text/record";
+
+interface NamedBook {
+  episode_outlines?: readonly (PlannedEpisode & { title?: string })[] | null;
+  novel?: {
+    chapters: readonly (RegisteredChapter & { title?: string })[];
+    episode_chapters?: Readonly<Record<string, string>>;
+  } | null;
+}
+
+/** Authors call an episode by its own title, or by the number, name or title of its chapter. In the order of the outline. */
+export function namedEpisodes(book: NamedBook): Named[] {
+  const chapterOf = chaptersByEpisode(book);
+  const titles = new Map(book.novel?.chapters.map(({ id, title }) => [id, title]));
+  const numberOf = episodeNumbering(book);
+  return (book.episode_outlines ?? [])
+    .toSorted((one, other) => one.index - other.index)
+    .map((episode) => {
+      const { id, title = "" } = episode;
+      const chapterId = chapterOf.get(id) ?? "";
+      const shown = `第${numberInName(chapterId) ?? numberOf(episode)}章 ${title}`.trim();
+      return { id, names: [shown, title, chapterId, titles.get(chapterId)].filter(isFilledText) };
+    });
+}
+
+export const namedCards = (cards: readonly AssetCard[] | undefined): Named[] =>
+  (cards ?? []).map((card) => ({ id: card.id, names: [card.name, ...cardAliases(card)] }));
+
+export const namedScenes = ({ nodes }: Pick<SceneGraph, "nodes">): Named[] =>
+  nodes.map(({ id, title }) => ({ id, names: title ? [title] : [] }));
+
+export const namedLines = ({ lines }: Pick<SceneGraph, "lines">): Named[] =>
+  lines.map(({ id, name }) => ({ id, names: [name] }));
