@@ -3,6 +3,7 @@ import { join } from "node:path";
 import {
   type AssetCard,
   assetCardSchema,
+  episodeOutlinesSchema,
   type ProjectDocument,
   promiseRegistrySchema,
   relationshipGraphSchema,
@@ -139,6 +140,28 @@ describe("the cards of a project", () => {
     expect(await reindex()).toEqual({ reindexed: 1, orphaned: 0 });
     expect(stored()).toEqual(expected);
     expect(warnings()).toContain("promise_registry reindex failed — continuing (asset_cards indexing unaffected)");
+  });
+
+  it("bring the world state in step: who is who, and which chapter comes first", async () => {
+    const { worldStore, projectRepository } = projects;
+    const projectId = projectRepository.getProject(folder)?.projectId ?? "";
+    const tell = (episodeId: string, subjectId: string, value: string) =>
+      worldStore.insertWorldSlice(
+        projectId,
+        { id: `${episodeId}:0`, episodeId, storyTime: 0, title: "夜" },
+        [{ subjectId, path: "/at", op: "replace", value, axis: "physical" }],
+        [{ id: subjectId, type: "entity" }],
+        "derived",
+      );
+    tell("late", "entity:阿风", "城");
+    tell("early", "c1", "桥");
+    const episode_outlines = episodeOutlinesSchema.parse(
+      ["early", "late"].map((id, index) => ({ id, index, title: id })),
+    );
+    plan(folder, { episode_outlines, asset_cards: [card("c1", { basics: { aliases: ["阿风"] } })] });
+    await reindex();
+    expect(worldStore.listWorldSubjects(projectId)).toMatchObject([{ id: "c1", sourceCardId: "c1" }]);
+    expect(worldStore.reduceWorldSubject(projectId, "c1").state).toEqual({ at: "城" });
   });
 
   it("are written once without an embedding model, and embedded when there is one", async () => {

@@ -34,7 +34,7 @@ export interface CardReindexOptions {
 
 export interface AssetCardEntriesNeeds {
   database: Pick<StoryDatabase, "transaction">;
-  worldStore: Pick<WorldStore, "mergeSubjectsOfCards">;
+  worldStore: Pick<WorldStore, "mergeSubjectsOfCards" | "backfillWorldSliceEpisodeIds">;
   writer: EntryWriter;
   vectorTable: Pick<EntryVectorTable, "fitToModel">;
   projectRepository: Pick<ProjectRepository, "getProject">;
@@ -107,7 +107,7 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
     // A document that cannot be read says nothing about which cards are gone.
     if (!document) return NOTHING_INDEXED;
 
-    const { asset_cards: stored = [], relationship_graph: graph } = document;
+    const { asset_cards: stored = [], relationship_graph: graph, episode_outlines } = document;
     const beside = (name: string, work: () => unknown) => {
       try {
         work();
@@ -117,6 +117,8 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
     };
     beside("relationship_graph", () => reindexRelationGraph(graph, projectId));
     beside("world subjects", () => worldStore.mergeSubjectsOfCards(projectId, stored, log));
+    const places = new Map(episode_outlines?.map(({ id, index }) => [id, index]));
+    beside("world slices", () => worldStore.backfillWorldSliceEpisodeIds(projectId, places));
     beside("promise_registry", () => reindexForeshadowRegistry(document, projectId));
 
     const cards = lastOfEachId(stored, (repeated) =>

@@ -24,7 +24,11 @@ export interface StoryIndexNeeds {
   projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
   worldStore: Pick<
     WorldStore,
-    "listChapterSummaries" | "listEpisodeStoryTimeWindows" | "readSynopsis" | "mergeSubjectsOfCards"
+    | "listChapterSummaries"
+    | "listEpisodeStoryTimeWindows"
+    | "readSynopsis"
+    | "mergeSubjectsOfCards"
+    | "backfillWorldSliceEpisodeIds"
   >;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   resolveSummaryModel: () => Promise<ResolvedModel | undefined>;
