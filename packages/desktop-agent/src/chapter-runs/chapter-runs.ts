@@ -12,8 +12,8 @@ export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
     runChapterChain: createChainRunner(parts),
     getChainSnapshot: (sessionId) => runState.getChainSnapshot(sessionId),
     getActiveChapterRun: findActiveChain,
-    correctWaitingText: (sessionId, text) =>
-      correctWaitingText(runState, requireChapterChain(parts), { sessionId, text }),
+    correctWaitingText: (projectPath, draft) =>
+      correctWaitingText(runState, requireChapterChain(parts), { projectPath, ...draft }),
     clearChainSnapshot(sessionId) {
       // A run at work would store its record again and pause in a project that others had been let into.
       if (isChainRunningFor(sessionId)) return false;

@@ -6,6 +6,7 @@ import {
   writeWaitingChapter,
 } from "../chapter-candidates/waiting-chapters";
 import type { ChapterChain, OnAccept, RunSnapshot } from "../contracts/chapter-chain";
+import { normalizeProjectKey } from "../files/project-key";
 import { logger } from "../runs/logger";
 import { getDefaultRunStateStore, type RunStateStore } from "../runs/run-state-store";
 import { findActiveChain, isChainRunningFor, releaseActiveChainGuardForSession } from "./chain-guard";
@@ -78,14 +79,19 @@ function findRunText(run: RunSnapshot): WaitingChapter | undefined {
 export function correctWaitingText(
   runState: Pick<RunStateStore, "getChainSnapshot">,
   chain: Pick<ChapterChain, "applyEditedDraft">,
-  { sessionId, text }: { sessionId: string; text: string },
+  { projectPath, sessionId, text }: { projectPath: string; sessionId: string; text: string },
 ): void {
   const run = runState.getChainSnapshot(sessionId);
   const isOver = run === undefined || run.status === "completed" || isChainRunningFor(sessionId);
-  if (isOver || !run.artifacts["draft.initial"]) throw new Error(`No draft waits in the session ${sessionId}`);
-  if (draftTextOf(run.artifacts) === text && findRunText(run)) return;
+  // A copied project has the same sessions.
+  const isElsewhere = run && normalizeProjectKey(run.projectPath) !== normalizeProjectKey(projectPath);
+  if (isOver || isElsewhere || !run.artifacts["draft.initial"]) {
+    throw new Error(`No draft waits in the session ${sessionId}`);
+  }
+  // A text that has landed waits no more, also where its ledgers have failed. Another one has to land again.
+  const isKept = run.status !== "paused" || findRunText(run) !== undefined;
+  if (draftTextOf(run.artifacts) === text && isKept) return;
   run.artifacts = chain.applyEditedDraft(run.artifacts, text);
-  // It may have landed already, and its ledgers have failed: another text has to land again.
   run.status = "paused";
   const kept = findRunText(run) ?? waitingTextOf(run, { sessionId });
   if (!kept) return;

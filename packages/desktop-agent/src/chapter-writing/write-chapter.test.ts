@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { recordOf } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
-import { listWaitingChapters } from "../chapter-candidates/waiting-chapters";
+import { forgetWaitingChapter, listWaitingChapters } from "../chapter-candidates/waiting-chapters";
 import type { RunSnapshot } from "../contracts/chapter-chain";
 
 let desk: ChapterDesk;
@@ -83,7 +83,7 @@ it("offers the author's own words when they accept in the chat", async () => {
   for (const escalated of [false, true]) {
     if (escalated) desk.answers["route-agent"] = [{ decision: "escalate_user", reason: "拿不准" }];
     await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
-    desk.runtime.correctWaitingText(desk.leader.id, "船没有靠岸。");
+    desk.runtime.correctWaitingText(desk.projectPath, { sessionId: desk.leader.id, text: "船没有靠岸。" });
     if (escalated) await desk.write({ episodeId: "ep-1" });
     const candidate = { title: "夜渡", content: "船没有靠岸。", wordCount: 6 };
     expect((await desk.write({ episodeId: "ep-1" })).metadata).toMatchObject({ data: { candidate } });
@@ -93,9 +93,27 @@ it("offers the author's own words when they accept in the chat", async () => {
   }
 });
 
+it("has only another text wait once more after the first has landed", async () => {
+  const { runtime, leader, projectPath } = desk;
+  await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  const correct = (text: string) => runtime.correctWaitingText(projectPath, { sessionId: leader.id, text });
+  const texts = () => listWaitingChapters(projectPath).map(({ data }) => data.candidate.content);
+  correct("船没有靠岸。");
+  // As the author's acceptance leaves it, before the ledgers have read the text.
+  Object.assign(runtime.getChainSnapshot(leader.id) ?? {}, { status: "running" });
+  forgetWaitingChapter(projectPath, { chapterId: "ch-1", episodeId: "ep-1" });
+  correct("船没有靠岸。");
+  expect(texts()).toEqual([]);
+  correct("船沉了。");
+  expect(texts()).toEqual(["船沉了。"]);
+  expect(() => runtime.correctWaitingText(`${projectPath}-2`, { sessionId: leader.id, text: "雨" })).toThrow(
+    "No draft",
+  );
+});
+
 it("starts a chapter anew when its brief has changed", async () => {
   await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
-  desk.runtime.correctWaitingText(desk.leader.id, "船没有靠岸。");
+  desk.runtime.correctWaitingText(desk.projectPath, { sessionId: desk.leader.id, text: "船没有靠岸。" });
   desk.nodesRun.length = 0;
   const { metadata } = await desk.write({ episodeId: "ep-1", chapterBrief: { goal: "沉船" } });
   expect(desk.nodesRun).toContain("draft-writer-agent");

@@ -14,6 +14,7 @@ import type {
   PermissionMode,
   ResolvedConfirmation,
   RestoredContinuation,
+  ReviewedDraft,
   RuntimeEventPayload,
   SessionListEntry,
   SessionMessage,
@@ -70,7 +71,7 @@ export interface WorkflowRuntime {
   /**
    * Puts the author's words into the text that the session's run waits with. Throws when none waits, or the disk refuses.
    */
-  correctWaitingText(sessionId: string, text: string): void;
+  correctWaitingText(projectPath: string, draft: ReviewedDraft): void;
   /** Whose chapter run holds the project, at work or paused. */
   getActiveChapterRun(projectPath: string): ActiveChapterRun | undefined;
 

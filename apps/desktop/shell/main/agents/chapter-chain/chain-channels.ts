@@ -37,8 +37,7 @@ export function registerTessaryChainIpc(channels: DesktopChannels, services: Tes
   });
   channels.answer("tessary:keep-reviewed-draft", (projectPath, draft) => {
     allowedPaths.assertSafePath(projectPath);
-    const { sessionId, text } = reviewedDraftSchema.parse(draft);
-    agentHost.getAgentRuntime().correctWaitingText(sessionId, text);
+    agentHost.getAgentRuntime().correctWaitingText(projectPath, reviewedDraftSchema.parse(draft));
   });
   channels.answer("tessary:reject-waiting-chapters", (projectPath, chapters) => {
     allowedPaths.assertSafePath(projectPath);

@@ -168,9 +168,9 @@ async function goOn(
   // At an earlier pause the chain still has to judge the text.
   const isDecidedByAuthor = isFinalAccept && !record.pendingNodes.includes(ROUTE);
 
-  if (editedDraft) runtime.correctWaitingText(sessionId, editedDraft);
+  if (editedDraft) runtime.correctWaitingText(projectPath, { sessionId, text: editedDraft });
   const isLast = isDecidedByAuthor && !isFinalReviewToCome(record, policy);
-  const landed = isLast ? await landBeforeReading(needs, run, record) : undefined;
+  const landed = isLast ? await landAcceptedText(needs, run, record) : undefined;
   if (landed && "errors" in landed) return landed;
 
   let summary = await runChain(run, {}, resumeOptions(record, input));
@@ -203,7 +203,7 @@ async function goOn(
  * The accepted text is safe before a model is asked again. When it cannot be written, it goes on waiting; the answer says
  * why.
  */
-async function landBeforeReading(
+async function landAcceptedText(
   needs: ResumeChapterNeeds,
   run: ChapterRun,
   record: RunSnapshot,
