@@ -38,7 +38,7 @@ export const settingTools: readonly ToolDefinition[] = [
         .array(settingMdActionSchema)
         .min(1)
         .describe(
-          "逐条依次执行；有一条失败，整次调用被拒，什么也不写。锚点找不到或匹配到多处时，回复会说明原因：重读原文，改正 quote 再发。anchor.quote 是原文，prefix / suffix 是它前后紧邻的 20 到 50 字。create_file 只用于还不存在或空白的文档。要新增一节，用 insert_after，quote 取它前面那一节的标题行。update_meta 至少给出 type、tags、linked_entities 之一。",
+          "逐条依次执行；有一条失败，整次调用被拒，什么也不写。锚点找不到或匹配到多处时，回复会说明原因：重读原文，改正 quote 再发。anchor.quote 是原文，prefix / suffix 是它前后紧邻的 20 到 50 字。create_file 只用于还不存在或空白的文档。要新增一节，用 insert_after，quote 取它前面那一节的标题行：以标题开头的内容会接在那一整节的后面。update_meta 至少给出 type、tags、linked_entities 之一。",
         ),
       ...reviewedWrite("settings"),
     }),

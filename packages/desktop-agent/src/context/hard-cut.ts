@@ -1,4 +1,9 @@
-import { type CompactedHistory, type SessionMessage, TOKEN_ESTIMATE_CHARS_PER_TOKEN } from "@tessary/shared-contracts";
+import {
+  type CompactedHistory,
+  cutText,
+  type SessionMessage,
+  TOKEN_ESTIMATE_CHARS_PER_TOKEN,
+} from "@tessary/shared-contracts";
 import { resolveOverflowWindowTokens } from "./overflow-errors";
 import { keepEnds, plainTranscript, splitPoint } from "./split-history";
 
@@ -39,6 +44,28 @@ export function compactConversationHardCut(input: HardCutInput): HardCut {
     summary: boundSummary(merged, contextWindowTokens),
     compactedCount: messages.length - (to - from),
   };
+}
+
+/** In characters. Below that, an answer is not what fills the window. */
+const SHORTEST_ANSWER = 500;
+const ANSWER_CUT = "\n（内容过长，后面的部分已略去。要看其余的，请分段再读。）";
+
+/** The same messages with the ends of their longest tool answers gone, as far as it takes. */
+export function withShorterAnswers(
+  messages: readonly SessionMessage[],
+  fits: (messages: readonly SessionMessage[]) => boolean,
+): SessionMessage[] {
+  const lengths = messages.flatMap(({ toolResults = [] }) => toolResults.map(({ output }) => output.length));
+  let shortened = [...messages];
+  for (let limit = Math.max(0, ...lengths) / 2; limit > SHORTEST_ANSWER && !fits(shortened); limit /= 2) {
+    shortened = messages.map((message) => {
+      if (!message.toolResults?.some(({ output }) => output.length > limit)) return message;
+      const cut = (text: string) => cutText(text, limit, ANSWER_CUT);
+      const toolResults = message.toolResults.map((result) => ({ ...result, output: cut(result.output) }));
+      return { ...message, content: cut(message.content), toolResults };
+    });
+  }
+  return shortened;
 }
 
 function hasToolCalls(message: SessionMessage | undefined): boolean {

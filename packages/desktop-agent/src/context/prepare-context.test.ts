@@ -89,6 +89,26 @@ describe("six messages, which are never summarised", () => {
     expect(generate).not.toHaveBeenCalled();
   });
 
+  it("lose the ends of their tool answers when nothing else makes room", async () => {
+    const [question, ...earlier] = conversation(2);
+    const call = { id: "c", name: "read_file", arguments: "{}" };
+    const output = "灯".repeat(300_000);
+    const messages: SessionMessage[] = [
+      ...earlier,
+      { ...question, id: "call", role: "assistant", content: "", createdAt: 0, toolCalls: [call] },
+      {
+        id: "answer",
+        role: "tool",
+        content: output,
+        createdAt: 0,
+        toolResults: [{ toolCallId: "c", toolName: "read_file", output }],
+      },
+    ];
+    const { prepared } = prepare(messages, { contextWindowTokens: 128_000 });
+    const answer = (await prepared).messages.at(-1)?.toolResults?.[0]?.output;
+    expect(answer).toMatch(/^灯{10000,}\n（内容过长，后面的部分已略去。/);
+  });
+
   it("end the turn when they still do not fit, as with a model that needs its reasoning back", async () => {
     const { prepared } = prepare(conversation(6), { contextWindowTokens: 90_000, thinkingKind: "kimi-k3" });
     await expect(prepared).rejects.toMatchObject({

@@ -11,7 +11,7 @@ import {
 import type { CacheConfig, Summarizer } from "../contracts/model-call";
 import { logger } from "../runs/logger";
 import { calibrationRatioOf, recordCompaction } from "./context-state";
-import { compactConversationHardCut } from "./hard-cut";
+import { compactConversationHardCut, withShorterAnswers } from "./hard-cut";
 import { ContextWindowOverflowError } from "./overflow-errors";
 import { renderPinnedContext } from "./pinned-context";
 import { COMPACTION_PRESERVE_RECENT, compactWithSummarization, type SummaryCompaction } from "./summary-compaction";
@@ -90,8 +90,9 @@ export async function prepareContext(input: PrepareContextInput): Promise<Prepar
   if (!compaction || (compaction.compactedCount === 0 && !projectedOverflow)) return prepared(messages, contextState);
 
   let { summary, retainedMessages: kept } = compaction;
-  const overflows = () => projectedOverflow && isProjectionOverflow(loadOf(summary, kept), ratio, windowTokens);
-  if (overflows()) {
+  const fits = (messages: readonly SessionMessage[]) =>
+    !projectedOverflow || !isProjectionOverflow(loadOf(summary, messages), ratio, windowTokens);
+  if (!fits(kept)) {
     const reasoningRoundTripRequired = isReasoningRoundTripRequired(input.thinkingKind);
     const cut = compactConversationHardCut({
       messages: kept,
@@ -102,7 +103,8 @@ export async function prepareContext(input: PrepareContextInput): Promise<Prepar
     ({ summary, messages: kept } = cut);
     const entry = { compactedCount: messages.length - kept.length, retained: kept.length };
     logger.warn(entry, "post-compaction still over window, hard-cut applied (compactConversation tail-preserving)");
-    if (overflows()) {
+    kept = withShorterAnswers(kept, fits);
+    if (!fits(kept)) {
       const estimatedTokens = Math.ceil(loadOf(summary, kept) * ratio);
       throw new ContextWindowOverflowError({ estimatedTokens, windowTokens, redlinePercent });
     }

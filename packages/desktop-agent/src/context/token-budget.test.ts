@@ -17,7 +17,7 @@ it("counts text, reasoning, tools and images of a message", () => {
   const toolCalls = [{ id: "c", name: "search", arguments: "{}" }];
   expect(estimateMessagesTokens([{ ...message, role: "assistant", reasoning: "想", toolCalls }])).toBe(2 + 4 + 1 + 13);
   const toolResults = [{ toolCallId: "c", toolName: "search", output: "x".repeat(35) }];
-  expect(estimateMessagesTokens([{ ...message, role: "tool", toolResults }])).toBe(2 + 4 + 20);
+  expect(estimateMessagesTokens([{ ...message, role: "tool", toolResults }])).toBe(4 + 20);
 });
 
 test("the red line and the room for the answer", () => {

@@ -20,7 +20,8 @@ export const estimateTokens = estimateTextTokens;
 export function estimateMessagesTokens(messages: readonly SessionMessage[]): number {
   let tokens = 0;
   for (const { content, reasoning, toolCalls = [], toolResults = [], images = [] } of messages) {
-    tokens += MESSAGE_FRAME_TOKENS + estimateTokens(content) + estimateTokens(reasoning);
+    // A tool's message has its answer as content once more; only the answer is sent.
+    tokens += MESSAGE_FRAME_TOKENS + estimateTokens(toolResults.length > 0 ? "" : content) + estimateTokens(reasoning);
     tokens += images.length * IMAGE_TOKEN_BUDGET;
     for (const call of toolCalls) {
       tokens += TOOL_FRAME_TOKENS + estimateTokens(call.arguments) + estimateTokens(call.name);

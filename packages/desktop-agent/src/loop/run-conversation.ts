@@ -5,7 +5,7 @@ import {
   messagesBehindSummary,
   recordCompaction,
 } from "../context/context-state";
-import { hardCutForOverflow } from "../context/hard-cut";
+import { hardCutForOverflow, withShorterAnswers } from "../context/hard-cut";
 import { isReasoningRoundTripRequired, prepareContext } from "../context/prepare-context";
 import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
 import { estimateMessagesTokens, estimateTokens, updateCalibrationRatio } from "../context/token-budget";
@@ -96,7 +96,12 @@ export function createRunConversation(options: LoopOptions) {
         injectedWindowTokens: contextWindowTokens,
         reasoningRoundTripRequired: isReasoningRoundTripRequired(thinkingKind),
       });
-      const { messages, summary, compactedCount, windowTokens } = cut;
+      const { summary, compactedCount, windowTokens } = cut;
+      const ratio = calibrationRatioOf(state);
+      const messages = withShorterAnswers(
+        cut.messages,
+        (kept) => estimateMessagesTokens(kept) * ratio < windowTokens / 2,
+      );
       compactTo(messages, recordCompaction(state, sent.messages, cut), compactedCount);
       logger.warn(
         { compactedCount, retained: messages.length, windowTokens },

@@ -27,7 +27,7 @@ test("a document is created and edited in one list", () => {
     create,
     { op: "insert_after", anchor: { quote: "# 灵力 体系\n" }, insertion: "\n## 境界\r\n\r\n炼气。\n" },
     { op: "replace_span", anchor: { quote: "## 境界\n\n炼气" }, replacement: "筑基" },
-    { op: "remove_span", anchor: { quote: "\n人人皆有灵根。" } },
+    { op: "remove_span", anchor: { quote: "人人皆有灵根。\n\n" } },
     { op: "update_meta", type: "power" },
   ];
   expect(applySettingMdActions(undefined, actions.slice(0, 1), { settingId: "power" })).toEqual({
@@ -49,6 +49,21 @@ type: 'power'
 `,
     appliedCount: 5,
   });
+});
+
+test.each([
+  [
+    "## 行船",
+    "## 渡口\n\n三更封渡。",
+    "## 行船\n\n逆水。\n\n### 船工\n\n都姓秦。\n\n## 渡口\n\n三更封渡。\n\n## 灯税\n\n一灯一文。",
+  ],
+  ["逆水。", "\n### 船票\n", "## 行船\n\n逆水。\n\n### 船票\n\n### 船工\n\n都姓秦。\n\n## 灯税\n\n一灯一文。"],
+  ["## 灯税", "## 渡口", "## 行船\n\n逆水。\n\n### 船工\n\n都姓秦。\n\n## 灯税\n\n一灯一文。\n\n## 渡口\n"],
+  ["逆水。", "风大不开。", "## 行船\n\n逆水。风大不开。\n\n### 船工\n\n都姓秦。\n\n## 灯税\n\n一灯一文。"],
+])("behind %s comes %j, and every section keeps its text", (quote, insertion, content) => {
+  const before = "## 行船\n\n逆水。\n\n### 船工\n\n都姓秦。\n\n## 灯税\n\n一灯一文。";
+  const result = applySettingMdActions(before, [{ op: "insert_after", anchor: { quote }, insertion }]);
+  expect(result).toMatchObject({ content });
 });
 
 test("a title of its own is kept, however the text was saved", () => {

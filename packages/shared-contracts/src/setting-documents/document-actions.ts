@@ -118,10 +118,30 @@ function editSpan(content: string, span: TextRange, action: SpanAction): string 
     case "replace_span":
       return replaceRange(content, span, action.replacement);
     case "insert_after":
-      return replaceRange(content, { from: span.to, to: span.to }, action.insertion);
+      return insertAfter(content, span.to, action.insertion);
     case "remove_span":
       return replaceRange(content, span, "");
   }
+}
+
+/** A new section comes behind the whole one that was quoted: between a heading and its text, it would take the text over. */
+function insertAfter(content: string, place: number, insertion: string): string {
+  const [section] = headingsIn(insertion.trimStart());
+  if (section?.at !== 0) return replaceRange(content, { from: place, to: place }, insertion);
+  const next = headingsIn(content).find(({ at, level }) => at >= place && level <= section.level);
+  const [before, behind] = [content.slice(0, next?.at), next ? content.slice(next.at) : ""];
+  return `${before.trimEnd()}\n\n${insertion.trim()}\n${behind && `\n${behind}`}`;
+}
+
+/** Those in code are text. */
+function headingsIn(markdown: string): { at: number; level: number }[] {
+  const headings: { at: number; level: number }[] = [];
+  let isCode = false;
+  for (const { 0: mark, index } of markdown.matchAll(/^(?: {0,3}(?:```|~~~)|#{1,6}(?=[^\S\n]+\S))/gm)) {
+    if (!mark.startsWith("#")) isCode = !isCode;
+    else if (!isCode) headings.push({ at: index, level: mark.length });
+  }
+  return headings;
 }
 
 /** Without a remembered position, an occurrence near the start of the document is preferred. */

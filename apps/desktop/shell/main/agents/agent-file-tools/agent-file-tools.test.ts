@@ -59,6 +59,20 @@ it("reads a file in numbered pages", async () => {
   });
 });
 
+it("reads a long file to its end, never more at once than a model can take", async () => {
+  const lines = Array.from({ length: 3000 }, (_, at) => `第${at}行 ${"灯".repeat(100)}`);
+  lines[1500] = "雨".repeat(200_000);
+  write("long.md", lines.join("\n"));
+  const seen: string[] = [];
+  for (let offset: unknown = 0; offset !== undefined; ) {
+    const { output, metadata } = await run(readFileHandler, { filePath: "long.md", offset });
+    expect(output.length).toBeLessThanOrEqual(60_000);
+    seen.push(...output.split("\n").filter((line) => /^\d+\t/.test(line)));
+    offset = metadata?.nextOffset;
+  }
+  expect(seen.map((line) => Number.parseInt(line, 10))).toEqual(lines.map((_, at) => at + 1));
+});
+
 it("writes a file and gives back the text that it replaced", async () => {
   write("chapters/001.md", Uint8Array.from([0xb5, 0xda, 0xd2, 0xbb, 0xd5, 0xc2]));
   const params = { filePath: "chapters/001.md", content: "雨停了。" };

@@ -1,12 +1,17 @@
 import { existsSync } from "node:fs";
 import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
+import { cutText } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { checkedHandler, countParameter, textParameter } from "../../workspace/tool-calls/checked-handler";
+import { MOST_OUTPUT_CHARACTERS } from "../../workspace/tool-calls/tool-replies";
 import { type FileToolReply, resolveInProject } from "./tool-call";
 
 const parameters = z.object({ filePath: textParameter("filePath"), offset: countParameter, limit: countParameter });
 
-/** Reads a file, or `limit` lines of it from line `offset` on, with their numbers. */
+/** In characters, with the line that tells what is left. */
+const MOST_SHOWN = MOST_OUTPUT_CHARACTERS - 300;
+
+/** Reads a file, or `limit` lines of it from line `offset` on, with their numbers, as far as a model can take them. */
 export const readFileHandler = checkedHandler(parameters, (given, { projectDir }): FileToolReply => {
   const { filePath, offset = 0 } = given;
   const limit = given.limit || undefined;
@@ -20,9 +25,16 @@ export const readFileHandler = checkedHandler(parameters, (given, { projectDir }
     return { title: filePath, output, metadata: { totalLines, returned: 0, hasMore: false } };
   }
 
-  const shown = lines.slice(offset, limit && offset + limit);
+  const shown: string[] = [];
+  let room = MOST_SHOWN;
+  for (const [at, line] of lines.slice(offset, limit && offset + limit).entries()) {
+    const numbered = `${offset + at + 1}\t${line}`;
+    if (shown.length > 0 && numbered.length >= room) break;
+    shown.push(cutText(numbered, MOST_SHOWN));
+    room -= numbered.length + 1;
+  }
   const nextOffset = offset + shown.length;
-  const output = shown.map((line, at) => `${offset + at + 1}\t${line}`).join("\n");
+  const output = shown.join("\n");
   const metadata = { totalLines, returned: shown.length, hasMore: nextOffset < totalLines };
   if (!metadata.hasMore) return { title: filePath, output, metadata };
   const footer = `_共 ${totalLines} 行，本次显示第 ${offset + 1}-${nextOffset} 行——还有更多，翻下一页传 offset=${nextOffset}。_`;
