@@ -16,6 +16,7 @@ test.each([
   ["Latin UTF-16 without a mark", utf16("ABCD"), "ABCD"],
   ["Latin big-endian UTF-16 without a mark", swapped("ABCD"), "ABCD"],
   ["GBK", gbkTitle, "第一章 夜雨"],
+  ["GBK with a rare name", bytes(...gbkTitle, 0xcd, 0xf5, 0x82, 0x30, 0xb7, 0x31), "第一章 夜雨王㛃"],
   ["mixed line ends", new TextEncoder().encode("一\r\n二\r三\n四"), "一\n二\n三\n四"],
 ])("reads %s", (_name, file, text) => {
   expect(decodeFileToUtf8(file)).toBe(text);

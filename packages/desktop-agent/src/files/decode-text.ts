@@ -51,7 +51,9 @@ const COMMON_HANZI = new Set(
     "這來國個說們為時會著過學對裡裏後麼沒於還發當無開見經頭從動兩長",
 );
 const COMMON_HANZI_MIN_SHARE = 0.1;
-const ENCODINGS = ["utf-8", "gbk", "big5", "utf-16le", "utf-16be"];
+/** GBK with all the characters that it lacks, such as those of rare names. */
+const GBK = "gb18030";
+const ENCODINGS = ["utf-8", GBK, "big5", "utf-16le", "utf-16be"];
 const ENCODING_SAMPLE_BYTES = 256 * 1024;
 
 /** Not strict UTF-8: a file in an older encoding, or a UTF-8 file with a few broken bytes. */
@@ -61,7 +63,7 @@ function decodeDamaged(bytes: Uint8Array): string {
   const likeliest = shares.reduce((best, other) => (other.share > best.share ? other : best));
   if (likeliest.share >= COMMON_HANZI_MIN_SHARE) return decodeAs(likeliest.encoding, bytes);
 
-  const gbk = decodeAs("gbk", bytes);
+  const gbk = decodeAs(GBK, bytes);
   const utf8 = decodeAs("utf-8", bytes);
   return countReplaced(utf8) < countReplaced(gbk) ? utf8 : gbk;
 }

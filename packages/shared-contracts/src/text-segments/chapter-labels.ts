@@ -1,5 +1,5 @@
 import type { ChapterSpan } from "./chapter-split";
-import { type HeadingLine, readHeading } from "./heading-patterns";
+import { type HeadingLine, readHeading, readHeadingWithoutGap } from "./heading-patterns";
 import { stripAtx } from "./text-lines";
 
 // Chapters of a material are counted by position, but people and models speak of them by the numbers in their headings.
@@ -68,7 +68,7 @@ interface Opening {
 }
 
 function readOpening(derived: string, chapter: ChapterSpan, title: string | null): Opening {
-  const { firstLine, headings } = openingLines(derived, chapter);
+  const { firstLine, headings } = openingLines(derived, chapter, title ?? "");
   const own = ownHeading(headings, title);
   const line = own?.text ?? (headings.length === 0 ? firstLine : "");
   const hasTitle = title !== null && title.length >= HEADING_TITLE_BELT_MIN_CHARS && line.includes(title);
@@ -84,6 +84,7 @@ function readOpening(derived: string, chapter: ChapterSpan, title: string | null
 function openingLines(
   derived: string,
   { charStart, charEnd }: ChapterSpan,
+  title: string,
 ): { firstLine: string; headings: HeadingLine[] } {
   const headings: HeadingLine[] = [];
   let firstLine = "";
@@ -94,7 +95,7 @@ function openingLines(
     start = end + 1;
     if (line === "") continue;
     firstLine ||= stripAtx(line);
-    const heading = readHeading(line);
+    const heading = readHeading(line) ?? (line.endsWith(title) ? readHeadingWithoutGap(line) : undefined);
     if (!heading) break;
     headings.push(heading);
   }

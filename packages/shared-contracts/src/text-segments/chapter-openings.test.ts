@@ -44,6 +44,17 @@ test.each<[what: string, lines: string[], labels: string[]]>([
     ["第1章 井底", "…", "第2章 灯火", "…", "第1章 风雪", "…", "第3章 归途", "…"],
     ["第1章 井底", "第 2 章", "第1章 风雪", "第 3 章"],
   ],
+  [
+    "no gap behind the numbers",
+    ["目录", ...numbered(1, 3, (n) => [`第${n}章夜${n}`]), ...numbered(1, 3, (n) => [`第${n}章夜${n}`, "…"])],
+    ["简介（卷首）", ...shortLabels],
+  ],
+  [
+    "no gap behind the volumes",
+    [...numbered(1, 2, (n) => [`第一卷第${n}章 夜`, "…"]), ...numbered(1, 2, (n) => [`第二卷第${n}章`, "…"])],
+    volumeLabels,
+  ],
+  ["sentences that speak of chapters", [...chapters, "第四章写完了", "第五章还没有写", "第六章呢？", "…"], shortLabels],
   ["each heading twice", numbered(1, 3, (n) => [`第${n}章 夜`, `第${n}章　夜`, "…"]), shortLabels],
   ["the chapter's heading on each page", numbered(1, 3, (n) => [`第${n}章 夜`, "…", `第${n}章 夜`, "…"]), shortLabels],
   [

@@ -1,4 +1,11 @@
-import { HEADING_MAX_CHARS, type HeadingLevel, type HeadingLine, readHeading, SENTENCE_END } from "./heading-patterns";
+import {
+  HEADING_MAX_CHARS,
+  type HeadingLevel,
+  type HeadingLine,
+  readHeading,
+  readHeadingWithoutGap,
+  SENTENCE_END,
+} from "./heading-patterns";
 import type { TextLine } from "./text-lines";
 
 export interface ChapterOpening {
@@ -65,10 +72,16 @@ export function findChapterOpenings(lines: readonly TextLine[]): ChapterOpening[
 }
 
 function headingsOfBook(lines: readonly TextLine[]): BookHeading[] {
-  const found = lines.flatMap(({ index, start, trimmed }) => {
-    const heading = readHeading(trimmed);
-    return heading ? [{ ...heading, lineIndex: index, start }] : [];
-  });
+  const headingsReadBy = (read: typeof readHeading) =>
+    lines.flatMap(({ index, start, trimmed }) => {
+      const heading = read(trimmed);
+      return heading ? [{ ...heading, lineIndex: index, start }] : [];
+    });
+  let found = headingsReadBy(readHeading);
+  if (countChapterNumbers(found) < MIN_HEADINGS_OF_LEVEL) {
+    const withoutGap = headingsReadBy((line) => readHeading(line) ?? readHeadingWithoutGap(line));
+    if (countChapterNumbers(withoutGap) >= MIN_HEADINGS_OF_LEVEL) found = withoutGap;
+  }
   const rule = ruleOf(found);
   let volumeName: string | null = null;
   return found.flatMap((heading) => {
@@ -79,6 +92,9 @@ function headingsOfBook(lines: readonly TextLine[]): BookHeading[] {
     return [{ ...heading, isAbove, name: nameOf(heading), volumeName }];
   });
 }
+
+const countChapterNumbers = (headings: readonly HeadingLine[]): number =>
+  new Set(headings.flatMap(({ level, volume, number }) => (level === "chapter" ? `${volume} ${number}` : []))).size;
 
 function ruleOf(headings: readonly HeadingLine[]): ChapterRule {
   const countOf = (level: HeadingLevel) => headings.filter((heading) => heading.level === level).length;

@@ -171,6 +171,22 @@ export function readHeading(line: string): HeadingLine | undefined {
   return { text: ownText, depth, ...(heading.level === "volume" ? readVolume(heading) : readChapter(heading)) };
 }
 
+const WITHOUT_GAP_MAX_CHARS = 40;
+const NUMBERED = `第[ \\t\\u3000]*[${ANY_NUMERAL}]+[ \\t\\u3000]*`;
+const WITHOUT_GAP = new RegExp(
+  `^(正文|${NUMBERED}[卷部册集篇辑])?(${NUMBERED}[章回话幕])[-－–—，,]*(.*[^。，、；：,;:])?$`,
+);
+
+/** "第一章风起", or "第一卷第一章 风起". A sentence can begin in the same way: only the whole book tells. */
+export function readHeadingWithoutGap(line: string): HeadingLine | undefined {
+  const text = stripAtx(line);
+  const [, volume = "", chapter, title = ""] =
+    text.length > WITHOUT_GAP_MAX_CHARS ? [] : (WITHOUT_GAP.exec(text) ?? []);
+  const marks = line.slice(0, line.length - text.length);
+  const heading = chapter && readHeading(`${marks}${volume} ${chapter} ${title}`.trim());
+  return heading ? { ...heading, text } : undefined;
+}
+
 type HeadingParts = Omit<HeadingLine, "text" | "depth">;
 
 const WITHOUT_NUMBERING = { volume: null, volumeTitle: null, number: null };
