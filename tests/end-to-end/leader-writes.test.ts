@@ -121,7 +121,7 @@ test("a question takes one answer, and a chapter waits for the author before the
   const draft = String(waiting?.metadata?.draftContent);
   const [refused] = await say("写第十一章。", write(11, BRIEF), () => "第十章还在等你。");
   expect(refused).toMatchObject({ output: expect.stringContaining("本章未能开始：该项目已有一条活动写章链") });
-  expect(refused?.metadata).toBeUndefined();
+  expect(refused?.metadata).toEqual({ ok: false });
 
   steps = [() => "第十章写好了。"];
   const accepted = await application.page.evaluate(

@@ -8,10 +8,12 @@ import { installCloseGuard } from "./shell/close-guard";
 import { ConfirmDialog } from "./shell/dialogs/confirm-dialog";
 import { ErrorBoundary } from "./shell/error-boundary";
 import { installProjectSubscription } from "./store/project/project-subscription";
+import { installProposalKeeping } from "./store/proposals/keep-proposals";
 import { useAppStore } from "./store/use-app-store";
 
 installCloseGuard(useAppStore);
 installProjectSubscription(useAppStore);
+installProposalKeeping(useAppStore);
 initAgentEvents(useAppStore);
 
 const root = document.getElementById("root");

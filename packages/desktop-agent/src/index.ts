@@ -82,6 +82,7 @@ export * from "./runs/abort";
 export * from "./runs/logger";
 export * from "./runs/run-state-store";
 export * from "./sessions/continuation-files";
+export { keepProposals, listProposals, readProposals } from "./sessions/proposal-files";
 export { withholdPermissions } from "./sessions/received-sessions";
 export * from "./sessions/session-store";
 export { formatAttachmentTimestamp } from "./sessions/user-message";

@@ -9,6 +9,7 @@ export * from "./agent/bridge-consent";
 export * from "./agent/chapter-run-progress";
 export * from "./agent/context-state";
 export * from "./agent/continuations";
+export * from "./agent/conversation-proposals";
 export * from "./agent/message-attachments";
 export * from "./agent/participation";
 export * from "./agent/permissions";

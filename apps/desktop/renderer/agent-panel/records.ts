@@ -9,10 +9,13 @@ import type {
   MessageAttachment,
   ModelFallback,
   ModelRef,
+  PassageProposal,
   PendingConfirmation,
+  ProfileProposal,
+  ProposalOrigin,
   ResearchSuspension,
-  SelectionAnchor,
   SessionMessage,
+  SettingProposal,
   TextRange,
 } from "@tessary/shared-contracts";
 
@@ -34,32 +37,18 @@ export type MessageReference =
   | Exclude<MessageAttachment, { type: "image" }>
   | (Extract<MessageAttachment, { type: "image" }> & { dataUrl?: string });
 
-/** A change that waits for the author's decision. */
-export type PendingDiff = PassageDiff | ChapterDiff;
-
-interface PassageSource {
-  sourceType: "chapter" | "file";
-  chapterId?: string;
-  /** As the tool gave it. */
-  filePath?: string;
-  originalText: string;
-  replacement: string;
-}
-
-/** A rewritten passage; nothing is written before it is accepted. */
-export interface PassageDiff extends PassageSource {
-  kind: "passage";
-  id: string;
-  toolId: string;
-  anchor?: SelectionAnchor;
-}
+/** A change that waits for the author's decision. Those of the plan wait in the store's `creative-fields`. */
+export type PendingDiff = TextDiff | DocumentProposal;
+export type TextDiff = PassageDiff | ChapterDiff;
+export type DocumentProposal = SettingProposal | ProfileProposal;
+export type PassageDiff = PassageProposal;
 
 /** A file that the tool has already written. */
 export interface ChapterDiff {
   kind: "chapter";
   id: string;
+  origin?: ProposalOrigin;
   toolId: string;
-  toolCallId?: string;
   /** "unknown" when the tool named none. */
   fileName: string;
   content: string;
@@ -78,7 +67,8 @@ export const EMPTY_PENDING_DIFFS: readonly PendingDiff[] = Object.freeze([]);
 export type PendingToolConfirm = PendingConfirmation;
 
 /** A passage whose place the author has to pick. */
-export interface PassageResolve extends PassageSource {
+export interface PassageResolve
+  extends Pick<PassageDiff, "sourceType" | "chapterId" | "filePath" | "originalText" | "replacement"> {
   diffId: string;
   reason: "ambiguous" | "not-found";
   candidates: PassageCandidate[];

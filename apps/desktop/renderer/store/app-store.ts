@@ -20,14 +20,10 @@ import { type CommandPaletteSlice, createCommandPaletteSlice } from "./panels/co
 import { createEditorCommandSlice, type EditorCommandSlice } from "./panels/editor-command";
 import { createNotificationSlice, type NotificationSlice } from "./panels/notifications";
 import { createPanelsSlice, type PanelsSlice } from "./panels/panels-slice";
-import {
-  type AuthorProfilePatchSlice,
-  createAuthorProfilePatchSlice,
-} from "./patch-outcomes/author-profile-patches-slice";
-import { createSettingMdPatchSlice, type SettingMdPatchSlice } from "./patch-outcomes/setting-patches-slice";
 import { type AutoSaveSlice, createAutoSaveSlice } from "./project/auto-save";
 import { createProjectSlice, type ProjectSlice } from "./project/project-slice";
 import { createRecentProjectsSlice, type RecentProjectsSlice } from "./project/recent-projects";
+import { createProposalsSlice, type ProposalsSlice } from "./proposals/proposals-slice";
 import { createLintSlice, type LintSlice } from "./prose-lint/lint-slice";
 import { createStructureSlice, type StructureSlice } from "./scene-graph/structure-slice";
 import { createSettingSlice, type SettingSlice } from "./setting-view/setting-view-slice";
@@ -65,8 +61,7 @@ export interface AppState
     NotificationSlice,
     KbIndexSlice,
     InsightInteractionSlice,
-    SettingMdPatchSlice,
-    AuthorProfilePatchSlice,
+    ProposalsSlice,
     LintSlice,
     StyleInputSlice,
     WorldStateSlice,
@@ -106,8 +101,7 @@ export function createAppStore(desktop: BrimelDesktop): AppStore {
     ...createNotificationSlice(set, get, desktop),
     ...createKbIndexSlice(set, get, desktop),
     ...createInsightInteractionSlice(set, get, desktop),
-    ...createSettingMdPatchSlice(set, get, desktop),
-    ...createAuthorProfilePatchSlice(set, get, desktop),
+    ...createProposalsSlice(set, get, desktop),
     ...createLintSlice(set, get, desktop),
     ...createStyleInputSlice(set, get, desktop),
     ...createWorldStateSlice(set, get, desktop),

@@ -33,9 +33,9 @@ it("lets a draft wait for the author, whatever is asked for meanwhile, and goes 
 
   const paused = desk.runtime.getChainSnapshot(desk.leader.id);
   const refused = await desk.write({ episodeId: "ep-2", chapterBrief: BRIEF });
-  expect(refused).toEqual({ title: "write_chapter: ep-2", output: busy(desk.leader.id) });
+  expect(refused).toMatchObject({ title: "write_chapter: ep-2", output: busy(desk.leader.id) });
   const unready = await desk.write({ episodeId: "ep-1", chapterBrief: { goal: " " } });
-  expect(unready).toEqual({
+  expect(unready).toMatchObject({
     title: "write_chapter: ep-1",
     output:
       "Brief 未就绪，无法开始写章（needs_world_context）：缺少 brief LLM 段（#1 目标/落点 goal 未填）——leader 需填本章意图",
@@ -147,7 +147,7 @@ it("says what is wrong before anything is started", async () => {
 it("tells the page and the leader of a run that failed, and frees the project", async () => {
   vi.spyOn(desk.runtime, "runChapterChain").mockRejectedValueOnce(new Error("no chain"));
   const broken = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
-  expect(broken).toEqual({ title: "write_chapter: ep-1", output: "Chapter chain failed: no chain" });
+  expect(broken).toMatchObject({ title: "write_chapter: ep-1", output: "Chapter chain failed: no chain" });
   expect(desk.chainEvents).toMatchObject([{ data: { nodeId: "__chain_run__", status: "error" } }]);
 
   desk.answers["draft-writer-agent"] = [new Error("provider gone")];

@@ -9,6 +9,7 @@ import {
   findReadinessGap,
   namedEpisodes,
   notFoundText,
+  recordOf,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { deriveCheckpointPolicy } from "../chapter-chain/checkpoint-policy";
@@ -63,13 +64,18 @@ export const writeChapterTool = defineTool({
     writeChapterParams,
     async (parameters, context: ToolContext): Promise<ToolResult> => {
       const title = `write_chapter: ${parameters.episodeId}`;
-      return { title, ...(await writeChapterAlone(parameters, context)) };
+      const { output, metadata } = await writeChapterAlone(parameters, context);
+      return { title, output, metadata: isChapterWritten(metadata) ? metadata : { ok: false, ...metadata } };
     },
     (error) => ({ title: "write_chapter", output: `Error: ${z.prettifyError(error)}` }),
   ),
 });
 
 type Reply = Omit<ToolResult, "title">;
+
+/** Also one that waits for the author. */
+const isChapterWritten = (metadata: Reply["metadata"]): boolean =>
+  ["completed", "paused"].includes(String(recordOf(metadata?.summary)?.status)) || metadata?.type === "chapter_review";
 
 /** The calls at work by project, with their sessions. A chapter's run takes its project only after the director is done. */
 const callsAtWork = new Map<string, string>();
@@ -191,7 +197,7 @@ const refusalOf = (heldBy: string): Pick<ChainRunSummary, "status" | "errors"> =
   errors: [`${CHAIN_RUN_ACTIVE_ERROR_PREFIX}|heldBy=${heldBy}`],
 });
 
-/** Without metadata: by them the page would take a waiting draft for answered. */
+/** Without a summary: by it the page would take a waiting draft for answered. */
 function busyReply({ status, errors }: Pick<ChainRunSummary, "status" | "errors">): Reply {
   const refusal =
     "本章未能开始：该项目已有一条活动写章链（正在运行或暂停待审阅）。请先等待其完成，或在工作台审阅面板继续/放弃该链后再重试本章。";

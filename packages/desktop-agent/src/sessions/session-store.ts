@@ -15,6 +15,7 @@ import { errorMessage } from "@tessary/shared-contracts";
 import { stateAfterCut } from "../context/context-state";
 import { normalizeProjectKey } from "../files/project-key";
 import { logger } from "../runs/logger";
+import { forgetProposals } from "./proposal-files";
 import {
   appendMessage,
   isPlainFileName,
@@ -184,6 +185,7 @@ export function createSessionStore(): SessionStore {
       if (!cached && !readSession(id, projectPath)) return false;
       index.remove(projectPath, id);
       removeSessionFiles(projectPath, id);
+      forgetProposals(projectPath, id);
       if (cached) {
         discarded.add(cached);
         cache.delete(id);

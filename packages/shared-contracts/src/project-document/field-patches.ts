@@ -8,6 +8,10 @@ import type { ProjectDocument } from "./project-document";
 export const patchFieldSchema = z.enum([...creativeFieldKeys, "overview", "chapter_candidate", "story_decisions"]);
 export type PatchField = z.infer<typeof patchFieldSchema>;
 
+/** The tool message and the call in it that a proposal came from. Call ids alone are not enough: providers repeat them. */
+export const proposalOriginSchema = z.object({ messageId: nonEmptyText, callId: z.string() });
+export type ProposalOrigin = z.infer<typeof proposalOriginSchema>;
+
 /** One change that an agent proposes. Agents never write a creative field in any other way. */
 export const fieldPatchEntrySchema = z.object({
   /** Tells it from other patches of its field where that matters. */
@@ -26,6 +30,8 @@ export const fieldPatchEntrySchema = z.object({
   fieldVersion: countFromZero,
   /** The tool or step that made the patch, as the author sees it. */
   generatedBy: nonEmptyText,
+  /** None in what a chapter run proposes after its conversation has answered. */
+  origin: proposalOriginSchema.optional(),
 });
 export type FieldPatchEntry = z.infer<typeof fieldPatchEntrySchema>;
 

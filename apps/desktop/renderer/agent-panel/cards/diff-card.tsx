@@ -1,4 +1,4 @@
-import { isFilledText, recordOf } from "@tessary/shared-contracts";
+import { isFilledText, type ProposalOrigin, recordOf } from "@tessary/shared-contracts";
 import { useState } from "react";
 import { Button } from "../../kit/button";
 import { Icon, type IconName } from "../../kit/icon";
@@ -7,35 +7,56 @@ import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { toolLabel } from "../labels/tool-label";
 import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
-import { type ChapterDiff, EMPTY_PENDING_DIFFS, type PassageDiff, type PendingDiff } from "../records";
+import { type ChapterDiff, EMPTY_PENDING_DIFFS, type PassageDiff, type TextDiff } from "../records";
 import styles from "./card.module.css";
+import { type CardOutcome, OutcomeMark } from "./card-outcome";
 import { SideBySideDiff } from "./side-by-side-diff";
 
+interface DiffCardProps {
+  result: ToolResultView;
+  origin: ProposalOrigin;
+  outcome: CardOutcome;
+}
+
 /** A change that a tool made or proposes, while it waits for the author and afterwards. */
-export function DiffCard({ result }: { result: ToolResultView }) {
+export function DiffCard({ result, origin, outcome }: DiffCardProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const diff = useAppStore(({ agentSessionId, pendingDiffsBySession: pending }) =>
+    (pending[agentSessionId ?? ""] ?? EMPTY_PENDING_DIFFS).find(
+      (candidate): candidate is TextDiff => isTextDiff(candidate.kind) && isSameCall(candidate.origin, origin),
+    ),
+  );
   const metadata = recordOf(result.metadata) ?? {};
-  return metadata.type === "passage" ? (
-    <PassageDiffCard metadata={metadata} />
-  ) : (
-    <FileDiffCard result={result} metadata={metadata} />
+  const isPassage = metadata.type === "passage";
+  const name = isPassage
+    ? ([metadata.filePath, metadata.chapterId].find(isFilledText) ?? t("agent.passageReview"))
+    : isFilledText(metadata.fileName)
+      ? metadata.fileName
+      : toolLabel(toolIdOf(result), t) || "file";
+  if (diff?.kind === "passage") return <PassageDiffCard diff={diff} name={name} />;
+  if (diff) return <FileDiffCard diff={diff} name={name} output={result.output} />;
+  return (
+    <SettledCard
+      icon={isPassage ? "format_quote" : "edit_document"}
+      name={name}
+      outcome={outcome}
+      output={outcome === "done" ? result.output : undefined}
+    />
   );
 }
 
-const usePendingDiffs = () =>
-  useAppStore(({ agentSessionId, pendingDiffsBySession: pending }) =>
-    agentSessionId ? (pending[agentSessionId] ?? EMPTY_PENDING_DIFFS) : EMPTY_PENDING_DIFFS,
-  );
+const isTextDiff = (kind: string): boolean => kind === "passage" || kind === "chapter";
 
-function PassageDiffCard({ metadata }: { metadata: Record<string, unknown> }) {
+const isSameCall = (one: ProposalOrigin | undefined, other: ProposalOrigin): boolean =>
+  one?.messageId === other.messageId && one.callId === other.callId;
+
+function PassageDiffCard({ diff, name }: { diff: PassageDiff; name: string }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const diff = usePendingDiffs().find((diff): diff is PassageDiff => isSamePassage(diff, metadata));
-  const label = [metadata.filePath, metadata.chapterId].find(isFilledText) ?? t("agent.passageReview");
-  if (!diff) return <SettledCard icon="format_quote" name={label} status={`✓ ${t("agent.resolved")}`} />;
   return (
     <section className={styles.card}>
       <header className={styles.head}>
         <Icon name="format_quote" small />
-        <span className={styles.name} title={label}>{`${t("agent.passageReview")} · ${label}`}</span>
+        <span className={styles.name} title={name}>{`${t("agent.passageReview")} · ${name}`}</span>
       </header>
       <SideBySideDiff
         diff={diff}
@@ -51,30 +72,8 @@ function PassageDiffCard({ metadata }: { metadata: Record<string, unknown> }) {
 /** A passage is always shown until it is answered. */
 const stayOpen = () => undefined;
 
-const isSamePassage = (
-  diff: PendingDiff,
-  { originalText, replacement, chapterId, filePath }: Record<string, unknown>,
-) =>
-  diff.kind === "passage" &&
-  diff.originalText === originalText &&
-  diff.replacement === replacement &&
-  diff.chapterId === chapterId &&
-  diff.filePath === filePath;
-
-function FileDiffCard({ result, metadata }: { result: ToolResultView; metadata: Record<string, unknown> }) {
-  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const mode = useAppStore((state) => state.agentMode);
-  const diff = usePendingDiffs().find((diff): diff is ChapterDiff => isSameWrite(diff, result, metadata));
-  const isProposed = useIsProposed(metadata);
+function FileDiffCard({ diff, name, output }: { diff: ChapterDiff; name: string; output: unknown }) {
   const [isExpanded, setExpanded] = useState(false);
-  const name = isFilledText(metadata.fileName) ? metadata.fileName : toolLabel(toolIdOf(result), t) || "file";
-  if (isProposed) {
-    return <SettledCard icon="edit_document" name={name} status={t("agent.badgeAwaitingReview")} outcome="waiting" />;
-  }
-  if (mode === "readonly") return <SettledCard icon="edit_document" name={name} status="—" />;
-  if (mode === "auto") return <SettledCard icon="edit_document" name={name} status={`✓ ${t("agent.applied")}`} />;
-
-  const showsDiff = diff !== undefined && isExpanded;
   return (
     <>
       <section className={styles.card}>
@@ -83,42 +82,27 @@ function FileDiffCard({ result, metadata }: { result: ToolResultView; metadata: 
           <span className={styles.name} title={name}>
             {name}
           </span>
-          {diff ? (
-            <IconButton
-              icon={isExpanded ? "collapse_all" : "compare"}
-              label="Side-by-side diff"
-              aria-expanded={isExpanded}
-              className={styles.status}
-              onClick={() => setExpanded(!isExpanded)}
-            />
-          ) : (
-            <span className={styles.status}>✓ {t("agent.resolved")}</span>
-          )}
+          <IconButton
+            icon={isExpanded ? "collapse_all" : "compare"}
+            label="Side-by-side diff"
+            aria-expanded={isExpanded}
+            className={styles.status}
+            onClick={() => setExpanded(!isExpanded)}
+          />
         </header>
-        {!showsDiff && (isFilledText(result.output) || diff) && (
+        {!isExpanded && (
           <div className={styles.content}>
-            {isFilledText(result.output) && <p className={styles.output}>{result.output}</p>}
-            {diff && <Answers diff={diff} />}
+            {isFilledText(output) && <p className={styles.output}>{output}</p>}
+            <Answers diff={diff} />
           </div>
         )}
       </section>
-      {showsDiff && (
+      {isExpanded && (
         <SideBySideDiff diff={diff} oldContent={diff.previousContent ?? ""} onClose={() => setExpanded(false)} />
       )}
     </>
   );
 }
-
-/** A change of the plan waits beside the composer, whatever the mode. */
-const useIsProposed = ({ type, field }: Record<string, unknown>): boolean =>
-  useAppStore(({ agentSessionId, pendingPatchBySession }) => {
-    if (type !== "field_patch" || !agentSessionId) return false;
-    return pendingPatchBySession[agentSessionId]?.patch.patches.some((patch) => patch.field === field) ?? false;
-  });
-
-const isSameWrite = (diff: PendingDiff, { toolCallId }: ToolResultView, { fileName }: Record<string, unknown>) =>
-  diff.kind === "chapter" &&
-  (toolCallId && diff.toolCallId ? toolCallId === diff.toolCallId : diff.fileName === fileName);
 
 function Answers({ diff }: { diff: ChapterDiff }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
@@ -139,11 +123,12 @@ function Answers({ diff }: { diff: ChapterDiff }) {
 interface SettledCardProps {
   icon: IconName;
   name: string;
-  status: string;
-  outcome?: "waiting";
+  outcome: CardOutcome;
+  output: unknown;
 }
 
-function SettledCard({ icon, name, status, outcome }: SettledCardProps) {
+function SettledCard({ icon, name, outcome, output }: SettledCardProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   return (
     <section className={styles.card}>
       <header className={styles.head}>
@@ -151,10 +136,13 @@ function SettledCard({ icon, name, status, outcome }: SettledCardProps) {
         <span className={styles.name} title={name}>
           {name}
         </span>
-        <span className={styles.status} data-outcome={outcome}>
-          {status}
-        </span>
+        <OutcomeMark outcome={outcome} t={t} />
       </header>
+      {isFilledText(output) && (
+        <div className={styles.content}>
+          <p className={styles.output}>{output}</p>
+        </div>
+      )}
     </section>
   );
 }

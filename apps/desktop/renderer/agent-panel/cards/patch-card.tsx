@@ -1,65 +1,52 @@
-import { errorMessage, isFilledText } from "@tessary/shared-contracts";
 import { type ReactNode, useState } from "react";
 import { Button } from "../../kit/button";
 import { Icon } from "../../kit/icon";
 import { useI18n } from "../../locales/use-i18n";
 import { isProjectRunActive } from "../../store/agent/run-records";
-import type { PatchOutcome } from "../../store/patch-outcomes/kept-outcomes";
-import { useToastStore } from "../../store/toasts";
 import { useAppStore } from "../../store/use-app-store";
 import { toolLabel, toolPresentation } from "../labels/tool-label";
-import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
+import type { DocumentProposal } from "../records";
 import styles from "./card.module.css";
-import { authorProfilePatchCardKey, settingMdPatchCardKey } from "./patch-outcome";
-import { extractAuthorProfilePatch, extractSettingMdPatch } from "./result-contents";
+import { type CardOutcome, OutcomeMark } from "./card-outcome";
+import type { AuthorProfilePatch, SettingMdPatch } from "./result-contents";
 import { SideBySideDiff } from "./side-by-side-diff";
 
-/** A change of a setting document: the main process applies it to what the document holds when it is accepted. */
-export function SettingMdPatchCard({ result }: { result: ToolResultView }) {
+interface PatchCardProps<Patch> {
+  patch: Patch;
+  outcome: CardOutcome;
+  /** While it waits. */
+  answers?: ReactNode;
+}
+
+/** A change of a setting document. */
+export function SettingMdPatchCard({ patch, ...rest }: PatchCardProps<SettingMdPatch>) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const outcomes = useAppStore((state) => state.resolvedSettingMdPatches);
-  const patch = extractSettingMdPatch(result.metadata);
-  if (!patch) return null;
-  const { settingId, actions, summary, before, after } = patch;
-  const key = settingMdPatchCardKey(result, patch);
+  const { settingId, summary, before, after } = patch;
   return (
     <PatchCard
-      result={result}
-      title={`${toolLabel(toolIdOf(result), t)} · ${settingId}`}
+      {...rest}
+      toolId="setting_md_update"
+      title={`${toolLabel("setting_md_update", t)} · ${settingId}`}
       note={summary}
       fileName={summary ?? `settings/${settingId}.md`}
       before={before}
       after={after}
-      outcome={outcomes[key]}
-      failureKey="agent.settingMd.reapplyFailed"
-      onResolve={(outcome) => useAppStore.getState().resolveSettingMdPatch(key, outcome)}
-      onAccept={async () => {
-        const projectPath = useAppStore.getState().currentProject?.path;
-        return projectPath ? useAppStore.desktop.acceptSettingMdPatch({ projectPath, settingId, actions }) : undefined;
-      }}
     />
   );
 }
 
 /** A note about the author, kept for all projects. */
-export function AuthorProfilePatchCard({ result }: { result: ToolResultView }) {
+export function AuthorProfilePatchCard({ patch, ...rest }: PatchCardProps<AuthorProfilePatch>) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const outcomes = useAppStore((state) => state.resolvedAuthorProfilePatches);
-  const patch = extractAuthorProfilePatch(result.metadata);
-  if (!patch) return null;
   const { note, filePath, before, after } = patch;
-  const key = authorProfilePatchCardKey(result, patch);
   return (
     <PatchCard
-      result={result}
+      {...rest}
+      toolId="author_profile_update"
       title={t("agent.authorProfile.cardTitle")}
       fileName={filePath ?? t("agent.authorProfile.fileName")}
       before={before}
       after={after}
-      outcome={outcomes[key]}
-      failureKey="agent.authorProfile.applyFailed"
-      onResolve={(outcome) => useAppStore.getState().resolveAuthorProfilePatch(key, outcome)}
-      onAccept={() => useAppStore.desktop.applyAuthorProfileNote({ note })}
     >
       <p className={styles.output}>
         <b>{t("agent.authorProfile.noteLabel")}</b>
@@ -69,70 +56,72 @@ export function AuthorProfilePatchCard({ result }: { result: ToolResultView }) {
   );
 }
 
-interface PatchCardProps {
-  result: ToolResultView;
+/** One that waits, with the buttons that answer it. */
+export function WaitingPatchCard({ sessionId, proposal }: { sessionId: string; proposal: DocumentProposal }) {
+  const answers = <Answers sessionId={sessionId} id={proposal.id} />;
+  return proposal.kind === "setting" ? (
+    <SettingMdPatchCard patch={proposal} outcome="waiting" answers={answers} />
+  ) : (
+    <AuthorProfilePatchCard patch={proposal} outcome="waiting" answers={answers} />
+  );
+}
+
+function Answers({ sessionId, id }: { sessionId: string; id: string }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const isRunning = useAppStore(isProjectRunActive);
+  const [isBusy, setBusy] = useState(false);
+  const { acceptDiff, rejectDiff } = useAppStore.getState();
+  const accept = async () => {
+    setBusy(true);
+    await acceptDiff(sessionId, id);
+    setBusy(false);
+  };
+  return (
+    <div className={styles.answers}>
+      <Button small busy={isBusy} disabled={isRunning} onClick={() => void accept()}>
+        {t("agent.accept")}
+      </Button>
+      <Button small disabled={isBusy} onClick={() => void rejectDiff(sessionId, id)}>
+        {t("agent.reject")}
+      </Button>
+    </div>
+  );
+}
+
+interface PatchProps {
+  toolId: string;
   title: string;
   /** In the header while the patch waits. */
   note?: string;
   fileName: string;
   before: string;
   after: string;
-  /** None while the patch waits. */
-  outcome: PatchOutcome | undefined;
-  failureKey: string;
-  onResolve: (outcome: PatchOutcome) => void;
-  /** No answer: there was nothing to apply it to. */
-  onAccept: () => Promise<{ ok: true } | { ok: false; reason?: string } | undefined>;
+  outcome: CardOutcome;
+  answers?: ReactNode;
   children?: ReactNode;
 }
 
-function PatchCard(props: PatchCardProps) {
-  const { result, title, note, fileName, before, after, outcome, failureKey, onResolve, onAccept, children } = props;
+function PatchCard({ toolId, title, note, fileName, before, after, outcome, answers, children }: PatchProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const isRunning = useAppStore(isProjectRunActive);
-  const [isBusy, setBusy] = useState(false);
-
-  const accept = async () => {
-    setBusy(true);
-    const answer = await onAccept().catch((error) => ({ ok: false as const, reason: errorMessage(error) }));
-    setBusy(false);
-    if (answer?.ok) onResolve("applied");
-    else if (answer) {
-      useToastStore.getState().showToast(t(failureKey, { reason: answer.reason ?? "unknown" }), "error");
-    }
-  };
-  const status = outcome && (outcome === "applied" ? `✓ ${t("agent.applied")}` : `✕ ${t("agent.discarded")}`);
   return (
     <section className={styles.card}>
       <header className={styles.head}>
-        <Icon name={toolPresentation(toolIdOf(result)).icon} small />
+        <Icon name={toolPresentation(toolId).icon} small />
         <span className={styles.name} title={title}>
           {title}
         </span>
-        {status ? (
-          <span className={styles.status} data-outcome={outcome}>
-            {status}
-          </span>
-        ) : (
+        {answers ? (
           <span className={styles.note} title={note}>
             {note}
           </span>
+        ) : (
+          <OutcomeMark outcome={outcome} t={t} />
         )}
       </header>
       <div className={styles.content}>
         {children}
         <SideBySideDiff readonly fileName={fileName} oldContent={before} newContent={after} />
-        {!outcome && (
-          <div className={styles.answers}>
-            <Button small busy={isBusy} disabled={isRunning} onClick={() => void accept()}>
-              {t("agent.accept")}
-            </Button>
-            <Button small disabled={isBusy} onClick={() => onResolve("rejected")}>
-              {t("agent.reject")}
-            </Button>
-          </div>
-        )}
-        {isFilledText(result.output) && <p className={styles.output}>{result.output}</p>}
+        {answers}
       </div>
     </section>
   );

@@ -1,4 +1,4 @@
-import type { SettingMdAction } from "@tessary/shared-contracts";
+import type { ProfileProposal, SettingProposal } from "@tessary/shared-contracts";
 import { isFilledText, isRecord, recordOf, recordsIn, settingMdActionSchema } from "@tessary/shared-contracts";
 import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
 
@@ -59,36 +59,22 @@ export const extractReaderAuditFindings = once<ReaderAuditFindings>(({ findings 
 });
 
 /** A change of a setting document that the author has to accept. */
-export interface SettingMdPatch {
-  settingId: string;
-  filePath?: string;
-  actions: SettingMdAction[];
-  /** The document before and after, to be shown. */
-  before: string;
-  after: string;
-  summary?: string;
-}
+export type SettingMdPatch = Omit<SettingProposal, "kind" | "id" | "origin">;
 
 export const extractSettingMdPatch = once<SettingMdPatch>((metadata) => {
-  const { type, settingId, filePath, before, after, summary } = metadata;
+  const { type, settingId, before, after, summary } = metadata;
   if (type !== "setting_md_patch" || !isFilledText(settingId)) return undefined;
   if (typeof before !== "string" || typeof after !== "string") return undefined;
   const actions = settingMdActionSchema.array().min(1).safeParse(metadata.actions);
   if (!actions.success) return undefined;
   return {
     ...{ settingId, actions: actions.data, before, after },
-    ...(typeof filePath === "string" && { filePath }),
     ...(typeof summary === "string" && { summary }),
   };
 });
 
 /** An observation about the author that an agent would like to keep. */
-export interface AuthorProfilePatch {
-  note: string;
-  before: string;
-  after: string;
-  filePath?: string;
-}
+export type AuthorProfilePatch = Omit<ProfileProposal, "kind" | "id" | "origin">;
 
 export const extractAuthorProfilePatch = once<AuthorProfilePatch>(({ type, note, before, after, filePath }) => {
   if (type !== "author_profile_patch" || typeof note !== "string" || !note.trim()) return undefined;

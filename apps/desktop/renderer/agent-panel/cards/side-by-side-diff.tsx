@@ -8,13 +8,13 @@ import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { computeDiff, type DiffLine, pairChangedLines } from "../../text-diff/line-diff";
 import { diffLineWords, type TokenDiff } from "../../text-diff/word-diff";
-import type { PendingDiff } from "../records";
+import type { TextDiff } from "../records";
 import styles from "./side-by-side-diff.module.css";
 
 interface SideBySideDiffProps {
   oldContent: string;
   /** A change that waits for the author; without one there is nothing to accept. */
-  diff?: PendingDiff;
+  diff?: TextDiff;
   newContent?: string;
   onClose?: () => void;
   readonly?: boolean;
@@ -34,10 +34,10 @@ export function SideBySideDiff(props: SideBySideDiffProps) {
   return <View {...props} newContent={newContent} fileName={fileName} />;
 }
 
-const textOf = (diff: PendingDiff | undefined): string =>
+const textOf = (diff: TextDiff | undefined): string =>
   (diff?.kind === "passage" ? diff.replacement : diff?.content) ?? "";
 
-function nameOf(diff: PendingDiff | undefined): string {
+function nameOf(diff: TextDiff | undefined): string {
   if (!diff) return "";
   return diff.kind === "passage" ? (diff.filePath ?? diff.chapterId ?? "passage") : diff.fileName;
 }

@@ -4,7 +4,7 @@ import { Icon } from "../../kit/icon";
 import { useI18n } from "../../locales/use-i18n";
 import { baseName } from "../../store/project/project-paths";
 import { useAppStore } from "../../store/use-app-store";
-import { isToolErrorOutput, toolLabel, toolPresentation } from "../labels/tool-label";
+import { hasFailed, toolLabel, toolPresentation } from "../labels/tool-label";
 import { type ToolResultView, toolIdOf, toolSummary } from "../labels/tool-summary";
 import styles from "./card.module.css";
 import { Collapsible } from "./collapsible";
@@ -19,8 +19,9 @@ interface AgentToolCardProps {
 export function AgentToolCard({ result, bridge }: AgentToolCardProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const toolId = toolIdOf(result);
-  const summary = toolSummary(result);
-  const hasFailed = isToolErrorOutput(result.output);
+  const isFailure = hasFailed(result);
+  const note =
+    isFailure && isFilledText(result.output) ? result.output.replace(/^\s*Error:\s*/, "") : toolSummary(result);
   const header = (
     <>
       <Icon name={toolPresentation(toolId).icon} small />
@@ -30,11 +31,11 @@ export function AgentToolCard({ result, bridge }: AgentToolCardProps) {
           <Badge>{t("agent.bridgeToolBadge")}</Badge>
         </span>
       )}
-      <span className={styles.note} title={summary}>
-        {summary}
+      <span className={styles.note} data-outcome={isFailure ? "failed" : undefined} title={note}>
+        {note}
       </span>
-      <span className={styles.status} data-outcome={hasFailed ? "failed" : undefined}>
-        {hasFailed ? "⚠" : "✓"}
+      <span className={styles.status} data-outcome={isFailure ? "failed" : undefined}>
+        {isFailure ? "⚠" : "✓"}
       </span>
     </>
   );

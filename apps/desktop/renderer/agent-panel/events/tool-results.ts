@@ -3,6 +3,7 @@ import {
   type PatchField,
   PERMISSION_MODE_DEFAULT,
   type PermissionMode,
+  type ProposalOrigin,
   recordOf,
   type SelectionAnchor,
   type StoredToolResult,
@@ -12,11 +13,12 @@ import { translate } from "../../locales/translate";
 import { tellKeptDrafts } from "../../store/chapter-review/tell-kept-drafts";
 import { withWrittenChapter } from "../../store/chapter-review/written-chapter";
 import { useToastStore } from "../../store/toasts";
+import { extractAuthorProfilePatch, extractSettingMdPatch } from "../cards/result-contents";
 import { extractEscalateFindingsFromMetadata } from "../escalate-findings";
 import { isChapterRunSummaryLike, toolIdOf } from "../labels/tool-summary";
 import { WRITE_TOOLS } from "../labels/tool-table";
 import { recoverSelectionAnchorFromMessages } from "../pending/recover-anchor";
-import type { AgentMessage, ChapterDiff, PassageDiff } from "../records";
+import type { AgentMessage, ChapterDiff, DocumentProposal, PassageDiff, TextDiff } from "../records";
 import { upsertBgTaskEntry } from "./background-tasks";
 import { childTagPrefix } from "./child-tag";
 import { type EventPlace, isInView } from "./event-place";
@@ -38,10 +40,19 @@ export function handleToolEvent(place: EventPlace, data: ToolEventData, child?: 
   showToolMessage(place, data, child);
   const written = data.results.filter((result) => WRITE_TOOLS.has(toolIdOf(result)));
   for (const result of written) takeReview(place, result);
+  const originOf = ({ toolCallId: callId }: StoredToolResult): ProposalOrigin => ({ messageId: data.id, callId });
+  const { pushPendingDiff } = place.store.getState();
+  for (const result of data.results) {
+    const proposal = documentProposal(result.metadata, originOf(result));
+    if (proposal) pushPendingDiff(place.sessionId, proposal);
+  }
   const mode = getSessionMode(place.sessionId) ?? PERMISSION_MODE_DEFAULT;
   if (mode === "readonly") return;
-  takeFieldProposals(place, written, child);
-  for (const result of written) takeDiff(place, result, mode);
+  takeFieldProposals(place, written, originOf, child);
+  for (const result of written) {
+    const diff = textDiff(place, result, mode);
+    if (diff) pushPendingDiff(place.sessionId, { ...diff, origin: originOf(result) });
+  }
 }
 
 function noteDispatchedTasks({ store, sessionId, projectPath }: EventPlace, results: readonly StoredToolResult[]) {
@@ -92,7 +103,20 @@ function takeReview({ store, sessionId }: EventPlace, result: StoredToolResult):
   }
 }
 
-function takeFieldProposals(place: EventPlace, results: readonly StoredToolResult[], child?: ChildSpeaker): void {
+/** A change of a setting document, or a note about the author. */
+function documentProposal(metadata: unknown, origin: ProposalOrigin): DocumentProposal | undefined {
+  const setting = extractSettingMdPatch(metadata);
+  if (setting) return { ...setting, kind: "setting", id: crypto.randomUUID(), origin };
+  const profile = extractAuthorProfilePatch(metadata);
+  return profile && { ...profile, kind: "profile", id: crypto.randomUUID(), origin };
+}
+
+function takeFieldProposals(
+  place: EventPlace,
+  results: readonly StoredToolResult[],
+  originOf: (result: StoredToolResult) => ProposalOrigin,
+  child?: ChildSpeaker,
+): void {
   const { store, sessionId } = place;
   const { fieldMetadata, resolvedLocale, setPendingPatch } = store.getState();
   const versions: Partial<Record<PatchField, { version: number }>> = fieldMetadata;
@@ -100,7 +124,8 @@ function takeFieldProposals(place: EventPlace, results: readonly StoredToolResul
   const patches = results.flatMap((result) => {
     const toolId = toolIdOf(result);
     const producer = child ? `${toolId}（${child.role} 子代理）` : toolId;
-    return result.metadata ? fieldProposals(result.metadata, producer, nextVersion) : [];
+    const proposals = result.metadata ? fieldProposals(result.metadata, producer, nextVersion) : [];
+    return proposals.map((proposal) => ({ ...proposal, id: crypto.randomUUID(), origin: originOf(result) }));
   });
   if (patches.length === 0) return;
   setPendingPatch(sessionId, { runId: sessionId, createdAt: new Date().toISOString(), patches });
@@ -108,14 +133,11 @@ function takeFieldProposals(place: EventPlace, results: readonly StoredToolResul
   useToastStore.getState().showToast(translate(resolvedLocale, "agent.patchArrived"), "info", PATCH_TOAST_MS);
 }
 
-function takeDiff(place: EventPlace, result: StoredToolResult, mode: PermissionMode): void {
+function textDiff(place: EventPlace, result: StoredToolResult, mode: PermissionMode): TextDiff | undefined {
   const { metadata } = result;
-  if (!metadata || isFieldPatch(metadata)) return;
-  const diff =
-    metadata.type === "passage"
-      ? passageDiff(place, result, metadata)
-      : mode !== "auto" && chapterDiff(result, metadata);
-  if (diff) place.store.getState().pushPendingDiff(place.sessionId, diff);
+  if (!metadata || isFieldPatch(metadata)) return undefined;
+  if (metadata.type === "passage") return passageDiff(place, result, metadata);
+  return mode === "auto" ? undefined : chapterDiff(result, metadata);
 }
 
 type Metadata = Record<string, unknown>;
@@ -152,7 +174,7 @@ function chapterDiff(result: StoredToolResult, metadata: Metadata): ChapterDiff 
   const filePath = textOf(metadata.filePath);
   return {
     ...{ kind: "chapter", id: crypto.randomUUID(), toolId: toolIdOf(result), content },
-    ...{ toolCallId: result.toolCallId, fileName: textOf(metadata.fileName) ?? "unknown" },
+    fileName: textOf(metadata.fileName) ?? "unknown",
     ...(chapterId !== undefined && { chapterId }),
     ...(filePath !== undefined && { filePath }),
     ...((typeof previousContent === "string" || previousContent === null) && { previousContent }),

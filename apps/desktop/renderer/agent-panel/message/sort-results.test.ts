@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import type { PatchOutcomes } from "../../store/patch-outcomes/kept-outcomes";
 import { cardOf, type ResultCard, sortResults } from "./sort-results";
 
 const setting = {
@@ -24,6 +23,7 @@ it.each<[string, object | undefined, string, ResultCard]>([
   ["creative_brief_update", {}, "", "step"],
   ["write_file", undefined, "  Error: disk full", "step"],
   ["write_file", undefined, "errors: 0", "diff"],
+  ["scene_graph_update", { ok: false }, "没有这场戏", "step"],
   ["search", undefined, "", "step"],
 ])("%s with %j, answering %j, is shown as %s", (toolName, metadata, output, card) => {
   expect(cardOf({ toolName, metadata, output })).toBe(card);
@@ -32,12 +32,8 @@ it.each<[string, object | undefined, string, ResultCard]>([
 it("shows a patch in the conversation once the author has answered it", () => {
   const results = [
     { toolName: "setting_md_update", metadata: setting },
-    { toolName: "author_profile_update", metadata: profile, toolCallId: "c1" },
+    { toolName: "author_profile_update", metadata: profile },
   ];
-  const count = (settings: PatchOutcomes, profiles: PatchOutcomes) => {
-    const { settingPatches, profilePatches } = sortResults(results, { settings, profiles });
-    return [settingPatches.length, profilePatches.length];
-  };
-  expect(count({}, {})).toEqual([0, 0]);
-  expect(count({ "setting-md:灯塔:1:灯塔": "applied" }, { "author-profile:c1": "rejected" })).toEqual([1, 1]);
+  const { settingPatches, profilePatches } = sortResults(results, ({ toolName }) => toolName === "setting_md_update");
+  expect([settingPatches, profilePatches]).toEqual([[], [results[1]]]);
 });

@@ -1,13 +1,11 @@
 import { recordOf } from "@tessary/shared-contracts";
-import type { PatchOutcomes } from "../../store/patch-outcomes/kept-outcomes";
-import { isAuthorProfilePatchResolved, isSettingMdPatchResolved } from "../cards/patch-outcome";
 import {
   dispatchDraftBadgeKey,
   extractAuthorProfilePatch,
   extractReaderAuditFindings,
   extractSettingMdPatch,
 } from "../cards/result-contents";
-import { isToolErrorOutput } from "../labels/tool-label";
+import { hasFailed } from "../labels/tool-label";
 import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
 import { WRITE_TOOLS } from "../labels/tool-table";
 
@@ -26,22 +24,18 @@ export function cardOf(result: ToolResultView): ResultCard {
   if (toolId === "setting_md_update") return "step";
   if (BRIEF_TOOLS.includes(toolId) && type !== "field_patch") return "step";
   if (extractAuthorProfilePatch(result.metadata)) return "profile-patch";
-  return WRITE_TOOLS.has(toolId) && !isToolErrorOutput(result.output) ? "diff" : "step";
-}
-
-interface ResolvedPatches {
-  settings: PatchOutcomes;
-  profiles: PatchOutcomes;
+  return WRITE_TOOLS.has(toolId) && !hasFailed(result) ? "diff" : "step";
 }
 
 /** The results by their card, in order. A patch that waits for the author is shown beside the composer instead. */
-export function sortResults(results: readonly ToolResultView[], { settings, profiles }: ResolvedPatches) {
+export function sortResults(results: readonly ToolResultView[], waits: (result: ToolResultView) => boolean) {
   const of = (card: ResultCard) => results.filter((result) => cardOf(result) === card);
+  const isAnswered = (result: ToolResultView) => !waits(result);
   return {
     drafts: of("draft"),
     findings: of("findings"),
-    settingPatches: of("setting-patch").filter((result) => isSettingMdPatchResolved(result, settings)),
-    profilePatches: of("profile-patch").filter((result) => isAuthorProfilePatchResolved(result, profiles)),
+    settingPatches: of("setting-patch").filter(isAnswered),
+    profilePatches: of("profile-patch").filter(isAnswered),
     diffs: of("diff"),
     steps: of("step"),
   };

@@ -2,6 +2,7 @@ import type { MajorTurningPointType } from "@tessary/shared-contracts";
 import { type ReactNode, useMemo } from "react";
 import { Badge, type BadgeTone } from "../../kit/badge";
 import type { Lookup } from "../../locales/translate";
+import { TAGS } from "./change-tags";
 import {
   type Change,
   type ChangeKind,
@@ -39,12 +40,6 @@ const TURNING_POINT_LOOK: Record<MajorTurningPointType, { label: string; tone: B
   "core-anchor": { label: "outline.turningPointTypeCore", tone: "work" },
   "secondary-anchor": { label: "outline.turningPointTypeSecondary", tone: "plain" },
   "fork-point": { label: "outline.turningPointTypeFork", tone: "warning" },
-};
-
-const TAGS: Record<ChangeKind, { label: string; tone: BadgeTone }> = {
-  added: { label: "creative.patch.outlineDiff.addedTag", tone: "success" },
-  removed: { label: "creative.patch.outlineDiff.removedTag", tone: "danger" },
-  changed: { label: "creative.patch.outlineDiff.rewriteTag", tone: "work" },
 };
 
 interface Sides {

@@ -4,15 +4,18 @@ import {
   type FieldPatchEntry,
   type PatchField,
   patchField,
+  recordOf,
 } from "@tessary/shared-contracts";
 import { useMemo, useState } from "react";
 import { Button } from "../../kit/button";
 import { Checkbox } from "../../kit/checkbox";
+import { Icon } from "../../kit/icon";
 import { IconButton } from "../../kit/icon-button";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { proposedIssues } from "../../store/creative-fields/proposed-structure";
 import type { PendingPatchEntry, WaitingPatch } from "../../store/creative-fields/staged-patches";
+import type { ProjectRecord } from "../../store/project/project-record";
 import { useAppStore } from "../../store/use-app-store";
 import { textOr } from "../labels/text-or";
 import { applySelected } from "./apply-patches";
@@ -21,8 +24,9 @@ import { isStructuredDiffable } from "./outline-diff";
 import { OutlinePatchDiff } from "./outline-diff-view";
 import { PatchReviewIssues } from "./patch-review-issues";
 import styles from "./patch-review-panel.module.css";
+import { decisionsIn } from "./plan-changes";
+import { PlanChangesView } from "./plan-changes-view";
 import { countBySeverity, type SeverityCounts } from "./structure-issues";
-import { LabelledBlock, ValueBlock } from "./value-block";
 
 interface PatchReviewPanelProps {
   /** The conversation in view when it is left out. */
@@ -104,7 +108,7 @@ interface PatchRowProps {
 }
 
 function PatchRow({ patch, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowProps) {
-  const { field, action, generatedBy, isSelected } = patch;
+  const { field, action, generatedBy, isSelected, refusal } = patch;
   const creativeField = creativeFieldKeySchema.safeParse(field).data;
   return (
     <li>
@@ -133,6 +137,12 @@ function PatchRow({ patch, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowP
           onClick={onOpen}
         />
       </div>
+      {refusal && (
+        <p className={styles.refusal} role="status">
+          <Icon name="warning" small />
+          {refusal}
+        </p>
+      )}
       {isOpen && (
         <div className={styles.detail}>
           <PatchDetail patch={patch} creativeField={creativeField} t={t} />
@@ -162,23 +172,20 @@ interface PatchDetailProps {
 }
 
 function PatchDetail({ patch, creativeField, t }: PatchDetailProps) {
-  const { field, action } = patch;
+  const { field, data } = patch;
   const current = useAppStore((state) => creativeField && state.creativeFields[creativeField]);
-  const proposed = useMemo(
-    () => (creativeField ? patchField(creativeField, current, patch).value : patch.data),
-    [creativeField, current, patch],
-  );
-  if (isStructuredDiffable(field, proposed)) {
-    return <OutlinePatchDiff field={field} before={current} after={proposed} t={t} />;
-  }
-  return (
-    <>
-      {current !== undefined && <ValueBlock label={t("creative.patch.currentValue")} data={current} />}
-      {action === "delete" ? (
-        <LabelledBlock label={t("creative.patch.deleteValue")}>—</LabelledBlock>
-      ) : (
-        <ValueBlock label={t("creative.patch.newValue")} data={proposed} />
-      )}
-    </>
-  );
+  const project = useAppStore((state) => state.currentProject);
+  const [before, after] = useMemo(() => {
+    if (creativeField) return [current, patchField(creativeField, current, patch).value];
+    const details = field === "overview" ? overviewOf(project) : undefined;
+    return [details, field === "story_decisions" ? decisionsIn(data) : { ...details, ...recordOf(data) }];
+  }, [creativeField, current, project, patch, field, data]);
+  const View = isStructuredDiffable(field, after) ? OutlinePatchDiff : PlanChangesView;
+  return <View field={field} before={before} after={after} t={t} />;
 }
+
+/** The project's details under the names that agents give them. */
+const overviewOf = (project: ProjectRecord | null) => {
+  const { name, logline, synopsis, genre, theme, writingStyle, tone } = project ?? {};
+  return { name, logline, synopsis, genre, theme, writing_style: writingStyle, tone };
+};

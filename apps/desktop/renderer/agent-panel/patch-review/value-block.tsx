@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useMemo } from "react";
+import { type CSSProperties, useMemo } from "react";
 import { prettyPatchData } from "./outline-diff";
 import styles from "./value-block.module.css";
 
@@ -8,7 +8,8 @@ const LINES_PER_PIECE = 500;
 export function ValueBlock({ label, data }: { label: string; data: unknown }) {
   const pieces = useMemo(() => piecesOf(prettyPatchData(data)), [data]);
   return (
-    <LabelledBlock label={label}>
+    <div className={styles.block}>
+      <span>{label}</span>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, so the keyboard has to reach it */}
       <div className={styles.text} tabIndex={0}>
         {pieces.map((lines, at) => (
@@ -18,16 +19,9 @@ export function ValueBlock({ label, data }: { label: string; data: unknown }) {
           </pre>
         ))}
       </div>
-    </LabelledBlock>
+    </div>
   );
 }
-
-export const LabelledBlock = ({ label, children }: { label: string; children: ReactNode }) => (
-  <div className={styles.block}>
-    <span>{label}</span>
-    {children}
-  </div>
-);
 
 /** A scene graph has megabytes of text: the browser lays out only the pieces near the view. */
 function piecesOf(text: string): string[][] {

@@ -7,12 +7,15 @@ import { registerProjectReset } from "../../store/project-reset";
 import { useToastStore } from "../../store/toasts";
 import { getSessionProject, isSessionDeleted } from "../events/session-memory";
 import {
+  type DocumentProposal,
   EMPTY_PENDING_DIFFS,
   type PassageDiff,
   type PassageResolve,
   type PendingDiff,
   type PendingToolConfirm,
+  type TextDiff,
 } from "../records";
+import { applyDocument } from "./apply-document";
 import { type AcceptOutcome, applyPassage, applyPassageAt } from "./apply-passage";
 import { keepWrite } from "./keep-write";
 import { recoverSelectionAnchorFromMessages } from "./recover-anchor";
@@ -29,7 +32,7 @@ export interface AgentDiffSlice {
   pushPendingDiff(sessionId: string, diff: PendingDiff): void;
   /** Nothing in place of a confirmation takes it away. */
   setPendingToolConfirm(sessionId: string, confirm: PendingToolConfirm | null): void;
-  /** The conversation was stopped or deleted: nothing of it waits for the author any more. */
+  /** The conversation is gone, and all that waited in it. */
   clearSessionPending(sessionId: string): void;
 
   /** The diff goes once the file holds it; until then, and when it cannot, it stays. */
@@ -90,26 +93,48 @@ export const createAgentDiffSlice: CreateSlice<AgentDiffSlice> = (set, get, desk
     return recoverSelectionAnchorFromMessages(get(), diff.originalText, diff.chapterId, diff.filePath);
   }
 
-  async function accept(sessionId: string, diff: PendingDiff, apply: () => Promise<AcceptOutcome | PassageResolve>) {
+  function noteAccepted(sessionId: string, diff: PendingDiff) {
+    removeDiff(sessionId, diff.id);
+    get().noteAnswers(sessionId, [diff], "applied");
+  }
+
+  async function once(diff: PendingDiff, work: () => Promise<void>) {
     if (inProgress.has(diff.id)) return;
     inProgress.add(diff.id);
-    const tabs = get().openFiles.length;
     try {
+      await work();
+    } finally {
+      inProgress.delete(diff.id);
+    }
+  }
+
+  const accept = (sessionId: string, diff: TextDiff, apply: () => Promise<AcceptOutcome | PassageResolve>) =>
+    once(diff, async () => {
+      const tabs = get().openFiles.length;
       const outcome = await apply();
       if (outcome === "done") {
-        removeDiff(sessionId, diff.id);
+        noteAccepted(sessionId, diff);
         if (get().openFiles.length > tabs) void get().refreshWordCount();
       } else if (typeof outcome === "string") {
         tellRefusal(outcome, diff);
       } else if (findDiff(sessionId, diff.id)) {
         setResolve(sessionId, outcome);
       }
-    } finally {
-      inProgress.delete(diff.id);
-    }
-  }
+    });
 
-  function tellRefusal(refusal: "unreadable" | "unsaved", diff: PendingDiff) {
+  const acceptDocument = (sessionId: string, proposal: DocumentProposal) =>
+    once(proposal, async () => {
+      const answer = await applyDocument(desktop, get().currentProject?.path ?? "", proposal);
+      if (answer.ok) {
+        noteAccepted(sessionId, proposal);
+        return;
+      }
+      const key = proposal.kind === "profile" ? "agent.authorProfile.applyFailed" : "agent.settingMd.reapplyFailed";
+      const text = translate(get().resolvedLocale, key, { reason: answer.reason ?? "unknown" });
+      useToastStore.getState().showToast(text, "error");
+    });
+
+  function tellRefusal(refusal: "unreadable" | "unsaved", diff: TextDiff) {
     const name = baseName(diff.filePath ?? (diff.kind === "chapter" ? diff.fileName : (diff.chapterId ?? "")));
     const text =
       refusal === "unreadable"
@@ -162,6 +187,7 @@ export const createAgentDiffSlice: CreateSlice<AgentDiffSlice> = (set, get, desk
     async acceptDiff(sessionId, diffId) {
       const diff = findDiff(sessionId, diffId);
       if (!diff) return;
+      if (diff.kind === "setting" || diff.kind === "profile") return acceptDocument(sessionId, diff);
       await accept(sessionId, diff, () =>
         diff.kind === "chapter" ? keepWrite(files, diff) : applyPassage(files, diff, anchorOf(sessionId, diff)),
       );
@@ -187,7 +213,10 @@ export const createAgentDiffSlice: CreateSlice<AgentDiffSlice> = (set, get, desk
       const handedOver = diff.kind === "chapter" ? handOverToNewerWrite(get(), sessionId, diff) : undefined;
       if (handedOver) set({ pendingDiffsBySession: handedOver });
       removeDiff(sessionId, diffId);
-      if (diff.kind !== "chapter" || handedOver || (await restoreRejectedWrite(files, diff))) return;
+      if (diff.kind !== "chapter" || handedOver || (await restoreRejectedWrite(files, diff))) {
+        get().noteAnswers(sessionId, [diff], "rejected");
+        return;
+      }
       if (!isSessionDeleted(sessionId)) setDiffs(sessionId, diffsOf(sessionId).toSpliced(place, 0, diff));
       tellRefusal("unsaved", diff);
     },

@@ -94,12 +94,12 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
     },
 
     cancelAgent() {
-      const { agentSessionId: sessionId, currentProject, setAgentRunState, clearSessionPending } = get();
+      const { agentSessionId: sessionId, currentProject, setAgentRunState, setPendingToolConfirm } = get();
       if (!sessionId) return;
       const isStillOpen = stillOpen(get);
       const isUndisturbed = viewIntent.observe();
       setAgentRunState(sessionId, { phase: "idle", activity: undefined });
-      clearSessionPending(sessionId);
+      setPendingToolConfirm(sessionId, null);
       set(({ runOutcomeBySession }) => ({
         runOutcomeBySession: { ...runOutcomeBySession, [sessionId]: "aborted" },
         activeSessionRunning: false,

@@ -9,7 +9,7 @@ import {
   rememberSessionProject,
 } from "../../agent-panel/events/session-memory";
 import { forgetSessionStreams } from "../../agent-panel/events/stream-buffers";
-import { filterKeyed } from "../keyed-records";
+import { filterKeyed, withoutKey } from "../keyed-records";
 import { createLatestRequest } from "../latest-request";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
@@ -151,18 +151,19 @@ export function createSwitchSessionActions(parts: SessionParts): SwitchSessionAc
 
   function forget(sessionId: string) {
     const { clearSessionPending, clearPausedReviewFor, clearReviewLocalStateFor, clearPendingPatchFor } = get();
+    forgetSessionTrack(sessionId);
     clearSessionPending(sessionId);
     clearPausedReviewFor(sessionId);
     clearReviewLocalStateFor(sessionId);
     clearPendingPatchFor(sessionId);
     // What the conversation has written waits on without it.
     void get().loadWaitingChapters();
-    forgetSessionTrack(sessionId);
     forgetSessionStreams(sessionId);
     forgetChainRunBuffer(sessionId);
     forgetChainTimeline(sessionId);
     set((state) => ({
       ...withoutSession(state, sessionId),
+      answeredBySession: withoutKey(state.answeredBySession, sessionId),
       agentSessions: state.agentSessions.filter(({ id }) => id !== sessionId),
       chainRunAnchorByProject: filterKeyed(state.chainRunAnchorByProject, (_, anchor) => anchor !== sessionId),
       bgTasksByChildSession: filterKeyed(

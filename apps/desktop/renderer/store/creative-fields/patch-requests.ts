@@ -2,6 +2,7 @@ import {
   type AppliedPatches,
   type CreativeFieldKey,
   creativeFieldKeys,
+  errorMessage,
   FIELD_TO_KEY,
   type FieldPatchEntry,
   type FieldPatchSet,
@@ -17,13 +18,17 @@ import { diffAddedNodeIds } from "./added-scenes";
 import type { FieldSaves } from "./field-saves";
 import { type FieldValues, writeField } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
+import type { RefusedPatch } from "./staged-patches";
 import { type FieldUndoEntry, withNewEntries } from "./undo";
 
 export type SavesByField = ReadonlyMap<PatchField, Promise<boolean>>;
 
 export interface PatchRequests {
   /** Stores the patches of one set without waiting. What `onRefused` gets is stored nowhere. */
-  sendPatches(set: FieldPatchSet, onRefused: (patches: FieldPatchSet) => void): SavesByField;
+  sendPatches(
+    set: FieldPatchSet,
+    onRefused: (patches: FieldPatchSet & { patches: RefusedPatch[] }) => void,
+  ): SavesByField;
 }
 
 export const createPatchRequests =
@@ -95,10 +100,10 @@ export const createPatchRequests =
         const sent = new Map<PatchField, Promise<boolean>>();
         const follow = (field: PatchField, save: Promise<unknown>) => sent.set(field, saves.follow(field, save));
         const patchesOf = (...fields: PatchField[]) => patchSet.patches.filter(({ field }) => fields.includes(field));
-        const putBack = (patches: FieldPatchEntry[]) => patches.length > 0 && onRefused({ ...patchSet, patches });
+        const putBack = (patches: RefusedPatch[]) => patches.length > 0 && onRefused({ ...patchSet, patches });
         const orPutBack = <Answer>(patches: FieldPatchEntry[], save: Promise<Answer>) =>
           save.catch((error) => {
-            putBack(patches);
+            putBack(patches.map((patch) => ({ ...patch, refusal: errorMessage(error) })));
             throw error;
           });
 
@@ -106,7 +111,12 @@ export const createPatchRequests =
         const fields = creativeFieldKeys.filter((field) => patchesOf(field).length > 0);
         if (fields.length > 0) {
           const changed = orPutBack(plan, changePlan({ ...patchSet, patches: plan }, fields)).then((skipped) => {
-            putBack(plan.filter(({ id }) => id !== undefined && skipped.some((refused) => refused.id === id)));
+            putBack(
+              plan.flatMap((patch) => {
+                const refused = skipped.find(({ id }) => id !== undefined && id === patch.id);
+                return refused ? { ...patch, refusal: refusalOf(refused) } : [];
+              }),
+            );
             return skipped;
           });
           for (const key of fields) {
@@ -121,8 +131,11 @@ export const createPatchRequests =
           const patches = patchesOf(field);
           if (patches.length > 0) follow(field, orPutBack(patches, request({ ...patchSet, patches })));
         }
-        const details = patchesOf("overview").flatMap(({ data }) => recordOf(data) ?? []);
-        if (details.length > 0 && get().currentProject) follow("overview", saveOverview(Object.assign({}, ...details)));
+        const overview = patchesOf("overview");
+        const details = overview.flatMap(({ data }) => recordOf(data) ?? []);
+        if (details.length > 0 && get().currentProject) {
+          follow("overview", orPutBack(overview, saveOverview(Object.assign({}, ...details))));
+        }
         return sent;
       },
     };

@@ -1,4 +1,10 @@
-import { errorMessage, type FieldPatchEntry, type FieldPatchSet, type PatchField } from "@tessary/shared-contracts";
+import {
+  errorMessage,
+  type FieldPatchEntry,
+  type FieldPatchSet,
+  type PatchField,
+  type ProposalOrigin,
+} from "@tessary/shared-contracts";
 import { rememberSessionProject } from "../../agent-panel/events/session-memory";
 import { tellKeptDrafts } from "../chapter-review/tell-kept-drafts";
 import { waitsForReview } from "../chapter-review/waits-for-review";
@@ -75,13 +81,23 @@ export const createPendingPatches =
         );
     }
 
-    /** Another text has taken its place, perhaps of another conversation. */
-    function withdrawText(key: string | undefined) {
+    /** Another text has taken its place, perhaps of another conversation. Answers where the former came from. */
+    function withdrawText(key: string | undefined): ProposalOrigin | undefined {
+      let origin: ProposalOrigin | undefined;
       for (const [sessionId, entry] of Object.entries(get().pendingPatchBySession)) {
         const { patches } = entry.patch;
-        const others = patches.filter((patch) => !textKeyOf(patch) || textKeyOf(patch) !== key);
-        if (others.length < patches.length) setEntry(sessionId, keepPending(entry, others));
+        const former = patches.find((patch) => textKeyOf(patch) !== undefined && textKeyOf(patch) === key);
+        if (!former) continue;
+        origin = former.origin;
+        setEntry(
+          sessionId,
+          keepPending(
+            entry,
+            patches.filter((patch) => patch !== former),
+          ),
+        );
       }
+      return origin;
     }
 
     function rejectPatches(sessionId: string, excludeFields: readonly PatchField[]) {
@@ -89,8 +105,10 @@ export const createPendingPatches =
       if (!entry) return;
       const { patches } = entry.patch;
       const isExcluded = ({ field }: FieldPatchEntry) => excludeFields.includes(field);
+      const rejected = patches.filter((patch) => !isExcluded(patch));
+      get().noteAnswers(sessionId, rejected, "rejected");
       setEntry(sessionId, keepPending(entry, patches.filter(isExcluded)));
-      tellRejected(patches.filter((patch) => !isExcluded(patch)));
+      tellRejected(rejected);
     }
 
     return {
@@ -114,8 +132,9 @@ export const createPendingPatches =
         if (!isStillOpen()) return;
         for (const { sessionId, createdAt, isReadBack, data } of chapters) {
           const entry = { field: "chapter_candidate", action: "set", data, fieldVersion: 1 } as const;
-          const patch = { ...entry, generatedBy: "write_chapter" };
-          withdrawText(textKeyOf(patch));
+          const key = textKeyOf({ ...entry, generatedBy: "write_chapter" });
+          const origin = withdrawText(key) ?? get().chapterOrigins[key ?? ""];
+          const patch = { ...entry, generatedBy: "write_chapter", ...(origin && { origin }) };
           // Its review card shows the text already.
           if (!isReadBack && waitsForReview(get(), sessionId)) continue;
           rememberSessionProject(sessionId, projectPath);
@@ -152,7 +171,9 @@ export const createPendingPatches =
         const putBack = (refused: FieldPatchSet) =>
           setEntry(sessionId, putBackPatches(get().pendingPatchBySession[sessionId], refused));
         const applied = { ...patch, patches };
-        savesByPatch.set(applied, sendPatches({ ...patch, patches: [...patches, ...accepted] }, putBack));
+        const saved = sendPatches({ ...patch, patches: [...patches, ...accepted] }, putBack);
+        savesByPatch.set(applied, saved);
+        void get().followAccepted(sessionId, patches, Promise.all(saved.values()));
         return applied;
       },
     };

@@ -4,7 +4,11 @@ import { type FieldPatchEntry, type FieldPatchSet, isFilledText, recordOf } from
 export interface WaitingPatch extends FieldPatchEntry {
   id: string;
   isSelected: boolean;
+  /** Why it waits again, though the author had accepted it. */
+  refusal?: string;
 }
+
+export type RefusedPatch = FieldPatchEntry & Pick<WaitingPatch, "refusal">;
 
 /** What agents propose in one conversation, in the order in which it came. */
 export interface PendingPatchEntry {
@@ -44,7 +48,10 @@ export const keepPending = ({ patch }: PendingPatchEntry, patches: WaitingPatch[
   patches.length === 0 ? undefined : { patch: { ...patch, patches } };
 
 /** Patches that could not be applied wait again, except drafts of which a newer one has come. */
-export function putBackPatches(existing: PendingPatchEntry | undefined, refused: FieldPatchSet): PendingPatchEntry {
+export function putBackPatches(
+  existing: PendingPatchEntry | undefined,
+  refused: FieldPatchSet & { patches: RefusedPatch[] },
+): PendingPatchEntry {
   const newer = existing?.patch.patches ?? [];
   const returned = refused.patches.filter((patch) => !newer.some((other) => isSameDraft(other, patch))).map(waiting);
   return { patch: { ...(existing?.patch ?? refused), patches: [...returned, ...newer] } };

@@ -1,5 +1,6 @@
 import type { AppStore } from "../app-store";
 import { runProjectResets } from "../project-reset";
+import { loadProposals } from "../proposals/keep-proposals";
 import { storedEpisodes } from "../scene-graph/scene-chapters";
 import type { ProjectRecord } from "./project-record";
 import { refreshChapterList, refreshProjectDocument } from "./refresh-document";
@@ -28,7 +29,7 @@ export function installProjectSubscription(store: AppStore): void {
     store.setState({ projectDocumentHydrated: false });
     store.getState().addRecentProject(currentProject);
     void store.getState().loadBgTasks();
-    void store.getState().loadWaitingChapters();
+    void loadProposals(store).then(() => store.getState().loadWaitingChapters());
     if (currentProject.path) void refreshProjectDocument(store, currentProject.path);
   });
 

@@ -15,6 +15,7 @@ import type {
 } from "../../agent/agent-session";
 import type { BgTaskRecord } from "../../agent/background-task";
 import type { ContinuationListEntry, NamedSkillResult, RestoredContinuation } from "../../agent/continuations";
+import type { ConversationProposals } from "../../agent/conversation-proposals";
 import type { ParticipationGear } from "../../agent/participation";
 import type { PermissionMode, ResolvedConfirmation } from "../../agent/permissions";
 import type { SkillListEntry, SkillPackageEntry } from "../../agent/skill-lists";
@@ -58,6 +59,14 @@ export const agentSessionsMembers = {
     request("agent:restore-continuation").as<(sessionId: string, continuationId: string) => RestoredContinuation>(),
   abortAgentRun: request("agent:abort-run").as<(sessionId: string) => boolean>(),
   compactAgentSession: request("agent:compact-session").as<(sessionId: string) => CompactionAnswer>(),
+  /** All of it, at every change: what the window has not handed over is gone with it. */
+  keepAgentProposals:
+    request("agent:keep-proposals").as<
+      (projectPath: string, sessionId: string, proposals: ConversationProposals) => void
+    >(),
+  /** By conversation. */
+  listAgentProposals:
+    request("agent:list-proposals").as<(projectPath: string) => Record<string, ConversationProposals>>(),
   listSkillPackages: request("agent:list-skill-packages").as<(projectPath: string) => SkillPackageEntry[]>(),
   setPackageEnabled:
     request("agent:set-package-enabled").as<(packageName: string, enabled: boolean) => { ok: boolean }>(),

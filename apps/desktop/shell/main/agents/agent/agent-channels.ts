@@ -1,6 +1,8 @@
 import {
   assignmentContextWindowTokens,
   getBgTaskRegistry,
+  keepProposals,
+  listProposals,
   listSkillPackages,
   resolveTaskModel,
   setPackageEnabled,
@@ -14,6 +16,7 @@ import {
   participationGearSchema,
   participationOptionsSchema,
   permissionModeSchema,
+  readConversationProposals,
   type SessionListEntry,
   skillRequestSchema,
 } from "@tessary/shared-contracts";
@@ -87,6 +90,15 @@ export function registerAgentIpc(
   channels.answer("agent:delete-session", (sessionId, projectPath) =>
     runtime.deleteSession(sessionId, inProject(projectPath)),
   );
+  channels.answer("agent:keep-proposals", (projectPath, sessionId, proposals) => {
+    allowedPaths.assertSafePath(projectPath);
+    assertProjectFolder(projectPath);
+    keepProposals(projectPath, z.string().parse(sessionId), readConversationProposals(proposals));
+  });
+  channels.answer("agent:list-proposals", (projectPath) => {
+    allowedPaths.assertSafePath(projectPath);
+    return listProposals(projectPath);
+  });
   channels.answer("agent:truncate-session", runtime.truncateSessionFromMessage);
   channels.answer("agent:resolve-confirmation", (sessionId, callId, approved) =>
     runtime.resolveConfirmation(sessionId, callId, approved === true),

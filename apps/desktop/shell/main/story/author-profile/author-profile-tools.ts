@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { Logger } from "../../ground/logging/process-logger";
 import { checkedHandler, type ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { refusal } from "../../workspace/tool-calls/tool-replies";
 import {
   appendAuthorProfileNote,
   extractLastEntry,
@@ -25,10 +26,12 @@ export function createAuthorProfileTools({ log }: AuthorProfileToolsNeeds): Tool
   const update = checkedHandler(
     parameters,
     ({ note, autoApply }) => (autoApply ? record(log, note) : propose(log, note)),
-    (): ToolReply => ({
-      title,
-      output: "作者档案更新已跳过：note 缺失或为空。请提供 note（要记录的作者观察——保持一句话即可）。",
-    }),
+    () =>
+      refusal(
+        title,
+        "作者档案更新已跳过：note 缺失或为空。请提供 note（要记录的作者观察——保持一句话即可）。",
+        "invalid_params",
+      ),
   );
   return new Map([[title, update]]);
 }
@@ -55,7 +58,11 @@ function propose(log: Logger, given: string): ToolReply {
   const filePath = getAuthorProfilePath();
   const profile = readAuthorProfileFile(log, filePath);
   if (!profile.ok)
-    return { title, output: `作者档案更新被拒：无法读取当前档案（${profile.reason}）。请检查文件权限后重试。` };
+    return refusal(
+      title,
+      `作者档案更新被拒：无法读取当前档案（${profile.reason}）。请检查文件权限后重试。`,
+      "unreadable",
+    );
   const note = sanitizeProfileNoteLines(given);
   const before = extractLastEntry(profile.content ?? "");
   const after = previewTail(before, formatAuthorProfileEntry(note));

@@ -11,6 +11,7 @@ import {
 import { z } from "zod";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
+import { refusal } from "../../workspace/tool-calls/tool-replies";
 import { type Answer, type ProjectedFieldNeeds, type Projection, writeOrPropose } from "./projected-field";
 import { type PlannedField, readField } from "./stored-field";
 
@@ -52,7 +53,7 @@ export function actionListTool<Field extends CreativeFieldKey, Action>(
   tool: ActionListTool<Field, Action>,
 ): [toolId: string, handler: ToolHandler] {
   const { toolId, label, emptyListHint, operations, failureHint = "操作已通过校验，但未做任何改动。" } = tool;
-  const refused = (output: string) => ({ title: toolId, output });
+  const refused = (output: string) => refusal(toolId, output, "refused");
   const handler = checkedHandler(parametersSchema, ({ actions, autoApply }, { projectDir }) => {
     if (actions.length === 0 && emptyListHint) {
       return refused(`${label}更新已跳过：操作列表为空。请至少提供一条操作——${emptyListHint}。`);

@@ -9,6 +9,7 @@ import type { ProjectDocuments } from "../../workspace/project-document/project-
 import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { refusal } from "../../workspace/tool-calls/tool-replies";
 import { readPlan, type StoredFieldNeeds } from "./stored-field";
 
 const toolId = "story_decisions_update";
@@ -30,8 +31,10 @@ export function decisionUpdateTool(needs: DecisionUpdateNeeds): [toolId: string,
     ...(metadata && { metadata }),
   });
   const refuseRequest = ({ issues: [issue] }: { issues: { path: PropertyKey[]; message: string }[] }) =>
-    answer(
+    refusal(
+      toolId,
       `创作决策更新被拒：请求格式无效（${issue?.path.join(".") || "?"}：${issue?.message ?? "未知"}）。请提供 actions[]（register/supersede/drop）+ 可选 autoApply / force。decision 须带 id/summary/reason/risk（risk 必填：登记前想清楚风险）。`,
+      "invalid_params",
     );
 
   const handler = checkedHandler(
@@ -40,8 +43,10 @@ export function decisionUpdateTool(needs: DecisionUpdateNeeds): [toolId: string,
       await projectDocuments.readAhead(projectDir);
       const document = readPlan(needs, projectDir, { field, label: "创作决策" });
       if (typeof document === "string") {
-        return answer(
+        return refusal(
+          toolId,
           "创作决策更新被拒：项目设定文件无法读取（可能损坏或缺失），拒绝暂存决策编辑。请先检查并修复项目文件。",
+          "unreadable",
         );
       }
       const nowISO = new Date().toISOString();

@@ -202,7 +202,7 @@ it("keeps the author's decisions from agents unless they insist", async () => {
   expect((await apply(tool)).output).toMatch(/^创作决策更新被拒：请求格式无效（actions：/);
   expect(
     (await call(tool, { actions: [{ op: "drop", id: "d1", reason: "旧" }], autoApply: "true" })).metadata,
-  ).toBeUndefined();
+  ).toMatchObject({ ok: false });
 
   const register = { op: "register", decision: decision("d1", { source: "user", supersededBy: "d9" }) };
   expect(await apply(tool, register)).toMatchObject({

@@ -51,7 +51,11 @@ it("changes nothing when one action of a list is wrong, or none came through", a
     [undefined, /^资产卡更新已跳过/],
   ];
   for (const [params, output] of refusals) {
-    expect(await update(params)).toEqual({ title, output: expect.stringMatching(output) });
+    expect(await update(params)).toMatchObject({
+      title,
+      metadata: { ok: false },
+      output: expect.stringMatching(output),
+    });
   }
   expect(stored()).toBe(before);
 });
@@ -68,7 +72,7 @@ it("leaves the cards that a locked field refuses to the author, and says of othe
   expect(entries.at(-1)).toMatchObject({ msg: "[asset_cards] autoApply landing failed", projectDir });
 
   const actions = [{ op: "add_point", point: { refId: "e1", intensity: 3 } }];
-  expect(await call("pacing_curve_update", { actions, autoApply: true })).toEqual({
+  expect(await call("pacing_curve_update", { actions, autoApply: true })).toMatchObject({
     title: "pacing_curve_update",
     output: "节奏曲线自动生效失败：Field pacing_curve is locked and cannot be edited。操作已通过校验，但未做任何改动。",
   });
@@ -78,7 +82,7 @@ it("leaves the cards that a locked field refuses to the author, and says of othe
 it("begins no new plan where none can be read", async () => {
   rmSync(join(projectDir, "project.yaml"));
   for (const autoApply of [true, false]) {
-    expect(await update({ actions: [addRope], autoApply })).toEqual({
+    expect(await update({ actions: [addRope], autoApply })).toMatchObject({
       title,
       output:
         "资产卡更新被拒：项目设定文件无法读取（可能损坏或缺失）；为安全起见拒绝暂存资产卡的增量编辑。请先在项目设定文件中修复或移除损坏的 asset_cards，再重新提交增量编辑。",

@@ -11,6 +11,7 @@ import {
 } from "@tessary/shared-contracts";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
 import type { ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { refusal } from "../../workspace/tool-calls/tool-replies";
 import type { FieldEdits } from "../field-sync/field-edits";
 import type { PlannedField, StoredFieldNeeds } from "./stored-field";
 
@@ -72,7 +73,7 @@ export async function writeOrPropose<Field extends CreativeFieldKey, Projected e
     const err = errorMessage(error);
     log.warn({ err, projectDir }, `[${field}] autoApply landing failed`);
     const { leftToAuthor } = update;
-    if (!leftToAuthor || projected === undefined) return { title, output: update.failed(err) };
+    if (!leftToAuthor || projected === undefined) return refusal(title, update.failed(err), "write_failed");
     return proposeField(title, update, projected, () => ({ output: leftToAuthor(err) }));
   }
 }
@@ -98,7 +99,7 @@ function answerFor<Field extends CreativeFieldKey, Projected extends Projection<
   projected: Projected | string,
   change: (projected: Projected) => Answer,
 ): ToolReply {
-  if (typeof projected === "string") return { title, output: projected };
+  if (typeof projected === "string") return refusal(title, projected, "refused");
   const { document, value, note = "" } = projected;
   const isUnchanged = saysTheSame(document[FIELD_TO_KEY[field]] ?? unplannedValue(field), value);
   const { output, metadata } = isUnchanged ? unchanged(label) : change(projected);

@@ -2,7 +2,7 @@ import type { SceneGraph } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
-import { latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
+import { latestWithinBounds, refusal } from "../../workspace/tool-calls/tool-replies";
 import { emotionUpdates } from "./emotion-updates";
 import { byReadingOrder } from "./reading-order";
 import { releaseUpdates } from "./release-updates";
@@ -17,7 +17,7 @@ export function createScenePlanReaders(needs: StoredFieldNeeds): [toolId: string
   const readReleases = checkedHandler(releaseFilters, async ({ sceneId, episodeId }, { projectDir }) => {
     const toolId = "info_release_map_read";
     const reading = await consultField(needs, projectDir, releaseUpdates);
-    if (reading.state === "corrupt") return { title: toolId, output: `信息释放计划无法读取：${reading.reason}` };
+    if (reading.state === "corrupt") return refusal(toolId, `信息释放计划无法读取：${reading.reason}`, "unreadable");
     const entries = reading.value.entries.filter(
       (entry) => (!sceneId || entry.sceneRef === sceneId) && (!episodeId || entry.episodeId === episodeId),
     );
@@ -36,7 +36,7 @@ export function createScenePlanReaders(needs: StoredFieldNeeds): [toolId: string
   const readEmotions = checkedHandler(z.object({ sceneId: filter }).catch({}), async ({ sceneId }, { projectDir }) => {
     const toolId = "emotion_curve_read";
     const reading = await consultField(needs, projectDir, emotionUpdates);
-    if (reading.state === "corrupt") return { title: toolId, output: `情绪目标弧无法读取：${reading.reason}` };
+    if (reading.state === "corrupt") return refusal(toolId, `情绪目标弧无法读取：${reading.reason}`, "unreadable");
     const points = reading.value.points.filter(({ refId }) => !sceneId || refId === sceneId);
     return answer(toolId, "points", points, {
       none: sceneId

@@ -1,5 +1,6 @@
 import { isFilledText, recordOf, recordsIn, unplannedValue } from "@tessary/shared-contracts";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { refusal } from "../../workspace/tool-calls/tool-replies";
 import { fieldPatch, unchanged } from "../field-updates/projected-field";
 import type { StoredFieldNeeds } from "../field-updates/stored-field";
 import { readDocument } from "./read-document";
@@ -19,10 +20,12 @@ const promises = (items: unknown[]) =>
     isFilledText(type) && isFilledText(content) ? [{ type, content }] : [],
   );
 
-const unreadable = (field: string): ToolReply => ({
-  title,
-  output: `题材承诺更新被拒：项目设定文件无法读取（可能损坏或缺失）。请先修复项目文件，再提交${field}相关编辑。`,
-});
+const unreadable = (field: string): ToolReply =>
+  refusal(
+    title,
+    `题材承诺更新被拒：项目设定文件无法读取（可能损坏或缺失）。请先修复项目文件，再提交${field}相关编辑。`,
+    "unreadable",
+  );
 
 /** Proposes what the work promises to readers of its genre: part of it lies in the brief, part in the world's frame. */
 export const genreContractUpdateHandler =
@@ -37,7 +40,7 @@ export const genreContractUpdateHandler =
     );
     if (parts.length === 0) {
       const output = "未提供任何题材承诺字段（genre_tags / commitments / world_constitution），没有可更新的内容。";
-      return { title, output };
+      return refusal(title, output, "invalid_params");
     }
     const touchesBrief = genre_tags !== undefined || commitments !== undefined;
     const document = await readDocument(needs, projectDir, "genre_contract");

@@ -6,7 +6,7 @@ import { z } from "zod";
 import { PROJECT_FILE } from "../../workspace/project-document/document-store";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
-import { beginningWithinBounds } from "../../workspace/tool-calls/tool-replies";
+import { beginningWithinBounds, refusal } from "../../workspace/tool-calls/tool-replies";
 import { proposeField } from "../field-updates/projected-field";
 import { consultField, type StoredFieldNeeds } from "../field-updates/stored-field";
 import { readDocument } from "./read-document";
@@ -29,12 +29,13 @@ export const outlineUpdateHandler = (needs: StoredFieldNeeds) =>
   checkedHandler(outlineParameters, async ({ outline }, { projectDir }): Promise<ToolReply> => {
     const title = "outline_update";
     const reading = await consultField(needs, projectDir, { field: "outline", label: "大纲" });
-    if (reading.state === "corrupt") return { title, output: `大纲更新被拒：${reading.reason}。` };
+    if (reading.state === "corrupt") return refusal(title, `大纲更新被拒：${reading.reason}。`, "unreadable");
     const given = Object.entries(outline).filter(([, value]) => value !== null);
     const isCleared = new Set(given.flatMap(([name, value]) => (value === "" ? [name] : [])));
     const laidOver = Object.entries({ ...reading.value, ...Object.fromEntries(given) });
     const checked = outlineV2Schema.safeParse(Object.fromEntries(laidOver.filter(([name]) => !isCleared.has(name))));
-    if (!checked.success) return { title, output: `大纲更新被拒：${validationIssues(checked.error).join("; ")}。` };
+    if (!checked.success)
+      return refusal(title, `大纲更新被拒：${validationIssues(checked.error).join("; ")}。`, "refused");
     return proposeField(title, { field: "outline", label: "大纲" }, { ...reading, value: checked.data }, () => ({
       output: `大纲更新已备好（共 ${checked.data.phases.length} 个阶段）。请在大纲面板审阅——确认后写入项目设定。`,
     }));
@@ -43,7 +44,7 @@ export const outlineUpdateHandler = (needs: StoredFieldNeeds) =>
 export async function projectMetaHandler({ projectDir }: ToolCall): Promise<ToolReply> {
   const file = join(projectDir, PROJECT_FILE);
   const title = "project_meta";
-  if (!existsSync(file)) return { title, output: "未找到项目设定文件。" };
+  if (!existsSync(file)) return refusal(title, "未找到项目设定文件。", "unreadable");
   const text = decodeFileToUtf8(await readRegularFile(file));
   return { title, output: beginningWithinBounds(text, `可用 read_file 读取 ${PROJECT_FILE}，传 offset 往后翻页。`) };
 }

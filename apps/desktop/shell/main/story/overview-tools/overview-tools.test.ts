@@ -57,7 +57,10 @@ it("reads the outline back as it is stored, and proposes only the members that w
     ...{ constraints: [], major_turning_points: [] },
   });
   const refused = await call("outline_update", { outline: { phases: [{}] } });
-  expect(refused).toEqual({ title: "outline_update", output: expect.stringMatching(/^大纲更新被拒：phases\.0\.id/) });
+  expect(refused).toMatchObject({
+    title: "outline_update",
+    output: expect.stringMatching(/^大纲更新被拒：phases\.0\.id/),
+  });
   expect((await call("outline_update", { outline: { phases: [phase] } })).metadata).toMatchObject({
     reason: "no_change",
   });
@@ -82,7 +85,7 @@ it("proposes the overview's texts as they were given", async () => {
     output: "总览更新已备好（name、tone）。请在总览页审阅——确认后写入项目设定。",
     metadata: expect.objectContaining({ field: "overview", data: { name: "长夜", tone: "冷峻 " } }),
   });
-  expect(await call("overview_update", { genre: " " })).toEqual({
+  expect(await call("overview_update", { genre: " " })).toMatchObject({
     title: "overview_update",
     output: "未提供任何总览字段，没有可更新的内容。",
   });
@@ -111,14 +114,14 @@ it("proposes what the genre promises as parts of the brief and of the world", as
   plan({ creative_brief: brief });
   expect(accepted(await update({ genre_tags: ["武侠"] }), brief)).toEqual({ ...brief, genre_tags: ["武侠"] });
   expect((await update({ genre_tags: ["悬疑"] })).metadata).toMatchObject({ reason: "no_change" });
-  expect(await update({ genre_tags: [""], commitments: [{}] })).toEqual({
+  expect(await update({ genre_tags: [""], commitments: [{}] })).toMatchObject({
     title: "genre_contract_update",
     output: "未提供任何题材承诺字段（genre_tags / commitments / world_constitution），没有可更新的内容。",
   });
 
   writeFileSync(documentFile, "- 不是设定");
   expect((await update({ world_constitution: [] })).output).toContain("再提交世界设定（world_setting）相关编辑。");
-  expect(await update({ world_constitution: [], genre_tags: [] })).toEqual({
+  expect(await update({ world_constitution: [], genre_tags: [] })).toMatchObject({
     title: "genre_contract_update",
     output: expect.stringContaining("再提交创作简报（creative_brief）相关编辑。"),
   });

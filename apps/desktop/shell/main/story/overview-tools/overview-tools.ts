@@ -2,6 +2,7 @@ import { characterBoundary, isRecord } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { refusal } from "../../workspace/tool-calls/tool-replies";
 import type { StoredFieldNeeds } from "../field-updates/stored-field";
 import { genreContractUpdateHandler } from "./genre-contract";
 import { outlineReadHandler, outlineUpdateHandler, projectMetaHandler } from "./outline-tools";
@@ -31,7 +32,7 @@ function overviewUpdateHandler({ params }: ToolCall): ToolReply {
   const title = "overview_update";
   const given = isRecord(params) ? params : {};
   const keys = OVERVIEW_KEYS.filter((key) => isWritten(given[key]));
-  if (keys.length === 0) return { title, output: "未提供任何总览字段，没有可更新的内容。" };
+  if (keys.length === 0) return refusal(title, "未提供任何总览字段，没有可更新的内容。", "invalid_params");
   const data = Object.fromEntries(keys.map((key) => [key, given[key]]));
   return {
     title,

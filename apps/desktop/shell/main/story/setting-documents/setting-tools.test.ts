@@ -128,7 +128,7 @@ it("says what is wrong with a request, and writes nothing", async () => {
   const actions = [replace("灯", "火")];
   const refusalOf = async (params: unknown) => {
     const { output, metadata } = await update(params);
-    expect(metadata).toBeUndefined();
+    expect(metadata).toMatchObject({ ok: false });
     return output;
   };
   expect(await refusalOf({})).toMatch(/^设定文档更新被拒：请求格式无效（actions：.+）。请提供 settingId（/);

@@ -10,6 +10,7 @@ import { slugifyDocument } from "../../ground/document-slug";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { checkedHandler, type ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { refusal } from "../../workspace/tool-calls/tool-replies";
 import {
   applyAndPersistSettingMd,
   describeApplyFailure,
@@ -24,7 +25,7 @@ export type SettingToolsNeeds = SettingSaveNeeds & SettingSlugNeeds;
 const toolId = "setting_md_update";
 const SHOWN_ID_CHARS = 40;
 
-const refused = (reason: string): ToolReply => ({ title: toolId, output: `设定文档更新被拒：${reason}` });
+const refused = (reason: string): ToolReply => refusal(toolId, `设定文档更新被拒：${reason}`, "refused");
 
 /** The tools on setting documents. */
 export function createSettingTools(needs: SettingToolsNeeds): ToolHandlers {
@@ -102,7 +103,7 @@ async function save(needs: SettingSaveNeeds, { projectDir, settingId, actions }:
     };
   } catch (err) {
     needs.log.warn({ err, projectDir }, "[setting_md] autoApply landing failed");
-    return { title: toolId, output: `设定文档自动生效失败：${errorMessage(err)}。未做任何改动。` };
+    return refusal(toolId, `设定文档自动生效失败：${errorMessage(err)}。未做任何改动。`, "write_failed");
   }
 }
 

@@ -8,7 +8,7 @@ import {
 } from "@tessary/shared-contracts";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
-import { refuseParameters } from "../../workspace/tool-calls/tool-replies";
+import { refusal, refuseParameters } from "../../workspace/tool-calls/tool-replies";
 import { type ActionListTool, actionListTool } from "../field-updates/action-list-tool";
 import type { ProjectedFieldNeeds } from "../field-updates/projected-field";
 import { consultField } from "../field-updates/stored-field";
@@ -46,7 +46,7 @@ export function createArcTools(needs: ProjectedFieldNeeds): [toolId: string, han
     queryArcRequestSchema,
     async (filters, { projectDir }) => {
       const reading = await consultField(needs, projectDir, arcUpdates);
-      if (reading.state === "corrupt") return { title: toolId, output: `弧节拍台账无法读取：${reading.reason}` };
+      if (reading.state === "corrupt") return refusal(toolId, `弧节拍台账无法读取：${reading.reason}`, "unreadable");
       const { episodeId, arcRef } = filters;
       const matching = reading.value.beats
         .filter((beat) => (!episodeId || beat.episodeId === episodeId) && (!arcRef || beat.arcRef === arcRef))

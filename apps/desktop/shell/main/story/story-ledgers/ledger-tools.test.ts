@@ -92,12 +92,14 @@ it("keeps one beat of a promise a scene, and reads its status from them", async 
 });
 
 it("refuses a whole list for one wrong action", async () => {
-  expect(await apply("promise_ledger_update", ...addBeats(promiseBeat("灯", "s1"), { promiseId: "灯" }))).toEqual({
-    title: "promise_ledger_update",
-    output: expect.stringMatching(/^Promise 台账更新被拒：操作格式无效（.+）。可用操作为 add_promise/),
-  });
+  expect(await apply("promise_ledger_update", ...addBeats(promiseBeat("灯", "s1"), { promiseId: "灯" }))).toMatchObject(
+    {
+      title: "promise_ledger_update",
+      output: expect.stringMatching(/^Promise 台账更新被拒：操作格式无效（.+）。可用操作为 add_promise/),
+    },
+  );
   const blank = arcBeat("line-1", 1, { action: "close", grounding: " " });
-  expect(await apply("arc_ledger_update", ...addBeats(arcBeat("line-1", 1), blank))).toEqual({
+  expect(await apply("arc_ledger_update", ...addBeats(arcBeat("line-1", 1), blank))).toMatchObject({
     title: "arc_ledger_update",
     output: expect.stringMatching(/^弧节拍更新被拒：操作格式无效（.*close beat 必须带正文原句 grounding/),
   });

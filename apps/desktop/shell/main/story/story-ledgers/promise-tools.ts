@@ -10,7 +10,7 @@ import {
 import { z } from "zod";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
-import { latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
+import { latestWithinBounds, refusal } from "../../workspace/tool-calls/tool-replies";
 import { type ActionListTool, actionListTool } from "../field-updates/action-list-tool";
 import type { ProjectedFieldNeeds } from "../field-updates/projected-field";
 import { byReadingOrder } from "../field-updates/reading-order";
@@ -50,7 +50,7 @@ export function createPromiseTools(needs: ProjectedFieldNeeds): [toolId: string,
   const toolId = "query_promise";
   const query = checkedHandler(filtersSchema, async (filters, { projectDir }) => {
     const reading = await consultField(needs, projectDir, promiseUpdates);
-    if (reading.state === "corrupt") return { title: toolId, output: `Promise 台账无法读取：${reading.reason}` };
+    if (reading.state === "corrupt") return refusal(toolId, `Promise 台账无法读取：${reading.reason}`, "unreadable");
     const promises = promisesNow(reading.value, reading.document).map(({ promise, status }) => ({
       ...promise,
       status,

@@ -1,0 +1,122 @@
+import { assetCardTypeSchema, isFilledText, isRecord } from "@tessary/shared-contracts";
+import { useMemo, useState } from "react";
+import { Badge } from "../../kit/badge";
+import { Button } from "../../kit/button";
+import type { Lookup } from "../../locales/translate";
+import { fieldI18nKey, groupLabelFor } from "../../setting-cards/card-labels";
+import { useAppStore } from "../../store/use-app-store";
+import { textOr } from "../labels/text-or";
+import { TAGS } from "./change-tags";
+import styles from "./outline-diff-view.module.css";
+import { namesById, ownName, planChanges, type ThingChange } from "./plan-changes";
+
+/** A first plan has thousands of things. */
+const SHOWN_AT_FIRST = 60;
+
+interface PlanChangesViewProps {
+  field: string;
+  before: unknown;
+  after: unknown;
+  t: Lookup;
+}
+
+/** What a proposal changes in the plan, in the author's words. */
+export function PlanChangesView({ field, before, after, t }: PlanChangesViewProps) {
+  const plan = useAppStore((state) => state.creativeFields);
+  const changes = useMemo(() => planChanges(before, after), [before, after]);
+  const names = useMemo(() => namesById(...Object.values(plan), after), [plan, after]);
+  const [showsAll, setShowsAll] = useState(changes.length <= SHOWN_AT_FIRST);
+  const words: Words = { names, t };
+  return (
+    <div className={styles.diff}>
+      <ul>
+        {(showsAll ? changes : changes.slice(0, SHOWN_AT_FIRST)).map((change, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the changes of a proposal keep their places
+          <Thing key={at} change={change} name={nameOf(change, field, words)} words={words} />
+        ))}
+      </ul>
+      {!showsAll && (
+        <Button small quiet onClick={() => setShowsAll(true)}>
+          {t("creative.patch.showRest", { count: changes.length - SHOWN_AT_FIRST })}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function Thing({ change, name, words }: { change: ThingChange; name: string; words: Words }) {
+  const { kind, thing, members } = change;
+  const { t } = words;
+  return (
+    <li className={styles.card} data-kind={kind}>
+      <span>
+        <Badge tone={TAGS[kind].tone}>{t(`creative.patch.${kind}`)}</Badge> <b>{name}</b>
+      </span>
+      {members
+        .filter(({ before, after }) => before !== undefined || after !== name)
+        .map(({ path, before, after }) => {
+          const textOf = (value: unknown) => cardWord(thing, path, value, t) ?? valueText(value, words);
+          const [old, proposed] = [textOf(before), textOf(after)];
+          return (
+            <dl key={path} className={styles.text}>
+              <dt>{labelOf(change, path, t)}</dt>
+              <dd>
+                {old && <del>{old}</del>}
+                <span>{proposed || "—"}</span>
+              </dd>
+            </dl>
+          );
+        })}
+    </li>
+  );
+}
+
+/** A setting card has words of its own for these. */
+function cardWord({ type }: ThingChange["thing"], path: string, value: unknown, t: Lookup): string | undefined {
+  const isOfCard = assetCardTypeSchema.safeParse(type).success && ["type", "status", "tier"].includes(path);
+  return isOfCard && isFilledText(value) ? t(`settingPage.${path}.${value}`) : undefined;
+}
+
+interface Words {
+  names: ReadonlyMap<string, string>;
+  t: Lookup;
+}
+
+/** A thing without a name is called by those that it belongs to. */
+function nameOf({ list, thing }: ThingChange, field: string, words: Words): string {
+  const called = ownName(thing);
+  if (called) return called;
+  const { from, to, promiseId, sceneRef, refId, characterId, arcRef, episodeId } = thing;
+  const belongsTo = isFilledText(from)
+    ? [from, to]
+    : [promiseId ?? arcRef ?? characterId ?? refId, sceneRef ?? episodeId];
+  const names = belongsTo.flatMap((id) => words.names.get(String(id)) ?? []);
+  if (names.length > 0) return names.join(isFilledText(from) ? " → " : " · ");
+  return list ? memberLabel(list, words.t) : words.t(`creative.tabs.${field}`);
+}
+
+function labelOf({ thing }: ThingChange, path: string, t: Lookup): string {
+  const type = assetCardTypeSchema.safeParse(thing.type).data;
+  const [group = ""] = path.split(".");
+  const ofCard = type && textOr("", fieldI18nKey(type, path), t);
+  return ofCard || textOr("", `creative.member.${group}`, t) || groupLabelFor(group, t);
+}
+
+const memberLabel = (name: string, t: Lookup): string => textOr(name, `creative.member.${name}`, t);
+
+function valueText(value: unknown, words: Words): string {
+  const { names, t } = words;
+  if (value === undefined || value === null) return "";
+  if (typeof value === "boolean") return t(value ? "creative.patch.yes" : "creative.patch.no");
+  if (typeof value === "string") return names.get(value) ?? textOr(value, `creative.value.${value}`, t);
+  if (Array.isArray(value)) {
+    const texts = value.map((item) => valueText(item, words)).filter((text) => text !== "");
+    return texts.join(value.some(isRecord) ? "\n" : "、");
+  }
+  if (!isRecord(value)) return String(value);
+  const members = Object.entries(value).filter(([name]) => name !== "id");
+  return members
+    .map(([, member]) => valueText(member, words))
+    .filter((text) => text !== "")
+    .join(" · ");
+}
