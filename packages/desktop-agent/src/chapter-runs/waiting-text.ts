@@ -100,14 +100,18 @@ export function correctWaitingText(
   writeWaitingChapter(run.projectPath, { ...waiting, isCorrected: true, data: { ...kept.data, candidate } });
 }
 
-/** The author has decided on the text. A run that still waits with it has nothing left to wait for. */
+/** The author has decided on the text. Its run has nothing left to wait for, and nobody goes on with one that is over. */
 export function settleWaitingChapter(projectPath: string, told: Parameters<typeof forgetWaitingChapter>[1]): void {
+  const writtenBy = findWaitingChapter(projectPath, told)?.sessionId;
   forgetWaitingChapter(projectPath, told);
-  const holder = findActiveChain(projectPath);
-  if (!holder || holder.isRunning) return;
   const runState = getDefaultRunStateStore();
-  const run = runState.getChainSnapshot(holder.sessionId);
-  if (run?.status !== "paused" || episodeIdOf(run) !== told.episodeId) return;
-  releaseActiveChainGuardForSession(holder.sessionId);
-  runState.clearChainSnapshot(holder.sessionId);
+  for (const sessionId of new Set([findActiveChain(projectPath)?.sessionId, writtenBy])) {
+    if (sessionId === undefined || isChainRunningFor(sessionId)) continue;
+    const run = runState.getChainSnapshot(sessionId);
+    if (run?.status !== "paused" && run?.status !== "completed") continue;
+    const isElsewhere = normalizeProjectKey(run.projectPath) !== normalizeProjectKey(projectPath);
+    if (isElsewhere || episodeIdOf(run) !== told.episodeId) continue;
+    releaseActiveChainGuardForSession(sessionId);
+    runState.clearChainSnapshot(sessionId);
+  }
 }

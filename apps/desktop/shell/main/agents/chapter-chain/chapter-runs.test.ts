@@ -112,6 +112,8 @@ it("writes into the manuscript alone, and refuses what cannot be written with th
   expect(written).not.toHaveLength(0);
   expect(textOf(chapterFile())).toMatch(/^---\norder: 3\n---\n灯灭了。/);
   expect(textOf(chapterFile())).not.toBe(former);
+  // It holds the whole scene graph, and an author writes many chapters.
+  expect(getDefaultRunStateStore().getChainSnapshot(sessionId())).toBeUndefined();
 });
 
 it("acts on a paused run of this project only, and on each decision once", async () => {
@@ -132,7 +134,6 @@ it("acts on a paused run of this project only, and on each decision once", async
   expect(await resume({ ...paused, action: "accept" })).toEqual(NOTHING);
   expect(await resume({ ...paused, action: "continue" })).toEqual(NOTHING);
   expect(textOf(chapterFile())).toBe("后来又改过。");
-  expect(await resume({ ...paused, action: "abort" })).toEqual({ status: "aborted", errors: [] });
   expect(await resume({ ...paused, action: "abort" })).toMatchObject({
     errors: [expect.stringContaining("no paused")],
   });

@@ -87,3 +87,11 @@ export async function persistChapterAcceptIfNeeded(
     summary.errors.push(`chapter persist failed: ${err}`);
   }
 }
+
+/** A record holds the whole scene graph. Once its text has landed and the ledgers have read it, nobody goes on with it. */
+export function forgetFinishedRun(
+  { runtime, sessionId }: ChapterRun,
+  { status, chapterPersisted }: ChainRunSummary,
+): void {
+  if (status === "completed" && chapterPersisted) runtime.clearChainSnapshot(sessionId);
+}

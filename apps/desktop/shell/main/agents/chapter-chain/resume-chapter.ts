@@ -37,7 +37,7 @@ import {
 } from "./chapter-run";
 import { handleEscalateAutoTrust } from "./escalation-trust";
 import { leaderReportOf } from "./leader-report";
-import { landText, persistChapterAcceptIfNeeded } from "./persist-accepted";
+import { forgetFinishedRun, landText, persistChapterAcceptIfNeeded } from "./persist-accepted";
 import { RUN_SESSION_AGENT, type RunChapterNeeds } from "./run-chapter";
 import { type StorySyncFeedbackNeeds, stageStorySyncFeedback } from "./story-sync-feedback";
 
@@ -189,6 +189,7 @@ async function goOn(
   if (!landed) {
     await persistChapterAcceptIfNeeded(needs, run, summary, { mode: isDirect ? "direct" : "review", isTrusted });
   }
+  forgetFinishedRun(run, summary);
 
   await applyStorySyncOnResume(needs, run, summary, { isTrusted, permissionMode });
   const { status, chapter_accept: accepted, chapterPersisted } = summary;

@@ -27,7 +27,7 @@ import {
   tellRunEnded,
 } from "./chapter-run";
 import { handleEscalateAutoTrust } from "./escalation-trust";
-import { landText, type PersistenceNeeds, persistChapterAcceptIfNeeded } from "./persist-accepted";
+import { forgetFinishedRun, landText, type PersistenceNeeds, persistChapterAcceptIfNeeded } from "./persist-accepted";
 import { fetchStoryContext, type StoryContextNeeds } from "./story-context";
 
 export type RunChapterNeeds = PersistenceNeeds &
@@ -125,6 +125,7 @@ async function write(
     isTrusted = escalation.action === "accept";
   }
   if (!stop.aborted) await persistChapterAcceptIfNeeded(needs, run, summary, { mode: "direct", isTrusted });
+  forgetFinishedRun(run, summary);
   const { status, chapterPersisted, errors } = summary;
   log.info({ projectPath, sessionId, status, chapterPersisted, errors }, "chapter chain run ended");
   return summary;

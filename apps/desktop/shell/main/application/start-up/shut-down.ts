@@ -21,6 +21,11 @@ const shutDownSteps = ({ indexWatchers, materials }: Application): readonly Shut
     run: ({ craft }) => craft.folderWatcher.stopCraftKbWatcher(),
     warning: "stopCraftKbWatcher on quit failed",
   },
+  {
+    name: "watcher of the open project",
+    run: ({ projectWatcher }) => projectWatcher.unwatchProject(),
+    warning: "project watcher did not stop on quit",
+  },
   ...projectFollowers(indexWatchers, materials.watchers).map(({ name, stop, stopWarning }) => ({
     name,
     run: stop,

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatformOptions } from "@tessary/desktop-host";
@@ -86,6 +86,14 @@ describe("closing", () => {
     expect(platform.exitCode()).toBeUndefined();
     platform.page.send("app:close-confirmed");
     await vi.waitFor(() => expect(platform.exitCode()).toBe(0));
+  });
+
+  it("holds the process with no watch that the start comes to only afterwards", () => {
+    const { settings } = prepare();
+    const application = createApplication({ ...settings, isOnlyInstance: true });
+    shutDown(application, { hold: () => undefined });
+    application.materials.watchers.startGlobalMaterialWatcher();
+    expect(existsSync(join(home, ".brimel", "materials"))).toBe(false);
   });
 
   it("gives child processes their time when a step asks for it", () => {

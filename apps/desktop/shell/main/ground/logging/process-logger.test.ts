@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "vite";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -59,6 +59,22 @@ it("keeps every line of a run that ends abruptly, with the faults that nobody ca
     { level: 30, msg: "still running" },
   ]);
   expect(stdout).toBe("");
+});
+
+it("removes its own files once nothing was written to them for 30 days", () => {
+  const logs = join(folder, "old");
+  const daysAgo = (days: number) => Date.now() / 1000 - days * 24 * 60 * 60;
+  mkdirSync(logs);
+  for (const [name, days] of [
+    ["desktop-2020-01-01.log", 31],
+    ["desktop-2020-01-02.log", 29],
+    ["notes.log", 31],
+  ] as const) {
+    writeFileSync(join(logs, name), "");
+    utimesSync(join(logs, name), daysAgo(days), daysAgo(days));
+  }
+  run({ BRIMEL_LOG_DIR: logs });
+  expect(readdirSync(logs)).toEqual(["desktop-2020-01-02.log", expect.stringMatching(/^desktop-/), "notes.log"]);
 });
 
 it("adds a readable copy on the developer's console", () => {

@@ -1,4 +1,4 @@
-import { openSync } from "node:fs";
+import { openSync, readdirSync, rmSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import pino, { type DestinationStream, type LoggerOptions, type StreamEntry } from "pino";
@@ -13,6 +13,8 @@ export type Logger = Pick<pino.Logger, "debug" | "info" | "warn" | "error" | "fa
 export const LOGGER_OPTIONS: LoggerOptions = {
   serializers: { err: pino.stdSerializers.err, reason: pino.stdSerializers.err },
 };
+
+const KEPT_DAYS = 30;
 
 let logger: Logger | undefined;
 
@@ -30,7 +32,22 @@ function getCurrentLogFile(): string {
 function buildLogger(): Logger {
   const streams: StreamEntry[] = [{ level: "info", stream: openLogFile() }];
   if (DEVELOPMENT_SERVER) streams.push({ level: "debug", stream: readableConsole() });
-  return pino({ ...LOGGER_OPTIONS, level: DEVELOPMENT_SERVER ? "debug" : "info" }, pino.multistream(streams));
+  const log = pino({ ...LOGGER_OPTIONS, level: DEVELOPMENT_SERVER ? "debug" : "info" }, pino.multistream(streams));
+  try {
+    removeOldLogs();
+  } catch (error) {
+    log.warn({ err: error }, "old log files not removed");
+  }
+  return log;
+}
+
+/** By their last entry: a window that has been open for months still writes to the file of its first day. */
+function removeOldLogs(): void {
+  const oldest = Date.now() - KEPT_DAYS * 24 * 60 * 60 * 1000;
+  for (const name of readdirSync(getLogsDir())) {
+    const file = join(getLogsDir(), name);
+    if (/^desktop-\d{4}-\d\d-\d\d\.log$/.test(name) && statSync(file).mtimeMs < oldest) rmSync(file);
+  }
 }
 
 /** Entries go to the standard error stream when there is no file to write to: the author can still work. */

@@ -37,6 +37,7 @@ export type LaneWatchers = ReturnType<typeof createLaneWatchers>;
 export function createLaneWatchers(needs: LaneWatchersNeeds) {
   const { lanes, allowedPaths, log } = needs;
   let currentProjectDir = "";
+  let isApplicationEnding = false;
   const projectLaneWatcher = createLaneWatcher(needs, {
     name: "material watcher (project)",
     lane: () => ({ scope: "project", projectDir: currentProjectDir }),
@@ -59,7 +60,9 @@ export function createLaneWatchers(needs: LaneWatchersNeeds) {
       currentProjectDir = "";
       projectLaneWatcher.stop();
     },
+    /** Comes late in the start, when the author may have left again. */
     startGlobalMaterialWatcher(): void {
+      if (isApplicationEnding) return;
       const folder = lanes.getGlobalMaterialsRoot();
       try {
         mkdirSync(folder, { recursive: true });
@@ -69,7 +72,11 @@ export function createLaneWatchers(needs: LaneWatchersNeeds) {
       }
       globalLaneWatcher.start(folder);
     },
-    stopGlobalMaterialWatcher: globalLaneWatcher.stop,
+    /** For the end of the application. */
+    stopGlobalMaterialWatcher(): void {
+      isApplicationEnding = true;
+      globalLaneWatcher.stop();
+    },
 
     /** To be called once derived texts may have been written for the first time. */
     followDerivedTexts(): void {
