@@ -67,9 +67,9 @@ it("lets an agent hold each scene against what has happened by then", async () =
     { code: "no-events", targets: [{ id: "first" }], message: expect.stringContaining("该 storyTime 前无 events") },
   ]);
   expect(degraded).toBe(true);
-  expect(output).toBe(
-    `涟漪诊断完成：1 个 stale 字段 → 3 候选场 → 3 findings\n（1 error / 2 warning / 1 degraded）。\n${summary}`,
-  );
+  const heading = `涟漪诊断完成：1 个 stale 字段 → 3 候选场 → 3 findings\n（1 error / 2 warning / 1 degraded）。\n${summary}`;
+  expect(output.startsWith(`${heading}\n- [error] 贺四在渡口把船卖给了老秦`)).toBe(true);
+  expect(output).toMatch(/（scene-night-crossing） 建议：让他去.*\n- \[warning\] .*\n- \[warning\] 场 first/);
   const [late, first, middle] = shownScenes();
   expect(JSON.parse(String(late?.worldStateSummary))).toMatchObject([
     { subject: "he-si", state: { at: "渡口" }, issues: 0 },

@@ -59,6 +59,20 @@ function failureSummary(backfillNeeded: boolean): string {
     : "涟漪诊断未能完成（L2 不可用 / 失败）——候选场标 degraded，建议人工核对或重试。";
 }
 
+/** The leader explains them to the author. */
+const MOST_FINDINGS_TOLD = 100;
+
+function findingLines(findings: readonly RippleImpactFinding[]): string[] {
+  const place = ({ severity }: RippleImpactFinding) => ["error", "warning", "info"].indexOf(severity);
+  const inOrder = findings.toSorted((one, other) => place(one) - place(other));
+  const lines = inOrder.map(({ severity, message, targets, suggestion }) => {
+    const ids = targets.map(({ id }) => id).join("、");
+    return `- [${severity}] ${message}${ids && `（${ids}）`}${suggestion ? ` 建议：${suggestion}` : ""}`;
+  });
+  const left = lines.length - MOST_FINDINGS_TOLD;
+  return [...lines.slice(0, MOST_FINDINGS_TOLD), ...(left > 0 ? [`另有 ${left} 条没有列出。`] : [])];
+}
+
 /** For the leader. */
 export function reportLines(
   staleFields: readonly CreativeFieldKey[],
@@ -73,6 +87,7 @@ export function reportLines(
     `涟漪诊断完成：${staleFields.length} 个 stale 字段 → ${candidates.scenes.length} 候选场 → ${findings.length} findings`,
     `（${count(({ severity }) => severity === "error")} error / ${count(({ severity }) => severity === "warning")} warning${degraded > 0 ? ` / ${degraded} degraded` : ""}）。`,
     summary,
+    ...findingLines(findings),
     ...(unseen ? [unseen] : []),
     ...(candidates.backfillNeeded
       ? ["⚠️ 项目有旧章但无 world state 数据——建议先补提取（backfill）以启用完整诊断。"]

@@ -84,11 +84,11 @@ export function formatHitsForLlm(query: string, hits: readonly EntryHit[]): stri
     .join("\n\n");
 }
 
-/** Chapters and paragraphs are counted from 1, as the author does. */
+/** With the id that other tools ask for. Chapters and paragraphs are counted from 1, as the author does. */
 export function renderHitHeader(hit: EntryHit): string {
-  const { name, entryType, sourceKind, chapterId, chapterIndex, paraStart, paraEnd } = hit;
+  const { entryId, name, entryType, sourceKind, chapterId, chapterIndex, paraStart, paraEnd } = hit;
   if (sourceKind !== "chapter" || !chapterId || paraStart === undefined || paraEnd === undefined) {
-    return `## ${name} (${entryType})`;
+    return `## ${name} (${entryType}) id=${entryId}`;
   }
   const chapter = chapterIndex === undefined ? chapterId : `第${chapterIndex + 1}章`;
   return `## ${name}（出处：${chapter} 第${paraStart + 1}-${paraEnd}段）`;

@@ -132,7 +132,11 @@ it("finds a card by its words however many passages of other novels hold them", 
     hits: [{ entryId: "lin", projectId: novel, ftsRank: expect.any(Number) }],
   });
   const [heading, body, relevance] = output.split("\n");
-  expect([heading, body?.length, relevance]).toEqual(["## 林风远 (character)", 501, "_相关性: 0.0164_"]);
+  expect([heading, body?.length, relevance]).toEqual([
+    expect.stringMatching(/^## 林风远 \(character\) id=./),
+    501,
+    "_相关性: 0.0164_",
+  ]);
 
   const passages = await call("query_story", { query: "林风远", k: 80, entry_type: "chapter" });
   expect(passages.metadata).toMatchObject({ count: 50 });
@@ -191,7 +195,7 @@ it("joins what the words and the meaning find, and asks the rerank model for the
       { entryId: "meaning", score: 1 / 62 },
     ],
   });
-  expect(output).toMatch(/^## 守塔 \(character\)\n谁在守灯塔？\n_相关性: 0\.0492 vec=0\.000_\n\n## 传言/);
+  expect(output).toMatch(/^## 守塔 \(character\) id=both\n谁在守灯塔？\n_相关性: 0\.0492 vec=0\.000_\n\n## 传言/);
   expect(output).toMatch(/_相关性: 0\.0161 vec=0\.019_$/);
 
   has.rerank = true;

@@ -5,9 +5,11 @@ import {
   buildPresenceSignal,
   buildWorldSnapshotRequestSchema,
   type WorldPatch,
+  type WorldSnapshotEntry,
   type WorldStateSnapshot,
 } from "@tessary/shared-contracts";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { MOST_OUTPUT_CHARACTERS } from "../../workspace/tool-calls/tool-replies";
 import { listPatchesInTurns } from "./in-turns";
 import type { WorldStore } from "./world-store";
 import { jsonBlock, stateLabel, type WorldToolNeeds, worldTool } from "./world-tool";
@@ -18,28 +20,46 @@ export function createSnapshotTool(needs: WorldToolNeeds): [toolId: string, hand
     toolId: "build_world_snapshot",
     parameters: buildWorldSnapshotRequestSchema,
     failure: { output: "快照查询失败", reason: "snapshot_failed" },
-    work: (request, { projectId }) => PROJECTIONS[request.projection ?? "state"](needs.worldStore, projectId, request),
+    work: (request, { projectId, sessionId }) =>
+      // Chapter runs ask without a conversation, and for no more than their prompts can hold.
+      PROJECTIONS[request.projection ?? "state"](needs.worldStore, projectId, request, sessionId !== ""),
   });
 }
 
-type Projection = (worldStore: WorldStore, projectId: string, request: BuildWorldSnapshotRequest) => Promise<ToolReply>;
+type Projection = (
+  worldStore: WorldStore,
+  projectId: string,
+  request: BuildWorldSnapshotRequest,
+  isConversation: boolean,
+) => Promise<ToolReply>;
 
 const PROJECTIONS: Readonly<Record<"state" | "cognition" | "presence", Projection>> = {
-  async state(worldStore, projectId, request) {
+  async state(worldStore, projectId, request, isConversation) {
     const { ats, at, subjectCap, attrs, before } = request;
+    const cuts = ats ?? [at];
+    const wantsAll = isConversation && !request.subjectIds && subjectCap === undefined;
     const snapshots: WorldStateSnapshot[] = [];
-    for (const cut of ats ?? [at]) {
+    const blocks: string[] = [];
+    for (const cut of cuts) {
       if (snapshots.length > 0) await nextTurn();
-      snapshots.push(
-        worldStore.buildWorldSnapshotCheckpointed(projectId, cut, {
-          ...{ subjectCap, attrs, before },
-          subjectIds: wantedSubjects(worldStore, projectId, { ...request, at: cut }),
-        }),
-      );
+      const subjectIds = wantedSubjects(worldStore, projectId, { ...request, at: cut });
+      const { snapshot, leftOut } = wantsAll
+        ? await tellAll(worldStore, projectId, { ...request, at: cut }, MOST_OUTPUT_CHARACTERS / cuts.length)
+        : {
+            snapshot: worldStore.buildWorldSnapshotCheckpointed(projectId, cut, {
+              subjectCap,
+              attrs,
+              before,
+              subjectIds,
+            }),
+            leftOut: 0,
+          };
+      snapshots.push(snapshot);
+      blocks.push(snapshotBlock(snapshot) + leftOutNote(leftOut));
     }
     return {
       title: `build_world_snapshot (${snapshots.length} snapshot(s))`,
-      output: snapshots.map(snapshotBlock).join("\n\n"),
+      output: blocks.join("\n\n"),
       metadata: { ok: true, projection: "state", count: snapshots.length, snapshots },
     };
   },
@@ -85,6 +105,41 @@ const PROJECTIONS: Readonly<Record<"state" | "cognition" | "presence", Projectio
   },
 };
 
+/** Folded without a pause for other work. */
+const SUBJECTS_A_TURN = 10;
+/** In characters: heading and note of a snapshot. */
+const FRAME = 300;
+
+/** As many subjects as fit, those that appear first in the story first. */
+async function tellAll(
+  worldStore: WorldStore,
+  projectId: string,
+  { at, attrs, before }: BuildWorldSnapshotRequest,
+  mostCharacters: number,
+): Promise<{ snapshot: WorldStateSnapshot; leftOut: number }> {
+  const ids = worldStore
+    .listWorldSubjects(projectId)
+    .filter(({ firstSeenStoryTime }) => at === undefined || firstSeenStoryTime <= at)
+    .sort((one, other) => one.firstSeenStoryTime - other.firstSeenStoryTime)
+    .map(({ id }) => id);
+  const snapshot: WorldStateSnapshot = { ...(at !== undefined && { at }), subjects: [] };
+  let characters = FRAME;
+  for (let place = 0; place < ids.length; place += SUBJECTS_A_TURN) {
+    const subjectIds = ids.slice(place, place + SUBJECTS_A_TURN);
+    const { subjects } = worldStore.buildWorldSnapshotCheckpointed(projectId, at, { subjectIds, attrs, before });
+    for (const subject of subjects) {
+      characters += subjectLine(subject).length + 1;
+      if (characters > mostCharacters) return { snapshot, leftOut: ids.length - ids.indexOf(subject.subjectId) };
+      snapshot.subjects.push(subject);
+    }
+    await nextTurn();
+  }
+  return { snapshot, leftOut: 0 };
+}
+
+const leftOutNote = (count: number): string =>
+  count > 0 ? `\n（内容过长：还有 ${count} 个主体未列出。可传 subjectIds 指定，或传 attrs 只看需要的状态。）` : "";
+
 /** Those asked for, filled up with whoever changed last. Nothing where nobody is named: then the first ones are told. */
 function wantedSubjects(
   worldStore: WorldStore,
@@ -114,10 +169,12 @@ async function listOwnPatchesInTurns(
 }
 
 function snapshotBlock({ at, subjects }: WorldStateSnapshot): string {
-  const lines = subjects.map(({ subjectId, state, issueCount }) => {
-    const issues = issueCount > 0 ? ` _⚠️ ${issueCount} issue(s)_` : "";
-    return `- ${subjectId}: ${JSON.stringify(state)}${issues}`;
-  });
+  const lines = subjects.map(subjectLine);
   const heading = `## ${stateLabel(at)} 世界状态快照（${subjects.length} subjects）`;
   return [heading, ...(lines.length > 0 ? lines : ["_该截断点前无已建立状态。_"])].join("\n");
+}
+
+function subjectLine({ subjectId, state, issueCount }: WorldSnapshotEntry): string {
+  const issues = issueCount > 0 ? ` _⚠️ ${issueCount} issue(s)_` : "";
+  return `- ${subjectId}: ${JSON.stringify(state)}${issues}`;
 }

@@ -1,7 +1,13 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type AssetCard, assetCardSchema, recordsIn, type WorldPatchInput } from "@tessary/shared-contracts";
+import {
+  type AssetCard,
+  assetCardSchema,
+  recordsIn,
+  type WorldPatchInput,
+  type WorldStateSnapshot,
+} from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openWorldLedger } from "../../../../../../tests/support/world-ledger";
 import { createEmptyProjectDocument } from "../../workspace/project-document/new-document";
@@ -259,4 +265,25 @@ it("shows of many minds those that learnt something last", async () => {
   expect(output).not.toContain('"c1":');
   expect(output).toMatch(/更早的 \d+ 项未列出。可用 query_cognition 查单个角色。/);
   expect(metadata).toMatchObject({ characterCount: 90 });
+});
+
+it("tells a conversation of all subjects, as far as an answer can hold them", async () => {
+  const ids = Array.from({ length: 40 }, (_, at) => `灯${at}`);
+  const subjects = ids.map((id) => ({ id, type: "prop", firstSeenStoryTime: 1 }));
+  const tell = async (length: number, sessionId = "s") => {
+    await write(
+      1,
+      ids.map((id) => patch(id, "/note", "亮".repeat(length))),
+      { subjects },
+    );
+    const { metadata, output } = await call("build_world_snapshot", {}, { sessionId });
+    const [snapshot] = (metadata?.snapshots ?? []) as WorldStateSnapshot[];
+    return { count: snapshot?.subjects.length, output };
+  };
+  expect((await tell(10)).count).toBe(40);
+  expect((await tell(10, "")).count).toBe(12);
+  const { count = 0, output } = await tell(3000);
+  expect(count).toBeGreaterThan(12);
+  expect(output.length).toBeLessThan(60_000);
+  expect(output).toContain(`还有 ${40 - count} 个主体未列出。`);
 });

@@ -73,8 +73,13 @@ it("shows what changed, and records it under the agent's name", async () => {
   expect((await call("git_log", { depth: "两" })).metadata).toEqual({ count: 3 });
 });
 
-it("records nothing that would damage the history, and fails without one", async () => {
-  await expect(call("git_status")).rejects.toThrow("git root");
+it("records nothing that would damage the history, and says what a project without one lacks", async () => {
+  for (const tool of ["git_status", "git_log", "git_diff", "git_commit"]) {
+    expect(await call(tool)).toMatchObject({
+      output: expect.stringMatching(/^项目还没有开启版本管理。/),
+      metadata: { ok: false },
+    });
+  }
   await gitVersioning.initRepo(projectDir);
   const author = { name: "林\nparent 0", email: "lin@example.org" };
   await expect(call("git_commit", {})).rejects.toThrow("message must be a string");

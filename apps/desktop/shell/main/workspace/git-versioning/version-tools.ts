@@ -2,12 +2,13 @@ import type { StatusRow } from "isomorphic-git";
 import { z } from "zod";
 import { withProjectLock } from "../project-document/project-lock";
 import { checkedHandler, type ToolHandlers, textParameter } from "../tool-calls/checked-handler";
-import type { ToolReply } from "../tool-calls/tool-handler";
+import type { ToolHandler, ToolReply } from "../tool-calls/tool-handler";
+import { refusal } from "../tool-calls/tool-replies";
 import type { GitVersioning } from "./git-versioning";
 import { isChanged } from "./stage-changes";
 
 export interface VersionToolsNeeds {
-  gitVersioning: Pick<GitVersioning, "createNode" | "filesOfWork" | "listLatestCommits">;
+  gitVersioning: Pick<GitVersioning, "isGitRepo" | "createNode" | "filesOfWork" | "listLatestCommits">;
 }
 
 const AGENT = { name: "Tessary Agent", email: "agent@tessary.local" };
@@ -50,13 +51,22 @@ export function createVersionTools({ gitVersioning }: VersionToolsNeeds): ToolHa
       return { title: "git_log", output: lines.join("\n"), metadata: { count: lines.length } };
     },
   );
-  return new Map([
+  const tools: [toolId: string, handler: ToolHandler][] = [
     ["git_status", statusHandler],
     ["git_log", logHandler],
     ["git_commit", commitHandler],
     ["git_diff", diffHandler],
-  ]);
+  ];
+  return new Map(
+    tools.map(([toolId, handler]): [string, ToolHandler] => [
+      toolId,
+      async (call) =>
+        (await gitVersioning.isGitRepo(call.projectDir)) ? handler(call) : refusal(toolId, NO_VERSIONS, "no_versions"),
+    ]),
+  );
 }
+
+const NO_VERSIONS = "项目还没有开启版本管理。作者可以在时间线页开启，你没有开启它的工具。";
 
 const commitParameters = z.object({
   message: textParameter("message"),
