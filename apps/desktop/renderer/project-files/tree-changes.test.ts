@@ -12,6 +12,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type StoreInMemory, startStoreInMemory } from "../../../../tests/support/store-in-memory";
+import { useConfirmStore } from "../shell/dialogs/request-confirm";
 import { useToastStore } from "../store/toasts";
 import { openProjectFile } from "./open-project-file";
 import { createTreeChanges, type TreeChanges } from "./tree-changes";
@@ -62,6 +63,18 @@ it("takes open and unsaved files along when their folder gets another name", asy
   await getState().flushDirty();
   expect(readFileSync(join(folder, "第一卷", "001.md"), "utf8")).toBe("灯灭了。");
   expect(existsSync(join(folder, "卷一"))).toBe(false);
+});
+
+it("keeps the last words of a deleted file in the history", async () => {
+  await running.desktop.saveProjectMeta(folder, { name: "长夜" });
+  await openProjectFile(running.store, `${folder}/卷一/001.md`);
+  running.store.getState().updateFileContent(`${folder}/卷一/001.md`, "灯灭了。");
+  const deleted = changes.remove({ path: "/卷一", name: "卷一", isDir: true });
+  useConfirmStore.getState().resolveConfirm(true);
+  await deleted;
+  expect([existsSync(join(folder, "卷一")), openTabs()]).toEqual([false, []]);
+  const versions = join(folder, ".brimel/history/卷一/001.md");
+  expect(readdirSync(versions).map((name) => readFileSync(join(versions, name), "utf8"))).toContain("灯灭了。");
 });
 
 it("refuses a name that cannot be, and says why", async () => {

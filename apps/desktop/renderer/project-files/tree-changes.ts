@@ -4,6 +4,8 @@ import { availableLocales } from "../locales/message-modules";
 import { translate } from "../locales/translate";
 import { requestConfirm } from "../shell/dialogs/request-confirm";
 import type { AppStore } from "../store/app-store";
+import { isUnsaved } from "../store/file-tabs/file-tab";
+import { isAtOrUnder } from "../store/file-tabs/rename-tabs";
 import { baseName, normalizePath } from "../store/project/project-paths";
 import { stillOpen } from "../store/project/still-open";
 import { tellAuthor } from "../store/tell-author";
@@ -61,6 +63,13 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
     }
   }
 
+  /** The history keeps a deleted file as it stands on the disk. */
+  async function saveLastWords(path: string): Promise<void> {
+    if (!getState().hasDirtyFiles()) return;
+    const unsaved = getState().openFiles.filter((tab) => isUnsaved(tab) && isAtOrUnder(tab.path, path));
+    await Promise.all(unsaved.map((tab) => getState().saveFile(tab.path)));
+  }
+
   return {
     async create(folder: string, typed: string, isDir: boolean): Promise<boolean> {
       const name = nameOnDisk(typed, folder, isDir);
@@ -107,8 +116,10 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
         variant: "danger",
       });
       if (!isConfirmed || !isStillOpen()) return;
+      const deleted = normalizePath(fullPath(path));
+      await saveLastWords(deleted);
       if (!(await ask(desktop.deleteEntry(fullPath(path)), "deleteFailed"))) return;
-      getState().closeFilesUnder(normalizePath(fullPath(path)));
+      getState().closeFilesUnder(deleted);
       listing.getState().remove(path);
     },
 

@@ -4,10 +4,11 @@ import { expect, it, test } from "vitest";
 import { documentToMarkdown } from "./document-markdown";
 import { textKit } from "./editor-kit";
 import { keptLineEnds } from "./kept-line-ends";
+import { ownIndent } from "./own-indent";
 
 const editor = new Editor({
   element: document.body.appendChild(document.createElement("div")),
-  extensions: [...textKit, keptLineEnds],
+  extensions: [...textKit, keptLineEnds, ownIndent("own-indent")],
 });
 
 test.each([
@@ -36,4 +37,12 @@ it("takes tildes for a scene break, and backticks for code", () => {
     [false, "paragraph"],
     [true, "codeBlock"],
   ]);
+});
+
+it("knows which paragraphs bring their own indent while they are written", () => {
+  editor.commands.setContent("<p>　　灯亮了。</p><p>门开着。</p>");
+  const indented = () => [...editor.view.dom.children].map(({ className }) => className);
+  expect(indented()).toEqual(["own-indent", ""]);
+  editor.view.dispatch(editor.state.tr.insertText("　", 9).delete(1, 3));
+  expect(indented()).toEqual(["", "own-indent"]);
 });
