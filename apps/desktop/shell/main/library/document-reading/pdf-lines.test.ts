@@ -17,7 +17,25 @@ it("reads a line in its order, whatever font its parts are set in", () => {
     "“走”他说“吧。”",
   ]);
   expect(row(piece("第一章", 0, 0), piece("井底", 32.6, 0), piece("夜", 53, 0))).toEqual(["第一章 井底夜"]);
+  expect(row(piece("the", 0, 0, 12), piece("sea", 14.2, 0, 26), piece("海", 28.2, 0))).toEqual(["the sea 海"]);
   expect(row(piece("停 在 院 子 里", 0, 0, 55))).toEqual(["停在院子里"]);
+});
+
+it("goes on behind a line from which a character was taken along by its punctuation", () => {
+  const lines = linesOfPage([
+    piece("雪落了一夜城里没有人", 0, 45),
+    piece("出门他把灯拨亮她没有", 0, 30),
+    piece("说话只有更夫走过", 0, 15),
+    piece("街，然后雨就停了。", 0, 0),
+  ]);
+  expect(joinLines([lines])).toBe("雪落了一夜城里没有人出门他把灯拨亮她没有说话只有更夫走过街，然后雨就停了。");
+});
+
+it.each(["7", "- 7 -", "7/340", "第 7 页 / 共 340 页", "第7页，共340页"])("leaves the page number %s out", (number) => {
+  const pages = [7, 8, 9].map((page) =>
+    linesOfPage([piece("雪落了一夜。", 0, 30), piece(number.replace("7", String(page)), 0, 0)]),
+  );
+  expect(joinLines(pages)).toBe("雪落了一夜。\n\n雪落了一夜。\n\n雪落了一夜。");
 });
 
 it("goes on behind the end of a line and of a page, but not behind a paragraph", () => {

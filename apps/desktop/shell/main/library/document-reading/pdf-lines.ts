@@ -20,13 +20,16 @@ export interface PdfLine extends PdfPiece {
 }
 
 const BLANK_MIN_SIZES = 0.25;
+/** In many fonts a blank between words is a little narrower. */
+const BLANK_OF_WORDS_MIN_SIZES = 0.2;
 const TYPED_BLANK_MIN_SIZES = 0.2;
 /** A line that ends, or begins, further from its column's edge does so on purpose. */
 const SHORT_LINE_MIN_SIZES = 1.5;
 /** What stands at the edge of so many pages is their number or title. */
 const RUNNING_TITLE_MIN_PAGES = 3;
-/** "12", "- 12 -", "第 12 页" or "12/340". */
-const PAGE_NUMBER = /^[^\p{L}\p{N}]*(?:第\s*)?(\d{1,5})(?:\s*[/／]\s*\d{1,5}|\s*页)?[^\p{L}\p{N}]*$/u;
+/** "12", "- 12 -", "12/340" or "第 12 页，共 340 页". */
+const PAGE_NUMBER =
+  /^[^\p{L}\p{N}]*(?:第\s*)?(\d{1,5})(?:\s*页)?(?:\s*(?:[/／，,]\s*共?|共)\s*\d{1,5}(?:\s*页)?)?[^\p{L}\p{N}]*$/u;
 
 const SENTENCE_END = /[。！？!?….][”’」』）)"']*$/;
 const ONLY_CHINESE = /^[\p{Script=Han}，。、；：？！…“”《》（）]+$/u;
@@ -65,7 +68,9 @@ function textOfRow(row: readonly PdfPiece[]): string {
     const piece = pieces[at++] as PdfPiece;
     const inside: PdfPiece[] = [];
     while (isInside(pieces[at], piece)) inside.push(pieces[at++] as PdfPiece);
-    if (piece.x - end > piece.size * BLANK_MIN_SIZES) text += " ";
+    const isBesideWord = /[!-~]$/.test(text) || /^[!-~]/.test(piece.text);
+    const blank = isBesideWord ? BLANK_OF_WORDS_MIN_SIZES : BLANK_MIN_SIZES;
+    if (piece.x - end > piece.size * blank) text += " ";
     text += inside.length > 0 ? fillBlanks(piece.text, inside) : withoutStretching(piece);
     end = Math.max(end, piece.end);
   }
@@ -110,7 +115,7 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
   );
   const isRunningTitle = runningTitlesOf(pages);
   const hadRoomFor = (next: PdfLine, { end, size, column: { left, right } }: PdfLine) =>
-    end < Math.max(right, left + columnWidth) - size * Math.max(SHORT_LINE_MIN_SIZES, sizesOfFirstWord(next));
+    end < Math.max(right, left + columnWidth) - size * Math.max(SHORT_LINE_MIN_SIZES, sizesOfBeginning(next));
   const isIndented = ({ x, size, column }: PdfLine) => x > column.left + size * SHORT_LINE_MIN_SIZES;
   const goesOn = (line: PdfLine, next: PdfLine) =>
     !SENTENCE_END.test(line.text) &&
@@ -134,8 +139,17 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
   return parts.join("");
 }
 
-/** A word of letters is not divided, and a letter takes half the room of a Chinese character. */
-const sizesOfFirstWord = ({ text }: PdfLine): number => ((/^[!-~]+/.exec(text)?.[0].length ?? 0) + 1) / 2;
+const BEGINS_NO_LINE = "，。、；：？！…—”’“‘」』）》〉】";
+const ENDS_NO_LINE = "“‘”’「『（《〈【";
+/** What stands before the first place where a line can be divided: a word, or a character and the punctuation beside it. */
+const BEGINNING = new RegExp(`^.+?(?:(?<![${ENDS_NO_LINE}])(?![${BEGINS_NO_LINE}])(?<![!-~](?=[!-~]))|$)`, "u");
+
+/** A letter takes about half the room of a Chinese character. */
+function sizesOfBeginning({ text }: PdfLine): number {
+  const [beginning = ""] = BEGINNING.exec(text) ?? [];
+  const letters = beginning.replace(/[^!-~]+/g, "").length;
+  return beginning.length - letters * 0.4 + (letters > 0 ? 0.5 : 0);
+}
 
 const meetInWords = (line: PdfLine, next: PdfLine): boolean => /[!-~]$/.test(line.text) && /^[!-~]/.test(next.text);
 

@@ -78,7 +78,8 @@ const CHARACTERS_OF_RADICALS =
   "⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟⺟母⺠民⻄西⻁虎⻗雨";
 
 function withoutRadicals(text: string): string {
-  return text.replace(/[\u2E80-\u2FD5]/g, (radical) => {
+  // Two dashes in a row can be one sign of the font.
+  return text.replaceAll("⸺", "——").replace(/[\u2E80-\u2FD5]/g, (radical) => {
     const at = CHARACTERS_OF_RADICALS.indexOf(radical);
     return at === -1 ? radical.normalize("NFKC") : CHARACTERS_OF_RADICALS.charAt(at + 1);
   });
