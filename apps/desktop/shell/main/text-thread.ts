@@ -1,4 +1,5 @@
 import { lintChaptersJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
+import { checkpointJob } from "./ground/database/checkpoint-job";
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
 import { nameCandidatesJob } from "./library/deconstruction/first-passes/name-candidates";
 import { deconstructionTextJobs } from "./library/deconstruction/pass-frame/book-text-job";
@@ -35,4 +36,5 @@ serveTextJobs([
   ...deconstructionTextJobs,
   nameCandidatesJob,
   bookStatisticsJob,
+  checkpointJob,
 ]);

@@ -81,17 +81,18 @@ export function createApplication(options: ApplicationOptions) {
   const { platform, log, home, smokeMode, isOnlyInstance, textThreadProgram, updateRepository } = options;
   const channels = createDesktopChannels(platform.messages);
   const updates = createUpdates({ platform, channels, log, repository: updateRepository, fetchReply: fetch });
+  const textThreads = createTextThreads(textThreadProgram);
   const database = createDatabase({
     dataHome: join(home, ".brimel"),
     resourcesDir: platform.app.facts.resourcesDir,
     log,
+    textThreads,
     migrateRows: (db) => migrateWorldSubjectIds(db, log),
   });
   const allowedPaths = createAllowedPaths(home);
   const toolEvents = createToolEvents(channels);
   const quarantine = createQuarantine(home);
   const fileMoves = createFileMoves(home, log);
-  const textThreads = createTextThreads(textThreadProgram);
   const preferencesFile = createPreferencesFile(home, log);
   const projectDocuments = createProjectDocuments({ quarantine, fileMoves, toolEvents, textThreads, log });
   const projectRepository = createProjectRepository(database);

@@ -4,6 +4,8 @@ import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { textThreadsInPlace } from "../../../../../../tests/support/text-threads-in-place";
+import { createTextThreads } from "../text-thread/text-threads";
 import { createDatabase, type StoryDatabase } from "./connection";
 
 let dataHome: string;
@@ -43,7 +45,11 @@ it("offers what the tables rely on", () => {
   expect(nearest.get(new Float32Array([0.9, 0.1]))).toBe("left");
 });
 
-it("moves what a long transaction has written to its place once others had their turn", async () => {
+it.each([
+  ["a thread", textThreadsInPlace()],
+  ["its own connection where no thread starts", createTextThreads("")],
+])("has what a long transaction wrote moved to its place by %s, once others had their turn", async (_, textThreads) => {
+  database = createDatabase({ dataHome, resourcesDir: dataHome, log: createRecordedLog().log, textThreads });
   const write = () =>
     database.transaction((db) => db.exec("CREATE TABLE long (text); INSERT INTO long VALUES (zeroblob(5000000))"));
   const pages = () => database.getDb().pragma("wal_checkpoint(NOOP)") as { log: number; checkpointed: number }[];

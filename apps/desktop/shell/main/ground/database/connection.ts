@@ -4,6 +4,8 @@ import { openSqlite } from "@tessary/desktop-agent";
 import { errorMessage } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
+import type { TextThreads } from "../text-thread/text-threads";
+import { checkpointJob } from "./checkpoint-job";
 import { initSchema } from "./schema";
 import { loadSqliteVec } from "./vector-extension";
 
@@ -12,6 +14,8 @@ export interface DatabaseOptions {
   dataHome: string;
   resourcesDir: string;
   log: Logger;
+  /** Without them, or when none can be started, the one connection does their work. */
+  textThreads?: Pick<TextThreads, "run">;
   /** Brings older rows up to date at each opening. What fails is tried again at the next one. */
   migrateRows?(db: Database): void;
 }
@@ -36,11 +40,17 @@ export interface StoryDatabase {
   isSqliteVecAvailable(): boolean;
 }
 
-/** Of 4 KB each. A commit that leaves more than the second number behind does not wait for the turn of its own. */
+/** Of 4 KB each. A commit that leaves more than the second number behind does not wait for a thread that is free. */
 const PAGES_PER_CHECKPOINT = 500;
-const PAGES_WITHOUT_TURN = 4000;
+const PAGES_WITHOUT_THREAD = 16_000;
 
-export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: DatabaseOptions): StoryDatabase {
+export function createDatabase({
+  dataHome,
+  resourcesDir,
+  log,
+  textThreads,
+  migrateRows,
+}: DatabaseOptions): StoryDatabase {
   let open: { db: Database; hasVectors: boolean } | undefined;
   let isClosedForGood = false;
 
@@ -51,7 +61,7 @@ export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: Dat
     const db = openSqlite(file);
     try {
       db.pragma("journal_mode = WAL");
-      db.pragma(`wal_autocheckpoint = ${PAGES_WITHOUT_TURN}`);
+      db.pragma(`wal_autocheckpoint = ${PAGES_WITHOUT_THREAD}`);
       const hasVectors = loadSqliteVec(db, resourcesDir, log);
       initSchema(db, hasVectors, log);
       try {
@@ -77,20 +87,25 @@ export function createDatabase({ dataHome, resourcesDir, log, migrateRows }: Dat
 
   let isCheckpointPlanned = false;
   /**
-   * Moves changed pages from the log to their place, in a turn of its own. Left to itself the database does so at the end of
-   * a transaction, which then holds up the window twice as long.
+   * Has changed pages moved from the log to their place. Left to itself the database does so at the end of a transaction,
+   * and the whole application waits for the disk.
    */
   const planCheckpoint = () => {
     if (isCheckpointPlanned) return;
     isCheckpointPlanned = true;
-    setImmediate(() => {
-      isCheckpointPlanned = false;
+    setImmediate(async () => {
       try {
-        if (open && pagesInLog(open.db) >= PAGES_PER_CHECKPOINT) open.db.pragma("wal_checkpoint(PASSIVE)");
+        if (open && pagesInLog(open.db) >= PAGES_PER_CHECKPOINT) await checkpoint();
       } catch (error) {
         log.warn({ err: errorMessage(error) }, "database checkpoint failed - changes stay in its log");
+      } finally {
+        isCheckpointPlanned = false;
       }
     });
+  };
+  const checkpoint = async () => {
+    const isDone = await textThreads?.run(checkpointJob, file).catch(() => undefined);
+    if (!isDone) open?.db.pragma("wal_checkpoint(PASSIVE)");
   };
 
   const closeDb = () => {
