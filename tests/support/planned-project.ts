@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ProjectDocument, ToolEvent } from "@tessary/shared-contracts";
@@ -37,7 +37,13 @@ export function openPlannedProject(createTools: (needs: PlannedProjectServices) 
     fieldEdits,
     plan(fields: Partial<ProjectDocument>) {
       mkdirSync(projectDir, { recursive: true });
+      projectDocuments.forgetProject(projectDir);
       projectDocuments.saveProject(projectDir, { ...createEmptyProjectDocument("长夜"), ...fields });
+    },
+    /** Another program has left this in place of the plan, before anybody read it. */
+    findPlan(text: string) {
+      projectDocuments.forgetProject(projectDir);
+      writeFileSync(join(projectDir, "project.yaml"), text);
     },
     stored: () => projectDocuments.loadProject(projectDir),
     async call(toolId: string, params: unknown) {

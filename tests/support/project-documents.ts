@@ -1,4 +1,5 @@
 import { createTextThreads } from "../../apps/desktop/shell/main/ground/text-thread/text-threads";
+import { createArrivingFiles } from "../../apps/desktop/shell/main/workspace/folder-watching/arriving-files";
 import { createFileMoves } from "../../apps/desktop/shell/main/workspace/local-history/move-into-place";
 import type { DocumentStoreNeeds } from "../../apps/desktop/shell/main/workspace/project-document/document-store";
 import { createProjectDocuments } from "../../apps/desktop/shell/main/workspace/project-document/project-documents";
@@ -10,6 +11,8 @@ export function openProjectDocuments(home: string, needs: Partial<DocumentStoreN
   const { log = createRecordedLog().log } = needs;
   return createProjectDocuments({
     quarantine: createQuarantine(home),
+    // What a test writes is there as a whole.
+    arrivingFiles: createArrivingFiles(0),
     fileMoves: createFileMoves(home, log),
     toolEvents: { notifyProjectQuarantined: () => undefined },
     textThreads: createTextThreads(""),

@@ -19,6 +19,8 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   ],
   [REFUSED_TEXT, "errors.contentRefused"],
   [/fetch failed|ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET/, "errors.serverUnreachable"],
+  [/ENOENT: Project/, "errors.projectAway"],
+  [/EBUSY: Another program/, "errors.projectBeingWritten"],
   [/ENOSPC/, "errors.diskFull"],
   [/EACCES|EPERM|EROFS/, "errors.writingForbidden"],
 ];

@@ -1,4 +1,4 @@
-import { translate } from "../locales/translate";
+import { type Lookup, translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
 import { baseName } from "../store/project/project-paths";
 import type { FlushResult } from "../store/project/project-slice";
@@ -9,6 +9,19 @@ export const saveFailure = ({ failed, error }: FlushResult): string | undefined 
   error ?? (failed.length > 0 ? fileNames(failed) : undefined);
 
 export const fileNames = (paths: readonly string[]): string => paths.map(baseName).join(", ");
+
+/** The same with what the author has to decide about a file first, as its banner says it. */
+export function unsavedFiles({ getState }: Pick<AppStore, "getState">, paths: readonly string[]): string {
+  const { openFiles, resolvedLocale } = getState();
+  const t: Lookup = (key, values) => translate(resolvedLocale, key, values);
+  const describe = (path: string) => {
+    const state = openFiles.find((tab) => tab.path === path)?.externalState;
+    if (!state) return baseName(path);
+    const reason = t(state === "deleted" ? "fileEditor.externalDeletedTitle" : "fileEditor.externalChangedTitle");
+    return t("fileEditor.notSavedBecause", { name: baseName(path), reason });
+  };
+  return paths.map(describe).join(", ");
+}
 
 export function showSaveFailure({ getState }: Pick<AppStore, "getState">, reason: string): void {
   const { resolvedLocale } = getState();

@@ -50,11 +50,19 @@ function temporaryNameFor(filePath: string): string {
   return join(dirname(filePath), `.${title}.tmp-${process.pid}-${randomUUID()}`);
 }
 
+const followers = new Set<(path: string) => void>();
+
+/** `follower` hears of each file that this program has put into its place. It must not fail. */
+export function followWrittenFiles(follower: (path: string) => void): void {
+  followers.add(follower);
+}
+
 /** Renames a file and waits, up to one second in all, while another program holds the target. */
 export function renameWithRetry(from: string, to: string): void {
   for (const delay of [...RENAME_RETRY_DELAYS_MS, undefined]) {
     try {
       renameSync(from, to);
+      for (const follower of followers) follower(to);
       return;
     } catch (error) {
       const code = (error as NodeJS.ErrnoException).code ?? "";

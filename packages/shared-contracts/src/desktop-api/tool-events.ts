@@ -13,7 +13,10 @@ export interface ProjectQuarantine {
  * folder, with or without a leading "/". Pages keep an event only when its `projectPath` is the project they have open.
  */
 export type ToolEvent =
-  /** `paths` holds every path of a burst of changes, in the order of their first change, and `path` the first of them. */
+  /**
+   * `paths` holds every path of a burst of changes, in the order of their first change, and `path` the first of them.
+   * Without any, every file may have changed: the folder was away, or another took its place.
+   */
   | { type: "file:changed"; projectPath: string; path: string; paths?: string[] }
   | { type: "chapter:changed"; projectPath: string; chapterId: string }
   /** The project document was saved. */

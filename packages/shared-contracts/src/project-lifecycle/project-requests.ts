@@ -26,7 +26,13 @@ export interface ProjectMetaInput {
 }
 
 /** A stored project's meta, with the names that pages also know its entries by. */
-export type StoredProjectMeta = ProjectMeta & { writingStyle?: string; coverImage?: string; projectId?: string };
+export type StoredProjectMeta = ProjectMeta & {
+  writingStyle?: string;
+  coverImage?: string;
+  projectId?: string;
+  /** Another value each time that another program has written the document. */
+  lastOutsideWrite?: string;
+};
 
 /** A chapter as a page holds it. What it leaves out stays as it is stored. */
 export type ChapterInput = Partial<Chapter> & Pick<Chapter, "id">;

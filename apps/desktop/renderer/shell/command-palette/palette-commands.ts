@@ -2,7 +2,7 @@ import type { Lookup } from "../../locales/translate";
 import { saveVersion } from "../../store/project/save-version";
 import { useAppStore } from "../../store/use-app-store";
 import { pickProject } from "../projects/use-open-project";
-import { fileNames, showSaveFailure } from "../save-failure";
+import { showSaveFailure, unsavedFiles } from "../save-failure";
 import { buildCommandRegistry, type Command } from "./command-registry";
 
 /** The commands as they are when the palette opens: they work on the file and the project of that moment. */
@@ -26,7 +26,7 @@ export function paletteCommands(t: Lookup): Command[] {
 }
 
 async function saveTab(path: string) {
-  if (!(await useAppStore.getState().saveFile(path))) showSaveFailure(useAppStore, fileNames([path]));
+  if (!(await useAppStore.getState().saveFile(path))) showSaveFailure(useAppStore, unsavedFiles(useAppStore, [path]));
 }
 
 function timeOfSystem(): string {

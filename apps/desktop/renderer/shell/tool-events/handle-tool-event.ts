@@ -63,12 +63,15 @@ function takeOverFiles(
 ) {
   const named = event.paths?.length ? event.paths : [event.path].filter(isFilledText);
   const paths = named.map((path) => pathInProject(path, projectPath));
-  const openPaths = new Set(store.getState().openFiles.map((tab) => tab.path));
-  for (const path of paths) {
-    const fullPath = `${projectPath}/${path}`;
-    if (openPaths.has(fullPath)) void reconcileTab(store, fullPath);
+  const isAnyFile = paths.length === 0;
+  const changed = new Set(paths.map((path) => `${projectPath}/${path}`));
+  for (const { path } of store.getState().openFiles) {
+    if (changed.has(path) || (isAnyFile && path.startsWith(`${projectPath}/`))) void reconcileTab(store, path);
   }
-  if (paths.some((path) => isChapterMarkdownPath(path, projectPath))) refreshes.readChapters(paths);
+  if (isAnyFile) {
+    refreshes.readDocument();
+    refreshes.readChapters(undefined);
+  } else if (paths.some((path) => isChapterMarkdownPath(path, projectPath))) refreshes.readChapters(paths);
   // Another program wrote the document: the next edit would put the former one back.
   else if (paths.includes(DOCUMENT_FILE)) refreshes.readDocument();
 }

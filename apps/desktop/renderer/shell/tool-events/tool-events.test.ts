@@ -122,6 +122,16 @@ it("brings in a document that another program has changed", async () => {
   await expect.poll(() => state().creativeFields.creative_brief).toMatchObject({ rawRequirement: "别人写的" });
 });
 
+it("reads everything again when another state of the folder took its place", async () => {
+  openNotes("旧");
+  writeFileSync(notes(), "新");
+  await running.desktop.syncField(folder, "creative_brief", { rawRequirement: "别人写的" });
+  changed();
+  await expect.poll(() => tab()?.content).toBe("新");
+  await expect.poll(() => state().creativeFields.creative_brief).toMatchObject({ rawRequirement: "别人写的" });
+  await expect.poll(() => reads.filter((path) => path.startsWith("chapters/"))).toHaveLength(3);
+});
+
 it("keeps events of other projects away, but tells of every damaged document", () => {
   const projectPath = "C:\\书\\旧作";
   tell({ type: "file:changed", projectPath, path: "notes.md" });

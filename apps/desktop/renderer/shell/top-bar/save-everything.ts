@@ -5,7 +5,7 @@ import type { ChapterRecord } from "../../store/chapter-files/chapter-record";
 import { normalizePath } from "../../store/project/project-paths";
 import { stillOpen } from "../../store/project/still-open";
 import { useToastStore } from "../../store/toasts";
-import { fileNames, saveFailure, showSaveFailure } from "../save-failure";
+import { saveFailure, showSaveFailure, unsavedFiles } from "../save-failure";
 
 type SavingStore = Pick<AppStore, "getState">;
 
@@ -16,7 +16,7 @@ export async function saveEverything({ getState }: SavingStore): Promise<void> {
   getState().setSaveStatus("saving");
   try {
     const { failed } = await getState().saveAllOpenFiles();
-    if (failed.length > 0) throw new Error(fileNames(failed));
+    if (failed.length > 0) throw new Error(unsavedFiles({ getState }, failed));
     if (isStillOpen()) await getState().saveProject();
     if (isStillOpen()) countOpenSections(getState());
     if (isStillOpen()) await getState().refreshWordCount();

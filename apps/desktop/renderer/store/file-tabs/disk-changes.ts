@@ -1,3 +1,4 @@
+import { errorMessage } from "@tessary/shared-contracts";
 import type { CreateSlice } from "../create-slice";
 import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, withDiskText } from "./file-tab";
@@ -38,6 +39,14 @@ export const createDiskChanges =
 
       reconcileExternalFile(path, diskText, expectedSavedContent) {
         flushPendingEditorContent();
+        const { savedContent = "" } = get().openFiles.find((tab) => tab.path === path && tab.kind === "text") ?? {};
+        if (diskText.length < savedContent.length) {
+          desktop
+            .keepFormerText(path, savedContent)
+            .catch((error) =>
+              console.warn(`[file-tabs] the former text of "${path}" was not kept:`, errorMessage(error)),
+            );
+        }
         change(path, (tab) => {
           if (tab.kind !== "text") return tab;
           if (diskText === tab.savedContent) return withoutConflict(tab);

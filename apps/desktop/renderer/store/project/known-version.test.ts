@@ -46,6 +46,18 @@ it("knows the window's own writes from those of others", async () => {
   expect(await holds(project)).toBe(true);
 });
 
+it("sees what a program writes that knows nothing of versions", async () => {
+  const { loadDocument, ownWrite, holds } = knownVersionOf(desktop);
+  const file = join(project, "project.yaml");
+  await loadDocument(project);
+  await ownWrite(project, () => edit("寻灯"));
+  writeFileSync(file, readFileSync(file, "utf8").replace("寻灯", "寻灯记"));
+  await ownWrite(project, () => desktop.syncField(project, "world_setting", { premise: "边城" }));
+  expect(await holds(project)).toBe(false);
+  await loadDocument(project);
+  expect(await holds(project)).toBe(true);
+});
+
 it("sees another branch's document of the same number", async () => {
   const { loadDocument, ownWrite, holds } = knownVersionOf(desktop);
   const file = join(project, "project.yaml");

@@ -2,7 +2,7 @@ import type { BrimelDesktop, ProjectDocument, StoredProjectMeta } from "@tessary
 
 /**
  * Tells whether the project document still is what the window holds: the version of the last load plus the window's own
- * answered writes. Then nobody else wrote, and another load would bring nothing new.
+ * answered writes, and no write of another program. Then nobody else wrote, and another load would bring nothing new.
  */
 export interface KnownVersion {
   loadDocument(projectPath: string): Promise<ProjectDocument | null>;
@@ -23,6 +23,8 @@ interface Known {
   projectPath: string;
   /** Null: there is no document. */
   version: number | null;
+  /** Not every program that writes the document gives it another version. */
+  lastOutsideWrite?: string;
   writtenFrom: number;
   writtenUntil: number;
 }
@@ -50,12 +52,15 @@ function createKnownVersion(desktop: BrimelDesktop): KnownVersion {
     async loadDocument(projectPath) {
       const begunBefore = writesBegun;
       const quiet = unanswered.size === 0;
+      // Asked first: what is written in between then counts as unknown.
+      const lastOutsideWrite = (await desktop.loadProjectMeta(projectPath))?.lastOutsideWrite;
       const document = await desktop.loadProjectDocument(projectPath);
       // Nobody can say whether a write under way is part of this document already.
       const certain = quiet && begunBefore === writesBegun;
       if (document && certain) {
         const written = Date.parse(document.meta.updated_at);
-        known = { projectPath, version: document.meta.version, writtenFrom: written, writtenUntil: written };
+        const { version } = document.meta;
+        known = { projectPath, version, lastOutsideWrite, writtenFrom: written, writtenUntil: written };
       } else {
         known = undefined;
       }
@@ -78,7 +83,7 @@ function createKnownVersion(desktop: BrimelDesktop): KnownVersion {
             known.version === null
               ? undefined
               : {
-                  projectPath,
+                  ...known,
                   version: known.version + 1,
                   writtenFrom: Math.max(known.writtenFrom, started - CLOCK_SLACK_MS),
                   writtenUntil: Date.now() + CLOCK_SLACK_MS,
@@ -107,8 +112,10 @@ function createKnownVersion(desktop: BrimelDesktop): KnownVersion {
   };
 }
 
-function isKnown({ version, writtenFrom, writtenUntil }: Known, meta: StoredProjectMeta | null): boolean {
+function isKnown(known: Known, meta: StoredProjectMeta | null): boolean {
+  const { version, lastOutsideWrite, writtenFrom, writtenUntil } = known;
   if (!meta) return version === null;
+  if (meta.lastOutsideWrite !== lastOutsideWrite) return false;
   const written = Date.parse(meta.updated_at);
   return meta.version === version && written >= writtenFrom && written <= writtenUntil;
 }

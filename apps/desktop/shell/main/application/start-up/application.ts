@@ -43,6 +43,7 @@ import { createStoryMemory } from "../../story/story-memory/story-memory";
 import { migrateWorldSubjectIds } from "../../story/world-state/migrate-subject-ids";
 import { createWorldStore } from "../../story/world-state/world-store";
 import { createAssetRecords } from "../../workspace/asset-library/asset-records";
+import { createArrivingFiles } from "../../workspace/folder-watching/arriving-files";
 import { createProjectWatcher } from "../../workspace/folder-watching/project-watcher";
 import { createGitVersioning } from "../../workspace/git-versioning/git-versioning";
 import { createFileMoves } from "../../workspace/local-history/move-into-place";
@@ -94,7 +95,15 @@ export function createApplication(options: ApplicationOptions) {
   const quarantine = createQuarantine(home);
   const fileMoves = createFileMoves(home, log);
   const preferencesFile = createPreferencesFile(home, log);
-  const projectDocuments = createProjectDocuments({ quarantine, fileMoves, toolEvents, textThreads, log });
+  const arrivingFiles = createArrivingFiles();
+  const projectDocuments = createProjectDocuments({
+    quarantine,
+    arrivingFiles,
+    fileMoves,
+    toolEvents,
+    textThreads,
+    log,
+  });
   const projectRepository = createProjectRepository(database);
   const modelSettings = createModelSettings({ home, credentials: platform.credentials, log });
   const { readModelConfig } = modelSettings;
@@ -177,6 +186,7 @@ export function createApplication(options: ApplicationOptions) {
     toolEvents,
     textThreads,
     gitVersioning: createGitVersioning({ fileMoves, toolEvents, textThreads, log }),
+    arrivingFiles,
     projectWatcher,
     openProject,
     projectDocuments,

@@ -12,7 +12,7 @@ export function buildProjectPath(projectDir: string, relativePath: string): stri
 /** A project that was just deleted must not come back as a folder with a single picture or conversation in it. */
 export function assertProjectFolder(projectDir: string): void {
   if (existsSync(projectDir) && statSync(projectDir).isDirectory() && !isManagedPath(projectDir)) return;
-  throw new Error(`Project folder not found: ${projectDir}`);
+  throw new Error(`ENOENT: Project folder not found: ${projectDir}`);
 }
 
 function normalizeRelativePath(relativePath: unknown): string {

@@ -13,7 +13,7 @@ import { openPlannedProject } from "../../../../../../tests/support/planned-proj
 import type { ToolReply } from "../../workspace/tool-calls/tool-handler";
 import { createOverviewTools } from "./overview-tools";
 
-const { projectDir, plan, stored, call, told, close } = openPlannedProject(createOverviewTools);
+const { projectDir, plan, findPlan, stored, call, told, close } = openPlannedProject(createOverviewTools);
 const documentFile = join(projectDir, "project.yaml");
 
 beforeEach(() => {
@@ -119,7 +119,7 @@ it("proposes what the genre promises as parts of the brief and of the world", as
     output: "未提供任何题材承诺字段（genre_tags / commitments / world_constitution），没有可更新的内容。",
   });
 
-  writeFileSync(documentFile, "- 不是设定");
+  findPlan("- 不是设定");
   expect((await update({ world_constitution: [] })).output).toContain("再提交世界设定（world_setting）相关编辑。");
   expect(await update({ world_constitution: [], genre_tags: [] })).toMatchObject({
     title: "genre_contract_update",
@@ -177,7 +177,7 @@ it("says why no mark was cleared", async () => {
   const reasonFor = async (fields: unknown) => (await call("dismiss_stale_fields", { fields })).metadata?.reason;
   expect(await reasonFor("outline")).toBe("invalid_fields_param");
   expect(await reasonFor(["大纲"])).toBe("invalid_fields_param");
-  writeFileSync(documentFile, "- 不是设定");
+  findPlan("- 不是设定");
   expect(await reasonFor(["outline"])).toBe("project_missing");
   expect((await call("list_stale_fields", {})).metadata).toEqual({
     ...{ ok: false, reason: "project_missing", staleFields: [] },

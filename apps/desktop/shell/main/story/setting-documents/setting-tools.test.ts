@@ -158,7 +158,7 @@ it("saves for a project that is not registered, but not for one that is gone", a
 
   rmSync(unregistered, { recursive: true });
   expect((await update(request, unregistered)).output).toMatch(
-    /^设定文档自动生效失败：Project folder not found: .*。未做任何改动。$/,
+    /^设定文档自动生效失败：ENOENT: Project folder not found: .*。未做任何改动。$/,
   );
   expect(existsSync(unregistered)).toBe(false);
 });

@@ -21,27 +21,32 @@ export type ProjectWatcher = ReturnType<typeof createProjectWatcher>;
 export function createProjectWatcher({ toolEvents, allowedPaths, log }: ProjectWatcherNeeds) {
   const { registerSelfWrite, isSelfWrite } = createSelfWrites();
   const pendingPaths = new Set<string>();
+  let isAnyPathPending = false;
   let watched: { folder: string; watch: FolderWatch } | undefined;
   let timer: NodeJS.Timeout | undefined;
 
+  const forgetChanges = () => {
+    pendingPaths.clear();
+    isAnyPathPending = false;
+  };
+
   const unwatchProject = () => {
     clearTimeout(timer);
-    pendingPaths.clear();
+    forgetChanges();
     watched?.watch.close().catch((err) => log.debug({ err }, "project watcher did not close"));
     watched = undefined;
   };
 
   const reportChanges = (projectPath: string) => {
-    const paths = [...pendingPaths];
-    pendingPaths.clear();
+    const paths = isAnyPathPending ? [] : [...pendingPaths];
+    forgetChanges();
     toolEvents.notifyUI({ type: "file:changed", projectPath, path: paths[0] ?? "", paths });
   };
 
   const noteChange = (folder: string, name: string | undefined) => {
-    if (name !== undefined) {
-      if (isSelfWrite(resolve(folder, name))) return;
-      pendingPaths.add(toRelPath(name));
-    }
+    if (name === undefined) isAnyPathPending = true;
+    else if (isSelfWrite(resolve(folder, name))) return;
+    else pendingPaths.add(toRelPath(name));
     clearTimeout(timer);
     timer = setTimeout(reportChanges, QUIET_PERIOD_MS, folder);
   };

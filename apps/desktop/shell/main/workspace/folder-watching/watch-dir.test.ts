@@ -23,7 +23,7 @@ afterEach(async () => {
 });
 
 const hears = async (...changes: string[]) => {
-  await vi.waitFor(() => expect([...told].sort()).toEqual(changes.sort()), { timeout: 5000 });
+  await vi.waitFor(() => expect([...told].sort()).toEqual(changes.sort()), { timeout: 20_000 });
   told.length = 0;
 };
 
@@ -52,9 +52,12 @@ it("tells of each file that another program adds, changes, moves or deletes, and
   );
 });
 
-it("goes on when the folder comes back", async () => {
+it("goes on when the folder comes back, also after an empty one lay in its place", async () => {
   renameSync(project, join(home, "away"));
   await hears("change undefined");
+  mkdirSync(project);
+  await hears("change undefined");
+  rmSync(project, { recursive: true });
   renameSync(join(home, "away"), project);
   await hears("change undefined");
   writeFileSync(join(project, "chapters", "1.md"), "灯");

@@ -1,4 +1,5 @@
 import { type FSWatcher, lstatSync, readdirSync, type Stats, watch } from "node:fs";
+import { lstat } from "node:fs/promises";
 import { join, posix } from "node:path";
 
 export type FolderChange = "add" | "change" | "unlink";
@@ -19,9 +20,13 @@ interface KnownFolder {
 
 /** A save is several events of the system. Whatever comes within this time is looked at together. */
 const GATHERING_MS = 50;
-/** A folder that went away, such as one on a disk that is not connected, may come back. */
+/** Not every system tells that a folder's disk was disconnected, and none that it is back in its place. */
 const LOOK_FOR_FOLDER_EVERY_MS = 2000;
 const FOLDER = "folder";
+
+/** A folder that may not be read, or that is not there, or not any more. */
+const OUT_OF_REACH = new Set(["EACCES", "EPERM", "ENOENT", "ENOTDIR", "EIO", "ESTALE", "ENODEV", "ENOTCONN"]);
+const isOutOfReach = (error: unknown): boolean => OUT_OF_REACH.has((error as NodeJS.ErrnoException).code ?? "");
 
 /**
  * Follows a folder with everything below it but hidden folders and installed packages. An event costs a look at the one
@@ -42,6 +47,7 @@ export function watchTree(root: string, { onChange, onError }: TreeListener): { 
   const close = () => {
     isClosed = true;
     clearTimeout(timer);
+    clearInterval(search);
     closeAll();
   };
   const fail = (error: unknown) => {
@@ -54,7 +60,11 @@ export function watchTree(root: string, { onChange, onError }: TreeListener): { 
     watch(join(root, folder), { recursive: !watchesEachFolder }, (_event, name) => {
       noticed.add(posix.join(folder, name?.replaceAll("\\", "/") ?? ""));
       timer ??= setTimeout(lookAtNoticed, GATHERING_MS);
-    }).on("error", fail);
+    }).on("error", (error) => {
+      // Some systems end the watch of a folder that goes away.
+      if (rootInode() === undefined) timer ??= setTimeout(lookAtNoticed, GATHERING_MS);
+      else fail(error);
+    });
 
   /** Watched first and read then, so that nothing slips through in between. */
   const enter = (folder: string, onFound: (path: string) => void = () => undefined) => {
@@ -70,15 +80,14 @@ export function watchTree(root: string, { onChange, onError }: TreeListener): { 
       if (stats.isDirectory()) enterLater(path, onFound);
     }
   };
-  /** One that may not be read, or is gone again, is passed over. */
+  /** One that is out of reach is passed over. */
   const enterLater = (folder: string, onFound?: (path: string) => void) => {
     try {
       enter(folder, onFound);
     } catch (error) {
       folders.get(folder)?.watcher?.close();
       folders.delete(folder);
-      const { code = "" } = error as NodeJS.ErrnoException;
-      if (!["EACCES", "EPERM", "ENOENT", "ENOTDIR"].includes(code)) throw error;
+      if (!isOutOfReach(error)) throw error;
     }
   };
 
@@ -95,6 +104,15 @@ export function watchTree(root: string, { onChange, onError }: TreeListener): { 
   };
 
   const statsOf = (path: string): Stats | undefined => lstatSync(join(root, path), { throwIfNoEntry: false });
+
+  const rootInode = (): number | undefined => {
+    try {
+      return statsOf("")?.ino;
+    } catch (error) {
+      if (isOutOfReach(error)) return undefined;
+      throw error;
+    }
+  };
 
   const lookAt = (path: string) => {
     const parent = posix.dirname(path);
@@ -119,11 +137,13 @@ export function watchTree(root: string, { onChange, onError }: TreeListener): { 
   };
 
   const lookAtNoticed = () => {
+    clearTimeout(timer);
     timer = undefined;
     const paths = [...noticed].filter((path) => !isNoise(path));
     noticed.clear();
     try {
-      if (statsOf("")?.ino === folders.get("")?.inode) for (const path of paths) lookAt(path);
+      const inode = rootInode();
+      if (inode !== undefined && inode === folders.get("")?.inode) for (const path of paths) lookAt(path);
       else lookForFolder();
     } catch (error) {
       fail(error);
@@ -134,10 +154,15 @@ export function watchTree(root: string, { onChange, onError }: TreeListener): { 
   const lookForFolder = () => {
     const isGone = folders.size === 0;
     closeAll();
-    if (statsOf("")) enter("");
-    else timer = setTimeout(lookAtNoticed, LOOK_FOR_FOLDER_EVERY_MS).unref();
+    enterLater("");
     if (!isGone || folders.size > 0) onChange("change", undefined);
   };
+
+  const search = setInterval(async () => {
+    // Not in place: a network drive may take its time to answer.
+    const present = await lstat(root).catch(() => undefined);
+    if (!isClosed && present?.ino !== folders.get("")?.inode) lookAtNoticed();
+  }, LOOK_FOR_FOLDER_EVERY_MS).unref();
 
   try {
     enter("");

@@ -34,6 +34,12 @@ export function keepBeforeLoss(projectRoot: string, fullPath: string): void {
   keepVersion(projectRoot, fullPath, linkVersion, { maxBytes: Number.POSITIVE_INFINITY });
 }
 
+/** For a file that another program has written over: keeps the text that it held before. */
+export function keepFormerText(projectRoot: string, fullPath: string, former: () => Uint8Array): void {
+  const keepFormer: Keep = (_file, version) => atomicWriteFileSync(version, former());
+  keepVersion(projectRoot, fullPath, keepFormer, { maxBytes: Number.POSITIVE_INFINITY });
+}
+
 /** The same for a file of any kind that is about to be deleted, such as a book that the author has imported. */
 export function keepFileBeforeLoss(projectRoot: string, fullPath: string): void {
   keepVersion(projectRoot, fullPath, linkVersion, { ofAnyKind: true, maxBytes: MAX_FILE_BYTES });
@@ -129,10 +135,13 @@ function isCoveredByNewest(versions: string, file: string, nextContent: string):
   const newest = join(versions, name);
   if (Math.abs(Date.now() - statSync(newest).mtimeMs) >= MIN_INTERVAL_MS) return false;
   const current = readFileSync(file);
-  const shrink = current.length - Buffer.byteLength(nextContent);
-  if (shrink > Math.max(SHRINK_FORCE_MIN_CHARS, SHRINK_FORCE_RATIO * current.length)) return false;
+  if (isShortened(current.length, Buffer.byteLength(nextContent))) return false;
   return fingerprint(current) === lastWritten.get(file) || current.equals(readFileSync(newest));
 }
+
+/** In bytes. */
+export const isShortened = (before: number, after: number): boolean =>
+  before - after > Math.max(SHRINK_FORCE_MIN_CHARS, SHRINK_FORCE_RATIO * before);
 
 /**
  * Their order is that of time. What bears a later one than now is from before the clock was set back: as the newest, it

@@ -5,6 +5,7 @@ import {
   errorMessage,
   isRecord,
   type ProjectDocument,
+  type ProjectMeta,
   type ProjectMetaInput,
   type RequestChannel,
   type WriteResult,
@@ -98,12 +99,16 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
 
   channels.answer("project:load-meta", (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
+    const forPage = (meta: ProjectMeta) => ({
+      ...projectMetaToLegacyShape(meta),
+      lastOutsideWrite: projectDocuments.lastOutsideWrite(projectDir),
+    });
     const meta = projectDocuments.storedMeta(projectDir);
-    if (meta) return projectMetaToLegacyShape(meta);
+    if (meta) return forPage(meta);
     return withProjectLock(projectDir, () => {
       try {
         const document = migrateLegacyProjectJson(projectDir);
-        return document && projectMetaToLegacyShape(document.meta);
+        return document && forPage(document.meta);
       } catch {
         // For the page, a project that cannot be read is one that is not there.
         return null;

@@ -2,9 +2,10 @@ import * as fs from "node:fs";
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import type { ProjectQuarantine } from "@tessary/shared-contracts";
+import { type ProjectQuarantine, projectDocumentSchema } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
+import { createArrivingFiles } from "../folder-watching/arriving-files";
 import { createEmptyProjectDocument, nextVersion } from "./new-document";
 import type { ProjectDocuments } from "./project-documents";
 
@@ -20,11 +21,23 @@ let notices: [string, ProjectQuarantine][];
 let documents: ProjectDocuments;
 const document = createEmptyProjectDocument("长夜", "novel", { logline: "一把断剑" });
 
-function startAgain() {
+/** `longestRestMs`: how long another program may pause while it writes. */
+function startAgain(longestRestMs = 0) {
   notices = [];
   documents = openProjectDocuments(home, {
+    arrivingFiles: createArrivingFiles(longestRestMs),
     toolEvents: { notifyProjectQuarantined: (folder, quarantine) => notices.push([folder, quarantine]) },
   });
+}
+
+/** A plan of many fields, as it was saved last. */
+function savePlan(): string {
+  const asset_cards = Array.from({ length: 48 }, (_, at) => ({
+    ...{ id: `c${at}`, name: `人物${at}`, type: "character" },
+  }));
+  const promise_registry = { items: [{ id: "p1", title: "谁点了灯" }] };
+  documents.saveProject(project, projectDocumentSchema.parse({ ...document, asset_cards, promise_registry }));
+  return readFileSync(file, "utf8");
 }
 
 beforeEach(() => {
@@ -77,6 +90,51 @@ it("opens a damaged project with what is left of it, and says so once", () => {
 
   startAgain();
   expect(documents.loadProjectWithQuarantine(project)).toEqual({ document, quarantined: null });
+});
+
+it("neither shows nor repairs nor replaces what another program is still writing", async () => {
+  startAgain(Number.POSITIVE_INFINITY);
+  const whole = savePlan();
+  const plan = documents.loadProject(project)!;
+  const cut = whole.indexOf("人物30");
+  for (const half of ["", whole.slice(0, whole.indexOf("asset_cards:")), whole.slice(0, cut), `${whole}novel: [`]) {
+    writeFileSync(file, half);
+    expect(documents.loadProject(project)).toBe(plan);
+    expect(() => documents.saveProject(project, nextVersion(plan))).toThrow("EBUSY");
+    expect(readFileSync(file, "utf8")).toBe(half);
+  }
+  const ready = documents.prepareSave(project);
+  writeFileSync(file, whole.replace("人物7", "灯塔守望人"));
+  await ready;
+  expect(documents.loadProject(project)?.asset_cards?.[7]?.name).toBe("灯塔守望人");
+  expect(notices).toEqual([]);
+});
+
+it("keeps the plan that the author had when no more than its beginning arrives", () => {
+  const whole = savePlan();
+  const plan = documents.loadProject(project);
+  for (const half of ["", whole.slice(0, whole.indexOf("人物30"))]) {
+    writeFileSync(file, half);
+    expect(documents.loadProject(project)).toEqual(plan);
+    expect(readFileSync(file, "utf8")).toBe(whole);
+    expect(readFileSync(notices.at(-1)?.[1].backupPath ?? "", "utf8")).toBe(half);
+  }
+  // Cut between two fields it reads as a whole one, and may be one.
+  writeFileSync(file, whole.slice(0, whole.indexOf("asset_cards:")));
+  expect(documents.loadProject(project)?.asset_cards).toBeUndefined();
+  const history = join(project, ".brimel", "history", "project.yaml");
+  expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toEqual([whole]);
+});
+
+it("begins no new project where the disk of a known one is away", () => {
+  documents.saveProject(project, document);
+  rmSync(file);
+  expect(documents.loadProject(project)).toBeNull();
+  expect(() => documents.saveProject(project, document)).toThrow("ENOENT");
+  expect(readdirSync(project)).toEqual([]);
+  documents.forgetProject(project);
+  documents.saveProject(project, document);
+  expect(documents.loadProject(project)).toEqual(document);
 });
 
 it("opens a document that another editor saved in its own encoding, and keeps the original", () => {

@@ -1,5 +1,5 @@
 import { existsSync, rmSync, type Stats, statSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import type { ProjectDocumentReading } from "@tessary/desktop-agent";
 import { EncodedReply } from "@tessary/desktop-host";
 import {
@@ -11,14 +11,15 @@ import {
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
-import { keepBeforeLoss, snapshotToLocalHistory } from "../local-history/local-history";
+import type { ArrivingFiles } from "../folder-watching/arriving-files";
+import { isShortened, keepBeforeLoss, keepFormerText, snapshotToLocalHistory } from "../local-history/local-history";
 import type { FileMoves } from "../local-history/move-into-place";
 import { checkDocument, seal, writeDocument } from "./checked-document";
 import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
-import { readDocumentFile } from "./read-document";
-import { createRecentDocuments } from "./recent-documents";
+import { type DocumentReading, isSound, readDocumentFile, type SoundReading } from "./read-document";
+import { createRecentDocuments, fileState } from "./recent-documents";
 import { createStoredMetas } from "./stored-meta";
 import { type FileText, writeTogether } from "./write-together";
 
@@ -34,6 +35,7 @@ interface LoadedProject {
 
 export interface DocumentStoreNeeds {
   quarantine: Quarantine;
+  arrivingFiles: ArrivingFiles;
   fileMoves: FileMoves;
   toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
   textThreads: TextThreads;
@@ -46,24 +48,69 @@ export type DocumentStore = ReturnType<typeof createDocumentStore>;
  * Reads and writes the one document of each project folder. Callers check the folder's path first, and hold the
  * project's lock from their load to their save.
  */
-export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThreads, log }: DocumentStoreNeeds) {
+export function createDocumentStore(needs: DocumentStoreNeeds) {
+  const { quarantine, arrivingFiles, fileMoves, toolEvents, textThreads, log } = needs;
   const recent = createRecentDocuments();
-  const ahead = createReadAhead(recent, textThreads, log);
+
+  const remember = (file: string, stats: Stats, { document, unknownParts }: SoundReading): ProjectDocument => {
+    arrivingFiles.noteWhole(file, stats);
+    return recent.put(file, stats, document, unknownParts);
+  };
+
+  /** The document as another program, or another start of this one, has left it. */
+  const takeOver = (file: string, stats: Stats, reading: SoundReading): ProjectDocument => {
+    const former = recent.last(file);
+    if (former && isShortened(former.size, stats.size)) {
+      keepFormerText(dirname(file), file, () => writeDocument(former.document));
+    }
+    return remember(file, stats, reading);
+  };
+
+  const ahead = createReadAhead({ recent, takeOver, arrivingFiles, textThreads, log });
   const readStoredMeta = createStoredMetas();
   const savedListeners = new Set<(projectDir: string) => void>();
+  /** By file, how this application left it last, and how another program did. */
+  const ownWrites = new Map<string, string>();
+  const outsideWrites = new Map<string, string>();
   /** Damaged files that no backup could be made of: nothing may be written over them. */
   const onlyCopies = new Set<string>();
 
+  /** Whether another program is still writing the file. Until it has ended, the document is what it was before. */
+  const isArriving = (file: string, stats: Stats | undefined): boolean =>
+    recent.last(file) !== undefined &&
+    arrivingFiles.isArriving(file, stats, () => {
+      if (!stats || recent.get(file, stats)) return false;
+      try {
+        const reading = ahead.findDamaged(file, stats) ?? readDocumentFile(file);
+        if (isSound(reading)) takeOver(file, stats, reading);
+        else ahead.keepDamaged(file, stats, reading);
+        return !isSound(reading);
+      } catch {
+        // The other program may hold it as long as it writes.
+        return true;
+      }
+    });
+
+  const whenWhole = (projectDir: string, read: (file: string) => Promise<void>): Promise<void> => {
+    const file = resolve(projectDir, PROJECT_FILE);
+    return arrivingFiles.untilWhole(async () => {
+      await read(file);
+      return !isArriving(file, statSync(file, { throwIfNoEntry: false }));
+    });
+  };
+
   /**
-   * Reads a long document in a thread of its own, so that a load right after it takes no time. Never fails: the load reads
-   * what could not be read ahead.
+   * Waits for what another program is still writing, and reads a long document in a thread of its own, so that a load right
+   * after it takes no time. Never fails: the load reads what could not be read ahead.
    */
-  const readAhead = (projectDir: string): Promise<void> => ahead.readAhead(resolve(projectDir, PROJECT_FILE));
+  const readAhead = (projectDir: string): Promise<void> => whenWhole(projectDir, ahead.readAhead);
 
   const write = (projectDir: string, document: ProjectDocument, texts: readonly FileText[] = []) => {
     writeTogether(fileMoves, projectDir, [...texts, { path: PROJECT_FILE, text: writeDocument(document) }]);
     const file = resolve(projectDir, PROJECT_FILE);
-    recent.put(file, statSync(file), document);
+    const stats = statSync(file);
+    ownWrites.set(file, fileState(stats));
+    remember(file, stats, { document });
   };
 
   const repair = (projectDir: string, file: string, damaged: Stats, document: ProjectDocument) => {
@@ -72,7 +119,7 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
     } catch (err) {
       // On a full or locked disk the author can still read on. The next save repairs the file.
       log.warn({ projectDir, err }, "damaged project document could not be replaced yet");
-      recent.put(file, damaged, document);
+      remember(file, damaged, { document });
     }
   };
 
@@ -86,35 +133,57 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
     log.warn({ projectDir, unknownParts }, kept);
   };
 
-  const loadProjectWithQuarantine = (projectDir: string): LoadedProject => {
-    fileMoves.finishInterruptedMoves(projectDir);
-    const file = resolve(projectDir, PROJECT_FILE);
-    const stats = statSync(file, { throwIfNoEntry: false });
-    onlyCopies.delete(file);
-    if (!stats) return { document: null, quarantined: null };
-    const known = recent.get(file, stats);
-    if (known) return { document: known, quarantined: null };
+  const putRight = (
+    projectDir: string,
+    file: string,
+    stats: Stats,
+    reading: DocumentReading | undefined,
+  ): LoadedProject => {
+    const former = recent.last(file)?.document;
+    const rest = reading && "document" in reading ? seal(reading.document) : undefined;
+    // The beginning of a file that never arrived as a whole says less than what the author had.
+    const document = former && (!rest || saysLess(rest, former)) ? former : rest;
+    const reason = reading ? reasonOf(reading) : "The file is empty";
+    if (!document) return { document: null, quarantined: reading ? takeAway(file, reading) : null };
 
-    const reading = ahead.takeDamaged(file, stats) ?? readDocumentFile(file);
-    if (reading === undefined) return { document: null, quarantined: null };
-    if ("refusal" in reading) {
-      const { refusal: reason, isReadable } = reading;
-      if (isReadable) console.warn("[loadProject] schema reject — quarantining", reason, file);
-      const backupPath = quarantine.backupCorruptFile(file);
-      if (backupPath === null) onlyCopies.add(file);
-      return { document: null, quarantined: { backupPath, reason, recovered: false } };
-    }
-
-    const { damage: reason, unknownParts } = reading;
-    if (reason === undefined) {
-      return { document: recent.put(file, stats, reading.document, unknownParts), quarantined: null };
-    }
-    const document = seal(reading.document);
+    if (former && document !== former) keepFormerText(projectDir, file, () => writeDocument(former));
     // The damaged file is replaced at once. Were it only taken away, whoever loads next would begin an empty project.
     const backupPath = quarantine.copyCorruptFile(file);
     if (backupPath === null) onlyCopies.add(file);
     else repair(projectDir, file, stats, document);
     return { document, quarantined: { backupPath, reason, recovered: true } };
+  };
+
+  const takeAway = (file: string, reading: DocumentReading): ProjectQuarantine => {
+    const reason = reasonOf(reading);
+    if ("isReadable" in reading && reading.isReadable) {
+      console.warn("[loadProject] schema reject — quarantining", reason, file);
+    }
+    const backupPath = quarantine.backupCorruptFile(file);
+    if (backupPath === null) onlyCopies.add(file);
+    return { backupPath, reason, recovered: false };
+  };
+
+  const loadProjectWithQuarantine = (projectDir: string): LoadedProject => {
+    fileMoves.finishInterruptedMoves(projectDir);
+    const file = resolve(projectDir, PROJECT_FILE);
+    const stats = statSync(file, { throwIfNoEntry: false });
+    onlyCopies.delete(file);
+    const former = recent.last(file);
+    if (former && isArriving(file, stats)) return { document: former.document, quarantined: null };
+    if (!stats) return { document: null, quarantined: null };
+    noteOutsideWrite(file, stats);
+    const known = recent.get(file, stats);
+    if (known) return { document: known, quarantined: null };
+
+    const reading = ahead.takeDamaged(file, stats) ?? readDocumentFile(file);
+    if (!isSound(reading)) return putRight(projectDir, file, stats, reading);
+    return { document: takeOver(file, stats, reading), quarantined: null };
+  };
+
+  const noteOutsideWrite = (file: string, stats: Stats): void => {
+    const state = fileState(stats);
+    if (ownWrites.get(file) !== state) outsideWrites.set(file, state);
   };
 
   /** Tells the author what was lost. */
@@ -141,8 +210,7 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
     if (onlyCopies.has(file) && existsSync(file)) {
       throw new Error(`Damaged project document could not be backed up and is left as it is: ${file}`);
     }
-    // Moved or deleted while it was open: a save would begin an empty project in its place.
-    if (recent.has(file) && !existsSync(folder)) throw new Error(`Project folder is no longer in its place: ${folder}`);
+    if (recent.last(file)) assertUnchanged(file);
     for (const { path } of texts) snapshotToLocalHistory(folder, join(folder, path));
     keepUnknownParts(folder, file);
     write(folder, checked, texts);
@@ -155,6 +223,15 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
       }
     }
     return checked;
+  };
+
+  /** Since the load that the save builds on. */
+  const assertUnchanged = (file: string) => {
+    const stats = statSync(file, { throwIfNoEntry: false });
+    // Moved, deleted, or on a disk that went away: a save would begin an empty project in its place.
+    if (!stats) throw new Error(`ENOENT: Project document not found: ${file}`);
+    if (!recent.get(file, stats))
+      throw new Error(`EBUSY: Another program has just written the project document: ${file}`);
   };
 
   const migrateLegacyProjectJsonWithQuarantine = (projectDir: string): LoadedProject => {
@@ -183,7 +260,10 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
     readAhead,
 
     /** The same before an operation that may also save, so that the save takes no time either. */
-    prepareSave: (projectDir: string): Promise<void> => ahead.prepareSave(resolve(projectDir, PROJECT_FILE)),
+    prepareSave: (projectDir: string): Promise<void> => whenWhole(projectDir, ahead.prepareSave),
+
+    /** For a folder that was just made: a project that lay there before is none of its business. */
+    forgetProject: (projectDir: string): void => recent.forget(resolve(projectDir, PROJECT_FILE)),
 
     /**
      * A long and sound document as a page gets it, encoded where it was read. For any other there is nothing: whoever asks
@@ -192,7 +272,9 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
     async documentForPage(projectDir: string): Promise<EncodedReply | undefined> {
       try {
         fileMoves.finishInterruptedMoves(projectDir);
-        const parts = await ahead.readForPage(resolve(projectDir, PROJECT_FILE));
+        const file = resolve(projectDir, PROJECT_FILE);
+        if (arrivingFiles.isArriving(file, statSync(file, { throwIfNoEntry: false }))) return undefined;
+        const parts = await ahead.readForPage(file);
         return parts && new EncodedReply(parts);
       } catch (err) {
         log.warn({ projectDir, err }, "project document could not be encoded beside other work");
@@ -206,6 +288,14 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
       const file = resolve(projectDir, PROJECT_FILE);
       const stats = statSync(file, { throwIfNoEntry: false });
       return stats?.isFile() ? readStoredMeta(file, stats) : undefined;
+    },
+
+    /** Another value each time that another program has written the document. */
+    lastOutsideWrite(projectDir: string): string | undefined {
+      const file = resolve(projectDir, PROJECT_FILE);
+      const stats = statSync(file, { throwIfNoEntry: false });
+      if (stats) noteOutsideWrite(file, stats);
+      return outsideWrites.get(file);
     },
 
     /** The document, or why there is none, when that can be had without a load, which may have to repair its file. */
@@ -234,6 +324,12 @@ export function createDocumentStore({ quarantine, fileMoves, toolEvents, textThr
     },
   };
 }
+
+const reasonOf = (reading: DocumentReading): string =>
+  "refusal" in reading ? reading.refusal : (reading.damage ?? "");
+
+const saysLess = (document: ProjectDocument, former: ProjectDocument): boolean =>
+  writeDocument(document).length < writeDocument(former).length;
 
 /** The same document when it has all of that already. */
 function withLegacyMeta(document: ProjectDocument, legacy: Partial<ProjectMeta> = {}): ProjectDocument {

@@ -2,16 +2,26 @@ import { type Stats, statSync } from "node:fs";
 import type { Logger } from "../../ground/logging/process-logger";
 import { TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
+import type { ArrivingFiles } from "../folder-watching/arriving-files";
 import { readAside } from "./read-aside";
-import type { DocumentReading } from "./read-document";
+import { type DocumentReading, isSound, type SoundReading } from "./read-document";
 import { readDocumentJob } from "./read-document-job";
 import { fileState, type RecentDocuments } from "./recent-documents";
 
 /** A shorter document is read in place within a moment. */
 const LONG_DOCUMENT_BYTES = 512 * 1024;
 
+interface ReadAheadNeeds {
+  recent: RecentDocuments;
+  /** Gets each sound document. */
+  takeOver(file: string, stats: Stats, reading: SoundReading): void;
+  arrivingFiles: Pick<ArrivingFiles, "isArriving">;
+  textThreads: TextThreads;
+  log: Logger;
+}
+
 /** Reads long documents before they are loaded, so that the load, which everything else waits for, takes no time. */
-export function createReadAhead(recent: RecentDocuments, textThreads: TextThreads, log: Logger) {
+export function createReadAhead({ recent, takeOver, arrivingFiles, textThreads, log }: ReadAheadNeeds) {
   const underWay = new Map<string, { isEncoded: Promise<void>; isWhole: Promise<void> }>();
   /** The last long document as a page gets it; those of further projects are not worth their memory. */
   let forPage: { file: string; state: string; parts: Uint8Array[] } | undefined;
@@ -24,6 +34,7 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
     try {
       const stats = statSync(file, { throwIfNoEntry: false });
       if (!stats || stats.size < LONG_DOCUMENT_BYTES || recent.get(file, stats)) return;
+      if (arrivingFiles.isArriving(file, stats)) return;
       const state = fileState(stats);
       if (damaged.get(file)?.state === state) return;
       const onForPage = (parts: Uint8Array[]) => {
@@ -36,8 +47,7 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
       preparingSaves.set(file, isReadyToSave);
       void isReadyToSave.then(() => preparingSaves.get(file) === isReadyToSave && preparingSaves.delete(file));
       if (fileState(statSync(file)) !== state) return;
-      if (reading && "document" in reading && reading.damage === undefined)
-        recent.put(file, stats, reading.document, reading.unknownParts);
+      if (isSound(reading)) takeOver(file, stats, reading);
       else damaged.set(file, { state, reading });
     } catch (err) {
       log.warn({ file, err }, "project document could not be read ahead");
@@ -96,6 +106,10 @@ export function createReadAhead(recent: RecentDocuments, textThreads: TextThread
     },
 
     findDamaged,
+
+    /** Also one that was read in place: the load then need not read it again. */
+    keepDamaged: (file: string, stats: Stats, reading: DocumentReading | undefined) =>
+      void damaged.set(file, { state: fileState(stats), reading }),
 
     takeDamaged(file: string, stats: Stats): DocumentReading | undefined {
       const reading = findDamaged(file, stats);

@@ -25,6 +25,12 @@ export type DocumentReading =
   /** The text may still be readable, and yet be no project document. */
   | { refusal: string; isReadable: boolean };
 
+export type SoundReading = { document: ProjectDocument; unknownParts?: string[] };
+
+/** Whether the document holds all that the text says. */
+export const isSound = (reading: DocumentReading | undefined): reading is SoundReading =>
+  reading !== undefined && "document" in reading && reading.damage === undefined;
+
 /**
  * Some editors save in another encoding. Such a file counts as damaged, so that the original is kept: not every letter
  * need have survived.

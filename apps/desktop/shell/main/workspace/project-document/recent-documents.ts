@@ -19,8 +19,11 @@ export function createRecentDocuments() {
   const known = new Map<string, KnownDocument>();
 
   return {
-    /** Whether there was such a file, in whatever state it is now. */
-    has: (file: string): boolean => known.has(file),
+    /** What such a file held when it was last read or written, whatever has become of it. */
+    last: (file: string): Pick<KnownDocument, "document" | "size"> | undefined => known.get(file),
+
+    /** The folder's next document has nothing to do with the former one. */
+    forget: (file: string): void => void known.delete(file),
 
     get(file: string, stats: Stats): ProjectDocument | undefined {
       const entry = known.get(file);

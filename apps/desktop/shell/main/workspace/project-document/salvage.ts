@@ -10,8 +10,8 @@ const ENTRY = /^\s*-(?=\s|$)/;
 
 /** All that can still be read of a damaged document. Only values that are broken themselves are left out. */
 export function salvageYaml(text: string): Record<string, unknown> | undefined {
-  // A disk that fails leaves zero bytes behind.
-  const readable = text.replace(/^\uFEFF|[^\P{Cc}\t\n\r]/gu, "");
+  // A disk that fails leaves zero bytes behind. A line of nothing else goes as a whole: in a text it would be an empty one.
+  const readable = text.replace(/^[^\P{Cc}\t\n\r]+\r?\n/gmu, "").replace(/^\uFEFF|[^\P{Cc}\t\n\r]/gu, "");
   const value = salvageBlock(withoutMergeMarks(readable.split(/(?<=\n)/)), MOST_LEVELS);
   return isRecord(value) ? value : undefined;
 }

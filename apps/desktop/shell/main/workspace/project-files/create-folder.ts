@@ -4,16 +4,18 @@ import { assertSafeDiskName, PROJECT_NAME_MAX_LENGTH } from "@tessary/shared-con
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { GitVersioning } from "../git-versioning/git-versioning";
+import type { ProjectDocuments } from "../project-document/project-documents";
 
 export interface CreateFolderNeeds {
   allowedPaths: AllowedPaths;
+  projectDocuments: Pick<ProjectDocuments, "forgetProject">;
   gitVersioning: Pick<GitVersioning, "initRepo">;
   log: Logger;
 }
 
 /** Makes the folder of a new project, in the projects root unless the author chose a folder inside it. */
 export async function createProjectFolder(
-  { allowedPaths, gitVersioning, log }: CreateFolderNeeds,
+  { allowedPaths, projectDocuments, gitVersioning, log }: CreateFolderNeeds,
   parentDir: string | undefined,
   name: string,
 ): Promise<string> {
@@ -26,7 +28,7 @@ export async function createProjectFolder(
 
   const projectDir = join(parent.dir, name);
   allowedPaths.assertSafePath(projectDir);
-  mkdirSync(projectDir, { recursive: true });
+  if (mkdirSync(projectDir, { recursive: true })) projectDocuments.forgetProject(projectDir);
   try {
     await gitVersioning.initRepo(projectDir);
   } catch (err) {

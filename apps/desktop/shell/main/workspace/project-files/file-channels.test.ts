@@ -24,6 +24,7 @@ import { createToolEvents } from "../../ground/channels/tool-events";
 import { createDatabase } from "../../ground/database/connection";
 import { type AllowedPaths, createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createTextThreads } from "../../ground/text-thread/text-threads";
+import { createArrivingFiles } from "../folder-watching/arriving-files";
 import { createEmptyProjectDocument } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import { createProjectRepository } from "../project-registry/project-repository";
@@ -68,6 +69,7 @@ beforeEach(async () => {
     textThreads: createTextThreads(""),
     toolEvents: createToolEvents(channels),
     projectWatcher: { registerSelfWrite },
+    arrivingFiles: createArrivingFiles(0),
     degradeMentionLedgerForChapterFile,
     projectRepository,
     projectDocuments,
@@ -102,6 +104,16 @@ function versions(path: string): string[] {
 }
 
 describe("editing", () => {
+  it("keeps what another program has taken out of a chapter, if it is much", async () => {
+    const text = "灯亮了。".repeat(500);
+    const chapter = write("chapters/001.md", text.slice(0, -1));
+    await ask("keep-former-text", chapter, text);
+    expect(versions("chapters/001.md")).toEqual([]);
+    write("chapters/001.md", text.slice(0, 900));
+    await ask("keep-former-text", chapter, text);
+    expect(versions("chapters/001.md")).toEqual([text]);
+  });
+
   it("saves a chapter, keeps what it replaced, and tells no page of its own save", async () => {
     const chapter = inProject("chapters/001.md");
     expect(await ask("write-file", chapter, "初稿")).toBe(true);

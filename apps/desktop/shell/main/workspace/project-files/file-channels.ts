@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { extname } from "node:path";
 import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
 import { mimeTypeFromExt } from "@tessary/shared-contracts";
@@ -6,6 +6,9 @@ import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { buildProjectPath } from "../../ground/path-safety/project-paths";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
+import type { ArrivingFiles } from "../folder-watching/arriving-files";
+import { findProjectRootFor } from "../local-history/find-project-root";
+import { isShortened, keepFormerText } from "../local-history/local-history";
 import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
 import { searchProjectFiles } from "./file-search";
@@ -16,8 +19,12 @@ import { createProjectEntries, type ProjectEntriesNeeds } from "./project-entrie
 import { keepUnsavedText, listUnsavedTexts } from "./unsaved-texts";
 import { createWordCount } from "./word-count";
 
-export interface ProjectFileChannelsNeeds extends CreateFolderNeeds, Omit<ProjectEntriesNeeds, "allowedPaths"> {
+export interface ProjectFileChannelsNeeds
+  extends CreateFolderNeeds,
+    Omit<ProjectEntriesNeeds, "allowedPaths" | "projectDocuments"> {
+  projectDocuments: ProjectEntriesNeeds["projectDocuments"] & CreateFolderNeeds["projectDocuments"];
   toolEvents: Pick<ToolEvents, "notifyUI">;
+  arrivingFiles: Pick<ArrivingFiles, "readWhole">;
   textThreads: TextThreads;
   home: string;
 }
@@ -27,7 +34,7 @@ export interface ProjectFileChannelsNeeds extends CreateFolderNeeds, Omit<Projec
  * refuses afterwards is mostly answered with false or null, and the log says why.
  */
 export function registerProjectFileIpc(channels: DesktopChannels, needs: ProjectFileChannelsNeeds): void {
-  const { allowedPaths, toolEvents, textThreads, log } = needs;
+  const { allowedPaths, toolEvents, arrivingFiles, textThreads, log } = needs;
   const entries = createProjectEntries(needs);
   const importSources = createImportSources(needs.home);
   const wordCount = createWordCount();
@@ -78,7 +85,7 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   channels.answer("project:read-file", (path) => {
     allowedPaths.assertSafePath(path);
     if (!existsSync(path)) return null;
-    return attempt(path, null, () => decodeFileToUtf8(readRegularFileSync(path)));
+    return attempt(path, null, async () => decodeFileToUtf8(await arrivingFiles.readWhole(path)));
   });
 
   channels.answer("project:read-file-binary", (path) => {
@@ -98,6 +105,14 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   channels.answer("project:write-file", (path, content, expectedText) => {
     allowedPaths.assertSafePath(path);
     return attempt(path, false, () => entries.writeFile(path, content, expectedText));
+  });
+
+  channels.answer("project:keep-former-text", (path, text) => {
+    allowedPaths.assertSafePath(path);
+    const projectRoot = findProjectRootFor(path);
+    const former = Buffer.from(String(text));
+    const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
+    if (projectRoot && isShortened(former.length, size)) keepFormerText(projectRoot, path, () => former);
   });
 
   channels.answer("project:keep-unsaved-text", (projectDir, path, text) => {

@@ -45,11 +45,13 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
 
   /** A project that was moved or deleted while it was open must not come back as a folder with a single chapter in it. */
   const makeFolder = (folder: string): void => {
-    for (let missing = resolve(folder); !existsSync(missing); missing = dirname(missing)) {
-      if (projectRepository.getProject(missing)) {
-        throw new Error(`Project folder is no longer in its place: ${missing}`);
-      }
-    }
+    let existing = resolve(folder);
+    const assertNotAway = () => {
+      if (projectRepository.getProject(existing)) throw new Error(`ENOENT: Project is not in its place: ${existing}`);
+    };
+    for (; !existsSync(existing); existing = dirname(existing)) assertNotAway();
+    // A disk that is not connected leaves an empty folder in its place.
+    if (existing !== resolve(folder) && !isProjectRoot(existing)) assertNotAway();
     mkdirSync(folder, { recursive: true });
   };
 
