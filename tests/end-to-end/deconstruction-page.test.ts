@@ -62,7 +62,7 @@ test("the author has a novel taken apart, watches, judges and pays, and takes it
   await press("拆书");
   await see("聚合实体（");
   await press("确认并继续");
-  await see("待人工确认：canon 六域——");
+  await see("待人工确认：正典六域——");
   await press("确认并继续");
 
   // In the middle of the findings there is nothing to approve yet.

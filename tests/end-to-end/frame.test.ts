@@ -18,7 +18,7 @@ test("a work that is begun in the window comes up again at the next start, as it
   await page(first.page, "大纲").click();
   expect(existsSync(join(home, "Documents", "Tessary", "雾港引灯人", "project.yaml"))).toBe(true);
 
-  const handle = first.page.getByRole("separator", { name: "Resize" }).first();
+  const handle = first.page.getByRole("separator", { name: "项目栏宽度" });
   await handle.press("Shift+ArrowRight");
   const { x } = (await handle.boundingBox()) ?? {};
   await first.close();
@@ -26,7 +26,7 @@ test("a work that is begun in the window comes up again at the next start, as it
   const second = await startBuiltApplication({ home });
   onTestFinished(second.kill);
   await expect.poll(() => page(second.page, "大纲").getAttribute("aria-current")).toBe("page");
-  expect(await second.page.getByRole("separator", { name: "Resize" }).first().boundingBox()).toMatchObject({ x });
+  expect(await second.page.getByRole("separator", { name: "项目栏宽度" }).boundingBox()).toMatchObject({ x });
 
   await second.page.getByRole("button", { name: "文件", exact: true }).click();
   await second.page.keyboard.press("ArrowUp");

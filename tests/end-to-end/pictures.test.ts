@@ -35,7 +35,7 @@ test("a picture is generated, masked, cropped and kept, and the library shows wh
   const dialog = page.getByRole("dialog", { name: "编辑图像" });
   const sizes = () =>
     dialog.locator("canvas").evaluateAll((layers) => (layers as HTMLCanvasElement[]).map(({ width }) => width));
-  await expect.poll(() => dialog.getByRole("button", { name: "Redo" }).isDisabled()).toBe(true);
+  await expect.poll(() => dialog.getByRole("button", { name: "重做" }).isDisabled()).toBe(true);
   await expect.poll(sizes).toEqual([64, 64, 64]);
   const drag = async (from: [number, number], to: [number, number]) => {
     const { x, y, width, height } = (await dialog.locator("canvas").nth(1).boundingBox()) ?? expect.fail("no layer");
@@ -44,17 +44,17 @@ test("a picture is generated, masked, cropped and kept, and the library shows wh
     await page.mouse.move(x + to[0] * width, y + to[1] * height, { steps: 4 });
     await page.mouse.up();
   };
-  await press("Mask");
+  await press("蒙版");
   await drag([0.25, 0.5], [0.75, 0.5]);
-  await press("Crop");
+  await press("裁剪");
   await drag([0.5, 0], [-3, 1]);
-  await press("Apply Crop");
+  await press("应用裁剪");
   await expect.poll(sizes).toEqual([32, 32, 32]);
-  await press("Undo");
+  await press("撤销");
   await expect.poll(sizes).toEqual([64, 64, 64]);
-  await press("Redo");
+  await press("重做");
   await expect.poll(sizes).toEqual([32, 32, 32]);
-  await press("Save Edit");
+  await press("保存修改");
   await dialog.waitFor({ state: "hidden" });
 
   const folder = join(home, "Documents", "Tessary", "雾港引灯人");

@@ -112,7 +112,7 @@ export interface ChainRunState {
   streamText: string;
   streaming: boolean;
   updatedAt: number;
-  modelSwitch?: { from: ModelRef; to: ModelRef; reason: string; nodeLabel: string; at: number };
+  modelSwitch?: { from: ModelRef; to: ModelRef; reason: string; nodeId: string; at: number };
   /** The end of what the node is thinking. */
   reasoningPreview?: string;
   /** The chapter that it has written. */
@@ -154,8 +154,8 @@ export interface ReasoningSegment {
 export interface ModelFallbackNotice extends ModelFallback {
   id: string;
   at: number;
-  /** The node or child agent that it happened to; the leader has none. */
-  scopeLabel?: string;
+  /** The id of the node, or the role of the child agent, that it happened to; the leader has none. */
+  worker?: string;
 }
 
 export interface BridgeNotice {

@@ -1,5 +1,6 @@
 import { memo, useMemo, useState } from "react";
 import { Progress } from "../kit/progress";
+import { stripFrontmatter } from "../store/chapter-files/front-matter";
 import { useAppStore } from "../store/use-app-store";
 import { countMarkup } from "./count-text";
 import styles from "./editor-status-bar.module.css";
@@ -25,7 +26,10 @@ export const EditorStatusBar = memo(function EditorStatusBar({ content, fileType
 function Counts({ content }: { content: string }) {
   const goal = useAppStore((state) => state.wordCountGoal);
   const [showsDetails, setShowsDetails] = useState(false);
-  const { chars, totalChars, lines, paragraphs, words } = useMemo(() => countMarkup(content), [content]);
+  const { chars, totalChars, lines, paragraphs, words } = useMemo(
+    () => countMarkup(stripFrontmatter(content)),
+    [content],
+  );
   const reached = Math.min(100, Math.round((chars / goal) * 100));
   return (
     <>

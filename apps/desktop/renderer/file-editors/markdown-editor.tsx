@@ -56,7 +56,6 @@ export function MarkdownEditor({ file }: { file: FileTab }) {
         label={file.name}
         content={written.file.body}
         format="markdown"
-        placeholder="Start writing..."
         flush
         bubbleMenu
         onChange={(markdown, unedited) => {

@@ -10,6 +10,7 @@ import { computeGraph, type GraphLine, type GraphNode } from "./commit-graph";
 import { formatRelativeTime } from "./relative-time";
 import styles from "./timeline-panel.module.css";
 import type { VersionHistory } from "./version-history";
+import { versionTitle } from "./version-title";
 
 /** Pixels. */
 const COL_WIDTH = 18;
@@ -60,7 +61,7 @@ export function CommitList({ t, commits, history, onRestore, onBranch }: CommitL
               >
                 <span>
                   {tag && <Badge>{tag}</Badge>}
-                  {message.split("\n", 1)[0]}
+                  {versionTitle(message, t)}
                 </span>
                 <small>{formatRelativeTime(timestamp, t)}</small>
               </button>

@@ -10,7 +10,9 @@ test("reports every movement to the latest listener, by pointer and by key", () 
   const root = createRoot(document.body.appendChild(document.createElement("div")));
   const reports: string[] = [];
   const draw = (name: string) =>
-    act(() => root.render(<ResizeHandle onResize={(pixels) => reports.push(`${name} ${pixels}`)} />));
+    act(() =>
+      root.render(<ResizeHandle label="宽度" size={200} onResize={(pixels) => reports.push(`${name} ${pixels}`)} />),
+    );
   draw("first");
   const handle = document.querySelector<HTMLElement>('[role="separator"]')!;
   handle.setPointerCapture = vi.fn(); // jsdom has none

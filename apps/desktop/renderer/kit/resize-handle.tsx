@@ -5,23 +5,19 @@ import styles from "./resize-handle.module.css";
 interface ResizeHandleProps {
   /** Pixels since the last report, positive to the right. */
   onResize: (pixels: number) => void;
+  /** What it resizes. */
+  label: string;
+  /** In pixels. */
+  size: number;
   className?: string;
   style?: CSSProperties;
-  "aria-label"?: string;
   /** Pixels an arrow key moves it, and with Shift. */
   step?: number;
   largeStep?: number;
 }
 
 /** The thin bar between two panes, moved by pointer or arrow keys. */
-export function ResizeHandle({
-  onResize,
-  className,
-  style,
-  "aria-label": label = "Resize",
-  step = 4,
-  largeStep = 16,
-}: ResizeHandleProps) {
+export function ResizeHandle({ onResize, className, style, label, size, step = 4, largeStep = 16 }: ResizeHandleProps) {
   const latest = useRef(onResize);
   useLayoutEffect(() => {
     latest.current = onResize;
@@ -59,10 +55,10 @@ export function ResizeHandle({
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule cannot be moved
     <div
-      // biome-ignore lint/a11y/useAriaPropsForRole: the width belongs to the pane and is not known here
       role="separator"
       aria-orientation="vertical"
       aria-label={label}
+      aria-valuenow={size}
       tabIndex={0}
       className={classNames(styles.split, className)}
       style={style}

@@ -28,6 +28,7 @@ interface TooltipProps {
 interface Anchor {
   onPointerEnter?: PointerEventHandler;
   onPointerLeave?: PointerEventHandler;
+  onPointerDown?: PointerEventHandler;
 }
 
 /** The hover label of the whole window. It answers to the pointer only: the anchor's own name serves the keyboard. */
@@ -44,6 +45,11 @@ export function Tooltip({ label, placement = "right", delay = 380, multiline = f
     if (anchorRect && size) setPosition(calcPos(anchorRect, placement, size.width, size.height));
   }, [anchorRect, placement]);
 
+  const hide = () => {
+    window.clearTimeout(timer.current);
+    setAnchorRect(undefined);
+  };
+
   if (!isValidElement(children)) return children;
   const anchor = children as ReactElement<Anchor>;
 
@@ -57,9 +63,13 @@ export function Tooltip({ label, placement = "right", delay = 380, multiline = f
           anchor.props.onPointerEnter?.(event);
         },
         onPointerLeave: (event) => {
-          window.clearTimeout(timer.current);
-          setAnchorRect(undefined);
+          hide();
           anchor.props.onPointerLeave?.(event);
+        },
+        // A press has its answer elsewhere, perhaps under the label.
+        onPointerDown: (event) => {
+          hide();
+          anchor.props.onPointerDown?.(event);
         },
       })}
       {anchorRect &&

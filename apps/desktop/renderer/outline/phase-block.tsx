@@ -7,6 +7,7 @@ import { Field } from "../kit/field";
 import { FormGrid } from "../kit/form";
 import { Icon } from "../kit/icon";
 import { InPlaceInput } from "../kit/in-place";
+import { TextArea } from "../kit/text-area";
 import { TextInput } from "../kit/text-input";
 import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
@@ -73,7 +74,8 @@ export function PhaseBlock(props: PhaseBlockProps) {
           <FormGrid className={styles.pairs}>
             {PROPERTIES.map(({ name, labelKey }) => (
               <PolishedField key={name} label={t(labelKey)} value={phase[name] ?? ""}>
-                <TextInput
+                <TextArea
+                  rows={1}
                   value={phase[name] ?? ""}
                   placeholder="—"
                   readOnly={isLocked}

@@ -19,6 +19,7 @@ export function Toolbar({ flush }: { flush: () => void }) {
   const metadata = useAppStore((state) => state.fieldMetadata.outline);
   const canUndo = useAppStore((state) => state.canUndoField());
   const canRedo = useAppStore((state) => state.canRedoField());
+  const isWritten = metadata !== undefined && metadata.version > 0;
   const isLocked = metadata?.locked ?? false;
   const lockLabel = t(isLocked ? "creative.field.unlock" : "creative.field.lock");
   const { toggleFieldLock, undoField, redoField } = useAppStore.getState();
@@ -43,12 +44,12 @@ export function Toolbar({ flush }: { flush: () => void }) {
       </Tooltip>
       <IconButton icon="undo" label={t("creative.field.undo")} disabled={!canUndo} onClick={afterFlush(undoField)} />
       <IconButton icon="redo" label={t("creative.field.redo")} disabled={!canRedo} onClick={afterFlush(redoField)} />
-      {metadata?.stale && (
+      {isWritten && metadata.stale && (
         <Badge tone="warning" icon="warning">
           {t("creative.field.stale")}
         </Badge>
       )}
-      {metadata && (
+      {isWritten && (
         <span className={styles.version}>
           {t("creative.field.version", { v: metadata.version })}
           {" · "}

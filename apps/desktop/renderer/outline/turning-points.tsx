@@ -2,7 +2,7 @@ import { Button } from "../kit/button";
 import { Icon } from "../kit/icon";
 import { IconButton } from "../kit/icon-button";
 import { Select } from "../kit/select";
-import { TextInput } from "../kit/text-input";
+import { TextArea } from "../kit/text-area";
 import { Tooltip } from "../kit/tooltip";
 import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
@@ -50,14 +50,16 @@ export function TurningPoints({ rows, setRows }: RowsProps<TurningPointRow>) {
               disabled={isLocked}
               onValueChange={(type) => update({ type })}
             />
-            <TextInput
+            <TextArea
+              rows={1}
               value={row.label}
               aria-label={t("outline.turningPointPlaceholder")}
               placeholder={t("outline.turningPointPlaceholder")}
               readOnly={isLocked}
               onValueChange={(label) => update({ label })}
             />
-            <TextInput
+            <TextArea
+              rows={1}
               value={row.description}
               aria-label={t("outline.turningPointDescriptionPlaceholder")}
               placeholder={t("outline.turningPointDescriptionPlaceholder")}
@@ -93,7 +95,7 @@ function AnchorMark({ t, scene }: { t: Lookup; scene: AnchorScene | undefined })
     setActivePage("structure");
   };
   return (
-    <Tooltip label={t("outline.tpAnchorChipTitle", { id: scene.id })} placement="top">
+    <Tooltip label={t("outline.tpAnchorChipTitle", { id: scene.title ?? scene.id })} placement="top">
       <Button quiet small className={styles.anchor} onClick={jumpToScene}>
         {t("outline.tpAnchorChip", { id: scene.title ?? scene.id })}
       </Button>
@@ -110,7 +112,8 @@ export function Constraints({ rows, setRows }: RowsProps<ConstraintRow>) {
       {rows.map((row, position) => (
         <li key={row.key} {...dragRow(position)}>
           <Icon name="drag_indicator" small className={styles.grip} />
-          <TextInput
+          <TextArea
+            rows={1}
             value={row.text}
             aria-label={t("outline.constraints")}
             placeholder={t("outline.constraintPlaceholder")}

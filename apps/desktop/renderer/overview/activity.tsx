@@ -1,6 +1,7 @@
 import type { CommitRecord } from "@tessary/shared-contracts";
 import { useMemo } from "react";
 import { relativeTime } from "../git-versioning/relative-time";
+import { versionTitle } from "../git-versioning/version-title";
 import { Badge } from "../kit/badge";
 import { Row } from "../kit/row";
 import type { Lookup } from "../locales/translate";
@@ -27,7 +28,7 @@ export function Activity({ t, versions }: { t: Lookup; versions: readonly Commit
             as="button"
             key={oid}
             icon="commit"
-            name={message.split("\n", 1)[0]}
+            name={versionTitle(message, t)}
             note={relativeTime(timestamp, t)}
             onClick={() => setActiveSidebarPanel("timeline")}
           >

@@ -44,10 +44,11 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const field = (label: string) => document.querySelector(`input[aria-label="${label}"]`) as HTMLInputElement;
+const field = (label: string) =>
+  document.querySelector(`:is(input, textarea)[aria-label="${label}"]`) as HTMLInputElement | HTMLTextAreaElement;
 const type = (label: string, text: string) =>
   act(() => {
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field(label), text);
+    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field(label)), "value")?.set?.call(field(label), text);
     field(label).dispatchEvent(new Event("input", { bubbles: true }));
   });
 const enter = (label: string, more?: KeyboardEventInit) =>
@@ -74,7 +75,7 @@ it("saves the details after a pause; a work keeps its name, and typing is not ov
   type("Project Name", "");
   type(logline, "");
   act(() => useAppStore.getState().updateProjectMeta({ synopsis: "统筹写的" }));
-  expect(document.querySelector("textarea")?.value).toBe("");
+  expect(field("Write the story synopsis...").value).toBe("");
   act(() => vi.advanceTimersByTime(500));
   expect(saved).toEqual([expect.objectContaining({ name: "长夜", logline: null, synopsis: "统筹写的" })]);
   expect(field("Project Name").value).toBe("");

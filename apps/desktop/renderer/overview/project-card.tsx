@@ -26,7 +26,7 @@ export function ProjectCard({ project }: { project: ProjectRecord }) {
           />
           <Badge>{t(project.type === "novel" ? "overview.typeNovel" : "overview.typeScript")}</Badge>
         </div>
-        <InPlaceInput
+        <InPlaceText
           className={styles.logline}
           value={texts.logline}
           aria-label={t("overview.loglinePlaceholder")}

@@ -5,7 +5,7 @@ import { WORLD_AXES } from "../store/world-state/world-view";
 import { AxisDot } from "./axes";
 import styles from "./moment-spine.module.css";
 import { useWindowedRows } from "./row-window";
-import { axisLabel, subjectDisplayName } from "./world-labels";
+import { axisLabel, momentLabel, subjectDisplayName } from "./world-labels";
 
 interface MomentSpineProps {
   /** The newest first. */
@@ -65,7 +65,7 @@ const AnchorRow = memo(({ anchor, isFresh, onEnterSlice, t }: AnchorRowProps) =>
       onClick={() => onEnterSlice(moment)}
     >
       <span>
-        <b>t={moment}</b>
+        <b>{momentLabel(moment, t)}</b>
         {label && <span>{label}</span>}
         {epRange && <small>{epRange}</small>}
         <small title={activity}>{activity}</small>

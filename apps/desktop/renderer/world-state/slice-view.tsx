@@ -6,7 +6,7 @@ import { WorldPatchRow } from "./patch-row";
 import { useWindowedRows } from "./row-window";
 import { useFlipped } from "./use-flipped";
 import type { WorldFunctions } from "./world-functions";
-import { subjectDisplayName } from "./world-labels";
+import { momentLabel, subjectDisplayName } from "./world-labels";
 import styles from "./world-views.module.css";
 
 interface WorldSliceViewProps extends WorldFunctions {
@@ -30,7 +30,9 @@ const LOADING_BARS = ["60%", "90%", "70%", "80%"];
 export function WorldSliceView(props: WorldSliceViewProps) {
   const { viewT, anchor, detail, error, axisOn, onToggleAxis, onBack, onRetry, ...functions } = props;
   const { t } = functions;
-  const place = anchor?.label ? `${anchor.label}（t=${viewT}）` : `t=${viewT}`;
+  const place = anchor?.label
+    ? t("worldState.replayTargetLabel", { label: anchor.label, t: viewT })
+    : momentLabel(viewT, t);
   return (
     <>
       <div className={styles.head}>

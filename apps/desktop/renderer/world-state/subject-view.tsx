@@ -11,6 +11,7 @@ import { PATCH_ROW_PX } from "./slice-view";
 import { arrangeHistory, countAxes, type SubjectSnapshot, snapshotAt, type TimeBlock } from "./subject-history";
 import { useFlipped } from "./use-flipped";
 import type { WorldFunctions } from "./world-functions";
+import { momentLabel } from "./world-labels";
 import styles from "./world-views.module.css";
 
 interface WorldSubjectViewProps extends WorldFunctions {
@@ -99,8 +100,7 @@ function ReplayRow({ t, asOfT, anchors, onSetAsOf }: WorldSubjectViewProps) {
   const label = anchors.find((anchor) => anchor.t === asOfT)?.label;
   const hint = t(asOfT === null ? "worldState.replayHint" : "worldState.replayBackHint");
   const target =
-    asOfT !== null &&
-    (label ? t("worldState.replayTargetLabel", { label, t: asOfT }) : t("worldState.replayTargetBare", { t: asOfT }));
+    asOfT !== null && (label ? t("worldState.replayTargetLabel", { label, t: asOfT }) : momentLabel(asOfT, t));
   return (
     <button
       type="button"
@@ -184,7 +184,7 @@ function TimeBlocks({ blocks, issues, flipped, ...props }: TimeBlocksProps) {
               onClick={() => onSetAsOf(moment)}
             />
             <button type="button" className={styles.moment} onClick={() => onEnterSlice(moment)}>
-              <b>t={moment}</b>
+              <b>{momentLabel(moment, t)}</b>
               {anchor?.label && <span>{anchor.label}</span>}
               {anchor?.epRange && <small>{anchor.epRange}</small>}
             </button>

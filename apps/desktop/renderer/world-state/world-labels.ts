@@ -1,17 +1,23 @@
-import type { WorldPatchAxis, WorldSubjectRow } from "@tessary/shared-contracts";
+import { assetCardTypeSchema, type WorldPatchAxis, type WorldSubjectRow } from "@tessary/shared-contracts";
+import { nameOf } from "../locales/name-of";
 import type { Lookup } from "../locales/translate";
 
 type Named = Pick<WorldSubjectRow, "id" | "name">;
 
 const KNOWN_SUBJECT_TYPES: readonly string[] = ["character", "group", "item", "faction", "quest", "entity"];
+const CARD_TYPES: readonly string[] = assetCardTypeSchema.options;
 
 export const subjectDisplayName = ({ id, name }: Named): string => name || id;
 
 /** The id without its type. */
 export const subjectSlug = ({ id }: Named): string => id.slice(id.indexOf(":") + 1);
 
-export const subjectTypeLabel = (type: string, t: Lookup): string =>
-  KNOWN_SUBJECT_TYPES.includes(type) ? t(`worldState.typeLabels.${type}`) : type;
+export function subjectTypeLabel(type: string, t: Lookup): string {
+  if (KNOWN_SUBJECT_TYPES.includes(type)) return t(`worldState.typeLabels.${type}`);
+  return CARD_TYPES.includes(type) ? t(`settingPage.type.${type}`) : nameOf(type, t);
+}
+
+export const momentLabel = (moment: number, t: Lookup): string => t("worldState.moment", { t: moment });
 
 export const axisLabel = (axis: WorldPatchAxis, t: Lookup): string => t(`worldState.axisLabels.${axis}`);
 

@@ -3,11 +3,12 @@ import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
 import { Row } from "../kit/row";
 import { useRowsInView } from "../kit/rows-in-view";
+import { Tooltip } from "../kit/tooltip";
 import type { Lookup } from "../locales/translate";
 import type { ChapterRecord } from "../store/chapter-files/chapter-record";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./chapter-list.module.css";
-import { chapterLabel, chapterNumber } from "./observed-run";
+import { chapterLabel, chapterNumber, titleBesideNumber } from "./observed-run";
 import { openWriting } from "./open-chapter";
 
 interface ChapterListProps {
@@ -70,15 +71,15 @@ const ChapterRow = memo(function ChapterRow({ chapter, isWaiting, isStale, isBus
       data-dot={isWaiting ? "paused" : "none"}
       data-stale={isStale === true}
       lead={<span className={styles.number}>{chapterNumber(chapter) ?? "?"}</span>}
-      name={name}
+      name={titleBesideNumber(chapter, t)}
       title={name}
       onOpen={() => void openWriting(chapter)}
     >
       {isWaiting && <Badge tone="author">{t("writing.chip.badge")}</Badge>}
       {isStale && !isBusy && (
-        <Badge tone="warning" className={styles.stale}>
-          {t("writing.chapters.staleBadge")}
-        </Badge>
+        <Tooltip label={t("writing.chapters.staleBadge")} placement="top">
+          <i className={styles.stale} role="img" aria-label={t("writing.chapters.staleBadge")} />
+        </Tooltip>
       )}
       {isStale !== undefined && (
         <Button

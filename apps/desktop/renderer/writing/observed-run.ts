@@ -1,4 +1,4 @@
-import { isFilledText } from "@tessary/shared-contracts";
+import { CHAPTER_HEADING_NUM_RE, isFilledText, parseChapterHeadingNumber } from "@tessary/shared-contracts";
 import type { Lookup } from "../locales/translate";
 import type { AppState } from "../store/app-store";
 import type { ChapterRecord } from "../store/chapter-files/chapter-record";
@@ -47,4 +47,12 @@ export const chapterLabel = ({ id, title }: Pick<ChapterRecord, "id" | "title">,
   isFilledText(title) ? title : t("novelChapter.unnamed", { id });
 
 export const chapterTitle = (chapter: ChapterRecord, t: Lookup): string =>
-  t("writing.run.chapter", { n: chapterNumber(chapter) ?? chapter.id, title: chapterLabel(chapter, t) });
+  t("writing.run.chapter", { n: chapterNumber(chapter) ?? chapter.id, title: titleBesideNumber(chapter, t) });
+
+/** Without the number that it begins with, if that is the one beside it and something is left. */
+export function titleBesideNumber(chapter: ChapterRecord, t: Lookup): string {
+  const title = chapterLabel(chapter, t);
+  const [opening = "", raw = ""] = CHAPTER_HEADING_NUM_RE.exec(title) ?? [];
+  const rest = title.slice(opening.length).replace(/^[】\]\s：:、.．·—-]+/, "");
+  return rest && parseChapterHeadingNumber(raw) === chapterNumber(chapter) ? rest : title;
+}

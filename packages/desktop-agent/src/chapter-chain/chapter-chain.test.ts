@@ -114,13 +114,13 @@ it("revises plan and text until both may pass, waits for the author, and hands o
     type === "chain-node-artifact" && data.summary.kind === "line" ? [data.summary.line] : [],
   );
   expect(told).toEqual([
-    "直通（no-review-latest）",
+    "没有要改的，直接写稿",
     "整章交付《靠岸》：21 字",
-    "保义护栏：clean（整章路径跳过） · 发现 0 条——整章路径（无段落级 revision_intent），护栏跳过",
+    "保义护栏：整章写成，不必比对",
     "去味扫描：0 命中",
     "选区改稿意图：收紧这一段，让信纸自己说话",
-    "段落级修订产出：9 字（待保义护栏 splice）",
-    "保义护栏：clean · 发现 0 条——意思没有变",
+    "段落级修订产出：9 字（待保义护栏放行）",
+    "保义护栏：通过 · 发现 0 条——意思没有变",
     "去味扫描：0 命中",
   ]);
   const written = events.flatMap(({ type, data }) =>

@@ -59,6 +59,7 @@ function PassageDiffCard({ diff, name }: { diff: PassageDiff; name: string }) {
         <span className={styles.name} title={name}>{`${t("agent.passageReview")} · ${name}`}</span>
       </header>
       <SideBySideDiff
+        startsUnified
         diff={diff}
         className={styles.whole}
         fileName=""
@@ -98,7 +99,12 @@ function FileDiffCard({ diff, name, output }: { diff: ChapterDiff; name: string;
         )}
       </section>
       {isExpanded && (
-        <SideBySideDiff diff={diff} oldContent={diff.previousContent ?? ""} onClose={() => setExpanded(false)} />
+        <SideBySideDiff
+          startsUnified
+          diff={diff}
+          oldContent={diff.previousContent ?? ""}
+          onClose={() => setExpanded(false)}
+        />
       )}
     </>
   );

@@ -120,7 +120,7 @@ function PatchCard({ toolId, title, note, fileName, before, after, outcome, answ
       </header>
       <div className={styles.content}>
         {children}
-        <SideBySideDiff readonly fileName={fileName} oldContent={before} newContent={after} />
+        <SideBySideDiff startsUnified readonly fileName={fileName} oldContent={before} newContent={after} />
         {answers}
       </div>
     </section>

@@ -22,6 +22,8 @@ interface SideBySideDiffProps {
   leftLabel?: string;
   rightLabel?: string;
   className?: string;
+  /** Begins as one column, as where there is no room for two. */
+  startsUnified?: boolean;
 }
 
 /** Characters of both texts together from which on their lines are not compared. */
@@ -45,9 +47,9 @@ function nameOf(diff: TextDiff | undefined): string {
 type ViewProps = SideBySideDiffProps & { newContent: string };
 
 function WholeDiff(props: ViewProps) {
-  const { oldContent, newContent, fileName, leftLabel, rightLabel, onClose } = props;
+  const { oldContent, newContent, fileName, leftLabel, rightLabel, onClose, startsUnified = false } = props;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const [isUnified, setUnified] = useState(false);
+  const [isUnified, setUnified] = useState(startsUnified);
   const compared = useMemo(() => compare(oldContent, newContent), [oldContent, newContent]);
   const actions = (
     <>
@@ -69,7 +71,7 @@ function WholeDiff(props: ViewProps) {
       unified={isUnified}
       className={classNames(styles.diff, props.className)}
     >
-      {compared.map(isUnified ? unifiedRow : splitRow)}
+      {isUnified ? compared.map(unifiedRow) : splitRows(compared)}
     </Diff>
   );
 }
@@ -137,15 +139,39 @@ function compare(oldContent: string, newContent: string): ComparedLine[] {
 
 const KINDS = { same: undefined, add: "added", remove: "removed" } as const;
 
-/** Left and right take turns, so that both sides of a row share its height. */
-function splitRow({ type, left, right, lineLeft, lineRight, words }: ComparedLine): ReactNode {
-  const key = `${lineLeft}-${lineRight}`;
+/** Left and right take turns, so that both sides of a row share its height. A changed line stands beside its new form. */
+function splitRows(lines: readonly ComparedLine[]): ReactNode[] {
+  const rows: ReactNode[] = [];
+  for (let at = 0; at < lines.length; ) {
+    const removed = runOf("remove", lines, at);
+    const added = runOf("add", lines, at + removed.length);
+    for (let row = 0; row < Math.max(removed.length, added.length); row++) {
+      rows.push(...bothSides(removed[row], added[row]));
+    }
+    at += removed.length + added.length;
+    const same = lines[at];
+    if (same?.type === "same") {
+      rows.push(...bothSides(same, same));
+      at++;
+    }
+  }
+  return rows;
+}
+
+function runOf(type: ComparedLine["type"], lines: readonly ComparedLine[], start: number): readonly ComparedLine[] {
+  let end = start;
+  while (lines[end]?.type === type) end++;
+  return lines.slice(start, end);
+}
+
+function bothSides(before: ComparedLine | undefined, after: ComparedLine | undefined): [ReactNode, ReactNode] {
+  const key = `${before?.lineLeft}-${after?.lineRight}`;
   return [
-    <Line key={`${key}-left`} kind={type === "remove" ? "removed" : undefined} number={lineLeft || undefined}>
-      {type === "remove" && words ? renderWordDiff(words, "left") : left}
+    <Line key={`${key}-left`} kind={before?.type === "remove" ? "removed" : undefined} number={before?.lineLeft}>
+      {before?.words ? renderWordDiff(before.words, "left") : before?.left}
     </Line>,
-    <Line key={`${key}-right`} kind={type === "add" ? "added" : undefined} number={lineRight || undefined}>
-      {type === "add" && words ? renderWordDiff(words, "right") : right}
+    <Line key={`${key}-right`} kind={after?.type === "add" ? "added" : undefined} number={after?.lineRight}>
+      {after?.words ? renderWordDiff(after.words, "right") : after?.right}
     </Line>,
   ];
 }

@@ -5,7 +5,7 @@ import { useI18n } from "../../locales/use-i18n";
 import { baseName } from "../../store/project/project-paths";
 import { useAppStore } from "../../store/use-app-store";
 import { hasFailed, toolLabel, toolPresentation } from "../labels/tool-label";
-import { type ToolResultView, toolIdOf, toolSummary } from "../labels/tool-summary";
+import { chapterRunOf, chapterRunReasons, type ToolResultView, toolIdOf, toolSummary } from "../labels/tool-summary";
 import styles from "./card.module.css";
 import { Collapsible } from "./collapsible";
 
@@ -19,9 +19,10 @@ interface AgentToolCardProps {
 export function AgentToolCard({ result, bridge }: AgentToolCardProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const toolId = toolIdOf(result);
+  const run = chapterRunOf(result);
+  const answer = run ? chapterRunReasons(run, t) : result.output;
   const isFailure = hasFailed(result);
-  const note =
-    isFailure && isFilledText(result.output) ? result.output.replace(/^\s*Error:\s*/, "") : toolSummary(result);
+  const note = isFailure && isFilledText(answer) ? answer.replace(/^\s*Error:\s*/, "") : toolSummary(result, t);
   const header = (
     <>
       <Icon name={toolPresentation(toolId).icon} small />
@@ -44,7 +45,8 @@ export function AgentToolCard({ result, bridge }: AgentToolCardProps) {
       {textsIn(recordOf(result.metadata)?.paths).map((path) => (
         <img key={path} className={styles.picture} src={localFileAddress(path)} alt={baseName(path)} />
       ))}
-      {isFilledText(result.output) && <pre className={styles.code}>{result.output}</pre>}
+      {isFilledText(answer) &&
+        (run ? <p className={styles.output}>{answer}</p> : <pre className={styles.code}>{answer}</pre>)}
     </Collapsible>
   );
 }

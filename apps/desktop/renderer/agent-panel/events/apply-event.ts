@@ -10,7 +10,6 @@ import type { AppStore } from "../../store/app-store";
 import { normalizeProjectPathForCompare } from "../../store/project/project-paths";
 import { useToastStore } from "../../store/toasts";
 import { applyBgUpdate } from "./background-tasks";
-import { chainNodeLabel } from "./chain-nodes";
 import { applyChainDelta, applyChainModelFallback, applyChainNodeDone, endStatusOf } from "./chain-run";
 import {
   applyTimelineArtifact,
@@ -63,7 +62,7 @@ const HANDLERS: Handlers = {
       anchorChainRun(place);
       applyChainModelFallback(store, sessionId, { ...fallback, nodeId });
     } else changeEntry(store, "activeModelBySession", sessionId, () => to);
-    noteModelFallback(store, sessionId, fallback, nodeId && chainNodeLabel(nodeId));
+    noteModelFallback(store, sessionId, fallback, nodeId);
   },
 
   "chain-delta"(place, piece) {

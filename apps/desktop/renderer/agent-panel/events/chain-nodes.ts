@@ -24,5 +24,3 @@ export const CHAIN_NODE_ORDER: readonly string[] = [
   "mention-ledger-node",
   "feedback-ledger-node",
 ];
-
-export const chainNodeLabel = (nodeId: string): string => nodeId.replace(/-(node|agent)$/, "");

@@ -1,7 +1,6 @@
 import { CHAIN_RUN_SENTINEL_NODE_ID, characterBoundary, type StreamEventData } from "@tessary/shared-contracts";
 import type { AppStore } from "../../store/app-store";
 import type { ChainRunState } from "../records";
-import { chainNodeLabel } from "./chain-nodes";
 import { createFlushTimer, FLUSH_MS } from "./flush-timer";
 import { changeEntry } from "./session-entry";
 
@@ -178,7 +177,7 @@ export function applyChainModelFallback(
   sessionId: string,
   { nodeId, from, to, reason }: Pick<StreamEventData["model-fallback"], "from" | "to" | "reason"> & { nodeId: string },
 ): void {
-  const modelSwitch = { from, to, reason, nodeLabel: chainNodeLabel(nodeId), at: Date.now() };
+  const modelSwitch = { from, to, reason, nodeId, at: Date.now() };
   changeRun(store, sessionId, (run) => (isOpen(run) ? { ...run, modelSwitch } : undefined));
 }
 

@@ -53,7 +53,7 @@ it("follows a run from node to node, and begins anew with the next one", () => {
     ...{ streamText: "风", streaming: false },
   });
   tell("model-fallback", { nodeId: "lint-node", from: {}, to: {}, reason: "quota", attempt: 1 });
-  expect(run()?.modelSwitch).toMatchObject({ nodeLabel: "lint" });
+  expect(run()?.modelSwitch).toMatchObject({ nodeId: "lint-node" });
   expect(store.getState().chainRunAnchorByProject).toEqual({ "/长夜": session });
 
   say("雪", { seq: 2 });

@@ -6,14 +6,14 @@ const MAX_NOTICES = 5;
 
 const stamp = () => ({ id: crypto.randomUUID(), at: Date.now() });
 
-/** `scopeLabel`: the node or child agent that changed its model; the leader has none. */
+/** `worker`: the id of the node or child agent that changed its model; the leader has none. */
 export function noteModelFallback(
   store: AppStore,
   sessionId: string,
   { from, to, reason, attempt }: StreamEventData["model-fallback"],
-  scopeLabel?: string,
+  worker?: string,
 ): void {
-  const notice = { ...stamp(), from, to, reason, attempt, ...(scopeLabel && { scopeLabel }) };
+  const notice = { ...stamp(), from, to, reason, attempt, ...(worker && { worker }) };
   changeEntry(store, "modelFallbackNotices", sessionId, (notices = []) => [...notices, notice].slice(-MAX_NOTICES));
 }
 

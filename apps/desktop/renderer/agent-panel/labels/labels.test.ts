@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { translate } from "../../locales/translate";
 import { roleLabel } from "./role-label";
 import { isToolErrorOutput, toolLabel, toolPresentation } from "./tool-label";
 import { type ToolResultView, toolSummary } from "./tool-summary";
@@ -32,21 +33,21 @@ describe("one line about a call", () => {
   const run = { status: "completed", errors: [] };
   test.each<[string, ToolResultView, string | undefined]>([
     [
-      "a chapter run: chapter, verdict and length",
+      "a chapter run: title, verdict and length",
       {
         toolName: "write_chapter",
         metadata: {
           chapterId: "c1",
           data: { chapterId: "c2" },
-          summary: { ...run, reviewVerdict: "pass", draftWordCount: 0 },
+          summary: { ...run, reviewVerdict: "pass", draftTitle: "靠岸", draftText: "灯 灭了" },
         },
       },
-      "c2 · pass · 0 字",
+      "靠岸 · 通过 · 3 字",
     ],
     [
       "the route's decision where no review has judged",
-      { toolId: "write_chapter", metadata: { summary: { ...run, routeDecision: { decision: "revise" } } } },
-      "revise",
+      { toolId: "write_chapter", metadata: { summary: { ...run, routeDecision: { decision: "auto_revise" } } } },
+      "需修改",
     ],
     [
       "a run that tells nothing",
@@ -66,6 +67,6 @@ describe("one line about a call", () => {
     ["a count of nothing", { metadata: { count: 0 } }, "0"],
     ["malformed metadata", { metadata: ["x"] }, undefined],
   ])("%s", (_case, result, summary) => {
-    expect(toolSummary(result)).toBe(summary);
+    expect(toolSummary(result, (key, values) => translate("zh-CN", key, values))).toBe(summary);
   });
 });

@@ -1,7 +1,8 @@
+import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 
-/** The text of `key`, or `fallback` without a key or without a text for it. */
-export function textOr(fallback: string, key: string | undefined, t: Lookup): string {
+/** The text of `key`; without one, the name of the id. */
+export function textOr(id: string, key: string | undefined, t: Lookup): string {
   const text = key ? t(key) : "";
-  return text && text !== key ? text : fallback;
+  return text && text !== key ? text : nameOf(id, t);
 }

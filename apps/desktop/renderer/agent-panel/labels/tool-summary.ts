@@ -1,4 +1,7 @@
-import { characterBoundary, isFilledText, isRecord, listOf, recordOf } from "@tessary/shared-contracts";
+import { characterBoundary, isFilledText, isRecord, listOf, recordOf, textsIn } from "@tessary/shared-contracts";
+import { errorText } from "../../locales/error-text";
+import { nameOf } from "../../locales/name-of";
+import type { Lookup } from "../../locales/translate";
 import { baseName } from "../../store/project/project-paths";
 
 /** A tool's result as it lies in a message. Older messages name the tool by `toolId`. */
@@ -27,24 +30,39 @@ export function isChapterRunSummaryLike(value: unknown): value is ChapterRunSumm
 }
 
 /** One line that tells what the call was about. */
-export function toolSummary(result: ToolResultView): string | undefined {
+export function toolSummary(result: ToolResultView, t: Lookup): string | undefined {
   const metadata = recordOf(result.metadata) ?? {};
   const { paths, count } = metadata;
   return (
-    (toolIdOf(result) === "write_chapter" ? chapterRunSummary(metadata) : undefined) ||
+    chapterRunSummary(result, t) ||
     namedTarget(metadata) ||
     fileName(listOf(paths)[0]) ||
     (typeof count === "number" ? String(count) : undefined)
   );
 }
 
-function chapterRunSummary({ summary, data, chapterId }: Record<string, unknown>): string | undefined {
-  if (!isChapterRunSummaryLike(summary)) return undefined;
-  const { reviewVerdict, routeDecision, draftWordCount } = summary;
+/** What a chapter run tells of itself; undefined for all other calls. */
+export function chapterRunOf(result: ToolResultView): ChapterRunSummaryLike | undefined {
+  const summary = toolIdOf(result) === "write_chapter" ? recordOf(result.metadata)?.summary : undefined;
+  return isChapterRunSummaryLike(summary) ? summary : undefined;
+}
+
+/** Why it ended as it did. */
+export const chapterRunReasons = ({ routeDecision, errors }: ChapterRunSummaryLike, t: Lookup): string =>
+  [recordOf(routeDecision)?.reason, ...textsIn(errors).map((error) => errorText(error, t))]
+    .filter(isFilledText)
+    .join("\n");
+
+function chapterRunSummary(result: ToolResultView, t: Lookup): string | undefined {
+  const run = chapterRunOf(result);
+  if (!run) return undefined;
+  const { draftTitle, reviewVerdict, routeDecision, draftWordCount, draftText } = run;
+  const verdict = reviewVerdict ?? recordOf(routeDecision)?.decision;
+  const length = draftWordCount ?? (isFilledText(draftText) ? draftText.replace(/\s/g, "").length : undefined);
   return [
-    [recordOf(data)?.chapterId, chapterId].find((id) => typeof id === "string"),
-    reviewVerdict ?? recordOf(routeDecision)?.decision,
-    typeof draftWordCount === "number" ? `${draftWordCount} 字` : undefined,
+    draftTitle,
+    isFilledText(verdict) ? nameOf(verdict, t) : undefined,
+    typeof length === "number" ? t("chain.prose.words", { n: length }) : undefined,
   ]
     .filter(isFilledText)
     .join(" · ");

@@ -1,3 +1,4 @@
+import type { Lookup } from "../../locales/translate";
 import { toolIdOf, toolSummary } from "../labels/tool-summary";
 import type { AgentMessage } from "../records";
 
@@ -19,12 +20,12 @@ export const isErrorOutput = (output: unknown): boolean =>
     ERROR_SNIPPETS.some((snippet) => output.includes(snippet)));
 
 /** Every tool call of the batch with its outcome, in the order in which they ended. */
-export const collectBatchToolRows = (messages: readonly AgentMessage[], batchId: string): BatchToolRow[] =>
+export const collectBatchToolRows = (messages: readonly AgentMessage[], batchId: string, t: Lookup): BatchToolRow[] =>
   messages
     .filter((message) => message.role === "tool" && message.batchId === batchId)
     .flatMap(({ id, toolResults = [] }) =>
       toolResults.map((result, at) => {
-        const summary = toolSummary(result);
+        const summary = toolSummary(result, t);
         const { output } = result;
         return {
           key: `${id}:${at}`,

@@ -20,7 +20,7 @@ interface BatchReportCardProps {
 /** What each tool call of a finished batch came to. */
 export function BatchReportCard({ batchId, messages }: BatchReportCardProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const rows = useMemo(() => collectBatchToolRows(messages, batchId), [messages, batchId]);
+  const rows = useMemo(() => collectBatchToolRows(messages, batchId, t), [messages, batchId, t]);
   const [openRow, setOpenRow] = useState<string>();
   const [fullRow, setFullRow] = useState<string>();
   return (

@@ -9,8 +9,9 @@ import { useI18n } from "../../locales/use-i18n";
 import { MarkdownBlock } from "../../markdown/markdown-block";
 import { renderMarkdown } from "../../markdown/render-markdown";
 import { useAppStore } from "../../store/use-app-store";
-import { CHAIN_NODE_ORDER, chainNodeLabel } from "../events/chain-nodes";
+import { CHAIN_NODE_ORDER } from "../events/chain-nodes";
 import { modelDisplayName } from "../labels/model-label";
+import { nodeDisplayName } from "../labels/node-label";
 import type { ChainRunState } from "../records";
 import { extractChainDraftView } from "./chain-draft";
 import styles from "./chain-run-card.module.css";
@@ -36,7 +37,7 @@ export function ChainRunCard({ run, onRetry, onResume, onReview }: ChainRunCardP
         {run.status === "error" && <Badge tone="danger">{t("agent.chainFailed")}</Badge>}
         {run.status === "running" && <Dots label={t("agent.generating")} />}
       </header>
-      <ChainSteps run={run} />
+      <ChainSteps run={run} t={t} />
       {run.modelSwitch && <ModelSwitchLine modelSwitch={run.modelSwitch} t={t} />}
       {!isPaused && <ChainBody run={run} t={t} onRetry={onRetry} />}
       {isPaused && (onResume || onReview) && (
@@ -59,7 +60,7 @@ export const chainSteps = ({
   ...new Set([...CHAIN_NODE_ORDER, ...completedNodes, currentNodeId, errorNodeId].filter((id) => id !== null)),
 ];
 
-function ChainSteps({ run }: { run: ChainRunState }) {
+function ChainSteps({ run, t }: { run: ChainRunState; t: Lookup }) {
   const { completedNodes, currentNodeId, errorNodeId } = run;
   const steps = useMemo(
     () => chainSteps({ completedNodes, currentNodeId, errorNodeId }),
@@ -77,7 +78,8 @@ function ChainSteps({ run }: { run: ChainRunState }) {
   }, [place]);
 
   return (
-    <ol ref={list} className={styles.steps}>
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    <ol ref={list} className={styles.steps} tabIndex={0} aria-label={t("agent.chainRunTitle")}>
       {steps.map((id) => {
         const isFailed = id === errorNodeId;
         const isDone = completedNodes.includes(id);
@@ -90,7 +92,7 @@ function ChainSteps({ run }: { run: ChainRunState }) {
             className={classNames(isCurrent && styles.current, isDone && styles.done, isFailed && styles.failed)}
           >
             <i />
-            {chainNodeLabel(id)}
+            {nodeDisplayName(id, t)}
           </li>
         );
       })}
@@ -100,8 +102,12 @@ function ChainSteps({ run }: { run: ChainRunState }) {
 
 function ModelSwitchLine({ modelSwitch, t }: { modelSwitch: NonNullable<ChainRunState["modelSwitch"]>; t: Lookup }) {
   const config = useAppStore((state) => state.modelConfig);
-  const { nodeLabel, from, to } = modelSwitch;
-  const names = { node: nodeLabel, from: modelDisplayName(config, from), to: modelDisplayName(config, to) };
+  const { nodeId, from, to } = modelSwitch;
+  const names = {
+    node: nodeDisplayName(nodeId, t),
+    from: modelDisplayName(config, from),
+    to: modelDisplayName(config, to),
+  };
   return (
     <p className={styles.switch} role="status">
       <Icon name="swap_horiz" small />
@@ -126,7 +132,7 @@ function ChainBody({ run, t, onRetry }: { run: ChainRunState; t: Lookup; onRetry
         </p>
       )}
       {showsDraft && streaming && streamNodeId && (
-        <p className={styles.waiting}>{t("agent.chainStreaming", { node: chainNodeLabel(streamNodeId) })}</p>
+        <p className={styles.waiting}>{t("agent.chainStreaming", { node: nodeDisplayName(streamNodeId, t) })}</p>
       )}
       {hasStopped && onRetry && (
         <footer>
@@ -141,7 +147,7 @@ function ChainBody({ run, t, onRetry }: { run: ChainRunState; t: Lookup; onRetry
 
 function placeholderText({ status, currentNodeId, errorNodeId }: ChainRunState, t: Lookup): string {
   const last = currentNodeId ?? errorNodeId;
-  const node = last ? chainNodeLabel(last) : "";
+  const node = last ? nodeDisplayName(last, t) : "";
   if (status === "aborted" && last) return t("agent.chainInterruptedAt", { node });
   if (status === "error" && last) return t("agent.chainFailedAt", { node });
   return currentNodeId ? t("agent.chainWorking", { node }) : t("agent.chainPreparing");

@@ -2,6 +2,9 @@ import { fallbackKind, fallbackKindLabelKey, type RedactedModelConfig } from "@t
 import { Icon, type IconName } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
 import { modelDisplayName } from "../labels/model-label";
+import { ROLE_LABELS } from "../labels/role-label";
+import { textOr } from "../labels/text-or";
+import { toolLabel } from "../labels/tool-label";
 import type { BridgeNotice, ModelFallbackNotice } from "../records";
 import styles from "./notice-strips.module.css";
 
@@ -40,7 +43,7 @@ export function BridgeNoticeStrip({ notice: { notice, toolName }, t }: { notice:
       <Icon name={icon} small />
       <span>
         {t(key)}
-        {toolName && <small> · {toolName}</small>}
+        {toolName && <small> · {toolLabel(toolName, t)}</small>}
       </span>
     </p>
   );
@@ -64,14 +67,14 @@ export function ModelFallbackNoticeStrip({ notice, t, modelConfig }: ModelFallba
       <Icon name="swap_horiz" small />
       <span>
         {t("agent.modelFallbackNotice", names)}
-        {notice.scopeLabel && <small> · {notice.scopeLabel}</small>}
+        {notice.worker && <small> · {workerName(notice.worker, t)}</small>}
       </span>
     </p>
   );
 }
 
 /** Never the provider's own words, unless they are all there is. */
-export function fallbackReasonLabel(reason: string, t: Lookup): string {
-  const key = fallbackKindLabelKey(reason);
-  return key ? t(key) : fallbackKind(reason) || reason;
-}
+export const fallbackReasonLabel = (reason: string, t: Lookup): string =>
+  textOr(fallbackKind(reason), fallbackKindLabelKey(reason), t) || reason;
+
+const workerName = (id: string, t: Lookup): string => textOr(id, ROLE_LABELS.get(id) ?? `chain.node.${id}`, t);

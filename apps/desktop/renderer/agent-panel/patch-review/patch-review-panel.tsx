@@ -18,6 +18,7 @@ import type { PendingPatchEntry, WaitingPatch } from "../../store/creative-field
 import type { ProjectRecord } from "../../store/project/project-record";
 import { useAppStore } from "../../store/use-app-store";
 import { textOr } from "../labels/text-or";
+import { toolLabel } from "../labels/tool-label";
 import { applySelected } from "./apply-patches";
 import { SeverityBadges } from "./issue-badges";
 import { isStructuredDiffable } from "./outline-diff";
@@ -64,7 +65,6 @@ function Review({ sessionId, entry: { patch }, excluded }: ReviewProps) {
     <section className={styles.panel} aria-label={title}>
       <header>
         <h2>{title}</h2>
-        <small title={patch.runId}>Run: {patch.runId}</small>
       </header>
       <ul>
         {shown.map((row) => (
@@ -117,9 +117,7 @@ function PatchRow({ patch, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowP
           <span className={styles.what}>
             <b>{t(`creative.tabs.${field}`)}</b>
             <span>{textOr(action, `creative.patch.${action}`, t)}</span>
-            <small className={styles.producer} title={generatedBy}>
-              {generatedBy}
-            </small>
+            <small className={styles.producer}>{toolLabel(generatedBy, t)}</small>
           </span>
           {field === "scene_graph" && action !== "delete" && (
             <SeverityBadges

@@ -60,7 +60,7 @@ export function JobBanner({ detail: { job, chapterLabels, freshReason }, waiting
       }
     >
       {text()}
-      {event?.note && <span className={styles.note}>{event.note}</span>}
+      {!waiting && event?.note && <span className={styles.note}>{event.note}</span>}
       {freshReason === "stale" && <span className={styles.note}>{t("decon.banner.textChanged")}</span>}
     </Notice>
   );

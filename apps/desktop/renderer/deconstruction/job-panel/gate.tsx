@@ -18,7 +18,7 @@ interface ReviewGateProps {
 /** What the author is to look through before the job goes on. */
 export function ReviewGate({ detail, checkpoint, actions, t }: ReviewGateProps) {
   const { jobId } = detail.job;
-  const title = t("decon.review.gateTitle", { checkpoint: t(`decon.review.${checkpoint}`) });
+  const title = t(`decon.review.${checkpoint}`);
   return (
     <section className={styles.gate} aria-label={title}>
       <header>

@@ -31,7 +31,7 @@ export function JobHeader({ jobId, detail, title, isAtGate, actions, t }: JobHea
   const status = job?.status;
   // It would not go on with another text than the one that it has read.
   const isTextChanged = detail?.freshReason === "stale";
-  const canStart = !isTextChanged && status !== undefined && STARTABLE.includes(status);
+  const canStart = !isTextChanged && !isAtGate && status !== undefined && STARTABLE.includes(status);
   const takesBudget = canStart && status === "capped";
   const asksForBudget = isBudgetOpen && takesBudget;
 
@@ -59,13 +59,17 @@ export function JobHeader({ jobId, detail, title, isAtGate, actions, t }: JobHea
         {job && (
           <>
             <Badge>{t(deconTierLabelKey(job.tier))}</Badge>
-            <Badge tone={deconStatusBadgeClass(job.status)}>{t(deconStatusKey(job.status))}</Badge>
+            {isAtGate ? (
+              <Badge tone="author">{t("decon.status.atGate")}</Badge>
+            ) : (
+              <Badge tone={deconStatusBadgeClass(job.status)}>{t(deconStatusKey(job.status))}</Badge>
+            )}
             <Badge tone="settled">{t("decon.costLabel", { tokens: job.cost.totalTokens.toLocaleString() })}</Badge>
           </>
         )}
         <div className={styles.actions}>
           {status === "running" && action(t("decon.action.pause"), () => actions.pause(jobId))}
-          {canStart && action(startText(), () => actions.start(jobId), { primary: status !== "capped" && !isAtGate })}
+          {canStart && action(startText(), () => actions.start(jobId), { primary: status !== "capped" })}
           {takesBudget &&
             action(t("decon.action.resumeWithBudget"), () => setIsBudgetOpen(!isBudgetOpen), {
               primary: !isBudgetOpen,

@@ -143,7 +143,7 @@ it("follows a running job that says nothing while a question is out", async () =
   }
   act(() => useAppStore.getState().handleDeconProgress({ ...event, elapsedMs: 60_000 }));
   await seconds(1);
-  expect(document.body.textContent).toContain("canon 装配·角色·已耗时 1m01s第 3/12 问");
+  expect(document.body.textContent).toContain("正典装配·角色·已耗时 1m01s第 3/12 问");
   main.spentTokens = 90;
   await seconds(9);
   expect(document.body.textContent).toContain("已耗 5 tokens");

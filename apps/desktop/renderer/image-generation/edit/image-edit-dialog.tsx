@@ -31,14 +31,12 @@ interface ImageEditDialogProps {
   onSave: (result: ImageEditResult) => Promise<void>;
 }
 
-// The words of this dialog are the same in every language.
-const TOOLS: readonly { tool: EditTool; icon: IconName; label: string }[] = [
-  { tool: "brush", icon: "brush", label: "Brush" },
-  { tool: "circle", icon: "radio_button_unchecked", label: "Circle" },
-  { tool: "mask", icon: "texture", label: "Mask" },
-  { tool: "crop", icon: "crop", label: "Crop" },
+const TOOLS: readonly { tool: EditTool; icon: IconName }[] = [
+  { tool: "brush", icon: "brush" },
+  { tool: "circle", icon: "radio_button_unchecked" },
+  { tool: "mask", icon: "texture" },
+  { tool: "crop", icon: "crop" },
 ];
-const VARIANT_HINT = "Send this image (and mask, for OpenAI) back to the image model as an edit request";
 const COLOR_SWATCHES = ["#ff4d4f", "#faad14", "#52c41a", "#1677ff", "#ffffff", "#111827"] as const;
 const PEN_SIZE = { min: 2, max: 64, initial: 12 };
 
@@ -88,13 +86,13 @@ function PictureEditor({ item: { dataUrl }, onCancel, onSave, t }: ImageEditDial
 
   return (
     <div className={styles.editor}>
-      <header lang="en">
+      <header>
         <div>
-          {TOOLS.map(({ tool, icon, label }) => (
+          {TOOLS.map(({ tool, icon }) => (
             <ToolButton
               key={tool}
               icon={icon}
-              label={label}
+              label={t(`imageGen.editor.${tool}`)}
               active={pen.tool === tool}
               onClick={() => setPen({ ...pen, tool })}
             />
@@ -103,18 +101,18 @@ function PictureEditor({ item: { dataUrl }, onCancel, onSave, t }: ImageEditDial
         {pen.tool === "crop" ? (
           <div>
             <Button small disabled={!crop} onClick={applyCrop}>
-              Apply Crop
+              {t("imageGen.editor.applyCrop")}
             </Button>
             <Button small disabled={!crop} onClick={resetCrop}>
-              Reset Crop
+              {t("imageGen.editor.cancelCrop")}
             </Button>
           </div>
         ) : (
           <>
-            <Colours colour={pen.colour} onChange={(colour) => setPen({ ...pen, colour })} />
+            <Colours t={t} colour={pen.colour} onChange={(colour) => setPen({ ...pen, colour })} />
             <Slider
               className={styles.size}
-              aria-label="Size"
+              aria-label={t("imageGen.editor.size")}
               min={PEN_SIZE.min}
               max={PEN_SIZE.max}
               value={pen.size}
@@ -123,26 +121,36 @@ function PictureEditor({ item: { dataUrl }, onCancel, onSave, t }: ImageEditDial
           </>
         )}
         <div>
-          <ToolButton icon="restart_alt" label="Reset" disabled={index <= 0} onClick={() => void askAndReset()} />
-          <ToolButton icon="undo" label="Undo" disabled={index <= 0} onClick={() => void showStep(index - 1)} />
+          <ToolButton
+            icon="restart_alt"
+            label={t("imageGen.reset")}
+            disabled={index <= 0}
+            onClick={() => void askAndReset()}
+          />
+          <ToolButton
+            icon="undo"
+            label={t("imageGen.editor.undo")}
+            disabled={index <= 0}
+            onClick={() => void showStep(index - 1)}
+          />
           <ToolButton
             icon="redo"
-            label="Redo"
+            label={t("imageGen.editor.redo")}
             disabled={index >= steps.length - 1}
             onClick={() => void showStep(index + 1)}
           />
         </div>
         <div className={styles.ends}>
           <Button quiet onClick={onCancel}>
-            Cancel
+            {t("common.cancel")}
           </Button>
-          <Tooltip label={VARIANT_HINT}>
+          <Tooltip label={t("imageGen.editor.generateHint")}>
             <Button
               busy={busyWith === "generate"}
               disabled={busyWith !== undefined}
               onClick={() => void handOver("generate")}
             >
-              {busyWith ? "Working..." : "Generate Variant"}
+              {t(busyWith === "generate" ? "imageGen.generating" : "imageGen.editor.generate")}
             </Button>
           </Tooltip>
           <Button
@@ -151,7 +159,7 @@ function PictureEditor({ item: { dataUrl }, onCancel, onSave, t }: ImageEditDial
             disabled={busyWith !== undefined}
             onClick={() => void handOver("save")}
           >
-            {busyWith ? "Saving..." : "Save Edit"}
+            {t(busyWith === "save" ? "imageGen.editor.saving" : "imageGen.editor.save")}
           </Button>
         </div>
       </header>
@@ -178,19 +186,20 @@ function PictureEditor({ item: { dataUrl }, onCancel, onSave, t }: ImageEditDial
 }
 
 interface ColoursProps {
+  t: Lookup;
   colour: string;
   onChange: (colour: string) => void;
 }
 
-function Colours({ colour, onChange }: ColoursProps) {
+function Colours({ t, colour, onChange }: ColoursProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form
-    <div role="group" aria-label="Colors" className={styles.colours}>
-      {COLOR_SWATCHES.map((swatch) => (
+    <div role="group" aria-label={t("imageGen.editor.colour")} className={styles.colours}>
+      {COLOR_SWATCHES.map((swatch, at) => (
         <button
           key={swatch}
           type="button"
-          aria-label={`Color ${swatch}`}
+          aria-label={`${t("imageGen.editor.colour")} ${at + 1}`}
           aria-pressed={swatch === colour}
           style={{ background: swatch }}
           onClick={() => onChange(swatch)}
@@ -198,7 +207,7 @@ function Colours({ colour, onChange }: ColoursProps) {
       ))}
       <input
         type="color"
-        aria-label="Custom color"
+        aria-label={t("imageGen.editor.customColour")}
         value={colour}
         onChange={({ currentTarget }) => onChange(currentTarget.value)}
       />

@@ -128,9 +128,13 @@ export function Panes() {
     <Samples title={say("分隔柄", "Split handle")}>
       <div className={styles.panes} style={{ width: "18rem" }}>
         <div style={{ width: Math.min(160, Math.max(48, width)) }} />
-        <ResizeHandle onResize={(pixels) => setWidth((now) => Math.min(160, Math.max(48, now + pixels)))} />
+        <ResizeHandle
+          label={say("左栏宽度", "Width of the left pane")}
+          size={width}
+          onResize={(pixels) => setWidth((now) => Math.min(160, Math.max(48, now + pixels)))}
+        />
         <div className={styles.paper} />
-        <ResizeHandle onResize={() => undefined} />
+        <ResizeHandle label={say("右栏宽度", "Width of the right pane")} size={96} onResize={() => undefined} />
         <div style={{ width: "6rem" }} />
       </div>
     </Samples>

@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { errorMessage } from "@tessary/shared-contracts";
+import { useEffect, useState } from "react";
 import { Button } from "../../kit/button";
 import { Checkbox } from "../../kit/checkbox";
 import { Field } from "../../kit/field";
@@ -8,6 +9,7 @@ import { IconButton } from "../../kit/icon-button";
 import { Select } from "../../kit/select";
 import { TextInput } from "../../kit/text-input";
 import type { Lookup } from "../../locales/translate";
+import { useAppStore } from "../../store/use-app-store";
 import { AgyTosRiskNote } from "../command-line-agent/agy-tos-risk-note";
 import { SettingsBanner } from "../controls/settings-banner";
 import { SettingsHeader } from "../controls/settings-header";
@@ -144,8 +146,14 @@ function Identity({ draft, isCli, cliLoginHint, onChange, t }: ProfileEditorProp
 
 function Credential({ draft, onChange, t }: Pick<ProfileEditorProps, "draft" | "onChange" | "t">) {
   const [isPlain, setPlain] = useState(false);
+  const [isKept, setIsKept] = useState(true);
+  useEffect(() => {
+    useAppStore.desktop.isKeyEncryptionAvailable().then(setIsKept, (error) => {
+      console.warn("[settings] the keyring was not asked:", errorMessage(error));
+    });
+  }, []);
   return (
-    <Field className={wholeLine} label={t("settings.apiKey")}>
+    <Field className={wholeLine} label={t("settings.apiKey")} hint={isKept ? undefined : t("settings.noKeyring")}>
       <TextInput
         type={isPlain ? "text" : "password"}
         value={draft.apiKey}

@@ -122,7 +122,7 @@ export function useModelLibrary(store: AppStore, t: Lookup) {
       changeIfStillOpen(() => ({ refreshError: t("settings.missingUrlOrKey") }));
       return;
     }
-    changeIfStillOpen(() => ({ refreshing: true, refreshError: null, cliLoginHint: false }));
+    changeIfStillOpen(() => ({ ...nothingSaid, refreshing: true }));
     const answered = await (isCli ? listCliModels() : listRemoteModels());
     changeIfStillOpen((now) => ({ ...answered(now), refreshing: false }));
   }

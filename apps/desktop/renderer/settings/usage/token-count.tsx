@@ -6,15 +6,14 @@ import styles from "./usage-page.module.css";
 interface TokenCountProps {
   /** Null: no provider reported it. */
   count: number | null;
-  unreportedMark?: string;
   t: Lookup;
 }
 
-export function TokenCount({ count, unreportedMark = "?", t }: TokenCountProps) {
+export function TokenCount({ count, t }: TokenCountProps) {
   if (count !== null) return formatTokenCount(count);
   return (
     <Tooltip label={t("usagePanel.tokensUnreported")} placement="top">
-      <span className={styles.unreported}>{unreportedMark}</span>
+      <span className={styles.unreported}>—</span>
     </Tooltip>
   );
 }

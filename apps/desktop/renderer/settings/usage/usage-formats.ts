@@ -1,4 +1,7 @@
+import { fallbackKindLabelKey } from "@tessary/shared-contracts";
+import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
+import { TASK_MODEL_SLOT_DEFS } from "../task-models/task-slots";
 
 /** Amounts to four decimals, without the zeros at their end. */
 export const formatCost = (amount: number): string => String(Number(amount.toFixed(4)));
@@ -22,4 +25,15 @@ const PROTOCOL_KEYS: Readonly<Record<string, string>> = {
 export function protocolLabel(protocol: string, t: Lookup): string {
   const key = Object.hasOwn(PROTOCOL_KEYS, protocol) ? PROTOCOL_KEYS[protocol] : undefined;
   return key ? t(key) : protocol;
+}
+
+/** The work that a call was made for, as the page of task models names it. */
+export function taskTypeLabel(taskType: string, t: Lookup): string {
+  const slot = TASK_MODEL_SLOT_DEFS.find((known) => known.slot === taskType);
+  return slot ? t(slot.labelKey) : nameOf(taskType, t);
+}
+
+export function errorKindLabel(kind: string, t: Lookup): string {
+  const key = fallbackKindLabelKey(kind);
+  return key ? t(key) : nameOf(kind, t);
 }

@@ -3,12 +3,20 @@ import type { ReactNode } from "react";
 import { Badge } from "../../kit/badge";
 import { Icon } from "../../kit/icon";
 import { Tooltip } from "../../kit/tooltip";
+import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
 import { SettingsHeader } from "../controls/settings-header";
 import { StateChip } from "../controls/state-chip";
 import { formatTokenCount } from "./format-token-count";
 import { TokenCount } from "./token-count";
-import { formatCallTime, formatCost, formatLatency, protocolLabel } from "./usage-formats";
+import {
+  errorKindLabel,
+  formatCallTime,
+  formatCost,
+  formatLatency,
+  protocolLabel,
+  taskTypeLabel,
+} from "./usage-formats";
 import styles from "./usage-page.module.css";
 
 /** Where the tokens went: by model, by stage of the work, and call by call. */
@@ -156,7 +164,7 @@ function CallRow({ call, t }: { call: RecentCall; t: Lookup }) {
       <td>
         <TaskName taskType={call.taskType} t={t} />
       </td>
-      <TokenCells tokens={call} unreportedMark="—" t={t} />
+      <TokenCells tokens={call} t={t} />
       <td data-figure>
         {formatLatency(call.latencyMs)}
         {call.stream && firstDeltaMs !== null && (
@@ -167,9 +175,11 @@ function CallRow({ call, t }: { call: RecentCall; t: Lookup }) {
         {call.success ? (
           <StateChip tone="positive">{t("usagePanel.statusOk")}</StateChip>
         ) : (
-          <Tooltip label={call.errorMessage ?? call.errorKind} placement="top" multiline>
+          <Tooltip label={call.errorMessage && errorText(call.errorMessage, t)} placement="top" multiline>
             <span>
-              <StateChip tone="error">{call.errorKind ?? t("usagePanel.statusFailed")}</StateChip>
+              <StateChip tone="error">
+                {call.errorKind ? errorKindLabel(call.errorKind, t) : t("usagePanel.statusFailed")}
+              </StateChip>
             </span>
           </Tooltip>
         )}
@@ -179,13 +189,13 @@ function CallRow({ call, t }: { call: RecentCall; t: Lookup }) {
 }
 
 const TaskName = ({ taskType, t }: { taskType: string | null; t: Lookup }) =>
-  taskType ?? <span className={styles.unreported}>{t("usagePanel.taskUnlabeled")}</span>;
+  taskType ? taskTypeLabel(taskType, t) : <span className={styles.unreported}>{t("usagePanel.taskUnlabeled")}</span>;
 
 const TOKEN_COLUMNS = ["inputTokens", "outputTokens", "thinkingTokens", "cacheReadTokens", "totalTokens"] as const;
 
-const TokenCells = ({ tokens, ...count }: { tokens: UsageTokens; unreportedMark?: string; t: Lookup }) =>
+const TokenCells = ({ tokens, t }: { tokens: UsageTokens; t: Lookup }) =>
   TOKEN_COLUMNS.map((column) => (
     <td key={column} data-figure>
-      <TokenCount count={tokens[column]} {...count} />
+      <TokenCount count={tokens[column]} t={t} />
     </td>
   ));

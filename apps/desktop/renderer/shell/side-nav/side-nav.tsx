@@ -33,6 +33,10 @@ const storyItems: readonly NavItem<PageId>[] = [
 
 const productionItems: readonly NavItem<PageId>[] = [{ id: "image_gen", icon: "image", i18nKey: "nav.imageGen" }];
 
+/** The last page is remembered over versions: an id without a page shows the overview. */
+export const pageLabelKey = (page: PageId): string =>
+  [...storyItems, ...productionItems].find(({ id }) => id === page)?.i18nKey ?? "nav.overview";
+
 /** The rail at the left edge: side panels, pages, the agent panel and the settings. */
 export function SideNav() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));

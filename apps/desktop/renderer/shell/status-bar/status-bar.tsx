@@ -3,18 +3,20 @@ import { Tooltip } from "../../kit/tooltip";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { AUTOSAVE_RETRY_EVENT } from "../autosave";
+import { pageLabelKey } from "../side-nav/side-nav";
 import { formatSavedAt } from "./saved-at";
 import styles from "./status-bar.module.css";
 import { VersionNote } from "./version-note";
 
 /** The strip across the foot of the workspace. */
 export function StatusBar() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const projectPath = useAppStore((state) => state.currentProject?.path);
   const activePage = useAppStore((state) => state.activePage);
   const showsFile = useAppStore((state) => state.openFiles.some((tab) => tab.path === state.activeFilePath));
   return (
     <footer className={styles.bar}>
-      {!showsFile && <span>{activePage}</span>}
+      {!showsFile && <span>{t(pageLabelKey(activePage))}</span>}
       {projectPath && <VersionNote key={projectPath} projectPath={projectPath} />}
       <span className={styles.end}>
         <SaveState />

@@ -23,6 +23,7 @@ export function WorkspaceLayout() {
   useProjectWatch();
   useAutoSave();
   useSplitOfTwoFiles();
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const projectTreeOpen = useAppStore((state) => state.projectTreeOpen);
   const agentPanelOpen = useAppStore((state) => state.agentPanelOpen);
   const agentPanelWidth = useAppStore((state) => state.agentPanelWidth);
@@ -35,7 +36,9 @@ export function WorkspaceLayout() {
         {projectTreeOpen && <SidePanel />}
         {!isExpanded && <MainColumn />}
         {!isExpanded && <SideTab />}
-        {agentPanelOpen && !isExpanded && <ResizeHandle onResize={resizeAgentPanel} />}
+        {agentPanelOpen && !isExpanded && (
+          <ResizeHandle label={t("workspace.agentPanelWidth")} size={agentPanelWidth} onResize={resizeAgentPanel} />
+        )}
         {agentPanelOpen && (
           <div className={styles.agent} style={isExpanded ? { flex: 1 } : { width: agentPanelWidth }}>
             <AgentPanel />
@@ -49,6 +52,7 @@ export function WorkspaceLayout() {
 }
 
 function SidePanel() {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const panel = useAppStore((state) => state.activeSidebarPanel);
   const width = useAppStore((state) => state.projectTreeWidth);
   return (
@@ -58,7 +62,7 @@ function SidePanel() {
           <Suspense fallback={<PageSkeleton variant="sidebar" />}>{sidePanelOf(panel)}</Suspense>
         </ErrorBoundary>
       </aside>
-      <ResizeHandle onResize={resizeProjectTree} />
+      <ResizeHandle label={t("workspace.projectTreeWidth")} size={width} onResize={resizeProjectTree} />
     </>
   );
 }

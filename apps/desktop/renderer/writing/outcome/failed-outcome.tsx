@@ -1,10 +1,10 @@
 import { useState } from "react";
+import { nodeDisplayName } from "../../agent-panel/labels/node-label";
 import type { ChainRunState, ChainTimelineEntry } from "../../agent-panel/records";
 import { Button } from "../../kit/button";
 import { Signs } from "../../kit/signs";
 import type { Lookup } from "../../locales/translate";
 import { useToastStore } from "../../store/toasts";
-import { nodeDisplayName } from "../timeline/node-catalog";
 import { BackToChat } from "./back-to-chat";
 import styles from "./chain-outcome.module.css";
 import { diagnosticText, failedNodeOf, projectOutcomeErrorLines } from "./outcome-rows";

@@ -3,6 +3,7 @@ import type { EscalateFindingsEntry } from "../../agent-panel/escalate-findings"
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { TextArea } from "../../kit/text-area";
+import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
@@ -49,12 +50,12 @@ function Adjudication({ sessionId, findings: { route, items, draft }, t }: Adjud
   return (
     <section className={card.card} aria-label={t("writing.review.escalate.title")}>
       <header>
-        <Badge tone="warning">ESCALATE</Badge>
+        <Badge tone="warning">{nameOf("escalate", t)}</Badge>
         <h2>{t("writing.review.escalate.title")}</h2>
         {isResuming && <span role="status">{t("agent.reviewResuming")}</span>}
       </header>
       <p className={card.hint}>{t("writing.review.escalate.hint")}</p>
-      {route && <p className={card.hint}>{t("writing.review.escalate.route", { route })}</p>}
+      {route && <p className={card.hint}>{t("writing.review.escalate.route", { route: nameOf(route, t) })}</p>}
       <h3>
         {t("writing.review.escalate.itemsTitle")}{" "}
         <small>{t("writing.review.escalate.itemsCount", { n: items.length })}</small>

@@ -1,5 +1,6 @@
 import type { PausedReview } from "../../agent-panel/records";
 import { Fold, useFold } from "../../kit/fold";
+import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import styles from "./final-review.module.css";
 
@@ -15,7 +16,7 @@ export function SelfReviewSummary({ review, t }: { review: PausedReview; t: Look
     });
   const figures = summary
     ? [
-        summary.verdict,
+        nameOf(summary.verdict, t),
         t("writing.review.final.summaryReasons", { n: summary.reasons.length }),
         lintReport !== undefined && t("writing.review.final.summaryLint"),
         loops,
@@ -31,7 +32,7 @@ export function SelfReviewSummary({ review, t }: { review: PausedReview; t: Look
           {summary ? (
             <dl>
               <dt>{t("writing.review.final.summaryVerdictLabel")}</dt>
-              <dd>{summary.verdict}</dd>
+              <dd>{nameOf(summary.verdict, t)}</dd>
               {summary.reasons.length > 0 && (
                 <>
                   <dt>{t("writing.review.final.summaryReasonsLabel")}</dt>

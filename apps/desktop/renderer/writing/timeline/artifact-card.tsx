@@ -1,15 +1,14 @@
-import { type ChainNodeArtifactSummary, characterBoundary } from "@tessary/shared-contracts";
+import type { ChainNodeArtifactSummary } from "@tessary/shared-contracts";
 import type { ReactNode } from "react";
 import { Badge } from "../../kit/badge";
+import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import styles from "./artifact-card.module.css";
 import { badgeToneOfChip } from "./artifact-chip";
+import { briefFields } from "./brief-fields";
 import { FindingLine } from "./finding-line";
 import { lineText } from "./node-summary";
 import { routeDecisionTone } from "./project-feed";
-
-const BRIEF_FIELDS = 30;
-const VALUE_LENGTH = 200;
 
 interface ArtifactCardProps {
   summary: ChainNodeArtifactSummary;
@@ -28,7 +27,7 @@ export function ArtifactCard({ summary, t }: ArtifactCardProps) {
 function bodyOf(summary: ChainNodeArtifactSummary, t: Lookup): ReactNode {
   switch (summary.kind) {
     case "brief-card": {
-      const fields = Object.entries(summary.brief).slice(0, BRIEF_FIELDS);
+      const fields = briefFields(summary.brief);
       return (
         <>
           <Head title={t("chain.artifact.briefTitle")} />
@@ -36,10 +35,10 @@ function bodyOf(summary: ChainNodeArtifactSummary, t: Lookup): ReactNode {
             <p>{t("chain.artifact.empty")}</p>
           ) : (
             <dl>
-              {fields.map(([name, value]) => (
+              {fields.map(({ name, value }) => (
                 <div key={name}>
-                  <dt>{name}</dt>
-                  <dd>{formatArtifactValue(value)}</dd>
+                  <dt>{t(`chain.brief.${name}`)}</dt>
+                  <dd>{value}</dd>
                 </div>
               ))}
             </dl>
@@ -77,7 +76,7 @@ function bodyOf(summary: ChainNodeArtifactSummary, t: Lookup): ReactNode {
             title={t("chain.artifact.findingsTitle")}
             count={hasFindings ? t("chain.artifact.count", { n: total }) : undefined}
           />
-          {verdict && <p className={styles.verdict}>{verdict}</p>}
+          {verdict && <p className={styles.verdict}>{nameOf(verdict, t)}</p>}
           {text && <p>{text}</p>}
           {hasFindings && (
             <ul className={styles.findings}>
@@ -95,7 +94,7 @@ function bodyOf(summary: ChainNodeArtifactSummary, t: Lookup): ReactNode {
     case "route-decision":
       return (
         <>
-          <Badge tone={badgeToneOfChip[routeDecisionTone(summary.decision)]}>{summary.decision}</Badge>
+          <Badge tone={badgeToneOfChip[routeDecisionTone(summary.decision)]}>{nameOf(summary.decision, t)}</Badge>
           {summary.reason && <p>{summary.reason}</p>}
         </>
       );
@@ -110,11 +109,3 @@ const Head = ({ title, count }: { title: string; count?: string | undefined }) =
     {count && <span>{count}</span>}
   </header>
 );
-
-/** One value of a chapter's brief, in a line. */
-export function formatArtifactValue(value: unknown): string {
-  if (value === null || value === undefined) return "";
-  if (typeof value !== "object") return String(value);
-  const text = JSON.stringify(value);
-  return text.length > VALUE_LENGTH ? `${text.slice(0, characterBoundary(text, VALUE_LENGTH))}…` : text;
-}

@@ -1,5 +1,6 @@
 import type { ChainNodeArtifactSummary } from "@tessary/shared-contracts";
 import type { BadgeTone } from "../../kit/badge";
+import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import { findingToneOf } from "./finding-tones";
 import { routeDecisionTone } from "./project-feed";
@@ -20,10 +21,11 @@ export function artifactChipView(
   t: Lookup,
 ): { text: string; tone: ChipTone } | undefined {
   if (summary?.kind === "route-decision") {
-    return { text: summary.decision, tone: routeDecisionTone(summary.decision) };
+    return { text: nameOf(summary.decision, t), tone: routeDecisionTone(summary.decision) };
   }
   if (summary?.kind !== "findings") return undefined;
-  if (summary.findings.length === 0) return { text: summary.verdict || t("chain.chip.pass"), tone: "ok" };
+  if (summary.findings.length === 0)
+    return { text: summary.verdict ? nameOf(summary.verdict, t) : t("chain.chip.pass"), tone: "ok" };
 
   const tones = summary.findings.map(({ severity }) => findingToneOf(severity));
   const hard = tones.filter((tone) => tone === "hard").length;

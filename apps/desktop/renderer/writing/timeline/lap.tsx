@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { Fold, useFold } from "../../kit/fold";
+import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import styles from "./node-row.module.css";
 import type { TimelineLap } from "./project-feed";
@@ -37,7 +38,8 @@ function PastLap({ lap, label, rows, t }: LapBlockProps & { label: string }) {
 }
 
 function lapSummary({ entries, routeDecision }: TimelineLap, t: Lookup): string {
-  const { decision = "—", reason } = routeDecision ?? {};
+  const decision = routeDecision ? nameOf(routeDecision.decision, t) : "—";
+  const reason = routeDecision?.reason;
   const count = entries.length;
   return reason
     ? t("chain.lap.summaryWithReason", { count, decision, reason })

@@ -1,4 +1,3 @@
-import { chainNodeLabel } from "../../agent-panel/events/chain-nodes";
 import type { IconName } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
 
@@ -54,11 +53,6 @@ export const CHAIN_NODE_CATALOG: ReadonlyMap<string, ChainNodeCatalogEntry> = ne
 ]);
 
 export const nodeCatalogEntry = (nodeId: string): ChainNodeCatalogEntry | undefined => CHAIN_NODE_CATALOG.get(nodeId);
-
-export function nodeDisplayName(nodeId: string, t: Lookup): string {
-  const known = nodeCatalogEntry(nodeId);
-  return known ? t(known.i18nKey) : chainNodeLabel(nodeId);
-}
 
 export const segmentInfoKey = (segment: ChainSegment): string => `chain.segment.${segment}Info`;
 

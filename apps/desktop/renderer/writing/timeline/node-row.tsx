@@ -1,4 +1,5 @@
 import { memo, useMemo } from "react";
+import { nodeDisplayName } from "../../agent-panel/labels/node-label";
 import type { ChainTimelineEntry } from "../../agent-panel/records";
 import { Badge } from "../../kit/badge";
 import { Fold, useFold } from "../../kit/fold";
@@ -6,7 +7,7 @@ import { Icon } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
 import { ArtifactCard } from "./artifact-card";
 import { artifactChipView, badgeToneOfChip } from "./artifact-chip";
-import { type NodeTier, nodeCatalogEntry, nodeDisplayName } from "./node-catalog";
+import { type NodeTier, nodeCatalogEntry } from "./node-catalog";
 import styles from "./node-row.module.css";
 import { type LiveProse, summarizeNode } from "./node-summary";
 import { ProseStream } from "./prose-stream";

@@ -1,6 +1,7 @@
 import type { ChainNodeArtifactSummary } from "@tessary/shared-contracts";
 import type { ChainTimelineEntry } from "../../agent-panel/records";
 import { errorText } from "../../locales/error-text";
+import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import type { NodeTier } from "./node-catalog";
 import { countChars, formatCharCount } from "./run-times";
@@ -62,7 +63,7 @@ function artifactPart(summary: ChainNodeArtifactSummary, t: Lookup): string {
     case "brief-card":
       return t("chain.artifact.briefSummary");
     case "route-decision":
-      return t("chain.artifact.routeSummary", { decision: summary.decision });
+      return t("chain.artifact.routeSummary", { decision: nameOf(summary.decision, t) });
     case "items":
       return t("chain.artifact.itemsSummary", { label: summary.label, n: summary.total });
     default:

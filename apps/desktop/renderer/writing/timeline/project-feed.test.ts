@@ -2,7 +2,7 @@ import type { ChainNodeArtifactSummary } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
 import { CHAIN_NODE_ORDER } from "../../agent-panel/events/chain-nodes";
 import type { ChainTimelineEntry } from "../../agent-panel/records";
-import { CHAIN_NODE_CATALOG, nodeDisplayName } from "./node-catalog";
+import { CHAIN_NODE_CATALOG } from "./node-catalog";
 import { projectTimelineFeed, projectTimelineFeedMeta } from "./project-feed";
 
 let at = 100;
@@ -39,7 +39,6 @@ it("ends a lap with each route decision, also with one that overrides another", 
   expect(plan).toMatchObject({ entries: entries.slice(0, 2), pendingNodeIds: ["brief-reviewer-node"] });
   expect(loop?.pendingNodeIds).toContain("route-agent");
   expect(loop?.pendingNodeIds).not.toContain("draft-writer-agent");
-  expect(nodeDisplayName("new-agent", (key) => key)).toBe("new");
 
   const meta = { startedAt: entries[0]?.at, activeSegment: "loop", currentLap: 3, completedLaps: 2 };
   expect(projectTimelineFeedMeta(entries)).toEqual(meta);

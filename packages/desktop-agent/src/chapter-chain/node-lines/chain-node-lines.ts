@@ -39,27 +39,40 @@ export const briefReviewerProjector = fromArtifact((review) => {
 });
 
 export const revisionOptimizerProjector = fromArtifact((artifact) => {
-  if (artifact.optimizer_failed === true) return lineOf("意图编译失败：", capped(artifact.message) || "unknown error");
-  if (artifact.optimizerNoOp === true) return lineOf("直通（", capped(artifact.reason) || "no-op", "）");
+  if (artifact.optimizer_failed === true) return lineOf("意图编译失败：", capped(artifact.message) || "原因不明");
+  if (artifact.optimizerNoOp === true) return lineOf("没有要改的，直接写稿");
   const change = capped(recordOf(artifact.change)?.summary);
   if (change === "") return MISSING_SUMMARY;
   if (recordOf(recordOf(artifact.scope)?.anchor)) return lineOf("选区改稿意图：", change);
-  return lineOf("整章改稿意图：", change, "（引文不可定位降级）");
+  return lineOf("整章改稿意图：", change, "（找不到引文，改整章）");
 });
+
+const SUSPENSIONS: Readonly<Record<string, string>> = {
+  verify_exhausted: "资料没有查齐",
+  research_contradiction: "任务卡和资料矛盾",
+};
 
 export const draftWriterProjector = fromArtifact((artifact, { stateKey }) => {
   if (stateKey === "research_brief") {
     const suspension = recordOf(artifact.suspended);
     if (!suspension) return MISSING_SUMMARY;
-    return lineOf(`出发核查挂起：${capped(suspension.kind) || "unknown"}（${numCount(suspension.rounds)} 回合）`);
+    return lineOf(
+      `动笔前的核查没有通过：${SUSPENSIONS[strOf(suspension.kind)] ?? "原因不明"}（${numCount(suspension.rounds)} 轮）`,
+    );
   }
   const passage = strOf(artifact.passageText);
-  if (passage.trim() !== "") return lineOf(`段落级修订产出：${recountDraftWordCount(passage)} 字（待保义护栏 splice）`);
+  if (passage.trim() !== "") return lineOf(`段落级修订产出：${recountDraftWordCount(passage)} 字（待保义护栏放行）`);
   const counted = numCount(artifact.wordCount);
   const words = counted > 0 ? counted : recountDraftWordCount(strOf(artifact.text));
   const title = capped(artifact.title);
   return lineOf("整章交付", title && `《${title}》`, `：${words} 字`);
 });
+
+const GUARD_VERDICTS: Readonly<Record<string, string>> = {
+  clean: "通过",
+  "soft-violation": "稍离原意",
+  "hard-violation": "偏离原意",
+};
 
 /** A passage that may pass is returned as the new draft, and the guard's record of it then lies in the run. */
 export const revisionGuardProjector: Projector = ({ artifacts }, { stateKey, artifact }) => {
@@ -67,14 +80,11 @@ export const revisionGuardProjector: Projector = ({ artifacts }, { stateKey, art
   const record = recordOf(stored ?? artifact);
   const verdict = strOf(record?.verdict);
   if (!record || verdict === "") return MISSING_SUMMARY;
-  const marks = [
-    ...(record.skipped === true ? ["整章路径跳过"] : []),
-    ...(record.forceAccepted === true ? ["作者强行放行"] : []),
-  ].join("；");
+  if (record.skipped === true) return lineOf("保义护栏：整章写成，不必比对");
   const summary = capped(record.summary);
   return lineOf(
-    `保义护栏：${verdict}`,
-    marks && `（${marks}）`,
+    `保义护栏：${GUARD_VERDICTS[verdict] ?? verdict}`,
+    record.forceAccepted === true ? "（作者放行）" : "",
     ` · 发现 ${listOf(record.findings).length} 条`,
     summary && `——${summary}`,
   );
@@ -83,12 +93,12 @@ export const revisionGuardProjector: Projector = ({ artifacts }, { stateKey, art
 export const lintProjector = fromArtifact(({ summary, degraded, issues }) => {
   const counts = recordOf(summary);
   if (!counts) return MISSING_SUMMARY;
-  if (degraded === true) return lineOf("去味扫描：引擎缺位降级（本章无静态扫描）");
+  if (degraded === true) return lineOf("去味扫描：这一章没有扫描");
   const [total, high, medium, low] = [counts.total, counts.high, counts.medium, counts.low].map(numCount);
   if (total === 0) return lineOf("去味扫描：0 命中");
   const [top] = recordsIn(issues);
-  const first = top ? ` · 首项：[${strOf(top.level) || "?"}] ${strOf(top.title)}` : "";
-  return lineOf(`去味扫描：${total} 命中（high ${high} / medium ${medium} / low ${low}）`, capped(first));
+  const first = top ? ` · 首项：${strOf(top.title)}` : "";
+  return lineOf(`去味扫描：${total} 命中（高 ${high} / 中 ${medium} / 低 ${low}）`, capped(first));
 });
 
 export const multiReviewProjector = fromArtifact((review) => {

@@ -10,14 +10,23 @@ import {
 import { failedAxesReason } from "../../chapter-runs/failed-axes";
 import { CHAIN_ARTIFACT_ITEMS_CAP, capped, fromArtifact, lineOf, numCount, type Projector, strOf } from "./line-parts";
 
+const AXIS_NAMES: Record<WorldPatchAxis, string> = {
+  physical: "物理",
+  cognitive: "认知",
+  emotional: "情绪",
+  relational: "关系",
+  factional: "势力",
+};
+
 export function worldExtractorProjector(axis: WorldPatchAxis): Projector {
   return fromArtifact(({ patches, subjects }) => {
     const total = listOf(patches).length;
-    const items = recordsIn(patches).map(({ subjectId, path, op, summary }) => {
-      const change = capped([subjectId, path, op].map(strOf).join(" ").trim());
-      return strOf(summary) ? `${change}——${capped(summary)}` : change;
+    const names = new Map(recordsIn(subjects).map(({ id, name }) => [id, strOf(name)]));
+    const items = recordsIn(patches).map(({ subjectId, path, summary }) => {
+      const subject = names.get(subjectId) || strOf(subjectId).replace(/^\w+:/, "");
+      return [subject, capped(summary) || capped(path)].filter(Boolean).join("：");
     });
-    const label = `${axis} 轴提取：${total} 条状态变化 · ${listOf(subjects).length} 主体`;
+    const label = `${AXIS_NAMES[axis]}：${total} 条状态变化 · ${listOf(subjects).length} 主体`;
     return { kind: "items", label, items: items.slice(0, CHAIN_ARTIFACT_ITEMS_CAP), total };
   });
 }
@@ -26,87 +35,90 @@ export const worldMergeProjector = fromArtifact(({ writes, totalPatches, totalSu
   const failed = listOf(writeErrors).length;
   const unread = failedAxesReason(failedAxes);
   return lineOf(
-    `世界状态落表：${listOf(writes).length} 片 · ${numCount(totalPatches)} 条 patch · ${numCount(totalSubjects)} 主体`,
-    failed > 0 ? ` · ${failed} 片写失败` : "",
+    `世界状态：${listOf(writes).length} 个时点 · ${numCount(totalPatches)} 条变更 · ${numCount(totalSubjects)} 主体`,
+    failed > 0 ? ` · ${failed} 片未能写入` : "",
     unread ? ` · ${unread}` : "",
   );
 });
 
-export const emotionVerifyProjector = fromArtifact(({ degraded, degradationNote, flags, chapterDtwDistance }) => {
-  if (degraded === true) return lineOf("情绪轨迹校验：降级（", capped(degradationNote) || "数据源缺失", "）");
-  const raised = textsIn(flags);
-  const listed = raised.slice(0, CHAIN_ARTIFACT_ITEMS_CAP).join("、") || "无违规标记";
+const EMOTION_FLAGS: Readonly<Record<string, string>> = {
+  character_setpoint_violation: "人物的情绪停在一处",
+  reader_topology_violation: "读者的情绪没有起落",
+  dtw_distance_high: "和计划的情绪相差较大",
+};
+
+export const emotionVerifyProjector = fromArtifact(({ degraded, flags }) => {
+  if (degraded === true) return lineOf("情绪轨迹校验：没有可比的情绪曲线");
+  const raised = textsIn(flags).map((flag) => EMOTION_FLAGS[flag] ?? flag);
+  const listed = raised.slice(0, CHAIN_ARTIFACT_ITEMS_CAP).join("、") || "合乎计划";
   const others = raised.length > CHAIN_ARTIFACT_ITEMS_CAP ? `……等 ${raised.length} 项` : "";
-  const distance = Number.isFinite(chapterDtwDistance) ? ` · DTW ${chapterDtwDistance}` : "";
-  return lineOf("情绪轨迹校验：", listed, others, distance);
+  return lineOf("情绪轨迹校验：", listed, others);
 });
 
+const PROMISE_ACTIONS: Readonly<Record<string, string>> = {
+  add_promise: "埋下",
+  add_beat: "推进",
+  update_beat: "改动",
+  remove_promise: "撤下伏笔",
+  remove_beat: "撤下节拍",
+};
+
 export const promiseEmergenceProjector = fromArtifact((artifact) => {
-  const { actions, actionsProduced, applied, gapsDetected, skipped, writeError } = artifact;
+  const { actions, actionsProduced, applied, gapsDetected, writeError } = artifact;
   const stored = listOf(actions).length;
-  if (stored === 0) return lineOf(`Promise 涌现：gap ${numCount(gapsDetected)} · 无登记动作`, inBrackets(skipped));
-  const items = recordsIn(actions).map(({ type, promise, beat, beatId, promiseId }) => {
-    const { title, id } = recordOf(promise) ?? {};
-    const name = [title, id, beatId, promiseId, recordOf(beat)?.id].find(isFilledText);
-    return name ? `${strOf(type)} · ${capped(name)}` : strOf(type);
+  if (stored === 0) return lineOf(`伏笔登记：${numCount(gapsDetected)} 处缺口 · 没有新登记`);
+  const items = recordsIn(actions).map(({ type, promise, beat, patch }) => {
+    const said = [recordOf(promise)?.title, recordOf(beat)?.note, recordOf(patch)?.note].find(isFilledText);
+    return [PROMISE_ACTIONS[strOf(type)] ?? strOf(type), capped(said)].filter(Boolean).join("：");
   });
   const total = numCount(actionsProduced) > 0 ? numCount(actionsProduced) : stored;
-  const state = hasWriteError(writeError) ? "（写盘失败）" : applied === true ? "（已落盘）" : "";
-  const label = `Promise 涌现登记：${total} 项${state}`;
+  const state = hasWriteError(writeError) ? "（未能写入）" : applied === true ? "（已写入）" : "";
+  const label = `伏笔登记：${total} 项${state}`;
   return { kind: "items", label, items: items.slice(0, CHAIN_ARTIFACT_ITEMS_CAP), total };
 });
 
 export const arcEmergenceProjector = fromArtifact((artifact) => {
-  const { beats, skipped, writeError } = artifact;
+  const { beats, writeError } = artifact;
   const declared = listOf(beats).length;
-  if (declared === 0) return lineOf("弧节拍：0 条", inBrackets(skipped));
+  if (declared === 0) return lineOf("弧节拍：0 条");
   const [lines, volumes, growth] = [artifact.lineCandidates, artifact.volumeCandidates, artifact.growthCandidates].map(
     numCount,
   );
   return lineOf(
     `弧节拍声明：${declared} 条（候选 线 ${lines} / 卷 ${volumes} / 成长 ${growth}）`,
-    hasWriteError(writeError) ? " · 写盘失败" : "",
+    hasWriteError(writeError) ? " · 未能写入" : "",
   );
 });
-
-function inBrackets(value: unknown): string {
-  const text = capped(value);
-  return text && `（${text}）`;
-}
 
 function hasWriteError(writeError: unknown): boolean {
   return writeError !== undefined && writeError !== null;
 }
 
-export const chapterSummaryProjector = fromArtifact(({ ok, summary, reason, tokenEstimate, truncated }) => {
-  if (ok !== true) return lineOf("章摘要降级：", capped(reason) || capped(summary) || "unknown");
+export const chapterSummaryProjector = fromArtifact(({ ok, summary, truncated }) => {
+  if (ok !== true) return lineOf("章摘要：没有写成");
   const lines = strOf(summary).split("\n");
   const opening = capped(lines.map((line) => line.trim()).find(isFilledText));
-  return lineOf(
-    `章摘要已物化：~${numCount(tokenEstimate)} tokens`,
-    truncated === true ? "（截断）" : "",
-    opening && `——${opening}`,
-  );
+  return lineOf("章摘要已写好", truncated === true ? "（截断）" : "", opening && `——${opening}`);
 });
 
-export const storytimeDriftProjector = fromArtifact(({ checked, skipped, warnings }) => {
-  if (checked !== true) return lineOf("storyTime 漂移守卫：跳过（", capped(skipped) || "unknown", "）");
+export const storytimeDriftProjector = fromArtifact(({ checked, warnings }) => {
+  if (checked !== true) return lineOf("故事时间：未核对");
   const outside = listOf(warnings).length;
-  if (outside > 0) return lineOf(`storyTime 漂移：${outside} 条 slice 落在本章场窗外`);
-  return lineOf("storyTime 漂移：0 告警（slice 均在场窗内）");
+  if (outside > 0) return lineOf(`故事时间：${outside} 个时点落在本章场景之外`);
+  return lineOf("故事时间：各时点都在本章场景之内");
 });
 
-export const mentionLedgerProjector = fromArtifact(({ ok, reason, rowCount, signals }) => {
-  if (ok !== true) return lineOf("mention 台账：跳过（", capped(reason) || "unknown", "）");
-  return lineOf(`mention 台账：${numCount(rowCount)} 行 · ${listOf(signals).length} 条共现信号`);
+export const mentionLedgerProjector = fromArtifact(({ ok, rowCount, signals }) => {
+  if (ok !== true) return lineOf("出场台账：未写入");
+  return lineOf(`出场台账：${numCount(rowCount)} 行 · ${listOf(signals).length} 条共现信号`);
 });
 
 export const storySyncProjector = fromArtifact(({ patches, summary }) =>
-  lineOf(`story-sync：${listOf(patches).length} 条设定补丁——${capped(summary)}`),
+  lineOf(`反哺提取：${listOf(patches).length} 条设定变更——${capped(summary)}`),
 );
 
-export const feedbackLedgerProjector = fromArtifact(({ written, summary }) => {
+export const feedbackLedgerProjector = fromArtifact(({ written }) => {
   const entries = textsIn(written);
-  if (entries.length === 0) return lineOf("反馈台账：未写入（", capped(summary) || "unknown", "）");
-  return lineOf(`反馈台账：${entries.length}/${FEEDBACK_LEDGER_ARTIFACT_KEYS.length} 项已写（${entries.join("、")}）`);
+  if (entries.length === 0) return lineOf("反馈台账：未写入");
+  return lineOf(`反馈台账：${entries.length}/${FEEDBACK_LEDGER_ARTIFACT_KEYS.length} 项已写入`);
 });

@@ -25,49 +25,49 @@ it("has one answer for every node whose artifact is missing or of another shape"
 });
 
 it.each<[nodeId: string, artifact: object, line: string]>([
-  ["revision-optimizer-node", { optimizer_failed: true }, "意图编译失败：unknown error"],
-  ["revision-optimizer-node", { optimizerNoOp: true, reason: "no-review-latest" }, "直通（no-review-latest）"],
+  ["revision-optimizer-node", { optimizer_failed: true }, "意图编译失败：原因不明"],
+  ["revision-optimizer-node", { optimizerNoOp: true, reason: "no-review-latest" }, "没有要改的，直接写稿"],
   ["revision-optimizer-node", { change: { summary: "收紧" }, scope: { anchor: {} } }, "选区改稿意图：收紧"],
-  ["revision-optimizer-node", { change: { summary: "收紧" } }, "整章改稿意图：收紧（引文不可定位降级）"],
+  ["revision-optimizer-node", { change: { summary: "收紧" } }, "整章改稿意图：收紧（找不到引文，改整章）"],
   ["revision-optimizer-node", { change: {} }, "（快照缺失）"],
   ["draft-writer-agent", { text: "灯 灭了\n", passageText: " " }, "整章交付：3 字"],
   ["draft-writer-agent", { title: "靠岸", text: "灯", wordCount: 2100 }, "整章交付《靠岸》：2100 字"],
-  ["draft-writer-agent", { title: "靠岸", passageText: "灯 灭" }, "段落级修订产出：2 字（待保义护栏 splice）"],
-  ["lint-node", { summary: {}, degraded: true }, "去味扫描：引擎缺位降级（本章无静态扫描）"],
+  ["draft-writer-agent", { title: "靠岸", passageText: "灯 灭" }, "段落级修订产出：2 字（待保义护栏放行）"],
+  ["lint-node", { summary: {}, degraded: true }, "去味扫描：这一章没有扫描"],
   [
     "lint-node",
     { summary: { total: 2, high: 1, low: 1 }, issues: ["?", { title: "套话" }] },
-    "去味扫描：2 命中（high 1 / medium 0 / low 1） · 首项：[?] 套话",
+    "去味扫描：2 命中（高 1 / 中 0 / 低 1） · 首项：套话",
   ],
-  ["world-merge-node", { writes: [1], totalPatches: 4, totalSubjects: 2 }, "世界状态落表：1 片 · 4 条 patch · 2 主体"],
-  ["world-merge-node", { writeErrors: [1, 2] }, "世界状态落表：0 片 · 0 条 patch · 0 主体 · 2 片写失败"],
-  ["emotion-verify-node", { degraded: true }, "情绪轨迹校验：降级（数据源缺失）"],
-  ["emotion-verify-node", { flags: [], chapterDtwDistance: 0.25 }, "情绪轨迹校验：无违规标记 · DTW 0.25"],
+  ["world-merge-node", { writes: [1], totalPatches: 4, totalSubjects: 2 }, "世界状态：1 个时点 · 4 条变更 · 2 主体"],
+  ["world-merge-node", { writeErrors: [1, 2] }, "世界状态：0 个时点 · 0 条变更 · 0 主体 · 2 片未能写入"],
+  ["emotion-verify-node", { degraded: true }, "情绪轨迹校验：没有可比的情绪曲线"],
+  ["emotion-verify-node", { flags: [] }, "情绪轨迹校验：合乎计划"],
   ["emotion-verify-node", { flags: Array(50).fill("平") }, `情绪轨迹校验：${Array(50).fill("平").join("、")}`],
   [
     "emotion-verify-node",
     { flags: Array(51).fill("平") },
     `情绪轨迹校验：${Array(50).fill("平").join("、")}……等 51 项`,
   ],
-  ["promise-emergence-node", { gapsDetected: 2, skipped: "无场" }, "Promise 涌现：gap 2 · 无登记动作（无场）"],
+  ["promise-emergence-node", { gapsDetected: 2 }, "伏笔登记：2 处缺口 · 没有新登记"],
   ["arc-emergence-node", { beats: [], skipped: "" }, "弧节拍：0 条"],
   [
     "arc-emergence-node",
     { beats: [1], lineCandidates: 3, writeError: "disk" },
-    "弧节拍声明：1 条（候选 线 3 / 卷 0 / 成长 0） · 写盘失败",
+    "弧节拍声明：1 条（候选 线 3 / 卷 0 / 成长 0） · 未能写入",
   ],
   [
     "chapter-summary-node",
     { ok: true, summary: "\n 贺四上岸 \n他走了", tokenEstimate: 90, truncated: true },
-    "章摘要已物化：~90 tokens（截断）——贺四上岸",
+    "章摘要已写好（截断）——贺四上岸",
   ],
-  ["chapter-summary-node", { summary: "没有正文" }, "章摘要降级：没有正文"],
-  ["storytime-drift-node", {}, "storyTime 漂移守卫：跳过（unknown）"],
-  ["storytime-drift-node", { checked: true, warnings: [1] }, "storyTime 漂移：1 条 slice 落在本章场窗外"],
-  ["mention-ledger-node", { ok: true, rowCount: 7, signals: [1] }, "mention 台账：7 行 · 1 条共现信号"],
-  ["story-sync-agent", { patches: [], summary: "" }, "story-sync：0 条设定补丁——"],
-  ["feedback-ledger-node", { written: ["review.latest"] }, "反馈台账：1/3 项已写（review.latest）"],
-  ["feedback-ledger-node", { written: [], summary: "没有章" }, "反馈台账：未写入（没有章）"],
+  ["chapter-summary-node", { summary: "没有正文" }, "章摘要：没有写成"],
+  ["storytime-drift-node", {}, "故事时间：未核对"],
+  ["storytime-drift-node", { checked: true, warnings: [1] }, "故事时间：1 个时点落在本章场景之外"],
+  ["mention-ledger-node", { ok: true, rowCount: 7, signals: [1] }, "出场台账：7 行 · 1 条共现信号"],
+  ["story-sync-agent", { patches: [], summary: "" }, "反哺提取：0 条设定变更——"],
+  ["feedback-ledger-node", { written: ["review.latest"] }, "反馈台账：1/3 项已写入"],
+  ["feedback-ledger-node", { written: [], summary: "没有章" }, "反馈台账：未写入"],
 ])("%s: %j", (nodeId, artifact, text) => {
   expect(told(nodeId, artifact)).toEqual(line(text));
 });
@@ -75,20 +75,18 @@ it.each<[nodeId: string, artifact: object, line: string]>([
 it("tells of a suspended research instead of a draft", () => {
   const suspended = { kind: "verify_exhausted", rounds: 3 };
   expect(told("draft-writer-agent", { suspended }, "research_brief")).toEqual(
-    line("出发核查挂起：verify_exhausted（3 回合）"),
+    line("动笔前的核查没有通过：资料没有查齐（3 轮）"),
   );
   expect(told("draft-writer-agent", { brief: {} }, "research_brief")).toEqual(missing);
 });
 
 it("reads the guard's verdict where this lap has left it", () => {
-  const skipped = { verdict: "clean", findings: [], skipped: true, forceAccepted: true, summary: "跳过" };
+  const accepted = { verdict: "clean", findings: [], forceAccepted: true, summary: "照旧" };
   const held = { verdict: "soft-violation", findings: [1, 2] };
-  const stored = { revision_guard: skipped };
-  expect(told("revision-guard-agent", held, "revision_guard", stored)).toEqual(
-    line("保义护栏：soft-violation · 发现 2 条"),
-  );
+  const stored = { revision_guard: accepted };
+  expect(told("revision-guard-agent", held, "revision_guard", stored)).toEqual(line("保义护栏：稍离原意 · 发现 2 条"));
   expect(told("revision-guard-agent", { text: "正文" }, "draft.initial", stored)).toEqual(
-    line("保义护栏：clean（整章路径跳过；作者强行放行） · 发现 0 条——跳过"),
+    line("保义护栏：通过（作者放行） · 发现 0 条——照旧"),
   );
 });
 
@@ -116,24 +114,29 @@ it("keeps every event small", () => {
   const audit = told("multi-review-agent", { dimensions });
   expect(audit).toMatchObject({ total: 60, findings: { length: 50, 0: { label: "叙事/视角", severity: "info" } } });
 
-  const patch = { subjectId: "贺四", path: "place", op: "replace", summary: "上岸" };
-  expect(told("world-extractor-physical", { patches: [patch, "?", { path: "x" }], subjects: [1] })).toEqual({
+  const patch = { subjectId: "character:4", path: "place", op: "replace", summary: "上岸" };
+  expect(
+    told("world-extractor-physical", {
+      patches: [patch, "?", { path: "x" }],
+      subjects: [{ id: "character:4", name: "贺四" }],
+    }),
+  ).toEqual({
     kind: "items",
-    label: "physical 轴提取：3 条状态变化 · 1 主体",
-    items: ["贺四 place replace——上岸", "x"],
+    label: "物理：3 条状态变化 · 1 主体",
+    items: ["贺四：上岸", "x"],
     total: 3,
   });
-  const actions = Array(50).fill({ type: "open", promise: { title: "", id: "p1" } });
+  const actions = Array(50).fill({ type: "add_promise", promise: { title: "灯油", id: "p1" } });
   const promises = { actions, actionsProduced: 120, applied: true };
-  const label = "Promise 涌现登记：120 项（已落盘）";
+  const label = "伏笔登记：120 项（已写入）";
   expect(told("promise-emergence-node", promises)).toEqual({
     kind: "items",
     label,
-    items: Array(50).fill("open · p1"),
+    items: Array(50).fill("埋下：灯油"),
     total: 120,
   });
   expect(told("promise-emergence-node", { actions, actionsProduced: 0, writeError: "" })).toMatchObject({
-    label: "Promise 涌现登记：50 项（写盘失败）",
+    label: "伏笔登记：50 项（未能写入）",
   });
 });
 
