@@ -60,6 +60,15 @@ it.each([
   expect(extractEpubText(book).text).toBe("# 旧案\n\n## 井底 之夜\n\n雨");
 });
 
+it("goes by the fuller one of two tables of contents", () => {
+  const opf = `<manifest><item id="nav" href="nav" properties="nav"/><item id="ncx" href="ncx" media-type="application/x-dtbncx+xml"/>
+    <item id="a" href="Text/0.xhtml" media-type="text/html"/></manifest><spine><itemref idref="a"/></spine>`;
+  const nav = '<nav epub:type="landmarks"><ol><li><a>封面</a></li></ol></nav>';
+  const ncx = "<navMap><navPoint><navLabel><text>旧案</text></navLabel></navPoint></navMap>";
+  const book = epubFile(["<p>旧案</p><p>雨</p>"], { [OPF]: opf, "OEBPS/nav": nav, "OEBPS/ncx": ncx });
+  expect(extractEpubText(book).text).toBe("# 旧案\n\n雨");
+});
+
 it("takes a book of pictures for one", () => {
   const pages = [...Array(8).fill("<img/>"), page(150), page(150)];
   expect(extractEpubText(epubFile(pages))).toMatchObject({ kind: "scanned", documents: 10, avgCharsPerDoc: 30 });

@@ -111,11 +111,12 @@ interface ManifestItem {
   isContents: boolean;
 }
 
+/** Many books have two, for older readers and for newer ones, and not both are always filled. */
 function contentsOf(archive: BoundedArchive, items: readonly ManifestItem[]): HeadingDepths {
-  const [contents] = items
+  return items
     .filter(({ isContents }) => isContents)
-    .map(({ path }) => readContents(archive.readText(path) ?? ""));
-  return contents ?? new Map();
+    .map(({ path }) => readContents(archive.readText(path) ?? ""))
+    .reduce<HeadingDepths>((fullest, contents) => (contents.size > fullest.size ? contents : fullest), new Map());
 }
 
 function readPackage(archive: BoundedArchive): { manifest: Map<string, ManifestItem>; spine: string[] } {

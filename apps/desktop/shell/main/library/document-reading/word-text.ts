@@ -1,13 +1,19 @@
 import mammoth from "mammoth";
 import { isTextOfDocx, unpackedDocx } from "../../workspace/project-files/docx-jobs";
+import { boundedArchive } from "./bounded-archive";
+import { headingStylesOf } from "./word-styles";
 import { epubHtmlToText } from "./xhtml-text";
 
 const withoutPictures = mammoth.images.imgElement(async () => ({ src: "" }));
 
 /** Headings come as Markdown, and footnotes behind the text. */
 export async function extractDocxText(bytes: Uint8Array): Promise<string> {
-  const document = { buffer: unpackedDocx(bytes, isTextOfDocx) };
-  const { value: html } = await mammoth.convertToHtml(document, { convertImage: withoutPictures });
+  const buffer = unpackedDocx(bytes, isTextOfDocx);
+  const styles = boundedArchive(buffer, buffer.length).readText("word/styles.xml") ?? "";
+  const styleMap = headingStylesOf(styles).map(
+    ({ name, depth }) => `p[style-name='${name.replace(/[\\']/g, "\\$&")}'] => h${depth}:fresh`,
+  );
+  const { value: html } = await mammoth.convertToHtml({ buffer }, { convertImage: withoutPictures, styleMap });
   return epubHtmlToText(withPlainNotes(withPlainContents(html)));
 }
 
