@@ -239,7 +239,7 @@ test("the leader proposes changes of the plan and the manuscript, and makes them
   expect(await heard.jsonValue()).toEqual([]);
 
   const done = await ask("auto");
-  expect(done.filter(({ metadata }) => !metadata).map(({ output }) => output)).toEqual([
+  expect(done.filter(({ metadata }) => metadata?.ok === false).map(({ output }) => output)).toEqual([
     "节奏曲线自动生效失败：Field pacing_curve is locked and cannot be edited。操作已通过校验，但未做任何改动。",
   ]);
   const plan = readPlan();
