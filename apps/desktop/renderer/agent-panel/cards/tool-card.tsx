@@ -20,8 +20,8 @@ export function AgentToolCard({ result, bridge }: AgentToolCardProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const toolId = toolIdOf(result);
   const run = chapterRunOf(result);
-  const answer = run ? chapterRunReasons(run, t) : result.output;
   const isFailure = hasFailed(result);
+  const answer = run ? chapterRunReasons(run, t) || (isFailure && t("agent.chapterStopped")) : result.output;
   const note = isFailure && isFilledText(answer) ? answer.replace(/^\s*Error:\s*/, "") : toolSummary(result, t);
   const header = (
     <>

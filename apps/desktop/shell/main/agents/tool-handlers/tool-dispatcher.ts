@@ -1,5 +1,6 @@
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
+import { withWaitingPlan } from "../../story/field-updates/waiting-plan";
 import { throwIfStopped } from "../../workspace/tool-calls/stopped-run";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
 import { type NamedParameterNeeds, withIds } from "./named-parameters";
@@ -26,7 +27,7 @@ export function createToolDispatcher({ handlers, allowedPaths, ...needs }: ToolD
       if (!handler) throw new Error(`Unknown tool: ${toolId}`);
       needs.log.info({ toolId, sessionId, projectDir }, "tool:execute");
       throwIfStopped(abort);
-      const identified = await withIds(needs, projectDir, toolId, call.params);
+      const identified = await withIds(withWaitingPlan(needs, sessionId), projectDir, toolId, call.params);
       if ("refused" in identified) return identified.refused;
       const reply = await handler({ ...call, params: identified.params });
       // What the handler wrote stays written, but a stopped run has no use for the reply.

@@ -14,6 +14,7 @@ import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { refusal } from "../../workspace/tool-calls/tool-replies";
 import { type Answer, type ProjectedFieldNeeds, type Projection, writeOrPropose } from "./projected-field";
 import { type PlannedField, readField } from "./stored-field";
+import { withWaitingPlan } from "./waiting-plan";
 
 export interface EditedField<Field extends CreativeFieldKey, Action> extends Projection<Field> {
   actions: readonly Action[];
@@ -54,7 +55,7 @@ export function actionListTool<Field extends CreativeFieldKey, Action>(
 ): [toolId: string, handler: ToolHandler] {
   const { toolId, label, emptyListHint, operations, failureHint = "操作已通过校验，但未做任何改动。" } = tool;
   const refused = (output: string) => refusal(toolId, output, "refused");
-  const handler = checkedHandler(parametersSchema, ({ actions, autoApply }, { projectDir }) => {
+  const handler = checkedHandler(parametersSchema, ({ actions, autoApply }, { projectDir, sessionId }) => {
     if (actions.length === 0 && emptyListHint) {
       return refused(`${label}更新已跳过：操作列表为空。请至少提供一条操作——${emptyListHint}。`);
     }
@@ -63,9 +64,10 @@ export function actionListTool<Field extends CreativeFieldKey, Action>(
       const reason = validationIssues(parsed.error).join("; ");
       return refused(`${label}更新被拒：操作格式无效（${reason}）。可用操作为 ${operations}。`);
     }
+    const plan = autoApply ? needs : withWaitingPlan(needs, sessionId);
     const update = {
       ...tool,
-      project: (folder: string) => project(needs, tool, folder, parsed.data),
+      project: (folder: string) => project(plan, tool, folder, parsed.data),
       failed: (reason: string) => `${label}自动生效失败：${reason}。${failureHint}`,
     };
     return writeOrPropose(needs, update, { projectDir, autoApply });

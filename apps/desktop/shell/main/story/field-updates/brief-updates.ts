@@ -8,8 +8,10 @@ import {
 import { z } from "zod";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
+import { refusal } from "../../workspace/tool-calls/tool-replies";
 import { type ProjectedFieldNeeds, type Projection, writeOrPropose } from "./projected-field";
 import { readPlan } from "./stored-field";
+import { withWaitingPlan } from "./waiting-plan";
 
 /** A field that is one record, of which an agent may set some members. */
 interface NamedValuesTool<Field extends "creative_brief" | "creative_preferences"> {
@@ -65,7 +67,7 @@ export function namedValuesTool<Field extends "creative_brief" | "creative_prefe
   tool: NamedValuesTool<Field>,
 ): [toolId: string, handler: ToolHandler] {
   const { toolId, field, label, editReason, members, foreignMembers, texts } = tool;
-  const handler = checkedHandler(parametersSchema, ({ updates, autoApply }, { projectDir }) => {
+  const handler = checkedHandler(parametersSchema, ({ updates, autoApply }, { projectDir, sessionId }) => {
     const foreign = foreignMembers.filter((member) => updates[member] !== undefined);
     const note =
       foreign.length > 0
@@ -73,8 +75,9 @@ export function namedValuesTool<Field extends "creative_brief" | "creative_prefe
         : "";
     if (members.every((member) => updates[member] === undefined)) {
       const output = `${label}更新已跳过：没有提供可更新字段。请在 updates 中至少提供 ${members.join(" / ")} 之一。${note}`;
-      return { title: toolId, output };
+      return refusal(toolId, output, "invalid_params");
     }
+    const plan = autoApply ? needs : withWaitingPlan(needs, sessionId);
     return writeOrPropose(
       needs,
       {
@@ -82,7 +85,7 @@ export function namedValuesTool<Field extends "creative_brief" | "creative_prefe
         field,
         label,
         editReason,
-        project: (folder) => merge(needs, tool, folder, updates),
+        project: (folder) => merge(plan, tool, folder, updates),
         applied: ({ updatedFields }) => ({
           output: `${label}已直接生效（${texts.updated}：${updatedFields.join(", ")}；版本号随之更新）。${note}`,
           metadata: {

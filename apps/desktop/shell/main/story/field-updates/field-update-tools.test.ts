@@ -169,7 +169,7 @@ it("warns of what points at a removed episode or a missing phase, and refuses id
 it("changes the named values of the brief, and points to the tool for the others", async () => {
   const brief = (updates: unknown, autoApply = true) => call("creative_brief_update", { updates, autoApply });
   const skipped = await brief({ genre_tags: ["悬疑"] });
-  expect(skipped).toEqual({
+  expect(skipped).toMatchObject({
     title: "creative_brief_update",
     output: expect.stringMatching(/^创作简报更新已跳过.*注意：genre_tags 属于 genre_contract_update 工具的领地/),
   });

@@ -1,6 +1,7 @@
 import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { assetCardSchema } from "@tessary/shared-contracts";
+import { keepProposals } from "@tessary/desktop-agent";
+import { assetCardSchema, fieldPatchEntrySchema } from "@tessary/shared-contracts";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import { openPlannedProject } from "../../../../../../tests/support/planned-project";
 import { createFieldUpdateTools } from "./field-update-tools";
@@ -39,6 +40,20 @@ it("proposes what is new, and writes it only for a plain true", async () => {
   expect(taken.output).toMatch(/^资产卡更新被拒：add_card 的 id "rope" 已存在。/);
   const next = await update({ actions: [{ op: "remove_card", cardId: "rope" }] });
   expect(next.metadata).toMatchObject({ fieldVersion: 2 });
+});
+
+it("proposes more for what still waits in the conversation, and writes nothing that rests on it", async () => {
+  const { metadata } = await update({ actions: [addRope] });
+  const patch = fieldPatchEntrySchema.parse({ ...metadata, generatedBy: title });
+  const waiting = [{ kind: "plan" as const, createdAt: new Date().toISOString(), patch }];
+  keepProposals(projectDir, "s", { waiting, answered: [] });
+  const actions = [{ op: "update_card", cardId: "rope", patch: { summary: "断过一次。" } }];
+  expect(await update({ actions })).toMatchObject({
+    metadata: { data: [{ path: [{ id: "rope" }, "summary"], value: "断过一次。" }] },
+  });
+  expect((await update({ actions, autoApply: true })).metadata?.applied).not.toBe(true);
+  expect(stored()?.asset_cards).toEqual([lamp]);
+  keepProposals(projectDir, "s", { waiting: [], answered: [] });
 });
 
 it("changes nothing when one action of a list is wrong, or none came through", async () => {

@@ -3,6 +3,7 @@ import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-han
 import { refusal } from "../../workspace/tool-calls/tool-replies";
 import { fieldPatch, unchanged } from "../field-updates/projected-field";
 import type { StoredFieldNeeds } from "../field-updates/stored-field";
+import { withWaitingPlan } from "../field-updates/waiting-plan";
 import { readDocument } from "./read-document";
 
 const title = "genre_contract_update";
@@ -30,7 +31,7 @@ const unreadable = (field: string): ToolReply =>
 /** Proposes what the work promises to readers of its genre: part of it lies in the brief, part in the world's frame. */
 export const genreContractUpdateHandler =
   (needs: StoredFieldNeeds): ToolHandler =>
-  async ({ params, projectDir }) => {
+  async ({ params, projectDir, sessionId }) => {
     const given = recordOf(params) ?? {};
     const genre_tags = usable(given.genre_tags, texts);
     const commitments = usable(given.commitments, promises);
@@ -43,7 +44,7 @@ export const genreContractUpdateHandler =
       return refusal(title, output, "invalid_params");
     }
     const touchesBrief = genre_tags !== undefined || commitments !== undefined;
-    const document = await readDocument(needs, projectDir, "genre_contract");
+    const document = await readDocument(withWaitingPlan(needs, sessionId), projectDir, "genre_contract");
     if (!document) return unreadable(touchesBrief ? "创作简报（creative_brief）" : "世界设定（world_setting）");
 
     const { world_setting: worldSetting = unplannedValue("world_setting") } = document;

@@ -9,6 +9,7 @@ import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-call
 import { beginningWithinBounds, refusal } from "../../workspace/tool-calls/tool-replies";
 import { proposeField } from "../field-updates/projected-field";
 import { consultField, type StoredFieldNeeds } from "../field-updates/stored-field";
+import { withWaitingPlan } from "../field-updates/waiting-plan";
 import { readDocument } from "./read-document";
 
 /** Callers parse the answer: it is the outline and nothing else, or a sentence when there is none. */
@@ -26,9 +27,12 @@ const outlineParameters = z.object({
 
 /** Proposes new members of the outline. An empty text or list clears one. */
 export const outlineUpdateHandler = (needs: StoredFieldNeeds) =>
-  checkedHandler(outlineParameters, async ({ outline }, { projectDir }): Promise<ToolReply> => {
+  checkedHandler(outlineParameters, async ({ outline }, { projectDir, sessionId }): Promise<ToolReply> => {
     const title = "outline_update";
-    const reading = await consultField(needs, projectDir, { field: "outline", label: "大纲" });
+    const reading = await consultField(withWaitingPlan(needs, sessionId), projectDir, {
+      field: "outline",
+      label: "大纲",
+    });
     if (reading.state === "corrupt") return refusal(title, `大纲更新被拒：${reading.reason}。`, "unreadable");
     const given = Object.entries(outline).filter(([, value]) => value !== null);
     const isCleared = new Set(given.flatMap(([name, value]) => (value === "" ? [name] : [])));
