@@ -93,6 +93,17 @@ it("keeps the materials of a project and its copy apart", async () => {
   ).toEqual({ outcome: "unregistered" });
 });
 
+it("keeps the materials of two projects apart that are imported at the same time", async () => {
+  const projects = [library.addProject("长夜"), library.addProject("渡口")];
+  for (const { projectDir } of projects) library.write(projectDir, "materials/a.txt", NOVEL);
+  await Promise.all(projects.map(({ lane }) => library.register(lane, "a.txt")));
+  const counts = projects.map(
+    ({ projectId }) => library.materialIndexer.listMaterialSummaries("project", projectId).length,
+  );
+  expect(counts).toEqual([1, 1]);
+  expect(storyRows()).toHaveLength(6);
+});
+
 it("takes what the author has corrected and entered along into a copied project", async () => {
   const [original, copy] = [library.addProject("长夜"), library.addProject("长夜 副本")];
   const { materialIndexer } = library;

@@ -74,15 +74,20 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     return undefined;
   };
 
+  /** Of a source that has just been read: another project may have taken the id for its source of that path meanwhile. */
+  const idToStore = (lane: Lane, relPath: string, materialId: string, former: RegisteredSource | undefined): string =>
+    former ? materialId : store.materialIdAt(lane, relPath);
+
   const noteFailure = (
     lane: Lane,
     relPath: string,
-    materialId: string,
+    plannedId: string,
     { reason, error }: IngestFailure,
     former: RegisteredSource | undefined,
   ): MaterialRegistrationResult => {
     const isStillThere = typeof sizeOfSource(lane, relPath) === "number";
     if (!DURABLE_INGEST_FAILURES.has(reason) || !isStillThere) return { outcome: "rejected", reason, error };
+    const materialId = idToStore(lane, relPath, plannedId, former);
     const failed = assembleFailedMaterial(lane, relPath, materialId, { reason, error });
     // A file may be caught half-written, or its parser service be off. When it can be read again and says the same as before,
     // what the author has corrected in its text still holds.
@@ -98,8 +103,9 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     options: RegistrationOptions,
   ): Promise<MaterialRegistrationResult> => {
     const orphaned = async (): Promise<MaterialRegistrationResult> => {
-      await store.setMissingAside(materialId);
-      return { outcome: "orphaned", materialId };
+      const missingId = idToStore(lane, relPath, materialId, former);
+      await store.setMissingAside(missingId);
+      return { outcome: "orphaned", materialId: missingId };
     };
     let isBack = false;
     if (formatOf(relPath) && typeof sizeOfSource(lane, relPath) === "number") {
@@ -125,15 +131,16 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     const size = sizeOfSource(lane, relPath);
     if (isDeleted || (typeof size === "object" && size.reason === "missing")) return orphaned();
 
-    store.upsertMaterialRow(withWishes({ ...ingested.material, materialId }, options));
+    const storedId = idToStore(lane, relPath, materialId, former);
+    store.upsertMaterialRow(withWishes({ ...ingested.material, materialId: storedId }, options));
     // The records of a long novel take tens of milliseconds to write, and again to read.
     await nextTurn();
     if (!former || isBack) {
       const readText = () => readDerivedText(lane, relPath);
-      await store.noteReturnToCraft(materialId, { wasAway: isBack && isSameSource, readText });
+      await store.noteReturnToCraft(storedId, { wasAway: isBack && isSameSource, readText });
     }
-    indexLater(materialId, options);
-    return { outcome: ingested.outcome === "reused" ? "reused" : "registered", materialId };
+    indexLater(storedId, options);
+    return { outcome: ingested.outcome === "reused" ? "reused" : "registered", materialId: storedId };
   };
 
   const runRegisterMaterial = async (
@@ -146,8 +153,8 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     const materialId = store.materialIdAt(lane, relPath);
     const state = stateOfSource(lane, relPath);
     const result = await register(lane, relPath, materialId, options);
-    if (state !== undefined && "materialId" in result && result.outcome !== "orphaned") {
-      registeredStates.set(materialId, state);
+    if (state !== undefined && "materialId" in result && result.materialId && result.outcome !== "orphaned") {
+      registeredStates.set(result.materialId, state);
     }
     return result;
   };
