@@ -100,15 +100,17 @@ function project<Field extends CreativeFieldKey, Action>(
 
 /** Removing what is not there is no fault, but the model should know that the id was wrong. */
 function missedRemovals(stored: unknown, actions: readonly unknown[]): string {
+  const steps = recordsIn(actions);
+  const isRemoval = ({ op, type }: Record<string, unknown>) => `${op ?? type}`.startsWith("remove_");
+  if (!steps.some(isRemoval)) return "";
   const lists = [stored, ...Object.values(recordOf(stored) ?? {})];
   const known = new Set(lists.flatMap((list) => recordsIn(list).map(itemId)));
   const missed: string[] = [];
-  for (const action of actions) {
-    const { op, type: operation = op, ...members } = recordOf(action) ?? {};
-    const isRemoval = isFilledText(operation) && operation.startsWith("remove_");
+  for (const step of steps) {
+    const { op: _op, type: _type, ...members } = step;
     for (const member of Object.values(members)) {
       if (isRecord(member)) known.add(itemId(member));
-      else if (isRemoval && isFilledText(member) && !known.has(member)) missed.push(`「${member}」`);
+      else if (isRemoval(step) && isFilledText(member) && !known.has(member)) missed.push(`「${member}」`);
     }
   }
   return missed.length > 0 ? `\n没有找到${missed.join("、")}，已跳过对它的移除。` : "";
