@@ -5,9 +5,11 @@ import {
   compileRevisionIntentInputSchema,
   cutText,
   errorMessage,
+  findShownPassage,
   parseRevisionIntent,
   type RevisionIntent,
   type RevisionIntentAnswer,
+  type SelectionAnchor,
   validationIssues,
 } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
@@ -74,7 +76,16 @@ async function dispatchRevisionOptimizerForIpc(
     log.warn({ sessionId, contentLength, reply }, "revision intent: optimizer reply is no intent");
     return { status: "parse-failed", contentLength };
   }
-  const { draftText, selectionFrom, selectionTo, anchorContextChars } = request;
-  const anchor = buildSelectionAnchor(draftText, selectedPassage, selectionFrom, selectionTo, anchorContextChars);
-  return { status: "ok", intent: { ...intent, scope: { anchor } } };
+  return { status: "ok", intent: { ...intent, scope: { anchor: anchorOf(request) } } };
+}
+
+/** The passage in the words of the draft, where the author has selected it as an editor shows it. */
+function anchorOf(request: CompileRevisionIntentInput): SelectionAnchor {
+  const { draftText, selectedPassage, selectionFrom, selectionTo, anchorContextChars } = request;
+  const shown = draftText.includes(selectedPassage)
+    ? undefined
+    : findShownPassage(draftText, selectedPassage, selectionFrom);
+  const { from, to } = shown ?? { from: selectionFrom, to: selectionTo };
+  const quote = shown ? draftText.slice(from, to) : selectedPassage;
+  return buildSelectionAnchor(draftText, quote, from, to, anchorContextChars);
 }
