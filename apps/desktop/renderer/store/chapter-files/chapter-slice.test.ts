@@ -67,7 +67,7 @@ it("keeps what is noted of every chapter of a long book, and writes nothing whil
   await settled();
   expect(sync).toHaveBeenCalledTimes(1);
   expect((await storedChapters()).map(({ title, summary }) => [title, summary])).toEqual(
-    before.map(({ title, summary }) => [title, summary]),
+    before.map(({ title, summary }, place) => [place === 3 ? "改" : title, summary]),
   );
 });
 

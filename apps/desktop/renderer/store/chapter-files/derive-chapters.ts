@@ -105,7 +105,7 @@ async function readChapterFiles(
         continue;
       }
       const content = await desktop.readFile(`${folder}/${contentFile}`).catch(() => null);
-      const chapter = chapterFromDiskFile(fileName, contentFile, content);
+      const chapter = { ...chapterFromDiskFile(fileName, contentFile, content), formerTitle: before?.title };
       chapters[place] = chapter;
       if (content === null) unread.add(chapter);
     }

@@ -75,3 +75,15 @@ test("files decide which chapters there are, the document what is noted of them"
   ]);
   expect(merged[0]?.sections).toEqual([{ id: "s", sortOrder: 0, contentFile: "chapters/a.md", wordCount: 9 }]);
 });
+
+test.each([
+  ["a hand-written chapter gets its first heading", "a", { title: "雨夜" }, "雨夜"],
+  ["a new heading takes the place of the former one", "雨夜", { title: "灯灭", formerTitle: "雨夜" }, "灯灭"],
+  ["a heading that is taken away leaves the title", "雨夜", { title: "a", formerTitle: "雨夜" }, "雨夜"],
+  ["a title from elsewhere stays", "靠岸", { title: "灯灭", formerTitle: "雨夜" }, "靠岸"],
+])("%s", (_case, storedTitle, file, title) => {
+  const chapter = { ...disk("a"), ...file };
+  expect(mergeDiskAndStoredChapters([{ chapter, place: 0 }], [stored("a", 0, { title: storedTitle })])).toMatchObject([
+    { title },
+  ]);
+});

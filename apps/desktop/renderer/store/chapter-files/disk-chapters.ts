@@ -20,7 +20,10 @@ export interface ChapterFile {
 export interface DiskChapter extends ChapterFile, ChapterOrderingEntry {
   /** The file's name without its ending. */
   id: string;
+  /** The heading, or the file's name. */
   title: string;
+  /** The title before the file was last changed in this window's time. */
+  formerTitle?: string;
   /** Characters without white space; absent for a file without content. */
   wordCount?: number;
 }
@@ -43,14 +46,15 @@ export function chapterFromDiskFile(fileName: string, contentFile: string, conte
   const text = withoutByteOrderMark(content);
   return {
     ...chapter,
-    title: firstHeading(stripFrontmatter(text)) ?? id,
+    title: firstHeading(text) ?? id,
     explicitOrder: frontmatterOrder(text),
     wordCount: text.replace(/\s+/g, "").length,
   };
 }
 
-function firstHeading(body: string): string | undefined {
-  const line = /^#[^\S\r\n]+(\S.*)$/m.exec(body)?.[1];
+/** What a chapter is called in its own text. */
+export function firstHeading(text: string): string | undefined {
+  const line = /^#[^\S\r\n]+(\S.*)$/m.exec(stripFrontmatter(text))?.[1];
   if (line === undefined) return undefined;
   const title = line.trimEnd().replace(/(?<=\s)#+$/, "");
   // A text cut out of another keeps that one in memory: here the whole chapter.

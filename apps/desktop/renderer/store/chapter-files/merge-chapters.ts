@@ -29,7 +29,7 @@ export function mergeDiskAndStoredChapters(
     const stored = storedById.get(chapter.id);
     return {
       id: chapter.id,
-      title: stored?.title || chapter.title,
+      title: titleOf(chapter, stored),
       sortOrder,
       episodeId,
       status: normalizeStatus(stored?.status),
@@ -38,6 +38,12 @@ export function mergeDiskAndStoredChapters(
       sections: [mergeSection(chapter, stored?.sections[0])],
     };
   });
+}
+
+/** The document's title need not stand above the text. One that came from there follows the author's new heading. */
+function titleOf({ id, title, formerTitle }: DiskChapter, stored?: ChapterRecord): string {
+  const isFromFile = stored?.title === id || stored?.title === formerTitle;
+  return stored?.title && (!isFromFile || title === id) ? stored.title : title;
 }
 
 export function mergeSection(chapter: DiskChapter, stored?: SectionRecord): SectionRecord {

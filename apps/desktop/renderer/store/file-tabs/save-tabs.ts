@@ -1,9 +1,13 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import { noteWrittenFile } from "../chapter-files/derive-chapters";
+import { firstHeading } from "../chapter-files/disk-chapters";
 import type { CreateSlice } from "../create-slice";
+import { normalizePath } from "../project/project-paths";
+import { refreshChapterList } from "../project/refresh-document";
 import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, textToReplace } from "./file-tab";
 import { reconcileTab } from "./reconcile-tab";
+import { isAtOrUnder } from "./rename-tabs";
 import type { UnsavedCopies } from "./unsaved-copies";
 
 export interface TabSaving {
@@ -53,6 +57,7 @@ export const createTabSaving =
         return false;
       }
       noteWrittenFile(desktop, path);
+      if (firstHeading(content) !== firstHeading(written.savedContent)) renameInChapterList(path);
       const saved = (tab: FileTab): FileTab => {
         if (tab.id !== id) return tab;
         // This save settles the conflict that the author saw, not one that was found during it.
@@ -65,6 +70,12 @@ export const createTabSaving =
       flushPendingEditorContent();
       const tab = find(path);
       return tab?.id === id && !isUnsaved(tab);
+    }
+
+    function renameInChapterList(path: string) {
+      const projectPath = get().currentProject?.path;
+      if (!projectPath || !isAtOrUnder(path, `${normalizePath(projectPath)}/chapters`)) return;
+      void refreshChapterList({ getState: get, desktop }, projectPath, []);
     }
 
     return {
