@@ -164,7 +164,7 @@ it("follows a changed source, and keeps the author's version in the history", as
   const text = sampleNovel({ chapters: 5, charactersPerChapter: 500 });
   write("a.md", text);
   const { material } = await ingested("a.md");
-  const corrected = derivedOf("a").replace("method=regex", "method=manual");
+  const corrected = derivedOf("a").replace("method=regex", "method=manual").replace("。", "！");
   writeFileSync(inLane(".derived/a.md"), corrected);
 
   write("a.md", `${text}\n\n新的一段。`);
@@ -172,6 +172,7 @@ it("follows a changed source, and keeps the author's version in the history", as
   expect(changed.outcome).toBe("reingested");
   expect(notesOf(changed)).toEqual([
     expect.stringMatching(/^原件内容小幅变更（相似度 (0\.9\d|1\.00)），已重新自动分章。$/),
+    "原件内容变更后，正文里的校对不再保留（.brimel/history 有旧版快照）。",
     "原件内容变更后人工章标记不再保留（已知限制：内容变更回自动分章，.brimel/history 有旧版快照）。",
   ]);
   expect(derivedOf("a")).toContain("新的一段。");

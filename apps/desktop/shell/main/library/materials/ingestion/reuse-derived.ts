@@ -28,6 +28,8 @@ const READ_ANEW = "正文已重新读取并分章。";
 const MANUAL_MARKERS_LOST =
   "原件内容变更后人工章标记不再保留（已知限制：内容变更回自动分章，.brimel/history 有旧版快照）。";
 
+const CORRECTIONS_LOST = "原件内容变更后，正文里的校对不再保留（.brimel/history 有旧版快照）。";
+
 /** `registeredHash` is that of the source's text when it was last taken in, perhaps by a reader that read less of the file. */
 export function nextStepForText(
   { text, contentHash, former }: ComparedSource,
@@ -40,8 +42,8 @@ export function nextStepForText(
     return { step: "keep", former, charCount: text.length, outcome: "reused", notes: [UNCHANGED] };
   }
   // The source is still the one that was registered, so it is the copy that somebody changed.
-  const isEdited = registeredHash !== former.contentHash || former.hasManualMarkers;
-  if (registeredHash === contentHash || (isSameFile && isEdited)) {
+  const isCorrected = registeredHash !== undefined && registeredHash !== former.contentHash;
+  if (registeredHash === contentHash || (isSameFile && (isCorrected || former.hasManualMarkers))) {
     return {
       step: "keep",
       former,
@@ -55,7 +57,8 @@ export function nextStepForText(
     former.similarity >= SMALL_CHANGE_SIMILARITY
       ? `原件内容小幅变更（相似度 ${former.similarity.toFixed(2)}），已重新自动分章。`
       : "原件内容已大幅变更，已重新自动分章。";
-  return { step: "divide", text, notes: [note, ...noteManualMarkerLoss(former)] };
+  const losses = [...(isCorrected ? [CORRECTIONS_LOST] : []), ...noteManualMarkerLoss(former)];
+  return { step: "divide", text, notes: [note, ...losses] };
 }
 
 /** A polished text differs from its source, so only the hash can tell whether the subtitles have changed. */
