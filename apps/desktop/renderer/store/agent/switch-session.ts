@@ -90,6 +90,8 @@ export function createSwitchSessionActions(parts: SessionParts): SwitchSessionAc
     async deleteAgentSession(sessionId) {
       const path = get().currentProject?.path ?? "";
       const isStillOpen = stillOpen(get);
+      // A chapter that waits there outlasts the conversation, with the words typed last.
+      await get().keepReviewedText(sessionId);
       try {
         desktop.abortAgentRun(sessionId).catch((error) => console.warn("[deleteAgentSession]", errorMessage(error)));
         const isDeleted = await desktop.deleteAgentSession(sessionId, path);

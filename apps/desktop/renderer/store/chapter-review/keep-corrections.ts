@@ -8,15 +8,15 @@ import { awaitBeforeClose } from "../saves-under-way";
 
 /**
  * Brings the author's corrections of a draft to the main process, where whatever goes on with it has them. Text that the
- * disk refused is sent again with every later save. Answers once they are there.
+ * disk refused is sent again with every later save. Answers whether they are there.
  */
 export const createCorrectionKeeping = (
   getState: AppStore["getState"],
   desktop: AppStore["desktop"],
-): ((sessionId: string) => Promise<unknown> | undefined) => {
+): ((sessionId: string) => Promise<boolean> | undefined) => {
   const keptTexts = new WeakMap<PausedReview, string>();
 
-  function keep(sessionId: string): Promise<unknown> | undefined {
+  function keep(sessionId: string): Promise<boolean> | undefined {
     const { pausedReviewBySession, reviewedTextBySession, currentProject, resolvedLocale } = getState();
     const review = pausedReviewBySession[sessionId];
     const text = reviewedTextBySession[sessionId];

@@ -144,6 +144,9 @@ it("brings the author's corrections to the disk before a decision and with every
   state().setReviewedText("s1", "船没有靠岸。");
   flushPendingEditorContent();
   expect(await whenSavesAnswered()).toEqual(["靠岸"]);
+  await state().reviewRedo("更冷");
+  expect([sent, toasts()]).toEqual([[], ["error 保存失败：靠岸"]]);
+  useToastStore.setState({ toasts: [] });
   kept = [];
   void state().reviewRedo("更冷");
   await vi.waitFor(() => expect(sent).toHaveLength(1));

@@ -38,7 +38,14 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
 
     setResuming(true);
     const corrections = get().keepReviewedText(sessionId);
-    if (corrections) await corrections;
+    // Another draft would take the place of words that are nowhere else.
+    if (corrections && !(await corrections) && action === "redo") {
+      setResuming(false);
+      const locale = get().resolvedLocale;
+      const names = paused?.draftTitle || translate(locale, "writing.run.fallbackTitle");
+      tell({ message: translate(locale, "fileEditor.saveFailedToast", { names }), level: "error" });
+      return;
+    }
     let answer: ResumedChapterRun;
     try {
       const chapter = paused?.chapterId && { chapterId: paused.chapterId };

@@ -40,8 +40,8 @@ export interface ChapterReviewSlice extends ReviewMaps {
   reviewRedo(feedback?: string, sessionId?: string): Promise<void>;
   reviewAbort(sessionId?: string): Promise<void>;
   setReviewedText(sessionId: string, text: string): void;
-  /** Stores the text that the author sees. Every decision does it first. */
-  keepReviewedText(sessionId: string): Promise<unknown> | undefined;
+  /** Stores the text that the author sees, and answers whether the disk took it. Every decision does it first. */
+  keepReviewedText(sessionId: string): Promise<boolean> | undefined;
   /** `editedDraft`: the final draft as the author changed it, also when nothing is left of it. */
   reviewAcceptFinal(editedDraft?: string, sessionId?: string, feedback?: string): Promise<void>;
   confirmRedoWithIntent(revisionIntent: RevisionIntent, sessionId?: string): Promise<void>;

@@ -48,3 +48,10 @@ it.each<[string, Record<string, number | undefined>, Record<string, string>?]>([
   const inOrder = inReadingOrder(after?.novel?.chapters ?? [], story).map(({ chapter }) => chapter.id);
   expect(inOrder).toEqual([first, landed.chapterId, third, fourth]);
 });
+
+it("says why a text has no place when its episode has left the outline", () => {
+  const documents = openProjectDocuments(home);
+  documents.saveProject(folder, { ...createEmptyProjectDocument("长夜"), episode_outlines });
+  const accepted = { chapterId: "e9", episodeId: "e9", runId: "run", candidate: { content: "船靠了岸。" } };
+  expect(() => documents.landChapter(folder, accepted)).toThrow("它已不在大纲里");
+});

@@ -13,6 +13,7 @@ import {
   type Chapter,
   type ChapterAcceptance,
   chapterToWrite,
+  describeAcceptSkip,
   hasProse,
   type ProjectDocument,
   preserveChapterFrontmatter,
@@ -64,8 +65,13 @@ function withProse(former: string, prose: string): string {
   return isMark && !hasHeading ? `${former.trimEnd()}\n\n${prose}` : preserveChapterFrontmatter(former, prose);
 }
 
-export function describeMissingChapter(projectDir: string, chapterId: string): string {
-  return `Chapter ${chapterId} not found or has no sections in project at ${projectDir}`;
+export function describeMissingChapter(
+  projectDir: string,
+  { chapterId, episodeId }: Pick<ChapterAcceptance, "chapterId" | "episodeId">,
+): string {
+  return episodeId === undefined
+    ? `Chapter ${chapterId} not found or has no sections in project at ${projectDir}`
+    : describeAcceptSkip("no-chapter");
 }
 
 /** The text of a chapter file, whatever its encoding; null when there is no such file. */
@@ -86,7 +92,7 @@ export function createChapterAcceptance({ loadProject, saveProject }: DocumentSt
       if (!project) throw new Error(`Project not found at ${projectDir}`);
       const nowISO = new Date().toISOString();
       const landed = acceptCandidate(projectDir, { ...accepted, project, nowISO });
-      if (!landed) throw new Error(describeMissingChapter(projectDir, accepted.chapterId));
+      if (!landed) throw new Error(describeMissingChapter(projectDir, accepted));
       const { chapterId, document, file } = landed;
       saveProject(projectDir, nextVersion(document, nowISO), [file]);
       if (accepted.candidate.content !== "") settleWaitingChapter(projectDir, accepted);

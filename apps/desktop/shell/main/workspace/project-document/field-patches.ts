@@ -112,7 +112,7 @@ function acceptChapter(progress: Progress, data: unknown): void {
   const { runId = progress.runId, ...chapter } = chapterDataSchema.parse(given);
   const accepted = acceptCandidate(projectDir, { ...chapter, project, runId, nowISO: new Date().toISOString() });
   if (!accepted) {
-    progress.chapterFaults.push(describeMissingChapter(projectDir, chapter.chapterId));
+    progress.chapterFaults.push(describeMissingChapter(projectDir, chapter));
     return;
   }
   progress.document = accepted.document;
