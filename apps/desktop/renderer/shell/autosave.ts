@@ -67,7 +67,7 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
   }
 
   async function saveTheRest() {
-    const failure = saveFailure(await getState().flushDirty());
+    const failure = saveFailure(store, await getState().flushDirty());
     if (failure === undefined && getState().saveStatus === "error") getState().setSaveStatus("idle");
   }
 

@@ -5,8 +5,8 @@ import type { FlushResult } from "../store/project/project-slice";
 import { useToastStore } from "../store/toasts";
 
 /** What could not be saved, in words; undefined when everything was. */
-export const saveFailure = ({ failed, error }: FlushResult): string | undefined =>
-  error ?? (failed.length > 0 ? fileNames(failed) : undefined);
+export const saveFailure = (store: Pick<AppStore, "getState">, { failed, error }: FlushResult): string | undefined =>
+  error ?? (failed.length > 0 ? unsavedFiles(store, failed) : undefined);
 
 export const fileNames = (paths: readonly string[]): string => paths.map(baseName).join(", ");
 

@@ -35,7 +35,7 @@ export function NewProjectDialog({ onClose }: { onClose: () => void }) {
         onClose();
         return;
       }
-      const failure = saveFailure(opened);
+      const failure = saveFailure(useAppStore, opened);
       if (failure !== undefined) showSaveFailure(useAppStore, failure);
     } catch (error) {
       useToastStore.getState().showToast(creationFailure(useAppStore, error), "error");

@@ -16,7 +16,7 @@ export async function openProjectFlow(store: AppStore): Promise<void> {
   const project = { ...found, projectId: await projectIdIfRegistered(store, found) };
   await keepNumber(store, project, meta);
 
-  const failure = saveFailure(await store.getState().openProject(project));
+  const failure = saveFailure(store, await store.getState().openProject(project));
   if (failure !== undefined) showSaveFailure(store, failure);
 }
 

@@ -131,7 +131,7 @@ export function ProjectsPage() {
 }
 
 async function openProject(project: ProjectRecord) {
-  const failure = saveFailure(await useAppStore.getState().openProject(project));
+  const failure = saveFailure(useAppStore, await useAppStore.getState().openProject(project));
   if (failure !== undefined) showSaveFailure(useAppStore, failure);
 }
 

@@ -40,7 +40,7 @@ export async function saveEverything({ getState }: SavingStore): Promise<void> {
 /** Saves what is unsaved and goes back to the projects. */
 export async function closeProject({ getState }: SavingStore): Promise<void> {
   const result = await getState().closeProject();
-  const failure = saveFailure(result);
+  const failure = saveFailure({ getState }, result);
   if (result.closed || failure === undefined) return;
   getState().setSaveStatus("error");
   showSaveFailure({ getState }, failure);

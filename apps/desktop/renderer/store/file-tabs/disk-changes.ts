@@ -49,7 +49,8 @@ export const createDiskChanges =
         }
         change(path, (tab) => {
           if (tab.kind !== "text") return tab;
-          if (diskText === tab.savedContent) return withoutConflict(tab);
+          // A tab that was brought back with unsaved words counts as saved what others have written.
+          if (diskText === tab.savedContent && diskText !== tab.othersText) return withoutConflict(tab);
           const isUntouched = tab.savedContent === expectedSavedContent && !isUnsaved(tab);
           return isUntouched || diskText === tab.content ? withDiskText(tab, diskText) : withConflict(tab, diskText);
         });

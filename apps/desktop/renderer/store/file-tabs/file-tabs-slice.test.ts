@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
 import { runProjectResets } from "../project-reset";
 import { registerEditorContentFlush } from "./editor-flush";
+import { reconcileTab } from "./reconcile-tab";
 import { loadProjectSession, normalizeSnapshot } from "./tab-session";
 
 let home: string;
@@ -267,6 +268,8 @@ describe("from one opening to the next", () => {
     localStorage.clear();
     enter(project);
     await state().restoreProjectTabs(project);
+    // A backup or a sync program touches the file.
+    await reconcileTab(window.store, at("a.md"));
     expect(tabOf("a.md")).toMatchObject({ content: "mine, and more", externalState: "changed", othersText: "theirs" });
     expect(tabOf("卷一/b.md")).toMatchObject({ content: "mine", externalState: "deleted" });
     expect(paths()).toHaveLength(2);
