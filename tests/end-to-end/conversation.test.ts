@@ -62,7 +62,7 @@ test("a reply grows while the author looks elsewhere, and no sentence of it is m
   await expect.poll(shown).toContain("想写点什么？");
   await composer().fill("这是另一件事");
   await page.getByRole("button", { name: "历史记录", exact: true }).click();
-  await page.getByRole("button", { name: /msgs/ }).click();
+  await page.getByRole("button", { name: /条消息/ }).click();
   expect(await composer().inputValue(), "the draft survives the history").toBe("这是另一件事");
   await expect.poll(shown).toContain(reply.join(""));
   await expect.poll(() => page.getByRole("button", { name: "发送" }).isEnabled()).toBe(true);

@@ -94,7 +94,7 @@ function SessionRow({ session, badge, isCurrent, t, onOpen, onDelete }: SessionR
       <button type="button" className={styles.open} onClick={onOpen}>
         <span className={styles.title}>{titleOf(session)}</span>
         <span className={styles.meta}>
-          {new Date(updatedAt).toLocaleDateString()} · {messageCount} msgs
+          {new Date(updatedAt).toLocaleDateString()} · {t("agent.batchMessagesCount", { count: messageCount })}
         </span>
       </button>
       {badge !== "idle" && (

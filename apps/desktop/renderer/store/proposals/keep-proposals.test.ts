@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentStreamEvent, StoredToolResult } from "@tessary/shared-contracts";
@@ -88,4 +88,19 @@ it("keeps what waits and what became of the rest over a restart, also where call
   await state().acceptDiff("s1", waiting?.id ?? "");
   expect(statusOf("s1", "setting_md_update")).toBe("applied");
   expect(existsSync(join(path, ".brimel", "proposals", "s1.json"))).toBe(true);
+});
+
+it("keeps what waited when a page that is loaded anew hears of the next proposal first", async () => {
+  const note = (text: string) => ({ type: "author_profile_patch", note: text, before: "", after: text });
+  const notes = () => state().pendingDiffsBySession.s1?.map((diff) => diff.kind === "profile" && diff.note);
+  proposes("s1", "author_profile_update", note("短句。"));
+  const file = join(path, ".brimel", "proposals", "s1.json");
+  await expect.poll(() => existsSync(file)).toBe(true);
+
+  window.application.quit();
+  window = await startStoreInMemory(home);
+  installProposalKeeping(window.store);
+  proposes("s1", "author_profile_update", note("少用比喻。"));
+  await expect.poll(notes).toEqual(["短句。", "少用比喻。"]);
+  await expect.poll(() => readFileSync(file, "utf8")).toMatch(/短句.*少用比喻/);
 });

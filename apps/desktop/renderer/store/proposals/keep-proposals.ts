@@ -6,9 +6,8 @@ import {
 } from "@tessary/shared-contracts";
 import { getSessionProject, isSessionDeleted, rememberSessionProject } from "../../agent-panel/events/session-memory";
 import type { AppState, AppStore } from "../app-store";
-import { draftedChapterOf } from "../creative-fields/staged-patches";
+import { draftedChapterOf, putBackPatches } from "../creative-fields/staged-patches";
 import { withEntry } from "../keyed-records";
-import { stillOpen } from "../project/still-open";
 
 const MAPS = [
   "pendingPatchBySession",
@@ -17,26 +16,43 @@ const MAPS = [
   "answeredBySession",
 ] as const satisfies readonly (keyof AppState)[];
 
-/** While proposals are read, what the store tells of them is on the disk already. */
-const readingStores = new WeakSet<AppStore>();
+/** The conversations of which the window knows all that is stored, and the first look into each project. */
+interface Known {
+  sessions: Set<string>;
+  projects: Map<string, Promise<void>>;
+  /** While proposals are read, what the store tells of them is on the disk already. */
+  isReading: boolean;
+}
+
+const knownByStore = new WeakMap<AppStore, Known>();
+
+function knownOf(store: AppStore): Known {
+  const known = knownByStore.get(store) ?? { sessions: new Set(), projects: new Map(), isReading: false };
+  knownByStore.set(store, known);
+  return known;
+}
 
 /** Hands what waits in a conversation, and what became of the rest, to the main process at every change. */
 export function installProposalKeeping(store: AppStore): void {
   store.subscribe((state, before) => {
-    if (readingStores.has(store) || MAPS.every((map) => state[map] === before[map])) return;
+    if (knownOf(store).isReading || MAPS.every((map) => state[map] === before[map])) return;
     const sessions = new Set(MAPS.flatMap((map) => [...Object.keys(state[map]), ...Object.keys(before[map])]));
     for (const sessionId of sessions) {
-      if (MAPS.some((map) => state[map][sessionId] !== before[map][sessionId])) keep(store, sessionId);
+      if (MAPS.some((map) => state[map][sessionId] !== before[map][sessionId])) {
+        keep(store, sessionId).catch((error) => console.warn("[proposals] not kept:", errorMessage(error)));
+      }
     }
   });
 }
 
-function keep({ getState, desktop }: AppStore, sessionId: string): void {
+async function keep(store: AppStore, sessionId: string): Promise<void> {
   const projectPath = getSessionProject(sessionId);
-  if (!projectPath || isSessionDeleted(sessionId)) return;
-  desktop
-    .keepAgentProposals(projectPath, sessionId, proposalsOf(getState(), sessionId))
-    .catch((error) => console.warn("[proposals] not kept:", errorMessage(error)));
+  if (!projectPath) return;
+  // A page that was loaded anew in the middle of a turn hears of new proposals before it has read the earlier ones.
+  await (knownOf(store).projects.get(projectPath) ?? readProposals(store, projectPath));
+  if (isSessionDeleted(sessionId)) return;
+  knownOf(store).sessions.add(sessionId);
+  await store.desktop.keepAgentProposals(projectPath, sessionId, proposalsOf(store.getState(), sessionId));
 }
 
 function proposalsOf(state: AppState, sessionId: string): ConversationProposals {
@@ -61,46 +77,59 @@ function waitingPatch(patch: FieldPatchEntry, createdAt: string): WaitingProposa
 
 /** Lays before the author again what waited when the window last closed. */
 export async function loadProposals(store: AppStore): Promise<void> {
-  const { getState, desktop } = store;
-  const projectPath = getState().currentProject?.path;
+  const projectPath = store.getState().currentProject?.path;
   if (!projectPath) return;
-  const isStillOpen = stillOpen(getState);
-  const stored = await desktop.listAgentProposals(projectPath).catch((error) => {
-    console.warn("[proposals] those of earlier are not known:", errorMessage(error));
-    return {};
-  });
-  if (!isStillOpen()) return;
-  readingStores.add(store);
-  for (const [sessionId, proposals] of Object.entries<ConversationProposals>(stored)) {
-    // The window knows it better.
-    if (isSessionDeleted(sessionId) || MAPS.some((map) => getState()[map][sessionId])) continue;
-    rememberSessionProject(sessionId, projectPath);
-    takeUp(store, sessionId, proposals);
-  }
-  readingStores.delete(store);
+  await readProposals(store, projectPath).catch((error) =>
+    console.warn("[proposals] those of earlier are not known:", errorMessage(error)),
+  );
 }
 
-function takeUp(
-  { getState, setState }: AppStore,
-  sessionId: string,
-  { waiting, answered }: ConversationProposals,
-): void {
-  const patches = waiting.flatMap((proposal) => (proposal.kind === "plan" ? proposal : []));
+function readProposals(store: AppStore, projectPath: string): Promise<void> {
+  const known = knownOf(store);
+  const reading = store.desktop.listAgentProposals(projectPath).then((stored) => {
+    known.isReading = true;
+    for (const [sessionId, proposals] of Object.entries<ConversationProposals>(stored)) {
+      if (isSessionDeleted(sessionId) || known.sessions.has(sessionId)) continue;
+      known.sessions.add(sessionId);
+      rememberSessionProject(sessionId, projectPath);
+      takeUp(store, sessionId, proposals);
+    }
+    known.isReading = false;
+  });
+  if (!known.projects.has(projectPath)) {
+    known.projects.set(projectPath, reading);
+    reading.catch(() => known.projects.delete(projectPath));
+  }
+  return reading;
+}
+
+/** In front of what has come since the window opened. */
+function takeUp({ setState }: AppStore, sessionId: string, { waiting, answered }: ConversationProposals): void {
+  const plan = waiting.flatMap((proposal) => (proposal.kind === "plan" ? proposal : []));
   const chapters = waiting.flatMap((proposal) => (proposal.kind === "chapter" ? proposal : []));
   const diffs = waiting.flatMap((proposal) =>
     proposal.kind === "plan" || proposal.kind === "chapter" ? [] : proposal,
   );
-  const [first] = patches;
-  if (first) {
-    const { createdAt } = first;
-    getState().setPendingPatch(sessionId, { runId: sessionId, createdAt, patches: patches.map(({ patch }) => patch) });
-  }
-  setState(({ pendingDiffsBySession, answeredBySession, chapterOrigins }) => ({
-    pendingDiffsBySession: withEntry(pendingDiffsBySession, sessionId, diffs.length > 0 ? diffs : null),
-    answeredBySession: { ...answeredBySession, [sessionId]: answered },
-    chapterOrigins: {
-      ...chapterOrigins,
-      ...Object.fromEntries(chapters.map(({ episodeId, chapterId, origin }) => [episodeId ?? chapterId, origin])),
-    },
-  }));
+  const [first] = plan;
+  const patches = first && {
+    ...{ runId: sessionId, createdAt: first.createdAt },
+    patches: plan.map(({ patch }) => patch),
+  };
+  setState(({ pendingPatchBySession, pendingDiffsBySession, answeredBySession, chapterOrigins }) => {
+    const known = pendingPatchBySession[sessionId];
+    const allDiffs = [...diffs, ...(pendingDiffsBySession[sessionId] ?? [])];
+    return {
+      pendingPatchBySession: withEntry(
+        pendingPatchBySession,
+        sessionId,
+        (patches ? putBackPatches(known, patches) : known) ?? null,
+      ),
+      pendingDiffsBySession: withEntry(pendingDiffsBySession, sessionId, allDiffs.length > 0 ? allDiffs : null),
+      answeredBySession: { ...answeredBySession, [sessionId]: [...answered, ...(answeredBySession[sessionId] ?? [])] },
+      chapterOrigins: {
+        ...chapterOrigins,
+        ...Object.fromEntries(chapters.map(({ episodeId, chapterId, origin }) => [episodeId ?? chapterId, origin])),
+      },
+    };
+  });
 }
