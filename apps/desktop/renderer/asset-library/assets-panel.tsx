@@ -89,7 +89,7 @@ function ProjectAssets() {
         <IconButton
           large
           icon={sort === "name" ? "sort_by_alpha" : "schedule"}
-          label={sort === "name" ? "Sort by time" : "Sort by name"}
+          label={t(sort === "name" ? "assets.sortByTime" : "assets.sortByName")}
           aria-pressed={sort === "time"}
           onClick={() => setSort(sort === "name" ? "time" : "name")}
         />

@@ -69,7 +69,7 @@ function ConfirmCloseDialog({ names, onCancel, onDrop, onSave }: ConfirmCloseDia
       open
       role="alertdialog"
       title={t("fileEditor.confirmCloseTitle")}
-      closeLabel="Close"
+      closeLabel={t("fileEditor.close")}
       busy={isSaving}
       initialFocus={saveButton}
       onClose={onCancel}

@@ -16,7 +16,7 @@ export function SettingsDialog({ onClose }: { onClose: () => void }) {
     <Dialog open bare onClose={onClose} title={t("nav.settings")} className={styles.settings}>
       <header>
         {t("nav.settings")}
-        <IconButton large icon="close" label="Close" onClick={onClose} />
+        <IconButton large icon="close" label={t("fileEditor.close")} onClick={onClose} />
       </header>
       <nav aria-label={t("nav.settings")}>
         {SETTINGS_PAGES.map(({ id, icon, labelKey }) => (

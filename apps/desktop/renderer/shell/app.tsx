@@ -1,4 +1,5 @@
 import { lazy, Suspense } from "react";
+import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./app.module.css";
 import { ProjectsPage } from "./projects/projects-page";
@@ -19,12 +20,13 @@ export function App() {
   useToolEvents();
   useStartUp();
   useVisibilityNotices();
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const hasProject = useAppStore((state) => state.currentProject !== null);
   return (
     <div className={styles.window}>
       <ChosenWallpaper />
       <a className={styles.skip} href="#main-content">
-        Skip to main content
+        {t("workspace.skipToContent")}
       </a>
       <TopBar />
       {!hasProject && <ProjectsPage />}

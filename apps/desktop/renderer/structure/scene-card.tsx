@@ -58,7 +58,7 @@ export const SceneCard = memo(function SceneCard(props: SceneCardProps) {
       data-highlighted={highlighted}
       data-multiline={multiline}
       data-pending={pending}
-      title={[title, nodeId, role].filter(Boolean).join(" · ")}
+      title={title || nodeId}
       draggable={!!onDragStart}
       onDragStart={onDragStart && ((event) => onDragStart(event, nodeId))}
       onClick={onClick && (() => onClick(nodeId))}

@@ -31,7 +31,12 @@ export function MomentSpine(props: MomentSpineProps) {
         <section className={styles.active} aria-label={t("worldState.activeStripLabel")}>
           <h3>{t("worldState.activeStripLabel")}</h3>
           {activeSubjects.map((subject) => (
-            <button key={subject.id} type="button" title={subject.id} onClick={() => onEnterSubject(subject.id)}>
+            <button
+              key={subject.id}
+              type="button"
+              title={subjectDisplayName(subject)}
+              onClick={() => onEnterSubject(subject.id)}
+            >
               {subjectDisplayName(subject)}
             </button>
           ))}

@@ -8,7 +8,7 @@ import { useWindowedRows } from "./row-window";
 import { groupSubjects, type SubjectGroup } from "./subject-groups";
 import styles from "./subject-picker.module.css";
 import { useFlipped } from "./use-flipped";
-import { subjectDisplayName, subjectSlug } from "./world-labels";
+import { subjectDisplayName } from "./world-labels";
 
 interface SubjectPickerProps {
   subjects: readonly WorldSubjectRow[];
@@ -92,19 +92,14 @@ interface SubjectRowProps extends Pick<SubjectPickerProps, "onEnterSubject" | "t
 const SubjectRow = memo(({ subject, isSelected, onEnterSubject, t }: SubjectRowProps) => {
   const { id, axes, lastStoryTime } = subject;
   const name = subjectDisplayName(subject);
-  const slug = subjectSlug(subject);
   return (
     <Row
       as="button"
       className={styles.subject}
-      title={slug === name ? name : `${name} ${slug}`}
+      title={name}
       aria-current={isSelected || undefined}
       lead={<AxisDots axes={axes} t={t} />}
-      name={
-        <>
-          {name} {slug !== name && <small>{slug}</small>}
-        </>
-      }
+      name={name}
       note={lastStoryTime === null ? t("worldState.neverWritten") : t("worldState.lastChangeAt", { t: lastStoryTime })}
       onClick={() => onEnterSubject(id)}
     />

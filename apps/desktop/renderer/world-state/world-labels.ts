@@ -7,10 +7,8 @@ type Named = Pick<WorldSubjectRow, "id" | "name">;
 const KNOWN_SUBJECT_TYPES: readonly string[] = ["character", "group", "item", "faction", "quest", "entity"];
 const CARD_TYPES: readonly string[] = assetCardTypeSchema.options;
 
-export const subjectDisplayName = ({ id, name }: Named): string => name || id;
-
-/** The id without its type. */
-export const subjectSlug = ({ id }: Named): string => id.slice(id.indexOf(":") + 1);
+/** An id begins with its subject's type. */
+export const subjectDisplayName = ({ id, name }: Named): string => name || id.slice(id.indexOf(":") + 1);
 
 export function subjectTypeLabel(type: string, t: Lookup): string {
   if (KNOWN_SUBJECT_TYPES.includes(type)) return t(`worldState.typeLabels.${type}`);

@@ -16,6 +16,7 @@ import { WorldSliceView } from "./slice-view";
 import { pickActiveSubjects } from "./subject-groups";
 import { SubjectPicker } from "./subject-picker";
 import { WorldSubjectView } from "./subject-view";
+import { toldIn } from "./told-in";
 import type { WorldFunctions } from "./world-functions";
 import { layerLabel, subjectDisplayName } from "./world-labels";
 import styles from "./world-panel.module.css";
@@ -123,7 +124,15 @@ interface LevelProps {
 function Level({ projectPath, subjects, t }: LevelProps) {
   const overview = useAppStore((state) => state.worldOverview);
   const worldView = useAppStore((state) => state.worldView);
-  const anchors = overview?.anchors ?? NO_ANCHORS;
+  const episodes = useAppStore((state) => state.creativeFields.episode_outlines);
+  const anchors = useMemo(
+    () =>
+      overview?.anchors.map(({ epRange, ...anchor }) => ({
+        ...anchor,
+        epRange: epRange && toldIn(epRange, episodes, t),
+      })) ?? NO_ANCHORS,
+    [overview, episodes, t],
+  );
   const newestFirst = useMemo(() => anchors.toSorted((a, b) => b.t - a.t), [anchors]);
   const freshT = useFreshMoment(anchors, projectPath);
   const functions = useWorldFunctions(subjects, t);

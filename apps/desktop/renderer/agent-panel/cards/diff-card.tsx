@@ -6,7 +6,7 @@ import { IconButton } from "../../kit/icon-button";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { toolLabel } from "../labels/tool-label";
-import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
+import { answerText, type ToolResultView, toolIdOf } from "../labels/tool-summary";
 import { type ChapterDiff, EMPTY_PENDING_DIFFS, type PassageDiff, type TextDiff } from "../records";
 import styles from "./card.module.css";
 import { type CardOutcome, OutcomeMark } from "./card-outcome";
@@ -34,13 +34,13 @@ export function DiffCard({ result, origin, outcome }: DiffCardProps) {
       ? metadata.fileName
       : toolLabel(toolIdOf(result), t) || "file";
   if (diff?.kind === "passage") return <PassageDiffCard diff={diff} name={name} />;
-  if (diff) return <FileDiffCard diff={diff} name={name} output={result.output} />;
+  if (diff) return <FileDiffCard diff={diff} name={name} output={answerText(result, t)} />;
   return (
     <SettledCard
       icon={isPassage ? "format_quote" : "edit_document"}
       name={name}
       outcome={outcome}
-      output={outcome === "done" ? result.output : undefined}
+      output={outcome === "done" ? answerText(result, t) : undefined}
     />
   );
 }
@@ -74,6 +74,7 @@ function PassageDiffCard({ diff, name }: { diff: PassageDiff; name: string }) {
 const stayOpen = () => undefined;
 
 function FileDiffCard({ diff, name, output }: { diff: ChapterDiff; name: string; output: unknown }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const [isExpanded, setExpanded] = useState(false);
   return (
     <>
@@ -85,7 +86,7 @@ function FileDiffCard({ diff, name, output }: { diff: ChapterDiff; name: string;
           </span>
           <IconButton
             icon={isExpanded ? "collapse_all" : "compare"}
-            label="Side-by-side diff"
+            label={t("agent.diffViewSplit")}
             aria-expanded={isExpanded}
             className={styles.status}
             onClick={() => setExpanded(!isExpanded)}

@@ -47,6 +47,13 @@ export function chapterRunOf(result: ToolResultView): ChapterRunSummaryLike | un
   return isChapterRunSummaryLike(summary) ? summary : undefined;
 }
 
+/** What a tool has answered, for the author: a chapter run's own report is written for the leader. */
+export function answerText(result: ToolResultView, t: Lookup): string {
+  const run = chapterRunOf(result);
+  if (!run) return isFilledText(result.output) ? result.output : "";
+  return [toolSummary(result, t), chapterRunReasons(run, t)].filter(isFilledText).join("\n");
+}
+
 /** Why it ended as it did. */
 export const chapterRunReasons = ({ routeDecision, errors }: ChapterRunSummaryLike, t: Lookup): string =>
   [recordOf(routeDecision)?.reason, ...textsIn(errors).map((error) => errorText(error, t))]

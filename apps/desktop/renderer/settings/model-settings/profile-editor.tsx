@@ -50,7 +50,7 @@ export function ProfileEditor(props: ProfileEditorProps) {
         </SettingsBanner>
       )}
       {notice && (
-        <SettingsBanner kind="notice" onDismiss={onDismissNotice} dismissLabel="Close">
+        <SettingsBanner kind="notice" onDismiss={onDismissNotice} dismissLabel={t("fileEditor.close")}>
           {notice}
         </SettingsBanner>
       )}

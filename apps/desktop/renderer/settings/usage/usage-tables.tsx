@@ -5,6 +5,7 @@ import { Icon } from "../../kit/icon";
 import { Tooltip } from "../../kit/tooltip";
 import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
+import { useAppStore } from "../../store/use-app-store";
 import { SettingsHeader } from "../controls/settings-header";
 import { StateChip } from "../controls/state-chip";
 import { formatTokenCount } from "./format-token-count";
@@ -109,20 +110,21 @@ function UsageTable({ title, headings, rows, hint, t }: UsageTableProps) {
 }
 
 function ModelRow({ row, t }: { row: UsageModelRow; t: Lookup }) {
-  const { keyIds, modelId, failedCalls } = row;
+  const { modelId, failedCalls } = row;
+  const providers = useProviderNames(row.keyIds);
   const protocol = protocolLabel(row.protocol, t);
   const notes = [
-    keyIds.length > 1 ? t("usagePanel.modelMultiKeys", { n: keyIds.length }) : keyIds[0],
+    providers.length > 1 ? t("usagePanel.modelMultiKeys", { n: providers.length }) : providers[0],
     protocol,
     failedCalls > 0 && t("usagePanel.failedCalls", { n: failedCalls }),
   ];
   return (
     <tr>
       <td>
-        <Tooltip label={[...keyIds, modelId].join(" · ")} placement="top">
+        <Tooltip label={[...providers, modelId].join(" · ")} placement="top">
           <span>{modelId}</span>
         </Tooltip>
-        <Tooltip label={[...keyIds, protocol].join(" · ")} placement="top">
+        <Tooltip label={[...providers, protocol].join(" · ")} placement="top">
           <small>{notes.filter(Boolean).join(" · ")}</small>
         </Tooltip>
       </td>
@@ -147,6 +149,7 @@ const TaskRow = ({ row, t }: { row: UsageTaskRow; t: Lookup }) => (
 
 function CallRow({ call, t }: { call: RecentCall; t: Lookup }) {
   const { firstDeltaMs, imageCount } = call;
+  const [provider] = useProviderNames([call.keyId]);
   return (
     <tr>
       <td>
@@ -156,7 +159,7 @@ function CallRow({ call, t }: { call: RecentCall; t: Lookup }) {
       </td>
       <td>{protocolLabel(call.protocol, t)}</td>
       <td>
-        <Tooltip label={[call.keyId, call.sessionKey].filter(Boolean).join(" · ")} placement="top">
+        <Tooltip label={provider} placement="top">
           <span>{call.modelId}</span>
         </Tooltip>
         {imageCount !== null && <small>{t("usagePanel.imageCount", { n: imageCount })}</small>}
@@ -186,6 +189,12 @@ function CallRow({ call, t }: { call: RecentCall; t: Lookup }) {
       </td>
     </tr>
   );
+}
+
+/** A provider that was deleted is known by its id alone. */
+function useProviderNames(keyIds: readonly string[]): string[] {
+  const providers = useAppStore((state) => state.modelConfig.keys);
+  return keyIds.map((keyId) => providers.find(({ id }) => id === keyId)?.name || keyId);
 }
 
 const TaskName = ({ taskType, t }: { taskType: string | null; t: Lookup }) =>

@@ -8,7 +8,7 @@ export function AboutDialog({ onClose }: { onClose: () => void }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const version = useAppStore((state) => state.appVersion);
   return (
-    <Dialog open onClose={onClose} title={t("topbar.about")} closeLabel="Close">
+    <Dialog open onClose={onClose} title={t("topbar.about")} closeLabel={t("fileEditor.close")}>
       <div className={styles.about}>
         <img src={icon} alt="" />
         <b>{t("welcome.brand")}</b>

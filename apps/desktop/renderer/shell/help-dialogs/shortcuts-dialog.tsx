@@ -50,7 +50,13 @@ export function ShortcutsDialog({ onClose }: { onClose: () => void }) {
   const isMac = detectIsMac();
   const textOf = (key: string) => (isMac ? `⌘${key.replace("Shift+", "⇧")}` : `Ctrl+${key}`);
   return (
-    <Dialog open onClose={onClose} title={t("topbar.shortcuts")} closeLabel="Close" className={styles.dialog}>
+    <Dialog
+      open
+      onClose={onClose}
+      title={t("topbar.shortcuts")}
+      closeLabel={t("fileEditor.close")}
+      className={styles.dialog}
+    >
       {SECTIONS.map(({ title, rows }) => (
         <section key={title}>
           <h3>{t(title)}</h3>

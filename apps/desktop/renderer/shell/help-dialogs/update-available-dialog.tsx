@@ -24,7 +24,7 @@ export function UpdateAvailableDialog() {
       onClose={close}
       closesOn="press-beside"
       title={title}
-      closeLabel="Close"
+      closeLabel={t("fileEditor.close")}
       footer={
         isAvailable ? (
           <UpdateActions manual={result.manual} downloadUrl={result.downloadUrl} onClose={close} t={t} />

@@ -48,7 +48,7 @@ export function NewProjectDialog({ onClose }: { onClose: () => void }) {
       open
       onClose={onClose}
       title={t("projects.newProject")}
-      closeLabel="Close"
+      closeLabel={t("fileEditor.close")}
       initialFocus={nameField}
       footer={
         <>

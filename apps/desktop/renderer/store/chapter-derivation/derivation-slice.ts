@@ -38,7 +38,9 @@ export const createChapterDerivationSlice: CreateSlice<ChapterDerivationSlice> =
         tell("reviewStaged", "info", 7000, { n: patches.length });
       }
     } else if (fields.length > 0) {
-      tell("landed", "success", 6000, { fields: fields.join("、") });
+      tell("landed", "success", 6000, {
+        fields: fields.map((field) => translate(get().resolvedLocale, `creative.tabs.${field}`)).join("、"),
+      });
     } else {
       tell("done", "success", 5000);
     }

@@ -81,7 +81,7 @@ it.each<[string, keyof typeof actions, Answer, string[], boolean]>([
     "an accepted chapter lies in its file",
     "accept",
     { status: "completed", chapterPersisted: true, storySyncLanded: { note: "第一章", fields: ["scene_graph"] } },
-    ["success 终稿已接受：《c1》已落盘 chapters/", "success 正文反哺（第一章）：scene_graph 已自动落盘"],
+    ["success 终稿已接受：《c1》已写入稿件", "success 正文反哺（第一章）：场景图已自动写入"],
     false,
   ],
   [

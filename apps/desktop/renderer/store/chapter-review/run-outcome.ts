@@ -103,6 +103,6 @@ function storySyncToast({ storySyncReview, storySyncLanded }: ResumedChapterRun)
     return { message: `正文反哺（${note}）：${patches.length} 个设定补丁待审阅`, level: "info" };
   }
   if (!storySyncLanded?.fields.length) return undefined;
-  const { note, fields } = storySyncLanded;
-  return { message: `正文反哺（${note}）：${fields.join("、")} 已自动落盘`, level: "success" };
+  const fields = storySyncLanded.fields.map((field) => translate("zh-CN", `creative.tabs.${field}`));
+  return { message: `正文反哺（${storySyncLanded.note}）：${fields.join("、")}已自动写入`, level: "success" };
 }

@@ -62,7 +62,7 @@ export function SceneForm({ scene, graph, onHeaderPress, onLocate, onClose }: Sc
           ref={title}
           className={styles.title}
           value={texts.textOf("title")}
-          placeholder={scene.id}
+          placeholder={t("structure.drawer.titleField")}
           aria-label={t("structure.drawer.titleField")}
           onChange={(event) => texts.type("title", event.target.value)}
           onKeyDown={keepEscape}

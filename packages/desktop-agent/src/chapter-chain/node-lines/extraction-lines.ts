@@ -26,7 +26,7 @@ export function worldExtractorProjector(axis: WorldPatchAxis): Projector {
       const subject = names.get(subjectId) || strOf(subjectId).replace(/^\w+:/, "");
       return [subject, capped(summary) || capped(path)].filter(Boolean).join("：");
     });
-    const label = `${AXIS_NAMES[axis]}：${total} 条状态变化 · ${listOf(subjects).length} 主体`;
+    const label = `${AXIS_NAMES[axis]}：${listOf(subjects).length} 个主体`;
     return { kind: "items", label, items: items.slice(0, CHAIN_ARTIFACT_ITEMS_CAP), total };
   });
 }
@@ -73,7 +73,7 @@ export const promiseEmergenceProjector = fromArtifact((artifact) => {
   });
   const total = numCount(actionsProduced) > 0 ? numCount(actionsProduced) : stored;
   const state = hasWriteError(writeError) ? "（未能写入）" : applied === true ? "（已写入）" : "";
-  const label = `伏笔登记：${total} 项${state}`;
+  const label = `伏笔登记${state}`;
   return { kind: "items", label, items: items.slice(0, CHAIN_ARTIFACT_ITEMS_CAP), total };
 });
 
@@ -94,11 +94,9 @@ function hasWriteError(writeError: unknown): boolean {
   return writeError !== undefined && writeError !== null;
 }
 
-export const chapterSummaryProjector = fromArtifact(({ ok, summary, truncated }) => {
+export const chapterSummaryProjector = fromArtifact(({ ok, truncated }) => {
   if (ok !== true) return lineOf("章摘要：没有写成");
-  const lines = strOf(summary).split("\n");
-  const opening = capped(lines.map((line) => line.trim()).find(isFilledText));
-  return lineOf("章摘要已写好", truncated === true ? "（截断）" : "", opening && `——${opening}`);
+  return lineOf("章摘要已写好", truncated === true ? "（截断）" : "");
 });
 
 export const storytimeDriftProjector = fromArtifact(({ checked, warnings }) => {

@@ -59,7 +59,7 @@ it.each<[nodeId: string, artifact: object, line: string]>([
   [
     "chapter-summary-node",
     { ok: true, summary: "\n 贺四上岸 \n他走了", tokenEstimate: 90, truncated: true },
-    "章摘要已写好（截断）——贺四上岸",
+    "章摘要已写好（截断）",
   ],
   ["chapter-summary-node", { summary: "没有正文" }, "章摘要：没有写成"],
   ["storytime-drift-node", {}, "故事时间：未核对"],
@@ -122,13 +122,13 @@ it("keeps every event small", () => {
     }),
   ).toEqual({
     kind: "items",
-    label: "物理：3 条状态变化 · 1 主体",
+    label: "物理：1 个主体",
     items: ["贺四：上岸", "x"],
     total: 3,
   });
   const actions = Array(50).fill({ type: "add_promise", promise: { title: "灯油", id: "p1" } });
   const promises = { actions, actionsProduced: 120, applied: true };
-  const label = "伏笔登记：120 项（已写入）";
+  const label = "伏笔登记（已写入）";
   expect(told("promise-emergence-node", promises)).toEqual({
     kind: "items",
     label,
@@ -136,7 +136,7 @@ it("keeps every event small", () => {
     total: 120,
   });
   expect(told("promise-emergence-node", { actions, actionsProduced: 0, writeError: "" })).toMatchObject({
-    label: "伏笔登记：50 项（未能写入）",
+    label: "伏笔登记（未能写入）",
   });
 });
 
