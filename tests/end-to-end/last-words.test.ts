@@ -14,7 +14,7 @@ test("what was typed last is on the disk after the window closes, and a save tha
   const first = await startBuiltApplication({ home });
   onTestFinished(first.kill);
   await createProject(first.page, "长夜");
-  await first.page.getByText("overview").waitFor();
+  await first.page.getByRole("contentinfo").getByText("总览").waitFor();
   const folder = join(home, "Documents", "Tessary", "长夜");
   const chapter = join(folder, "chapters", "001.md");
   await first.page.evaluate((path) => window.brimelDesktop.writeFile(path, "雨停了。"), chapter);
