@@ -15,13 +15,9 @@ const document = makeSampleProject({ folder, chapters: 3_000, charactersPerChapt
 const { store, desktop, application } = await startStoreInMemory(home);
 
 const stored = { chapters: chaptersFromProjectDocument(document), episodeChapters: document.novel?.episode_chapters };
-const [first] = stored.chapters;
-const derive = (changedPaths?: string[]) =>
-  deriveChaptersFromDisk(desktop, folder, stored, document.episode_outlines, changedPaths);
-await measure("chapter list of a book of 3,000 files", () => derive(), { limitMs: 2_000, rounds: 3 });
-await measure("the same list after one file changed", () => derive([first?.sections[0]?.contentFile ?? ""]), {
-  limitMs: 200,
-});
+const derive = () => deriveChaptersFromDisk(desktop, folder, stored, document.episode_outlines);
+await measure("chapter list of a book of 3,000 files", derive, { limitMs: 500, rounds: 1 });
+await measure("the same list after a change", derive, { limitMs: 200 });
 
 store.getState().loadCreativeFields(document, Date.now());
 const fresh = Array.from({ length: 5 }, () => structuredClone(document));

@@ -5,7 +5,8 @@ import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { createTextThreads } from "../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { searchProjectFiles } from "../apps/desktop/shell/main/workspace/project-files/file-search";
-import { createWordCount } from "../apps/desktop/shell/main/workspace/project-files/word-count";
+import { createKnownTexts } from "../apps/desktop/shell/main/workspace/project-files/text-facts";
+import { countWords } from "../apps/desktop/shell/main/workspace/project-files/word-count";
 import { measure, record } from "./measure";
 
 const CHAPTERS = 3_000;
@@ -46,9 +47,11 @@ await search("Ferryman");
 delay.disable();
 record({ name: "longest pause of the main process meanwhile", took: delay.max / 1e6, limitMs: 50 });
 
-await measure("first word count of 3,000 chapters", () => createWordCount()(project), { baseline: readEverything });
-const wordCount = createWordCount();
-await wordCount(project);
-await measure("second word count", () => wordCount(project), { baseline: readEverything });
+await measure("first word count of 3,000 chapters", () => countWords(createKnownTexts(), project), {
+  baseline: readEverything,
+});
+const texts = createKnownTexts();
+await countWords(texts, project);
+await measure("second word count", () => countWords(texts, project), { baseline: readEverything });
 
 rmSync(project, { recursive: true });

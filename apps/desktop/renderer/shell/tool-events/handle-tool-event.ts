@@ -44,7 +44,7 @@ function handleProjectEvent(store: RefreshedStore, refreshes: EventRefreshes, ev
       refreshes.countWords();
       break;
     case "chapter:changed":
-      refreshes.readChapters(filesOfChapter(store, event.chapterId));
+      refreshes.readChapters();
       refreshes.countWords();
       break;
     case "outline:changed":
@@ -70,17 +70,10 @@ function takeOverFiles(
   }
   if (isAnyFile) {
     refreshes.readDocument();
-    refreshes.readChapters(undefined);
+    refreshes.readChapters();
   } else if (paths.some((path) => isChapterMarkdownPath(path, projectPath))) refreshes.readChapters(paths);
   // Another program wrote the document: the next edit would put the former one back.
   else if (paths.includes(DOCUMENT_FILE)) refreshes.readDocument();
-}
-
-/** Undefined for a chapter that the window does not know yet. */
-function filesOfChapter({ getState }: RefreshedStore, chapterId: string): string[] | undefined {
-  return getState()
-    .novelChapters.find(({ id }) => id === chapterId)
-    ?.sections.map(({ contentFile }) => contentFile);
 }
 
 function warnOfDeadLogins(store: RefreshedStore, { keys }: EventOf<"cli:auth-dead">) {

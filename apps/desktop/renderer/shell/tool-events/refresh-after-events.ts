@@ -9,8 +9,8 @@ const OUTLINE_PAUSE_MS = 300;
 /** What the window reads again after its project has changed on the disk. */
 export interface EventRefreshes {
   countWords(): void;
-  /** `paths`: the files of the event, inside the project folder; every chapter is read when they are not known. */
-  readChapters(paths: readonly string[] | undefined): void;
+  /** `paths`: the files that the event named, inside the project folder. */
+  readChapters(paths?: readonly string[]): void;
   readDocument(): void;
   cancel(): void;
 }
@@ -19,7 +19,7 @@ export function createEventRefreshes(store: RefreshedStore): EventRefreshes {
   const { getState } = store;
   const openPath = () => getState().currentProject?.path;
   /** The files of the burst that is waiting. */
-  let changed: { projectPath: string | undefined; paths: string[]; areKnown: boolean } | undefined;
+  let changed: { projectPath: string | undefined; paths: string[] } | undefined;
 
   const wordCount = afterBurst(WORD_COUNT_PAUSE_MS, () => {
     getState()
@@ -27,11 +27,11 @@ export function createEventRefreshes(store: RefreshedStore): EventRefreshes {
       .catch((error) => console.warn("[tool-events] the words were not counted:", errorMessage(error)));
   });
   const chapterList = afterBurst(CHAPTER_LIST_PAUSE_MS, () => {
-    const { projectPath, paths = [], areKnown } = changed ?? {};
+    const { projectPath, paths } = changed ?? {};
     changed = undefined;
     // Another project has read its own chapters since.
     if (projectPath && projectPath === openPath()) {
-      void refreshChapterList(store, projectPath, areKnown ? paths : undefined);
+      void refreshChapterList(store, projectPath, paths);
     }
   });
   const outline = afterBurst(OUTLINE_PAUSE_MS, () => {
@@ -41,11 +41,10 @@ export function createEventRefreshes(store: RefreshedStore): EventRefreshes {
 
   return {
     countWords: wordCount.schedule,
-    readChapters(paths) {
+    readChapters(paths = []) {
       if (changed?.projectPath !== openPath()) changed = undefined;
-      changed ??= { projectPath: openPath(), paths: [], areKnown: true };
-      changed.paths = changed.paths.concat(paths ?? []);
-      changed.areKnown &&= paths !== undefined;
+      changed ??= { projectPath: openPath(), paths: [] };
+      changed.paths = changed.paths.concat(paths);
       chapterList.schedule();
     },
     readDocument: outline.schedule,

@@ -19,6 +19,7 @@ let readFile: BrimelDesktop["readFile"];
 /** Paths that were read since the project was opened. */
 let reads: string[];
 let counts: number;
+let lists: number;
 let passedOn: unknown[];
 
 beforeEach(async () => {
@@ -34,6 +35,10 @@ beforeEach(async () => {
         reads.push(path.slice(folder.length + 1));
         return readFile(path);
       },
+      readChapters(path) {
+        lists += 1;
+        return desktop.readChapters(path);
+      },
       wordCount(path) {
         counts += 1;
         return desktop.wordCount(path);
@@ -46,12 +51,14 @@ beforeEach(async () => {
   makeSampleProject({ folder, chapters: 3, charactersPerChapter: 100 });
   reads = [];
   counts = 0;
+  lists = 0;
   await state().openProject({ path: folder, name: "长夜", type: "novel" });
   await expect.poll(() => counts).toBe(1);
   state().setLocale("zh-CN");
   useToastStore.setState({ toasts: [] });
   reads = [];
   counts = 0;
+  lists = 0;
 });
 afterEach(() => {
   refreshes.cancel();
@@ -106,13 +113,13 @@ it("reads a file again that was saved while it was being read", async () => {
   expect(tab()?.externalState).toBeUndefined();
 });
 
-it("refreshes once after a burst, and reads only the chapters that it named", async () => {
+it("refreshes once after a burst", async () => {
   const [first, second] = state().novelChapters.map(({ sections }) => sections[0]?.contentFile ?? "");
   changed(first ?? "");
   changed(`${folder}/${second}`, "cover.png");
   tell({ type: "chapter:changed", projectPath: folder, chapterId: state().novelChapters[1]?.id ?? "" });
   await expect.poll(() => counts).toBe(1);
-  expect(reads.sort()).toEqual([first, second]);
+  await expect.poll(() => lists).toBe(1);
   expect(passedOn).toHaveLength(3);
 });
 
@@ -126,10 +133,11 @@ it("reads everything again when another state of the folder took its place", asy
   openNotes("旧");
   writeFileSync(notes(), "新");
   await running.desktop.syncField(folder, "creative_brief", { rawRequirement: "别人写的" });
+  rmSync(join(folder, state().novelChapters[0]?.sections[0]?.contentFile ?? ""));
   changed();
   await expect.poll(() => tab()?.content).toBe("新");
   await expect.poll(() => state().creativeFields.creative_brief).toMatchObject({ rawRequirement: "别人写的" });
-  await expect.poll(() => reads.filter((path) => path.startsWith("chapters/"))).toHaveLength(3);
+  await expect.poll(() => state().novelChapters).toHaveLength(2);
 });
 
 it("keeps events of other projects away, but tells of every damaged document", () => {

@@ -57,15 +57,15 @@ it("keeps what is noted of every chapter of a long book, and writes nothing whil
   expect(titles()).toEqual(before.map(({ title }) => title));
 
   vi.mocked(sync).mockClear();
-  vi.mocked(read).mockClear();
   const changed = before[3]?.sections[0]?.content_file ?? "";
   writeFileSync(join(project, changed), "---\norder: 3\n---\n# 改\n\n雨停了。");
-  await refreshChapterList(window.store, project, [`/${changed}`]);
-  expect(read).toHaveBeenCalledTimes(1);
+  await refreshChapterList(window.store, project);
   await expect.poll(async () => (await storedChapters())[3]?.sections[0]?.word_count).toBe(19);
-  await refreshChapterList(window.store, project, []);
+  await refreshChapterList(window.store, project);
   await settled();
   expect(sync).toHaveBeenCalledTimes(1);
+  // A text crosses over to the window when the author opens it.
+  expect(read).not.toHaveBeenCalled();
   expect((await storedChapters()).map(({ title, summary }) => [title, summary])).toEqual(
     before.map(({ title, summary }, place) => [place === 3 ? "改" : title, summary]),
   );

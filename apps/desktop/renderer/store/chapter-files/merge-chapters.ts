@@ -1,27 +1,31 @@
-import { type PlacedChapter, sortChapterOrderingEntries } from "@tessary/shared-contracts";
+import { type DiskChapter, type PlacedChapter, sortChapterOrderingEntries } from "@tessary/shared-contracts";
 import type { ChapterRecord, SectionRecord } from "./chapter-record";
-import type { DiskChapter } from "./disk-chapters";
+
+export interface NamedChapter extends DiskChapter {
+  /** The title before the file last got another one in this window's time. */
+  formerTitle?: string;
+}
 
 /**
  * The order of the folder. A file that cannot be read now does not tell its place, so it keeps the stored one: sorted by
  * its name, it would move behind another chapter.
  */
 export function inFolderOrder(
-  read: readonly DiskChapter[],
-  unread: readonly DiskChapter[],
+  chapters: readonly NamedChapter[],
   storedChapters: readonly ChapterRecord[],
-): DiskChapter[] {
+): NamedChapter[] {
   const storedPlaces = new Map(storedChapters.map(({ id }, place) => [id, place]));
-  const placeOf = ({ id }: DiskChapter) => storedPlaces.get(id) ?? Number.NaN;
-  const placed = unread.filter((chapter) => placeOf(chapter) >= 0).sort((a, b) => placeOf(a) - placeOf(b));
-  const ordered = sortChapterOrderingEntries([...read, ...unread.filter((chapter) => !placed.includes(chapter))]);
+  const placeOf = ({ id }: NamedChapter) => storedPlaces.get(id) ?? Number.NaN;
+  const keepsPlace = (chapter: NamedChapter) => chapter.isUnread === true && placeOf(chapter) >= 0;
+  const placed = chapters.filter(keepsPlace).sort((a, b) => placeOf(a) - placeOf(b));
+  const ordered = sortChapterOrderingEntries(chapters.filter((chapter) => !keepsPlace(chapter)));
   for (const chapter of placed) ordered.splice(placeOf(chapter), 0, chapter);
   return ordered;
 }
 
 /** Files decide which chapters there are, the outline in which order; the document adds what has been noted of them. */
 export function mergeDiskAndStoredChapters(
-  placedChapters: readonly PlacedChapter<DiskChapter>[],
+  placedChapters: readonly PlacedChapter<NamedChapter>[],
   existingChapters: readonly ChapterRecord[],
 ): ChapterRecord[] {
   const storedById = new Map(existingChapters.map((chapter) => [chapter.id, chapter]));
@@ -41,7 +45,7 @@ export function mergeDiskAndStoredChapters(
 }
 
 /** The document's title need not stand above the text. One that came from there follows the author's new heading. */
-function titleOf({ id, title, formerTitle }: DiskChapter, stored?: ChapterRecord): string {
+function titleOf({ id, title, formerTitle }: NamedChapter, stored?: ChapterRecord): string {
   const isFromFile = stored?.title === id || stored?.title === formerTitle;
   return stored?.title && (!isFromFile || title === id) ? stored.title : title;
 }

@@ -1,6 +1,4 @@
-import { errorMessage } from "@tessary/shared-contracts";
-import { noteWrittenFile } from "../chapter-files/derive-chapters";
-import { firstHeading } from "../chapter-files/disk-chapters";
+import { chapterHeading, errorMessage } from "@tessary/shared-contracts";
 import type { CreateSlice } from "../create-slice";
 import { normalizePath } from "../project/project-paths";
 import { refreshChapterList } from "../project/refresh-document";
@@ -56,8 +54,7 @@ export const createTabSaving =
         console.warn(`[save-tabs] "${path}" was not saved:`, errorMessage(error));
         return false;
       }
-      noteWrittenFile(desktop, path);
-      if (firstHeading(content) !== firstHeading(written.savedContent)) renameInChapterList(path);
+      if (chapterHeading(content) !== chapterHeading(written.savedContent)) renameInChapterList(path);
       const saved = (tab: FileTab): FileTab => {
         if (tab.id !== id) return tab;
         // This save settles the conflict that the author saw, not one that was found during it.
@@ -75,7 +72,7 @@ export const createTabSaving =
     function renameInChapterList(path: string) {
       const projectPath = get().currentProject?.path;
       if (!projectPath || !isAtOrUnder(path, `${normalizePath(projectPath)}/chapters`)) return;
-      void refreshChapterList({ getState: get, desktop }, projectPath, []);
+      void refreshChapterList({ getState: get, desktop }, projectPath);
     }
 
     return {

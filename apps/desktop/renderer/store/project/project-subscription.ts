@@ -38,7 +38,7 @@ export function installProjectSubscription(store: AppStore): void {
     const { episode_outlines } = creativeFields;
     if (!currentProject?.path || !projectDocumentHydrated) return;
     if (hasSamePlaces(episode_outlines, before.creativeFields.episode_outlines)) return;
-    void refreshChapterList(store, currentProject.path, []);
+    void refreshChapterList(store, currentProject.path);
   });
 }
 

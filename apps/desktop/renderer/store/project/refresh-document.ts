@@ -46,20 +46,20 @@ export async function refreshProjectDocument(
 }
 
 /**
- * Derives the chapter list anew after chapter files changed. `changedPaths` are those that the event named, inside the
- * project folder; without them every file is read. If the document is among them, it is read first.
+ * Derives the chapter list anew. `changedPaths` are the files that an event named, inside the project folder: if the
+ * document is among them, it is read first.
  */
 export async function refreshChapterList(
   store: ReadingStore,
   projectPath: string,
-  changedPaths?: readonly string[],
+  changedPaths: readonly string[] = [],
 ): Promise<void> {
   return enqueue(store, projectPath, async (isStillOpen) => {
-    const isDocumentNamed = changedPaths?.some((path) => normalizeRelativePath(path) === DOCUMENT_FILE);
+    const isDocumentNamed = changedPaths.some((path) => normalizeRelativePath(path) === DOCUMENT_FILE);
     if (isDocumentNamed && !(await knownVersionOf(store.desktop).holds(projectPath))) {
       await takeOverDocument(store, projectPath, isStillOpen);
     }
-    await takeOverChapters(store, projectPath, isStillOpen, changedPaths);
+    await takeOverChapters(store, projectPath, isStillOpen);
   });
 }
 
@@ -107,8 +107,7 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
 async function readForeignChanges(store: RefreshedStore, projectPath: string, isStillOpen: StillOpen) {
   if (await knownVersionOf(store.desktop).holds(projectPath)) return;
   await takeOverDocument(store, projectPath, isStillOpen);
-  // Changed chapter files have events of their own.
-  await takeOverChapters(store, projectPath, isStillOpen, []);
+  await takeOverChapters(store, projectPath, isStillOpen);
 }
 
 async function takeOverDocument({ getState, desktop }: ReadingStore, projectPath: string, isStillOpen: StillOpen) {
@@ -135,12 +134,7 @@ async function takeOverDocument({ getState, desktop }: ReadingStore, projectPath
   getState().loadCreativeFields(document, askedAt);
 }
 
-async function takeOverChapters(
-  { getState, desktop }: ReadingStore,
-  projectPath: string,
-  isStillOpen: StillOpen,
-  changedPaths?: readonly string[],
-) {
+async function takeOverChapters({ getState, desktop }: ReadingStore, projectPath: string, isStillOpen: StillOpen) {
   if (!isStillOpen()) return;
   const storedChapters = storedChaptersOf(desktop);
   const { chapters, episodeChapters } = await deriveChaptersFromDisk(
@@ -148,7 +142,6 @@ async function takeOverChapters(
     projectPath,
     storedChapters.of(projectPath),
     getState().creativeFields.episode_outlines,
-    changedPaths,
   );
   if (!isStillOpen()) return;
   storedChapters.remember(projectPath, { episodeChapters });

@@ -43,6 +43,6 @@ async function countWrittenChapters(store: Pick<AppStore, "getState" | "desktop"
   const { whenChaptersWritten } = store.getState();
   // The list is derived from what the document holds: an order changed just now has to be there.
   await whenChaptersWritten();
-  await refreshChapterList(store, projectPath, []);
+  await refreshChapterList(store, projectPath);
   await whenChaptersWritten();
 }

@@ -1,3 +1,4 @@
+import type { DiskChapter } from "../../chapter-files/disk-chapter";
 import type {
   AttachmentDescriptionAnswer,
   AttachmentDescriptionRequest,
@@ -64,6 +65,8 @@ export const projectsMembers = {
   keepUnsavedText:
     request("project:keep-unsaved-text").as<(projectDir: string, path: string, text: string | null) => void>(),
   listUnsavedTexts: request("project:list-unsaved-texts").as<(projectDir: string) => UnsavedText[]>(),
+  /** What the chapters' files say of them, without their texts. */
+  readChapters: request("project:read-chapters").as<(projectDir: string) => DiskChapter[]>(),
   wordCount: request("project:word-count").as<(projectDir: string) => number>(),
   pathExists: request("project:path-exists").as<(fullPath: string) => boolean>(),
   saveBase64Image:

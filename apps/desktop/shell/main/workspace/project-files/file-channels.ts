@@ -16,8 +16,10 @@ import { saveBase64Image } from "./image-save";
 import { importFiles } from "./import-files";
 import { createImportSources } from "./import-sources";
 import { createProjectEntries, type ProjectEntriesNeeds } from "./project-entries";
+import { readChapters } from "./read-chapters";
+import { createKnownTexts } from "./text-facts";
 import { keepUnsavedText, listUnsavedTexts } from "./unsaved-texts";
-import { createWordCount } from "./word-count";
+import { countWords } from "./word-count";
 
 export interface ProjectFileChannelsNeeds
   extends CreateFolderNeeds,
@@ -37,7 +39,7 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   const { allowedPaths, toolEvents, arrivingFiles, textThreads, log } = needs;
   const entries = createProjectEntries(needs);
   const importSources = createImportSources(needs.home);
-  const wordCount = createWordCount();
+  const texts = createKnownTexts();
 
   const attempt = async <Result>(path: string, otherwise: Result, work: () => Result | Promise<Result>) => {
     try {
@@ -150,6 +152,11 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
 
   channels.answer("project:word-count", (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
-    return wordCount(projectDir);
+    return countWords(texts, projectDir);
+  });
+
+  channels.answer("project:read-chapters", (projectDir) => {
+    allowedPaths.assertSafePath(projectDir);
+    return readChapters(texts, projectDir);
   });
 }

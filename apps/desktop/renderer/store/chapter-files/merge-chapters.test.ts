@@ -1,32 +1,8 @@
+import type { DiskChapter } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
 import type { ChapterRecord } from "./chapter-record";
-import { chapterFromDiskFile, collectChapterFiles, type DiskChapter } from "./disk-chapters";
 import { restoreFrontmatter, splitFrontmatter } from "./front-matter";
 import { inFolderOrder, mergeDiskAndStoredChapters } from "./merge-chapters";
-
-test("chapters are the Markdown files right in the project's chapters folder", () => {
-  const file = (path: string) => ({ name: path.slice(path.lastIndexOf("/") + 1), path, isDir: false });
-  const folder = (path: string, ...children: object[]) => ({ ...file(path), isDir: true, children });
-  const entries = [
-    folder("/notes", folder("/notes/chapters", file("/notes/chapters/x.md"))),
-    folder("/chapters", folder("/chapters/old"), file("/chapters/二.MD"), file("/chapters/plan.txt")),
-    file("/a.md"),
-  ];
-  expect(collectChapterFiles(entries as Parameters<typeof collectChapterFiles>[0])).toEqual([
-    { fileName: "二.MD", contentFile: "chapters/二.MD" },
-  ]);
-});
-
-test.each<[string | null, Partial<DiskChapter>]>([
-  ["---\norder: 7\ntitle: 旧\n---\n\n# 雨夜 ##\n\n雨下了一夜。", { title: "雨夜", explicitOrder: 7, wordCount: 31 }],
-  ["\uFEFF---\r\norder: 2\r\n---\r\n# C#\r\n", { title: "C#", explicitOrder: 2 }],
-  ["---\norder: -1\n order: 3\norder: 1.5\n---\n## 小节\n", { title: "01", explicitOrder: null }],
-  ["order: 3\n\n#无空格\n", { title: "01", explicitOrder: null }],
-  ["", { title: "01", explicitOrder: null }],
-  [null, { title: "01", explicitOrder: null }],
-])("the chapter of %j", (content, chapter) => {
-  expect(chapterFromDiskFile("01.md", "chapters/01.md", content)).toMatchObject({ id: "01", ...chapter });
-});
 
 test("editors get the prose alone and put the rest back as it was", () => {
   const texts = [
@@ -55,12 +31,11 @@ const stored = (id: string, sortOrder: number, changes: Partial<ChapterRecord> =
 const order = (chapters: readonly { id: string }[]) => chapters.map(({ id }) => id).join(" ");
 
 test("chapters stand by their order, then by name; one that cannot be read stays where it was", () => {
-  expect(order(inFolderOrder([disk("第10章"), disk("第2章"), disk("第1章")], [], []))).toBe("第1章 第2章 第10章");
-  expect(order(inFolderOrder([disk("a"), disk("c", 1), disk("b")], [], []))).toBe("c a b");
+  expect(order(inFolderOrder([disk("第10章"), disk("第2章"), disk("第1章")], []))).toBe("第1章 第2章 第10章");
+  expect(order(inFolderOrder([disk("a"), disk("c", 1), disk("b")], []))).toBe("c a b");
   const before = [stored("c", 0), stored("a", 1), stored("d", 2), stored("b", 3)];
-  expect(order(inFolderOrder([disk("c", 0), disk("d", 2)], [disk("b"), disk("a"), disk("new")], before))).toBe(
-    "c a d b new",
-  );
+  const unread = ["b", "a", "new"].map((id) => ({ ...disk(id), isUnread: true as const }));
+  expect(order(inFolderOrder([disk("c", 0), disk("d", 2), ...unread], before))).toBe("c a d b new");
 });
 
 test("files decide which chapters there are, the document what is noted of them", () => {
