@@ -7,7 +7,7 @@ import { AgentMessageItem } from "../message/message-item";
 import type { AgentMessage } from "../records";
 import { gearLabelKey } from "../settings/gear-options";
 import styles from "./batch-group.module.css";
-import { batchProgressFrom, latestBatchMeta } from "./batch-progress";
+import { batchProgressFrom, latestBatchMeta, sceneNameIn } from "./batch-progress";
 import { ChildExecutionGroup } from "./child-group";
 import { resolvedCallsOf } from "./conversation-facts";
 import { groupChildTags } from "./group-messages";
@@ -35,6 +35,9 @@ export const BatchGroup = memo(function BatchGroup({
     const meta = latestBatchMeta(messages);
     return meta && batchProgressFrom(meta);
   }, [messages]);
+  const sceneGraph = useAppStore((state) => state.creativeFields.scene_graph);
+  const currentSceneId = progress?.currentSceneId;
+  const scene = useMemo(() => sceneNameIn(sceneGraph, currentSceneId), [sceneGraph, currentSceneId]);
   const lastWords = messages.findLast(saysSomething);
   const count = t("agent.batchMessagesCount", { count: messages.length });
 
@@ -54,9 +57,9 @@ export const BatchGroup = memo(function BatchGroup({
             {progress ? (
               <>
                 <span>{t("agent.batchProgressScenes", { done: progress.done, total: progress.total })}</span>
-                {progress.currentSceneId && (
-                  <span className={styles.scene} title={progress.currentSceneId}>
-                    {t("agent.batchCurrentScene", { scene: progress.currentSceneId })}
+                {scene && (
+                  <span className={styles.scene} title={scene}>
+                    {t("agent.batchCurrentScene", { scene })}
                   </span>
                 )}
                 <span>{t(gearLabelKey(progress.gear))}</span>

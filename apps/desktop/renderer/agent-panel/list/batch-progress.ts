@@ -1,4 +1,11 @@
-import { type BatchRunState, batchRunStateSchema, type ParticipationGear, recordOf } from "@tessary/shared-contracts";
+import {
+  type BatchRunState,
+  batchRunStateSchema,
+  isFilledText,
+  listOf,
+  type ParticipationGear,
+  recordOf,
+} from "@tessary/shared-contracts";
 import type { AgentMessage } from "../records";
 
 const BATCH_META_TYPES = ["batch_started", "batch_status", "batch_ended"] as const;
@@ -54,4 +61,12 @@ export function batchProgressFrom({ batch }: BatchToolMeta): BatchProgress {
   const { orderedSceneIds, doneSceneIds, gear } = batch;
   const currentSceneId = orderedSceneIds.find((id) => !doneSceneIds.includes(id));
   return { done: doneSceneIds.length, total: orderedSceneIds.length, gear, ...(currentSceneId && { currentSceneId }) };
+}
+
+/** What the author calls the scene. None for one that has left the plan. */
+export function sceneNameIn(sceneGraph: unknown, sceneId: string | undefined): string | undefined {
+  const scene = listOf(recordOf(sceneGraph)?.nodes)
+    .map(recordOf)
+    .find((node) => node && node.id === sceneId);
+  return [scene?.title, scene?.summary, scene?.storyTimeLabel].find(isFilledText);
 }

@@ -14,7 +14,8 @@ export function AgentPassageResolveCard() {
   if (!sessionId || !resolve) return null;
   const { diffId, reason, candidates } = resolve;
   const { resolvePassageAt, cancelPassageResolve } = useAppStore.getState();
-  const title = t(reason === "ambiguous" ? "agent.relocateAmbiguous" : "agent.relocateNotFound");
+  const question = reason === "ambiguous" ? "agent.relocateAmbiguous" : "agent.relocateNotFound";
+  const title = t(candidates.length === 0 ? "agent.noCandidates" : question);
   return (
     // biome-ignore lint/a11y/useSemanticElements: no group of form fields
     <section className={styles.question} role="group" aria-label={title}>
@@ -22,7 +23,6 @@ export function AgentPassageResolveCard() {
         <Icon name="my_location" />
         <span>{title}</span>
       </header>
-      {candidates.length === 0 && <p>{t("agent.noCandidates")}</p>}
       {candidates.length > 0 && (
         <ul className={styles.places}>
           {candidates.map(({ from, to, excerpt }, at) => (

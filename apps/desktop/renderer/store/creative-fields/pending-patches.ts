@@ -169,7 +169,7 @@ export const createPendingPatches =
           ),
         );
         const putBack = (refused: FieldPatchSet) =>
-          setEntry(sessionId, putBackPatches(get().pendingPatchBySession[sessionId], refused));
+          setEntry(sessionId, putBackPatches(get().pendingPatchBySession[sessionId], refused, patch.patches));
         const applied = { ...patch, patches };
         const saved = sendPatches({ ...patch, patches: [...patches, ...accepted] }, putBack);
         savesByPatch.set(applied, saved);

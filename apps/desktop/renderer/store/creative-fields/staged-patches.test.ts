@@ -36,6 +36,13 @@ test("what could not be stored waits again, selected, except a draft of which a 
     patches: [draft("c2"), patch("outline", 1), draft("c1", "二稿"), patch("outline", 2)],
   });
   expect(ticks(waiting)).toEqual([true, true, false, true]);
+
+  const [card, itsChange] = stagePatches(undefined, set("run", patch("asset_cards", 1), patch("asset_cards", 2))).patch
+    .patches;
+  if (!card || !itsChange) throw new Error("Both wait");
+  const left = { patch: { ...set("run"), patches: [card] } };
+  const refused = { ...set("run"), patches: [itsChange] };
+  expect(putBackPatches(left, refused, [card, itsChange]).patch.patches).toEqual([card, itsChange]);
 });
 
 test("an accepted error is exempt once, for the scenes that it names", () => {

@@ -47,14 +47,21 @@ export function stagePatches(existing: PendingPatchEntry | undefined, added: Fie
 export const keepPending = ({ patch }: PendingPatchEntry, patches: WaitingPatch[]): PendingPatchEntry | undefined =>
   patches.length === 0 ? undefined : { patch: { ...patch, patches } };
 
-/** Patches that could not be applied wait again, except drafts of which a newer one has come. */
+/**
+ * Patches that could not be applied wait again, except drafts of which a newer one has come. All that waited together in
+ * `former` keeps its order: one proposal can build on another.
+ */
 export function putBackPatches(
   existing: PendingPatchEntry | undefined,
   refused: FieldPatchSet & { patches: RefusedPatch[] },
+  former: readonly WaitingPatch[] = [],
 ): PendingPatchEntry {
   const newer = existing?.patch.patches ?? [];
   const returned = refused.patches.filter((patch) => !newer.some((other) => isSameDraft(other, patch))).map(waiting);
-  return { patch: { ...(existing?.patch ?? refused), patches: [...returned, ...newer] } };
+  const places = new Map(former.map(({ id }, place) => [id, place]));
+  const placeOf = ({ id }: WaitingPatch) => places.get(id) ?? former.length;
+  const patches = [...returned, ...newer].toSorted((one, other) => placeOf(one) - placeOf(other));
+  return { patch: { ...(existing?.patch ?? refused), patches } };
 }
 
 const waiting = (patch: FieldPatchEntry): WaitingPatch => ({
