@@ -25,7 +25,7 @@ import { isStructuredDiffable } from "./outline-diff";
 import { OutlinePatchDiff } from "./outline-diff-view";
 import { PatchReviewIssues } from "./patch-review-issues";
 import styles from "./patch-review-panel.module.css";
-import { decisionsIn } from "./plan-changes";
+import { decisionsIn, editedNames } from "./plan-changes";
 import { PlanChangesView } from "./plan-changes-view";
 import { countBySeverity, type SeverityCounts } from "./structure-issues";
 
@@ -108,8 +108,10 @@ interface PatchRowProps {
 }
 
 function PatchRow({ patch, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowProps) {
-  const { field, action, generatedBy, isSelected, refusal } = patch;
+  const { field, action, data, generatedBy, isSelected, refusal } = patch;
   const creativeField = creativeFieldKeySchema.safeParse(field).data;
+  const current = useAppStore((state) => creativeField && state.creativeFields[creativeField]);
+  const names = useMemo(() => (action === "edit" ? editedNames(data, current) : []), [action, data, current]);
   return (
     <li>
       <div className={styles.row}>
@@ -117,7 +119,7 @@ function PatchRow({ patch, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowP
           <span className={styles.what}>
             <b>{t(`creative.tabs.${field}`)}</b>
             <span>{textOr(action, `creative.patch.${action}`, t)}</span>
-            <small className={styles.producer}>{toolLabel(generatedBy, t)}</small>
+            <small className={styles.producer}>{names.join("、") || toolLabel(generatedBy, t)}</small>
           </span>
           {field === "scene_graph" && action !== "delete" && (
             <SeverityBadges

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { namesById, planChanges } from "./plan-changes";
+import { editedNames, namesById, planChanges } from "./plan-changes";
 
 it("tells each thing that a proposal adds, changes or removes, and no housekeeping", () => {
   const before = {
@@ -40,4 +40,16 @@ it("tells each thing that a proposal adds, changes or removes, and no housekeepi
     ["s1", "渡口"],
     ["s2", "灯塔"],
   ]);
+});
+
+it("names what a proposal is about, before it is unfolded", () => {
+  const cards = [{ id: "c1", name: "祝小满", summary: "守灯人。" }];
+  const edits = [
+    { path: [{ id: "c1" }, "summary"], value: "会飞的人。" },
+    { path: [{ id: "c1" }, "tags"], value: ["灯"] },
+    { path: [{ id: "c2" }], value: { id: "c2", name: "白蕨" }, behind: "c1" },
+    { path: [{ id: "gone" }] },
+  ];
+  expect(editedNames(edits, cards)).toEqual(["祝小满", "白蕨"]);
+  expect(editedNames([{ path: ["genre"], value: "悬疑" }], { genre: "古风" })).toEqual([]);
 });

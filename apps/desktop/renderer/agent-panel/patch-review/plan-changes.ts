@@ -1,4 +1,12 @@
-import { isFilledText, isRecord, listOf, recordOf, recordsIn } from "@tessary/shared-contracts";
+import {
+  isFilledText,
+  isRecord,
+  listOf,
+  recordOf,
+  recordsIn,
+  type ValueEdit,
+  valuesAlong,
+} from "@tessary/shared-contracts";
 import type { ChangeKind } from "./outline-diff";
 
 type Thing = Record<string, unknown>;
@@ -97,3 +105,18 @@ export function namesById(...values: unknown[]): ReadonlyMap<string, string> {
 
 export const ownName = ({ title, name, label, summary }: Thing): string | undefined =>
   [title, name, label, summary].find(isFilledText);
+
+const MOST_NAMES = 5;
+
+/** What the author calls the things that a proposal's edits are about; not more than a line has room for. */
+export function editedNames(edits: unknown, current: unknown): string[] {
+  const names = new Set<string>();
+  for (const { path, value } of recordsIn(edits) as unknown as ValueEdit[]) {
+    if (names.size === MOST_NAMES) break;
+    if (!Array.isArray(path) || !path.some(isRecord)) continue;
+    const [, ...things] = valuesAlong(path, current);
+    const name = [...things, value].flatMap((thing) => (isRecord(thing) && ownName(thing)) || [])[0];
+    if (name) names.add(name);
+  }
+  return [...names];
+}
