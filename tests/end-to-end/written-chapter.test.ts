@@ -187,7 +187,7 @@ test("the ledgers know what the accepted text has settled, however often it is r
     expect.stringMatching(/char-song-wen · 登场.*明写名 1 次/),
     expect.stringMatching(synopsis),
   ]);
-  expect(ledgers.found.at(-1)).toContain(`灯灭了。（storyTime ${scene.storyTime}-`);
+  expect(ledgers.found.at(-1)).toContain(`第三章 谁动了黄铜铃（storyTime ${scene.storyTime}-`);
   expect(await readAgain()).toEqual(ledgers);
   const readings = server.requests.slice(readingFrom).filter(({ prompt }) => prompt.includes("【正文完】"));
   expect(readings.filter(({ prompt }) => !prompt.includes(editedDraft))).toEqual([]);

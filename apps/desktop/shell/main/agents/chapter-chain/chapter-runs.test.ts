@@ -110,7 +110,7 @@ it("writes into the manuscript alone, and refuses what cannot be written with th
   expect(await run()).toMatchObject({ status: "completed", chapterPersisted: true, errors: [] });
   const written = server.requests.filter(({ body }) => JSON.stringify(body).includes("写完就走，不解释。"));
   expect(written).not.toHaveLength(0);
-  expect(textOf(chapterFile())).toMatch(/^---\norder: 3\n---\n灯灭了。/);
+  expect(textOf(chapterFile())).toMatch(/^---\norder: 3\n---\n# 第四章 靠岸\n\n灯灭了。/);
   expect(textOf(chapterFile())).not.toBe(former);
   // It holds the whole scene graph, and an author writes many chapters.
   expect(getDefaultRunStateStore().getChainSnapshot(sessionId())).toBeUndefined();

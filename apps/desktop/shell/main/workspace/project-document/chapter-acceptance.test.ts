@@ -49,6 +49,27 @@ it.each<[string, Record<string, number | undefined>, Record<string, string>?]>([
   expect(inOrder).toEqual([first, landed.chapterId, third, fourth]);
 });
 
+it("leaves a chapter that is written anew its heading and its notes", () => {
+  const documents = openProjectDocuments(home);
+  documents.saveProject(folder, { ...createEmptyProjectDocument("长夜"), episode_outlines });
+  const land = (title: string | undefined, content: string) => {
+    const accepted = { chapterId: "e1", episodeId: "e1", runId: "run", candidate: { title, content } };
+    return join(folder, documents.landChapter(folder, accepted).path);
+  };
+  const file = land("夜渡", "船没有来。");
+  const textAfter = (former: string, title: string | undefined, content = "船靠了岸。") => {
+    writeFileSync(file, former);
+    land(title, content);
+    return readFileSync(file, "utf8");
+  };
+  expect(textAfter("---\norder: 3\n---\n\n# 第七章 夜渡\n\n旧文。\n", "靠岸")).toMatch(
+    /^---\norder: 3\n---\n+# 第七章 靠岸\n\n船靠了岸。$/,
+  );
+  expect(textAfter("# 夜渡\n\n旧文。", undefined)).toBe("# 夜渡\n\n船靠了岸。");
+  expect(textAfter("# 夜渡\n\n旧文。", "靠岸", "# 渡口\n\n船靠了岸。")).toBe("# 渡口\n\n船靠了岸。");
+  expect(textAfter("旧文。", "靠岸")).toBe("船靠了岸。");
+});
+
 it("says why a text has no place when its episode has left the outline", () => {
   const documents = openProjectDocuments(home);
   documents.saveProject(folder, { ...createEmptyProjectDocument("长夜"), episode_outlines });

@@ -12,11 +12,13 @@ import {
   type CandidateLanding,
   type Chapter,
   type ChapterAcceptance,
+  type ChapterCandidate,
   chapterToWrite,
   describeAcceptSkip,
   hasProse,
   type ProjectDocument,
   preserveChapterFrontmatter,
+  readHeading,
   stripChapterFrontmatter,
   withNewChapter,
 } from "@tessary/shared-contracts";
@@ -44,7 +46,7 @@ export function acceptCandidate(projectDir: string, landing: CandidateLanding): 
   const { updatedProject, mdPath, mdContent } = landed;
   const former = readChapterText(projectDir, mdPath) ?? fileText;
   if (mdContent === "") return { chapterId, document: project, file: { path: mdPath, text: former } };
-  return { chapterId, document: updatedProject, file: { path: mdPath, text: withProse(former, mdContent) } };
+  return { chapterId, document: updatedProject, file: { path: mdPath, text: withProse(former, landing.candidate) } };
 }
 
 function findOrMakeChapter(projectDir: string, { project, chapterId, episodeId, candidate }: CandidateLanding) {
@@ -58,11 +60,21 @@ function findOrMakeChapter(projectDir: string, { project, chapterId, episodeId, 
   return { project: withNewChapter(project, episodeId, { stem, title }), chapterId: stem, fileText: plan.textWith() };
 }
 
-/** A file that only marks its chapter's place keeps its heading. */
-function withProse(former: string, prose: string): string {
-  const isMark = stripChapterFrontmatter(former).trim() !== "" && !hasProse(former);
-  const hasHeading = /^\s*#\s/.test(stripChapterFrontmatter(prose));
-  return isMark && !hasHeading ? `${former.trimEnd()}\n\n${prose}` : preserveChapterFrontmatter(former, prose);
+/** The heading above a chapter stays when its text is written anew, under the new title. */
+function withProse(former: string, { title, content }: ChapterCandidate): string {
+  const formerBody = stripChapterFrontmatter(former).trim();
+  const isMark = formerBody !== "" && !hasProse(former);
+  const heading = /^#\s.*/.exec(formerBody)?.[0].trimEnd();
+  if (/^\s*#\s/.test(stripChapterFrontmatter(content))) return preserveChapterFrontmatter(former, content);
+  if (isMark) return `${former.trimEnd()}\n\n${content}`;
+  return preserveChapterFrontmatter(former, heading ? `${retitled(heading, title)}\n\n${content}` : content);
+}
+
+/** "# 第七章 夜渡" keeps its number. */
+function retitled(heading: string, title = ""): string {
+  const formerTitle = readHeading(heading)?.title;
+  const newTitle = readHeading(`# ${title}`)?.title;
+  return formerTitle && newTitle ? heading.slice(0, -formerTitle.length) + newTitle : heading;
 }
 
 export function describeMissingChapter(
