@@ -15,7 +15,7 @@ test("the window comes up as the author has set it, and preferences that it does
   await first.page.getByRole("button", { name: "视图" }).click();
   await first.page.getByRole("menuitem", { name: "设置" }).click();
   const settings = first.page.getByRole("dialog");
-  for (const choice of ["深色", "外观", "特大", "130%", "通用", "en-US"]) {
+  for (const choice of ["深色", "外观", "特大", "130%", "通用", "English"]) {
     await settings.getByRole("button", { name: choice, exact: true }).click();
   }
   await settings.getByRole("button", { name: "Appearance" }).waitFor();

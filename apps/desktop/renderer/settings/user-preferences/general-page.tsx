@@ -35,8 +35,8 @@ export function GeneralSettingsPage({ t }: { t: Lookup }) {
           aria-label={t("settings.language")}
           options={[
             { value: "system", label: t("settings.languageSystem") },
-            { value: "en-US", label: "en-US" },
-            { value: "zh-CN", label: "zh-CN" },
+            { value: "en-US", label: "English" },
+            { value: "zh-CN", label: "中文" },
           ]}
           value={locale}
           onChoose={setLocale}
