@@ -111,7 +111,7 @@ it("sums up no chapter that the world state knows only in part: it has to be rea
   const half = { ...chapter, "world_state.events": { failedAxes: ["cognitive"] } };
   const reason = expect.stringContaining("认知轴没有读成");
   expect(await runNode(createChapterSummaryNode(), half)).toMatchObject({ ok: false, reason });
-  expect(calls).toEqual([{ id: "degrade_episode_mentions", parameters: { episodeId: "e1" } }]);
+  expect(calls).toEqual([{ id: "degrade_episode_mentions", parameters: { episodeId: "e1", isSameText: true } }]);
 });
 
 const refusal = { ok: false, reason: "write_failed", error: "disk full" };

@@ -56,7 +56,7 @@ async function summarise({ runId, projectPath, artifacts }: RunSnapshot): Promis
     // The summary of a former text may still be there. The mention ledger is written anew right after this.
     await callTool(
       "degrade_episode_mentions",
-      { episodeId },
+      { episodeId, isSameText: true },
       { projectPath, warning: "chapter-summary-node: former summary not marked as outdated", details: { episodeId } },
     );
     return without(fault, "skip: the ledgers lack a part of the chapter");

@@ -1,6 +1,7 @@
 import { errorMessage, isFilledText, recordsIn, type WorldPatchAxis } from "@tessary/shared-contracts";
 import { resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { chapterStoryTimes } from "../chapter-chain/chapter-story-times";
+import { ROUTE_DECISION_KEY } from "../chapter-chain/route";
 import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import type { ChainNode, NodeContract, RunSnapshot, WriteWorldEvents } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
@@ -53,6 +54,11 @@ export function createWorldMergeNode({ writeWorldEvents }: { writeWorldEvents?: 
       const { scene_graph, episode_outlines } = run.artifacts;
       const within = chapterStoryTimes(readSceneGraph(scene_graph), episode_outlines, episodeId);
       const merged = mergeWorldEvents(perAxis, episodeId, within);
+      // Only a text that was just written had to be decided on. What the ledgers hold was held against the former one.
+      if (episodeId && run.artifacts[ROUTE_DECISION_KEY]) {
+        const warning = "world-merge-node: corrections of the chapter's former text not taken back";
+        await callTool("degrade_episode_mentions", { episodeId }, { projectPath: run.projectPath, warning });
+      }
       const writeErrors = await writeSlices(
         merged,
         writeWorldEvents,

@@ -52,7 +52,7 @@ export interface EpisodeSignals {
 
 export interface MentionStoreNeeds {
   database: StoryDatabase;
-  worldStore: Pick<WorldStore, "markSummaryOutdated" | "markSynopsisOutdated">;
+  worldStore: Pick<WorldStore, "markSummaryOutdated" | "markSynopsisOutdated" | "markAmendmentsOvertaken">;
   log: Logger;
 }
 
@@ -150,9 +150,17 @@ export function createMentionStore({ database, worldStore, log }: MentionStoreNe
       });
     },
 
-    /** For a chapter whose text was rewritten: what the writer declared of the old one holds no more. */
-    degradeEpisodeMentions: (projectId: string, episodeId: string): { changedRows: number; synopsisMarked: boolean } =>
+    /**
+     * For a chapter whose text was rewritten: what the writer declared of the old one holds no more, and neither do
+     * corrections, unless it is still the same text, of which the ledgers lack a part.
+     */
+    degradeEpisodeMentions: (
+      projectId: string,
+      episodeId: string,
+      isSameText = false,
+    ): { changedRows: number; synopsisMarked: boolean } =>
       transaction(() => {
+        if (!isSameText) worldStore.markAmendmentsOvertaken(projectId, episodeId);
         const changedRows = degradeEpisodeToConservative(projectId, episodeId);
         deleteEpisodeMentionSignals(projectId, episodeId);
         worldStore.markSummaryOutdated(projectId, episodeId);

@@ -3,6 +3,7 @@ import {
   queryMentionsRequestSchema,
   recordEpisodeMentionsRequestSchema,
 } from "@tessary/shared-contracts";
+import { z } from "zod";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import { type RegisteredProjectNeeds, registeredProjectTool } from "../../workspace/tool-calls/registered-project";
 import type { WorldStore } from "../world-state/world-store";
@@ -64,12 +65,13 @@ export function createMentionTools(needs: MentionToolsNeeds): ToolHandlers {
 
     registeredProjectTool(needs, {
       toolId: "degrade_episode_mentions",
-      parameters: degradeEpisodeMentionsRequestSchema,
+      // The program says so of a chapter that could not be read whole.
+      parameters: degradeEpisodeMentionsRequestSchema.extend({ isSameText: z.boolean().optional() }),
       unregistered: UNREGISTERED,
       failure: { output: "出场账降档失败", reason: "degrade_failed" },
       subject: ({ episodeId }) => ({ episodeId }),
-      work({ episodeId }, { projectId }) {
-        const degraded = needs.mentionStore.degradeEpisodeMentions(projectId, episodeId);
+      work({ episodeId, isSameText }, { projectId }) {
+        const degraded = needs.mentionStore.degradeEpisodeMentions(projectId, episodeId, isSameText);
         const note = degraded.synopsisMarked ? "；章梗概已标注可能过时" : "";
         return {
           title: `degrade_episode_mentions: ${episodeId}`,

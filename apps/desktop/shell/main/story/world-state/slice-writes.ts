@@ -3,7 +3,6 @@ import type { WorldPatchInput, WorldPatchSource, WorldSliceInput } from "@tessar
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { storedId } from "../../ground/database/stored-ids";
-import { SUMMARY_SAYS_OUTDATED } from "../../ground/database/tables/world-state";
 import { parseEpisodeIdFromSliceId } from "./slice-episodes";
 import { PLACEHOLDER_TYPE, type SubjectRegistration } from "./subject-identity";
 import type { WorldChange } from "./world-counts";
@@ -72,18 +71,20 @@ function putSlice(db: Database, projectId: string, sliceId: string, slice: Place
 
 /**
  * A correction holds as long as the text that it was held against. Once the chapter was rewritten, the next reading takes
- * it back, and answers where it stood.
+ * it back.
  */
+export function markAmendmentsOvertaken(db: Database, projectId: string, episodeId: string): void {
+  db.prepare(
+    `UPDATE tessary_world_patch SET overtaken = 1 WHERE source = 'amendment' AND slice_id IN
+       (SELECT id FROM tessary_world_slice WHERE project_id = ? AND episode_id = ?)`,
+  ).run(projectId, episodeId);
+}
+
+/** Answers where they stood. */
 function takeBackAmendments(db: Database, projectId: string, episodeId: string): { subjectId: string; at: number }[] {
-  const isRewritten = db
-    .prepare(
-      `SELECT 1 FROM tessary_chapter_summary WHERE project_id = ? AND episode_id = ? AND ${SUMMARY_SAYS_OUTDATED}`,
-    )
-    .get(projectId, episodeId);
-  if (!isRewritten) return [];
   return db
     .prepare<[string, string], { subjectId: string; at: number }>(
-      `DELETE FROM tessary_world_patch WHERE source = 'amendment' AND slice_id IN
+      `DELETE FROM tessary_world_patch WHERE overtaken = 1 AND slice_id IN
          (SELECT id FROM tessary_world_slice WHERE project_id = ? AND episode_id = ?)
        RETURNING subject_id AS subjectId, (SELECT story_time FROM tessary_world_slice WHERE id = slice_id) AS at`,
     )
@@ -97,7 +98,12 @@ function replacePatches(
   patches: readonly WorldPatchInput[],
   source: WorldPatchSource,
 ): void {
-  db.prepare("DELETE FROM tessary_world_patch WHERE slice_id = ? AND source = ?").run(sliceId, source);
+  // A correction says nothing of what others have corrected. One without any changes takes them all back.
+  const isCorrection = source === "amendment" && patches.length > 0;
+  const sameFacts = "AND (subject_id, path) IN (SELECT value ->> '$[0]', value ->> '$[1]' FROM json_each(@facts))";
+  db.prepare(
+    `DELETE FROM tessary_world_patch WHERE slice_id = @sliceId AND source = @source ${isCorrection ? sameFacts : ""}`,
+  ).run({ sliceId, source, facts: JSON.stringify(patches.map(({ subjectId, path }) => [subjectId, path])) });
   const write = db.prepare(
     `INSERT INTO tessary_world_patch
        (id, slice_id, project_id, subject_id, path, op, value, axis, source, summary, evidence_scene_id)

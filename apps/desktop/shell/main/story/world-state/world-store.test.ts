@@ -79,10 +79,12 @@ it("keeps a correction when its chapter is read again, until the text was rewrit
   summarise("ep-1", 1, 12);
   write("derived", "静");
   expect(moods()).toEqual(["静", "惧", "井"]);
-  store.markSummaryOutdated(PROJECT, "ep-1");
+  store.insertWorldSlice(PROJECT, slice("ep-1:12", 12), [put("lin", "/with", "苏")], [], "amendment");
   store.backfillWorldSliceEpisodeIds(PROJECT);
+  store.markAmendmentsOvertaken(PROJECT, "ep-1");
+  store.insertWorldSlice(PROJECT, slice("ep-1:12", 12), [put("lin", "/at", "桥")], [], "amendment");
   write("derived", "静");
-  expect(moods()).toEqual(["静"]);
+  expect(moods()).toEqual(["静", "桥"]);
 });
 
 it("folds from checkpoints what a fold of everything gives, whatever is written in between", () => {

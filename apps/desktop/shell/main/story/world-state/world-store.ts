@@ -6,7 +6,7 @@ import { createWorldCheckpoints } from "./checkpoints";
 import { forgetEpisode } from "./forget-episode";
 import { mergeSubjects } from "./migrate-subject-ids";
 import { backfillWorldSliceEpisodeIds, placeEpisodes } from "./slice-episodes";
-import { insertWorldSlice, type PlacedSliceInput } from "./slice-writes";
+import { insertWorldSlice, markAmendmentsOvertaken, type PlacedSliceInput } from "./slice-writes";
 import { type ResolvedSubjects, resolveSubjectIdentity, type SubjectRegistration } from "./subject-identity";
 import { createSynopses } from "./synopses";
 import { createCardFinder, tieToCards } from "./tie-to-cards";
@@ -69,6 +69,10 @@ export function createWorldStore(database: StoryDatabase) {
       noteWorldChange(projectId, insertWorldSlice(database, projectId, slice, patches, subjects, source));
       writeCount++;
     },
+
+    /** For a chapter whose text was rewritten. */
+    markAmendmentsOvertaken: (projectId: string, episodeId: string): void =>
+      markAmendmentsOvertaken(database.getDb(), projectId, episodeId),
 
     /** For a chapter that was deleted. */
     forgetEpisode(projectId: string, episodeId: string): void {

@@ -52,6 +52,8 @@ export function createWorldTables(db: Database): void {
     source: "TEXT NOT NULL CHECK(source IN ('derived','amendment'))",
     summary: "TEXT",
     evidence_scene_id: "TEXT",
+    // 1 for the correction of a text that was rewritten since: the chapter's next reading takes it back.
+    overtaken: "INTEGER NOT NULL DEFAULT 0",
   });
   createTable(
     db,
