@@ -191,7 +191,12 @@ it("moves a picture to the library and names it in a card that the project docum
   await running.desktop.saveBase64Image(folder, { ...png("x"), directory: "temp/images/generation", fileName: "灯塔" });
   await gallery().load();
   const [picture] = gallery().images as [GalleryImage];
+  state().toggleFieldLock("asset_cards");
   await addToAssets(page, picture);
+  expect(gallery().images[0]?.assetAdded).not.toBe(true);
+
+  state().toggleFieldLock("asset_cards");
+  await addToAssets(page, gallery().images[0] ?? picture);
   expect(existsSync(join(folder, "assets/images/灯塔.png"))).toBe(true);
   expect(gallery().images[0]).toMatchObject({ assetAdded: true, savedRelativePath: "assets/images/灯塔.png" });
   expect(await state().whenFieldsSaved()).toEqual([]);

@@ -41,8 +41,8 @@ export async function addToAssets(page: ImagePage, image: GalleryImage): Promise
     sourceRefs: [path],
     status: "active",
   };
-  updateField("asset_cards", [...cards, card]);
-  gallery.getState().change(image.id, { assetAdded: true });
+  const hasCard = updateField("asset_cards", [...cards, card]);
+  if (hasCard) gallery.getState().change(image.id, { assetAdded: true });
   window.dispatchEvent(new CustomEvent(TOOL_EVENT, { detail: { type: "image:created", path } }));
 }
 

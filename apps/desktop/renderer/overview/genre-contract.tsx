@@ -134,8 +134,5 @@ const onEnter = (act: () => void) => (event: KeyboardEvent) => {
   if (event.key === "Enter" && !isComposing(event)) act();
 };
 
-/** False before the document has been read: what is stored would be lost. */
-function storeField(field: "creative_brief" | "world_setting", value: object): boolean {
+const storeField = (field: "creative_brief" | "world_setting", value: object): boolean =>
   useAppStore.getState().updateField(field, value);
-  return useAppStore.getState().creativeFields[field] === value;
-}

@@ -10,6 +10,7 @@ import {
 import { translate } from "../locales/translate";
 import { storedChaptersOf } from "../store/chapter-files/stored-chapters";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
+import { tellOfLock } from "../store/creative-fields/tell-of-lock";
 import { applyPendingDrop } from "../store/scene-graph/chapter-drop";
 import {
   type EpisodesById,
@@ -19,7 +20,6 @@ import {
   storedEpisodes,
 } from "../store/scene-graph/scene-chapters";
 import { buildNewSceneAtChapterAction } from "../store/scene-graph/scene-edits";
-import { tellAuthor } from "../store/tell-author";
 import { useAppStore } from "../store/use-app-store";
 import { applyActions, editSceneGraph, readEditableGraph, readEpisodes } from "./scene-graph-edit";
 
@@ -83,7 +83,7 @@ export function insertChapter(chapter: number): void {
 
   const { currentProject, fieldMetadata, resolvedLocale } = state;
   if (fieldMetadata.scene_graph?.locked || fieldMetadata.episode_outlines?.locked) {
-    tellAuthor(useAppStore, "warning", "structure.ctx.insertChapterLocked");
+    tellOfLock(useAppStore, ["scene_graph", "episode_outlines"], "structure.ctx.insertChapterLocked");
     return;
   }
 

@@ -151,9 +151,12 @@ it("leaves a locked field alone; a lock that failed is taken back", async () => 
   expect(messages()).toEqual(["「世设」已锁定，请先解锁。"]);
   expect(state()).toMatchObject({ creativeFields: { world_setting: { premise: "边城" } }, fieldUndoStack: [] });
 
-  // Locked by somebody else, which the window has not heard of.
-  state().toggleFieldLock("world_setting");
+  // The message opens the lock: no page of the field has one.
+  for (let click = 0; click < 2; click++) useToastStore.getState().toasts[0]?.action?.onClick();
+  expect(state().fieldMetadata.world_setting).toMatchObject({ locked: false });
   await state().whenFieldsSaved();
+
+  // Locked by somebody else, which the window has not heard of.
   await window.desktop.toggleFieldLock(project.path, "world_setting");
   state().updateField("world_setting", { premise: "海岛" });
   expect(await state().whenFieldsSaved()).toEqual(["world_setting"]);

@@ -11,11 +11,11 @@ import type { CreateSlice } from "../create-slice";
 import { filterKeyed } from "../keyed-records";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
-import { tellAuthor } from "../tell-author";
 import { createFieldSaves } from "./field-saves";
 import { DEFAULT_METADATA, editField, type FieldValues } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
 import { createPendingPatches, type PendingPatches } from "./pending-patches";
+import { tellOfLock } from "./tell-of-lock";
 import { EMPTY_HISTORY, type FieldHistory, redoLast, undoLast, withNewEntries } from "./undo";
 
 /** The place that the outline's editor is to show. */
@@ -37,7 +37,8 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
    * whose save is unanswered or did not reach the disk, keep their values.
    */
   loadCreativeFields(document: ProjectDocument, askedAt: number): void;
-  updateField(field: CreativeFieldKey, data: unknown): void;
+  /** False when the field refuses the change: it is locked, or has not been read yet. */
+  updateField(field: CreativeFieldKey, data: unknown): boolean;
   /** Takes back the last change, whichever field it was in. */
   undoField(): void;
   redoField(): void;
@@ -81,14 +82,15 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     })),
   );
 
-  function edit(field: CreativeFieldKey, data: unknown, history: FieldHistory) {
+  function edit(field: CreativeFieldKey, data: unknown, history: FieldHistory): boolean {
     if (get().fieldMetadata[field]?.locked) {
       const name = translate(get().resolvedLocale, `creative.tabs.${field}`);
-      tellAuthor({ getState: get }, "warning", "creative.field.refusedByLock", { field: name });
-      return;
+      tellOfLock({ getState: get }, [field], "creative.field.refusedByLock", { field: name });
+      return false;
     }
     set((state) => ({ ...editField(state, field, data), ...history }));
     void saves.sync(field, data);
+    return true;
   }
 
   const setLock = (field: CreativeFieldKey, locked: boolean) =>
@@ -122,8 +124,8 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     },
 
     updateField(field, data) {
-      if (!saves.areAllowed(field)) return;
-      edit(field, data, withNewEntries(get(), [{ field, before: get().creativeFields[field], after: data }]));
+      if (!saves.areAllowed(field)) return false;
+      return edit(field, data, withNewEntries(get(), [{ field, before: get().creativeFields[field], after: data }]));
     },
     undoField() {
       const step = undoLast(get(), get().creativeFields);
