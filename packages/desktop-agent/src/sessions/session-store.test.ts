@@ -206,6 +206,19 @@ describe("a conversation", () => {
     store.addMessage("s", message("再写"));
     expect(contents(moved)).toEqual(["写第一章", "再写"]);
     expect(readdirSync(projectPath)).toEqual(["长夜 旧稿"]);
+
+    // Where a disk was connected, an empty folder is left.
+    mkdirSync(novel());
+    expect(() => store.createSession({ agentName: "writer", projectPath: novel(), id: "t" })).toThrow("原来的位置");
+    expect(readdirSync(novel())).toEqual([]);
+  });
+
+  it("is not written where a received project's hidden folder leads", () => {
+    const outside = join(projectPath, "别处");
+    for (const folder of [outside, novel()]) mkdirSync(folder);
+    symlinkSync(outside, join(novel(), ".brimel"));
+    expect(() => store.createSession({ agentName: "writer", projectPath: novel(), id: "s" })).toThrow("指向项目之外");
+    expect(readdirSync(outside)).toEqual([]);
   });
 
   it("has a life of its own in a copy of its project", () => {

@@ -22,6 +22,21 @@ export function carryOver<Value>(before: Value, after: Value, present: Value): V
   return applyEdits(present, editsBetween(before, after)).value as Value;
 }
 
+/**
+ * The same for what the author is writing: the item in which they write stays, although somebody else has removed it.
+ * `broughtBack` are those items.
+ */
+export function carryOverWriting(
+  before: unknown,
+  after: unknown,
+  present: unknown,
+): { value: unknown; broughtBack: unknown[] } {
+  if (saysTheSame(before, present)) return { value: after, broughtBack: [] };
+  const { value, unfit } = applyEdits(present, editsBetween(before, after));
+  const edits = editsBringingBack(unfit, after, value);
+  return { value: applyEdits(value, edits).value, broughtBack: edits.map((edit) => edit.value) };
+}
+
 /** Applied to `before`, they give `after`. */
 export function editsBetween(before: unknown, after: unknown): ValueEdit[] {
   const edits: ValueEdit[] = [];
@@ -105,6 +120,25 @@ export function applyEdits(present: unknown, edits: readonly ValueEdit[]): { val
     else value = changed;
   }
   return { value, unfit };
+}
+
+/**
+ * What puts back into `present` the items of `after` that somebody else has removed while the author wrote in them. `unfit`
+ * are the author's edits that found no place.
+ */
+export function editsBringingBack(unfit: readonly ValueEdit[], after: unknown, present: unknown): ValueEdit[] {
+  const edits = new Map<unknown, ValueEdit>();
+  for (const { path, value, behind } of unfit) {
+    // Whoever only moves or empties something has not written in it.
+    if (value === undefined) continue;
+    const place = valuesAlong(path, present).length;
+    const [list, item] = valuesAlong(path.slice(0, place), after).slice(-2);
+    const isInside = place < path.length || behind === undefined;
+    if (!isInside || !Array.isArray(list) || !isRecord(item)) continue;
+    const leader = list[list.indexOf(item) - 1];
+    edits.set(item, { path: path.slice(0, place), value: item, behind: leader === undefined ? null : itemId(leader) });
+  }
+  return [...edits.values()];
 }
 
 const DOES_NOT_FIT = Symbol("does not fit");

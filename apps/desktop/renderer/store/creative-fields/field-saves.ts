@@ -1,13 +1,19 @@
 import {
+  applyEdits,
   type BrimelDesktop,
   type CreativeFieldKey,
-  carryOver,
+  carryOverWriting,
   editsBetween,
+  editsBringingBack,
   errorMessage,
+  isFilledText,
   type PatchField,
+  recordOf,
+  type ValueEdit,
 } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { GetState } from "../create-slice";
+import { flushPendingEditorContent } from "../file-tabs/editor-flush";
 import { knownVersionOf } from "../project/known-version";
 import { registerProjectReset } from "../project-reset";
 import { createQueue, type Queue } from "../queue";
@@ -80,6 +86,8 @@ const newVisit = (): Visit => ({
 /** Errors of the system begin with their code, as "ENOSPC: no space left on device". */
 const isFromDisk = (error: unknown): boolean => /\bE[A-Z]{3,}: /.test(errorMessage(error));
 
+const nameOf = (item: unknown): string | undefined => [recordOf(item)?.name, recordOf(item)?.title].find(isFilledText);
+
 /** `show` gets the changed value of a field that others have written while the author did. */
 export function createFieldSaves(
   get: GetState,
@@ -132,14 +140,46 @@ export function createFieldSaves(
     const { field, data: sent } = save;
     const edits = editsBetween(lastKnown.get(field), sent);
     const answer = await ownWrite(projectPath, () => desktop.syncField(projectPath, field, undefined, edits));
-    lastKnown.set(field, sent);
+    lastKnown.set(field, answer ? answer.stored : sent);
     if (!answer) return;
-    const stored = keepUnchanged(sent, answer.stored);
+    const stored = keepUnchanged(sent, await bringBack(projectPath, field, sent, answer));
     lastKnown.set(field, stored);
     // What the author has changed meanwhile was changed without the words of others.
-    const join = (later: unknown) => carryOver(sent, later, stored);
-    for (const waiting of unanswered) if (waiting.field === field) waiting.data = join(waiting.data);
-    if (sentIn === visit) show(field, join);
+    flushPendingEditorContent();
+    const join = (later: unknown) => carryOverWriting(sent, later, stored);
+    for (const waiting of unanswered) if (waiting.field === field) waiting.data = join(waiting.data).value;
+    if (sentIn !== visit) return;
+    let broughtBack: unknown[] = [];
+    show(field, (later) => {
+      const joined = join(later);
+      broughtBack = joined.broughtBack;
+      return joined.value;
+    });
+    tellOfBroughtBack(field, broughtBack);
+  }
+
+  /** What others have removed while the author wrote in it is stored again, with their words. Answers the field as it is then. */
+  async function bringBack(
+    projectPath: string,
+    field: CreativeFieldKey,
+    sent: unknown,
+    { stored, unfit }: { stored: unknown; unfit: readonly ValueEdit[] },
+  ): Promise<unknown> {
+    const edits = editsBringingBack(unfit, sent, stored);
+    if (edits.length === 0) return stored;
+    const answer = await ownWrite(projectPath, () => desktop.syncField(projectPath, field, undefined, edits));
+    tellOfBroughtBack(
+      field,
+      edits.map(({ value }) => value),
+    );
+    return answer?.stored ?? applyEdits(stored, edits).value;
+  }
+
+  function tellOfBroughtBack(field: CreativeFieldKey, items: readonly unknown[]) {
+    if (items.length === 0) return;
+    const names = items.flatMap((item) => nameOf(item) ?? []);
+    const name = [translate(get().resolvedLocale, `creative.tabs.${field}`), ...names].join(" · ");
+    tellAuthor({ getState: get }, "warning", "creative.field.broughtBack", { name });
   }
 
   async function saveField(sentIn: Visit, projectPath: string, field: CreativeFieldKey, data: unknown) {

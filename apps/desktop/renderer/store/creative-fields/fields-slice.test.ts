@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
+import { registerEditorContentFlush } from "../file-tabs/editor-flush";
 import type { ProjectRecord } from "../project/project-record";
 import { installProjectSubscription } from "../project/project-subscription";
 import { refreshProjectDocument } from "../project/refresh-document";
@@ -138,6 +139,48 @@ it("takes back and saves the author's own changes alone, whoever else writes the
   expect(names((await stored()).asset_cards).sort()).toEqual(["丁", "丙", "乙", "老甲"]);
   expect((await stored()).world_setting).toMatchObject({ premise: "海岛" });
   expect(messages()).toEqual([]);
+});
+
+it("brings back the card in which the author writes while others delete it, and says so", async () => {
+  const project = await makeProject("长夜");
+  await open(project);
+  window.store.setState({ resolvedLocale: "zh-CN" });
+  const card = (id: string, name = id) => ({ id, type: "character", name });
+  const all = [card("甲"), card("乙"), card("丙")];
+  state().updateField("asset_cards", all);
+  await state().whenFieldsSaved();
+  const names = (cards: unknown) => (cards as { name: string }[]).map(({ name }) => name);
+
+  // Sent before the window hears of it.
+  await window.desktop.syncField(project.path, "asset_cards", [card("甲"), card("丙")]);
+  state().updateField("asset_cards", all.with(1, card("乙", "乙一")));
+  await state().whenFieldsSaved();
+  expect(names((await stored()).asset_cards)).toEqual(["甲", "乙一", "丙"]);
+
+  // Still held by the card's form when the window reads the document again.
+  const type = (name: string) => {
+    const stop = registerEditorContentFlush(() => {
+      stop();
+      const cards = state().creativeFields.asset_cards as object[];
+      state().updateField("asset_cards", cards.with(1, card("乙", name)));
+    });
+  };
+  type("乙二");
+  await window.desktop.syncField(project.path, "asset_cards", [card("甲"), card("丙")]);
+  await refreshProjectDocument(window.store, project.path, { hydrate: false });
+  await state().whenFieldsSaved();
+  expect(names((await stored()).asset_cards)).toEqual(["甲", "乙二", "丙"]);
+
+  // Or when another card's save tells of it.
+  await window.desktop.syncField(project.path, "asset_cards", [card("甲"), card("丙")]);
+  state().updateField("asset_cards", (state().creativeFields.asset_cards as object[]).with(2, card("丙", "丙一")));
+  type("乙三");
+  await state().whenFieldsSaved();
+  expect(names((await stored()).asset_cards)).toEqual(["甲", "乙三", "丙一"]);
+  expect(names(state().creativeFields.asset_cards)).toEqual(["甲", "乙三", "丙一"]);
+  expect(messages()).toEqual(
+    ["乙一", "乙二", "乙三"].map((name) => `「资产卡 · ${name}」被别处删除时你正在写，已连同你的文字放回原处。`),
+  );
 });
 
 it("leaves a locked field alone; a lock that failed is taken back", async () => {

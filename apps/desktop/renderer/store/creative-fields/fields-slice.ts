@@ -8,6 +8,7 @@ import {
 import { getSessionProject } from "../../agent-panel/events/session-memory";
 import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
+import { flushPendingEditorContent } from "../file-tabs/editor-flush";
 import { filterKeyed } from "../keyed-records";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
@@ -106,6 +107,8 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     setActiveCreativeTab: (activeCreativeTab) => set({ activeCreativeTab }),
 
     loadCreativeFields(document, askedAt) {
+      // What is still being typed would lose its place, where somebody else has removed the card that it belongs to.
+      flushPendingEditorContent();
       const { creativeFields, fieldMetadata } = get();
       const taken = creativeFieldKeys.filter((field) => !saves.isNewerThan(askedAt, field));
       const values = { ...creativeFields };

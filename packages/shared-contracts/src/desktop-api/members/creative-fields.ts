@@ -7,7 +7,7 @@ import { request } from "../member-kinds";
 export const creativeFieldsMembers = {
   /**
    * Stores `data`, or else the author's `edits`, made in what others have stored meanwhile. A page that does not know what
-   * the field holds by now gets it in the answer.
+   * the field holds by now gets it in the answer, with the edits that found no place there.
    */
   syncField:
     request("field:sync").as<
@@ -16,7 +16,7 @@ export const creativeFieldsMembers = {
         field: CreativeFieldKey,
         data: unknown,
         edits?: readonly ValueEdit[],
-      ) => { stored: unknown } | undefined
+      ) => { stored: unknown; unfit: readonly ValueEdit[] } | undefined
     >(),
   applyAgentFieldPatch:
     request("field:apply-agent-patch").as<(projectPath: string, fieldPatch: FieldPatchSet) => AppliedPatches>(),

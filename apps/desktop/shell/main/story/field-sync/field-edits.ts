@@ -66,21 +66,22 @@ export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocum
 
     /**
      * Makes the author's edits in what is stored by now. Answers the field where others have written it since the author's
-     * last edit, or where there was none.
+     * last edit, or where there was none, with the edits that found no place in it.
      */
     onAuthorEdits(
       projectPath: string,
       field: CreativeFieldKey,
       edits: readonly ValueEdit[],
-    ): { stored: unknown } | undefined {
+    ): { stored: unknown; unfit: readonly ValueEdit[] } | undefined {
       const place = `${projectPath}\n${field}`;
       const storedValue = () => open(projectPath, field).document[FIELD_TO_KEY[field]];
       const before = storedValue();
       const isKnown = knownToPage.has(place) && saysTheSame(knownToPage.get(place), before);
-      onFieldEdited(projectPath, field, applyEdits(before, edits).value);
+      const { value, unfit } = applyEdits(before, edits);
+      onFieldEdited(projectPath, field, value);
       const stored = storedValue();
       knownToPage.set(place, stored);
-      return isKnown ? undefined : { stored };
+      return isKnown && unfit.length === 0 ? undefined : { stored, unfit };
     },
 
     /** A locked field refuses edits, and agents pass it over. */

@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   symlinkSync,
   truncateSync,
@@ -135,6 +136,23 @@ describe("editing", () => {
     await expect(ask("keep-unsaved-text", project, "../../project.yaml", "")).rejects.toThrow("Invalid relative path");
     await ask("keep-unsaved-text", project, "/卷一/001.md", null);
     expect(await ask("list-unsaved-texts", project)).toEqual([]);
+  });
+
+  it("keeps unsaved texts at home while the project's disk is away", async () => {
+    const keep = (text: string | null) => ask("keep-unsaved-text", project, "/卷一/001.md", text);
+    const kept = async () => ((await ask("list-unsaved-texts", project)) as { text: string }[]).map(({ text }) => text);
+    await keep("在盘上。");
+    renameSync(project, `${project} 的盘`);
+    mkdirSync(project);
+    await keep("盘不在。");
+    expect(readdirSync(project)).toEqual([]);
+    rmSync(project, { recursive: true });
+    renameSync(`${project} 的盘`, project);
+    expect(await kept()).toEqual(["盘不在。"]);
+    await keep("盘回来了。");
+    expect(await kept()).toEqual(["盘回来了。"]);
+    await keep(null);
+    expect(await kept()).toEqual([]);
   });
 
   it("leaves a file alone that holds something else than the page takes it to hold", async () => {

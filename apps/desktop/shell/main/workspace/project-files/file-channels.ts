@@ -18,7 +18,7 @@ import { createImportSources } from "./import-sources";
 import { createProjectEntries, type ProjectEntriesNeeds } from "./project-entries";
 import { readChapters } from "./read-chapters";
 import { createKnownTexts } from "./text-facts";
-import { keepUnsavedText, listUnsavedTexts } from "./unsaved-texts";
+import { createUnsavedTexts } from "./unsaved-texts";
 import { countWords } from "./word-count";
 
 export interface ProjectFileChannelsNeeds
@@ -39,6 +39,7 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   const { allowedPaths, toolEvents, arrivingFiles, textThreads, log } = needs;
   const entries = createProjectEntries(needs);
   const importSources = createImportSources(needs.home);
+  const unsavedTexts = createUnsavedTexts(needs.home, log);
   const texts = createKnownTexts();
 
   const attempt = async <Result>(path: string, otherwise: Result, work: () => Result | Promise<Result>) => {
@@ -119,12 +120,12 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
 
   channels.answer("project:keep-unsaved-text", (projectDir, path, text) => {
     allowedPaths.assertSafePath(projectDir);
-    keepUnsavedText(projectDir, path, text);
+    unsavedTexts.keep(projectDir, path, text);
   });
 
   channels.answer("project:list-unsaved-texts", (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
-    return listUnsavedTexts(projectDir, log);
+    return unsavedTexts.list(projectDir);
   });
 
   channels.answer("project:path-exists", (path) => {

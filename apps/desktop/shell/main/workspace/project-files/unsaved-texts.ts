@@ -1,44 +1,80 @@
-import { existsSync, readdirSync, rmSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
-import { atomicWriteFileSync, makeHiddenFolder, readRegularFileSync } from "@tessary/desktop-agent";
-import type { UnsavedText } from "@tessary/shared-contracts";
+import {
+  atomicWriteFileSync,
+  makeHiddenFolder,
+  normalizeProjectKey,
+  readRegularFileSync,
+} from "@tessary/desktop-agent";
+import { errorMessage, type UnsavedText } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { buildProjectPath, pathInProject } from "../../ground/path-safety/project-paths";
+import { isProjectRoot } from "../local-history/find-project-root";
 
 const FOLDER = "unsaved";
 
-/** Throws when a received project leads elsewhere from there. */
-const folderOf = (projectDir: string): string => buildProjectPath(projectDir, `.brimel/${FOLDER}`);
+export type UnsavedTexts = ReturnType<typeof createUnsavedTexts>;
 
 /**
- * Keeps what the author has typed, for as long as it may not go into its file, under the file's path in the hidden folder.
- * Null: it is no longer needed.
+ * What the author has typed, for as long as it may not go into its file. It lies under the file's path in the project's
+ * hidden folder; in the author's home while the project's disk is away, full or read-only.
  */
-export function keepUnsavedText(projectDir: string, path: string, text: string | null): void {
-  const copy = buildProjectPath(projectDir, `.brimel/${FOLDER}/${path}`);
-  if (text === null) {
-    rmSync(copy, { force: true });
-    return;
-  }
-  const folders = relative(folderOf(projectDir), dirname(copy)).split(/[\\/]/).filter(Boolean);
-  makeHiddenFolder(projectDir, FOLDER, ...folders);
-  atomicWriteFileSync(copy, text);
-}
+export function createUnsavedTexts(home: string, log: Logger) {
+  /** Throws when a received project leads elsewhere from there. */
+  const folderOf = (projectDir: string): string => buildProjectPath(projectDir, `.brimel/${FOLDER}`);
+  const folderAtHome = (projectDir: string): string => {
+    const key = createHash("sha256").update(normalizeProjectKey(projectDir)).digest("hex").slice(0, 16);
+    return join(home, ".brimel", FOLDER, key);
+  };
 
-/** What a window that ended without a word has left. */
-export function listUnsavedTexts(projectDir: string, log: Logger): UnsavedText[] {
-  const folder = folderOf(projectDir);
-  if (!existsSync(folder)) return [];
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true });
-  return files.flatMap((file) => {
-    if (!file.isFile() || file.name.startsWith(".")) return [];
-    const copy = join(file.parentPath, file.name);
-    try {
-      const text = readRegularFileSync(copy).toString("utf8");
-      return { path: pathInProject(folder, copy), text };
-    } catch (err) {
-      log.warn({ copy, err }, "an unsaved text could not be read back");
-      return [];
-    }
-  });
+  const keepInProject = (projectDir: string, copy: string, text: string) => {
+    // A disk that is not connected leaves an empty folder in its place.
+    if (!isProjectRoot(projectDir)) throw new Error(`ENOENT: Project is not in its place: ${projectDir}`);
+    const folders = relative(folderOf(projectDir), dirname(copy)).split(/[\\/]/).filter(Boolean);
+    makeHiddenFolder(projectDir, FOLDER, ...folders);
+    atomicWriteFileSync(copy, text);
+  };
+
+  const textsIn = (folder: string): UnsavedText[] => {
+    if (!existsSync(folder)) return [];
+    const files = readdirSync(folder, { recursive: true, withFileTypes: true });
+    return files.flatMap((file) => {
+      if (!file.isFile() || file.name.startsWith(".")) return [];
+      const copy = join(file.parentPath, file.name);
+      try {
+        const text = readRegularFileSync(copy).toString("utf8");
+        return { path: pathInProject(folder, copy), text };
+      } catch (err) {
+        log.warn({ copy, err }, "an unsaved text could not be read back");
+        return [];
+      }
+    });
+  };
+
+  return {
+    /** Null: it is no longer needed. */
+    keep(projectDir: string, path: string, text: string | null): void {
+      const copy = buildProjectPath(projectDir, `.brimel/${FOLDER}/${path}`);
+      const copyAtHome = join(folderAtHome(projectDir), relative(folderOf(projectDir), copy));
+      if (text !== null) {
+        try {
+          keepInProject(projectDir, copy, text);
+        } catch (error) {
+          log.warn({ copy, err: errorMessage(error) }, "an unsaved text is kept in the author's home");
+          mkdirSync(dirname(copyAtHome), { recursive: true });
+          atomicWriteFileSync(copyAtHome, text);
+          return;
+        }
+      } else rmSync(copy, { force: true });
+      rmSync(copyAtHome, { force: true });
+    },
+
+    /** What a window that ended without a word has left. */
+    list(projectDir: string): UnsavedText[] {
+      // Whatever lies at home is newer: it goes as soon as there is a copy in the project again.
+      const texts = [...textsIn(folderOf(projectDir)), ...textsIn(folderAtHome(projectDir))];
+      return [...new Map(texts.map((text) => [text.path, text])).values()];
+    },
+  };
 }
