@@ -33,6 +33,7 @@ const patches = Array.from({ length: 3_000 }, (_, at) => ({
 function register(id: string, answer: (parameters: { episodeIds: string[] }) => Record<string, unknown>): void {
   toolRegistry.register({
     id,
+    class: "read",
     description: "",
     parameters: z.unknown(),
     execute: async (parameters) => ({

@@ -21,6 +21,7 @@ const change = z.discriminatedUnion("op", [
 const tools = Array.from({ length: 92 }, (_, at) =>
   defineTool({
     id: `tool_${at}`,
+    class: "read",
     description: "",
     parameters: z.object({ changes: z.array(change) }),
     execute: async () => ({ title: "", output: "" }),

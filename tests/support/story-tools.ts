@@ -29,7 +29,7 @@ export function openStoryTools() {
   });
   for (const id of toolIds) {
     const execute = (parameters: unknown) => project.call(id, parameters);
-    toolRegistry.register({ id, description: id, parameters: z.looseObject({}), execute });
+    toolRegistry.register({ id, class: "read", description: id, parameters: z.looseObject({}), execute });
   }
   projectRepository.ensureProject({ name: "长夜", type: "novel", localFingerprint: project.projectDir });
   return {

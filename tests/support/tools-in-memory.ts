@@ -15,7 +15,7 @@ export function answerTools(answers: Record<string, Answer>): { id: string; para
       calls.push({ id, parameters });
       return { title: id, output: "", metadata: answer?.(parameters) };
     };
-    return answer && { id, description: id, parameters: z.looseObject({}), execute };
+    return answer && { id, class: "read", description: id, parameters: z.looseObject({}), execute };
   });
   return calls;
 }

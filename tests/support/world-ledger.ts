@@ -47,7 +47,13 @@ export function openWorldLedger(home: string, push: WorldToolsNeeds["channels"][
     /** Merges what the extractors found in a chapter, as a chapter run does. `beforeWrite` hears of each slice. */
     async mergeChapter(episodeId: string, found: Record<string, unknown>, beforeWrite?: (sliceId: string) => void) {
       const execute = (params: unknown, _context: ToolContext) => call("query_world_slice", params);
-      toolRegistry.register({ id: "query_world_slice", description: "", parameters: z.object({}), execute });
+      toolRegistry.register({
+        id: "query_world_slice",
+        class: "read",
+        description: "",
+        parameters: z.object({}),
+        execute,
+      });
       const writeWorldEvents: WriteWorldEvents = async (request) => {
         beforeWrite?.(request.slice.id);
         const { metadata, output } = await call("write_world_events", request);

@@ -26,6 +26,7 @@ import {
 } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
 import { CATALOGUE_ORDER } from "../../../../packages/desktop-agent/src/built-in-tools/catalogue-order";
+import { TOOL_META } from "../agent-panel/labels/tool-table";
 import { getMessages, type Messages } from "./message-modules";
 
 const english = textsOf(getMessages("en-US"));
@@ -102,4 +103,5 @@ test("whatever the contracts can name has a text", () => {
   // Tools for background runs are shown by their ids.
   const shownById = ["spawn_agent_bg", "bg_tasks_status", "bg_task_result", "bg_task_cancel"];
   expect(missing).toEqual(shownById.map((tool) => `agent.tool.${tool}`));
+  expect(CATALOGUE_ORDER.filter((tool) => !TOOL_META.has(tool))).toEqual(shownById);
 });

@@ -16,6 +16,7 @@ const title = "batch_status";
 /** How far the batch has come, by the chapters that have prose. It is also how a batch goes on after a pause. */
 export const batchStatusTool = defineTool({
   id: title,
+  class: "read",
   description:
     "查询/恢复批量状态：读 .brimel/batches.json 活跃批量 + 与 project state 对账（章正文已落盘的场标记完成）+ 刷新剩余场权重信号卡。崩溃/abort/咨询后说「继续」时先调本工具重导进度再续跑（paused → running）。",
   parameters: z.object({}),

@@ -11,6 +11,7 @@ const title = "end_batch";
 
 export const endBatchTool = defineTool({
   id: title,
+  class: "read",
   description: `收口批量（到锚点 / 全部完成，或作者中止）。到了锚点、或全部场写完，传 outcome="done"；作者说不写了，传 "aborted"。不收口，就不能开下一批。
 done 之后，你在同一轮里写的总览消息会标成这一批的收尾报告，页面把它显示成报告卡，所以收完口就接着写总览，不要留到下一轮。
 收尾协议见系统提示词的批量段：present_result、L0 全景、待验收项；有 stale 字段时，引导作者用 diagnose_impacts。`,

@@ -32,6 +32,7 @@ export const setParticipationGearParams = z.object({
 /** How much the leader asks the author, as the author told it in the conversation. */
 export const setParticipationGearTool = defineTool({
   id: title,
+  class: "read",
   description:
     "设置本会话参与档位（作者在对话里说「切到掌舵档」「放手跑」等时调）。Session 级持久化；批量中途切档下一场生效（不回改已写场）。批量协议段（各档问什么/何时问）在下一轮系统提示词中生效。",
   parameters: setParticipationGearParams,

@@ -59,6 +59,7 @@ const givenParameters = z.preprocess((given) => {
 /** Opens a batch: which scenes, in which chapters, and what each of them weighs. It writes no chapter. */
 export const startBatchTool = defineTool({
   id: title,
+  class: "read",
   description: `启动批量写作（线/幕级，leader 驱动）：作者要你连写一段（一条线、一幕、写到某个节点）时用它，只写一章用 write_chapter。
 边界由代码定，不用你挑场：沿因果拓扑序往后排，截到下一个 typed 锚点（含），已有正文的场跳过；sceneIds 点名的场照写。按章归组，一批最多 ${BATCH_SCENE_CAP} 场，状态存在 .brimel/batches.json，中断后可以接着写。
 返回有序场列表和每场一张权重信号卡，卡上只有机械事实：锚点、伏笔节拍、情绪目标、信息释放、world-state 在场、大纲丰富度。这场重不重，由你对照题材承诺判断。

@@ -19,6 +19,7 @@ const CUT_DIGEST_CHARS = 120;
 
 const bgTasksStatusTool = defineTool({
   id: "bg_tasks_status",
+  class: "read",
   description:
     "查看你派发的后台任务列表（运行中/已完成/失败/已取消），每个任务带 taskId、角色、耗时和任务摘要。想在结果送达前主动查进度、或派发被上限拦住想看看在跑哪些任务时，用它。",
   parameters: z.object({}),
@@ -81,6 +82,7 @@ const resultParameters = z.object({
 
 const bgTaskResultTool = defineTool({
   id: "bg_task_result",
+  class: "read",
   description:
     "领取一个已完成后台任务的完整结果（传 taskId）。任务还在跑会告诉你仍在运行；失败/已取消的任务会说明状态与原因。领取过的结果可以重复查看。",
   parameters: resultParameters,
@@ -120,6 +122,7 @@ const cancelParameters = z.object({
 
 const bgTaskCancelTool = defineTool({
   id: "bg_task_cancel",
+  class: "read",
   description:
     "取消一个还在运行的后台任务（传 taskId）。已完成/已取消的任务不能重复取消，会如实告诉你当前状态。用户说「不用查了」「把那个后台任务停掉」时用它。",
   parameters: cancelParameters,

@@ -47,12 +47,14 @@ const preferenceUpdates = z.object({
 export const briefTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "creative_brief_update",
+    class: "diff",
     description:
       "记录这个项目的创作意图。作者说出灵感、改了基调、添了禁忌时用它记下。只改给出的字段，其余不动。题材承诺和世界规则的种子归 genre_contract_update。默认由作者审阅，auto 模式可以立即生效。",
     parameters: z.object({ updates: briefUpdates.describe("只放要改的字段"), ...reviewedWrite("plan") }),
   }),
   remoteToolProxy({
     id: "creative_preferences_update",
+    class: "diff",
     description:
       "记录作者在这个项目里喜欢怎么工作，共四条互相独立的轴：大纲深度、成长弧时机、世界深度、角色深度。不要替作者把几条轴对齐：世界要铺得深的人，大纲可能只想要骨架。只记作者明确答过的轴；作者的原话可以留在 note。",
     parameters: z.object({
@@ -62,6 +64,7 @@ export const briefTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "author_profile_update",
+    class: "diff",
     description:
       "往作者档案里追加一条对作者的观察：经验深浅、写作习惯、喜欢怎样沟通。档案为所有项目共用，只增不改，用来调整你解释的详略和提问的方式。它不是故事素材，这个项目的人物和情节一概不写进去。",
     parameters: z.object({
@@ -71,6 +74,7 @@ export const briefTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "request_style_input",
+    class: "read",
     description:
       "请作者提供想模仿的文字。调用后弹出对话框，作者粘贴一段至少 300 字的范文，可附说明；提交的内容作为新的用户消息回到对话，你再接着做，例如分析文风、做风格卡。适合项目刚起步，或作者想新建、更换风格卡的时候。作者可能取消或跳过，那就在对话里问，绝不自己编一段。",
     parameters: z.object({

@@ -8,21 +8,25 @@ const chapterId = z.string().describe("Chapter identifier (filename without .md)
 export const chapterTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "chapter_list",
+    class: "read",
     description: "List all chapters in the project.",
     parameters: z.object({}),
   }),
   remoteToolProxy({
     id: "chapter_read",
+    class: "read",
     description: "Read the content of a specific chapter.",
     parameters: z.object({ chapterId }),
   }),
   remoteToolProxy({
     id: "chapter_write",
+    class: "write",
     description: "Write or update a chapter.",
     parameters: z.object({ chapterId, content: z.string().describe("Full chapter content in Markdown") }),
   }),
   remoteToolProxy({
     id: "rewrite_passage",
+    class: "diff",
     description:
       "Rewrite a selected passage of text. Does NOT apply the change directly — produces a diff for user review.",
     parameters: z.object({

@@ -23,6 +23,7 @@ const SAVE_CRAFT_DOC_DESCRIPTION = [
 export const craftTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "query_craft",
+    class: "read",
     description: QUERY_CRAFT_DESCRIPTION,
     parameters: describeParameters(tessaryCraftQuerySchema.extend({ query: z.string() }), {
       query:
@@ -34,6 +35,7 @@ export const craftTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "save_craft_doc",
+    class: "write",
     description: SAVE_CRAFT_DOC_DESCRIPTION,
     parameters: z.object({
       craft_type: filledText.describe("技法类型。先从说明里的词表挑，也可自造更精确的值"),

@@ -9,6 +9,7 @@ import { reviewedWrite } from "./reviewed-write";
 export const curveTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "growth_curve_update",
+    class: "diff",
     description:
       "提议增量修改角色成长弧。成长弧是一个人由内而外的改变：从什么状态出发，带着什么旧伤或缺口，想要什么，其实需要什么，经过哪些转折，最后成为什么样的人。每个角色一条弧；几条弧并行、时间上重叠是常态，同一章里可以有几个人在变。转折点可以用 linked_episode_ids 锚到发生的那几集。",
     parameters: z.object({
@@ -23,6 +24,7 @@ export const curveTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "pacing_curve_update",
+    class: "diff",
     description:
       "提议增量修改节奏曲线。一个节奏点给一集、一章或一场定下叙事张力：强度 0 到 10，可再注明信息密度、动作强度、喘息程度。用来安排全书哪里绷紧、哪里放松。读者该有什么情绪，用 emotion_curve_update。",
     parameters: z.object({
@@ -37,6 +39,7 @@ export const curveTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "emotion_curve_update",
+    class: "diff",
     description:
       "提议增量修改情绪目标弧。按场设定：这一场要把读者带进什么情绪，在场的人各是什么情绪。整章的情绪目标不写进曲线，直接在回复里说明。",
     parameters: z.object({

@@ -8,6 +8,7 @@ const filePath = z.string().describe("Relative path from project root");
 export const fileTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "read_file",
+    class: "read",
     description: "Read the contents of a file within the project directory.",
     parameters: z.object({
       filePath,
@@ -17,11 +18,13 @@ export const fileTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "write_file",
+    class: "write",
     description: "Write content to a file within the project directory. Creates directories as needed.",
     parameters: z.object({ filePath, content: z.string().describe("File content to write") }),
   }),
   remoteToolProxy({
     id: "list_files",
+    class: "read",
     description: "List files and directories in the project.",
     parameters: z.object({
       dirPath: z.string().describe("Relative directory path (default: project root)").optional(),
@@ -30,6 +33,7 @@ export const fileTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "search",
+    class: "read",
     description: "Search for text content across project files.",
     parameters: z.object({
       query: z.string().describe("Search query (regex supported)"),
@@ -39,11 +43,13 @@ export const fileTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "memory_query",
+    class: "read",
     description: "Query the story memory (story-memory.yaml). Optionally filter by keyword.",
     parameters: z.object({ query: z.string().describe("Keyword to filter memory entries").optional() }),
   }),
   remoteToolProxy({
     id: "memory_update",
+    class: "write",
     description: "Update the story memory file with new content.",
     parameters: z.object({ content: z.string().describe("Full YAML content for story-memory.yaml") }),
   }),

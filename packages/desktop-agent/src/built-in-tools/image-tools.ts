@@ -8,6 +8,7 @@ const outputDir = z.string().describe("Subdirectory under assets/images/ to save
 export const imageTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "generate_image",
+    class: "write",
     description: "Generate an image from a text prompt. Saves the result to the project assets directory.",
     parameters: z.object({
       prompt: z.string().describe("Image generation prompt"),
@@ -19,6 +20,7 @@ export const imageTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "edit_image",
+    class: "write",
     description: "Edit an existing image using a text prompt.",
     parameters: z.object({
       prompt: z.string().describe("Edit instruction"),

@@ -4,7 +4,12 @@ import type { ToolContext, ToolResult } from "../contracts/tool";
 import { setExecuteToolFn } from "../tools/tool-executor";
 import { outlineUpdateWithQualityGates } from "./outline-quality";
 
-const tool = outlineUpdateWithQualityGates({ id: "outline_update", description: "", parameters: z.object({}) });
+const tool = outlineUpdateWithQualityGates({
+  id: "outline_update",
+  class: "read",
+  description: "",
+  parameters: z.object({}),
+});
 const context: ToolContext = { sessionId: "s", projectPath: "/p", abort: new AbortController().signal };
 const whole = {
   central_conflict: "周守拙要查清沉船，船行要他闭嘴",

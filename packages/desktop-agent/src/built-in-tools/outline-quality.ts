@@ -47,17 +47,11 @@ const HEADING = "大纲质量提示（不阻断——草案仍会呈给作者审
  * The tool that proposes an outline, with advice on what the outline lacks. It holds nothing back: the author gets the
  * proposal as the handler made it.
  */
-export function outlineUpdateWithQualityGates({
-  id,
-  description,
-  parameters,
-}: Omit<ToolDefinition, "execute">): ToolDefinition {
+export function outlineUpdateWithQualityGates(definition: Omit<ToolDefinition, "execute">): ToolDefinition {
   return {
-    id,
-    description,
-    parameters,
+    ...definition,
     async execute(given, context) {
-      const reply = await executeRemoteTool(id, given, context);
+      const reply = await executeRemoteTool(definition.id, given, context);
       if (reply.metadata?.type !== "field_patch") return reply;
       const current = await readCurrentOutlineBestEffort(context);
       const proposed = recordOf(given)?.outline;

@@ -61,11 +61,13 @@ const outline = z
 export const outlineTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "project_meta",
+    class: "read",
     description: "Read the project metadata (project.yaml).",
     parameters: z.object({}),
   }),
   remoteToolProxy({
     id: "overview_update",
+    class: "diff",
     description:
       "Propose an update to the project overview / metadata (title, logline, synopsis, genre, theme, tone). Does NOT apply directly — produces a patch for user review on the Overview page.",
     parameters: z.object({
@@ -79,17 +81,20 @@ export const outlineTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "outline_read",
+    class: "read",
     description: "Read the project outline (structured outline_v2 from project.yaml).",
     parameters: z.object({}),
   }),
   outlineUpdateWithQualityGates({
     id: "outline_update",
+    class: "diff",
     description:
       "Propose an update to the project outline. Does NOT apply directly — produces a patch for user review in the outline panel. Send only the members that change: the others stay as they are. The reply may end with quality hints on gaps in the outline; they block nothing.",
     parameters: z.object({ outline }),
   }),
   remoteToolProxy({
     id: "episode_outlines_update",
+    class: "diff",
     description: `提议增量修改集纲。集纲是大纲与正文之间的一层：大纲把故事分成卷（阶段），集纲把每一卷分成集，一集约等于一章的情节单元。默认产出补丁交作者审阅。
 一集的字段：id、index（故事中的次序，全书接着排，不按卷重来）、title 必填；purpose 这一集为什么非有不可；summary 梗概；core_event 核心事件；character_progressions 人物在这一集从什么状态（from）变到什么状态（to），和成长弧的 linked_episode_ids 对上；emotional_beats 情绪节拍；pacing_beats 张弛节拍；foreshadowing 埋下的伏笔；payoffs 回收的伏笔；hook 留给下一集的钩子；dependsOn 依赖的前集 id；phase_ref 所属卷，填大纲阶段的 id，指向不存在的阶段会保留下来并在回复里提醒你修正；status 为 planned / drafted / revised / locked。`,
     parameters: z.object({
@@ -104,6 +109,7 @@ export const outlineTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "story_decisions_update",
+    class: "diff",
     description:
       "登记或更新创作决策（像架构决策记录那样留下来龙去脉）。只登记重大的创作岔路：人物弧的走向、剧情分叉、主题取舍、世界规则；日常规划不登记。登记前先在项目配置的 novel.story_decisions 下看已有决策的 id 和状态：改变方向用 supersede，旧决策留在链上；放弃用 drop，不要另起一条把它盖住。",
     parameters: z.object({
@@ -121,6 +127,7 @@ export const outlineTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "genre_contract_update",
+    class: "diff",
     description:
       "提议更新题材契约：核心承诺、世界规则的种子、题材标签。先用 query_craft 查这个题材的 playbook，再和作者商定。不直接写入，产出字段补丁交作者审阅。给出的列表会整个替换已存的那一份，要保留的条目一并带上；没给出的列表不动。",
     parameters: z.object({
@@ -137,12 +144,14 @@ export const outlineTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "list_stale_fields",
+    class: "read",
     description:
       "列出带过期（stale）标记的创作字段。作者改了一处，依赖它的下游字段就会被标记。作者问“这次改动影响了什么”，或你要决定该重算哪些内容时，先拿这份清单当候选，再派发涟漪诊断（diagnose_impacts）或建议重算。",
     parameters: z.object({}),
   }),
   remoteToolProxy({
     id: "dismiss_stale_fields",
+    class: "read",
     description:
       "清除指定字段的过期标记。只在作者表示这次改动不影响它们、不必往下传时使用。直接写字段的元数据，不出补丁也不必审阅：标记是机械记号，不是创作内容。作者锁定的字段清不掉，要作者先解锁。",
     parameters: z.object({

@@ -15,6 +15,7 @@ const parameters = z.object({
 /** The leader's last act of a turn: it says what kind of stop this is, and the run ends. */
 export const presentResultTool = defineTool({
   id: "present_result",
+  class: "read",
   description: `Tessary 工作台收尾声明（plan/discuss 模式必用）。每次把结果摆到用户面前、停下来等回应之前，都要调用它，说明这一停是什么性质。
 **呈现用的回复（讨论、解释、评审等，不含章节正文和改好的文稿）要写在调用本工具的同一条消息里：这是最后一次调用，调用后本轮立即结束，没有机会再补一条消息。**
 awaiting_intent_confirmation=true：你复述了理解或方案，在等用户回应。false：这一轮做完了（回答了问题、办完了事），正常停下，不等确认。`,

@@ -4,18 +4,14 @@ import { findToolLack } from "../chapter-chain/writer/research-tools";
 import { estimateTokens } from "../context/token-budget";
 import { appendToolDescriptions } from "../loop/system-prompt";
 import { estimateToolTokens } from "../model-calls/request-payload";
-import { DIFF_TOOLS, WORLD_LEDGER_TOOLS, WRITE_TOOLS } from "../tools/tool-policy";
 import { toolRegistry } from "../tools/tool-registry";
 import { CATALOGUE_ORDER } from "./catalogue-order";
 import { registerBuiltinTools } from "./register-built-in-tools";
 
 beforeAll(registerBuiltinTools);
 
-it("shows models every tool at its place of the catalogue, which knows each one that the policy bounds", () => {
-  const ids = toolRegistry.ids();
-  expect(ids).toEqual(CATALOGUE_ORDER.filter((id) => ids.includes(id)));
-  const bounded = [...WRITE_TOOLS, ...DIFF_TOOLS, ...WORLD_LEDGER_TOOLS];
-  expect(bounded.filter((id) => !CATALOGUE_ORDER.includes(id))).toEqual([]);
+it("shows models every tool at its place of the catalogue", () => {
+  expect(toolRegistry.ids()).toEqual(CATALOGUE_ORDER);
 });
 
 it("gives whoever researches a chapter all tools or none", () => {

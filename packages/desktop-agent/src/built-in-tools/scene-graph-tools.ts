@@ -8,6 +8,7 @@ import { joinAlikeActions } from "./join-alike-actions";
 export const sceneGraphTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "scene_graph_read",
+    class: "read",
     description:
       "Read the project scene-graph (multi-line narrative structure from project.yaml: scenes, edges, lines, art_overrides).",
     parameters: z.object({
@@ -22,6 +23,7 @@ export const sceneGraphTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "scene_graph_update",
+    class: "read",
     description:
       "Propose bounded edits to the scene-graph: add, update or remove scenes, edges and lines, or fork an IF branch. Does NOT apply directly — produces a patch for user review, and validation runs on the staged graph. Prefer a few bounded operations to rewriting the whole graph: they can be reviewed and reverted one by one. When you add or update a scene, list in assetRefs the asset cards involved (characters, places, props, organizations), so that ripple-impact diagnosis can trace which scenes a changed card affects.",
     parameters: z.object({

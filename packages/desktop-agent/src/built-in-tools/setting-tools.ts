@@ -8,6 +8,7 @@ import { reviewedWrite } from "./reviewed-write";
 export const settingTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "asset_cards_update",
+    class: "diff",
     description:
       "提议增量修改设定卡。一张卡记一个条目，共八型：character 角色、location 地点、prop 物品、organization 组织、rule 规则、visual_motif 视觉母题、lore 传说、golden_finger 金手指。默认不写入，补丁到补丁面板交作者审阅；采纳后写进项目设定，自动进入 query_story 的检索。auto 模式下 autoApply=true 立即写入（来源记为 agent）；字段被作者锁定时写不进去，会转成待审补丁。大段的体系细则、地方沿革写进设定文档，用 setting_md_update。",
     parameters: z.object({
@@ -22,6 +23,7 @@ export const settingTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "setting_md_update",
+    class: "diff",
     description: `提议按段落修改长篇设定文档（settings 目录下带 front matter 的 Markdown 文件）。不直接写入：补丁以逐词对照的形式出现在对话里的卡片上，作者采纳后写入文件并进入检索。
 放什么：长篇、细致的设定写在这里；一条一条的设定进设定卡（asset_cards_update）；题材承诺和世界规则的种子用 genre_contract_update。
 五种操作：create_file 新建、replace_span 替换一段、insert_after 在某段后插入、remove_span 删除一段、update_meta 改 front matter。已有的文档从不整篇替换。
@@ -45,6 +47,7 @@ export const settingTools: readonly ToolDefinition[] = [
   }),
   remoteToolProxy({
     id: "story_sync_apply",
+    class: "diff",
     description:
       "把写章链从自由写成的正文里提取出的设定变化收回设定库。由 write_chapter 在一次运行结束时调用，你平时用不到；普通的设定修改用 asset_cards_update 或 setting_md_update。机械关只收创作字段的 merge 补丁；promise_registry 会被拒绝（伏笔由涌现节点登记）；一次最多落地 8 条；提取之后字段又被改过的补丁会被丢弃。",
     parameters: z.object({

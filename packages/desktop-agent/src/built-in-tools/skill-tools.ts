@@ -16,6 +16,7 @@ const skillParameters = z.object({
 /** The run loop narrows its tools to those of the skill that stands in the reply's metadata. */
 const skillTool = defineTool({
   id: "skill",
+  class: "read",
   description:
     "Load a skill by exact name. Returns the full SKILL.md instructions and resource list into the conversation; continue the task using those instructions and explicit tools.",
   parameters: skillParameters,
@@ -87,6 +88,7 @@ const readParameters = z.object({
 
 const skillResourceListTool = defineTool({
   id: "skill_resource_list",
+  class: "read",
   description: "List resources available inside a loaded skill directory.",
   parameters: listParameters,
   execute: withParameters(
@@ -102,6 +104,7 @@ const skillResourceListTool = defineTool({
 
 const skillResourceReadTool = defineTool({
   id: "skill_resource_read",
+  class: "read",
   description: "Read one registered resource file from inside a skill directory.",
   parameters: readParameters,
   execute: withParameters(

@@ -18,6 +18,7 @@ const parametersSchema = z.object({
 /** Hands a task to a child agent and waits for its answer. A child that fails is an answer, too. */
 export const spawnAgentTool = defineTool({
   id: "spawn_agent",
+  class: "read",
   description:
     "Spawn a focused subagent (e.g. story-architect, character-designer) to complete a specialized task. The subagent runs in its own child session with full tool access, then returns its final answer. Use when a skill explicitly asks you to dispatch a subagent, or when a sub-task benefits from a dedicated focused agent.",
   parameters: parametersSchema,

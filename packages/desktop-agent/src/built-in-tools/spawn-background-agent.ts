@@ -35,6 +35,7 @@ const DELIVERY = {
 /** Hands a task to a child agent that outlives the turn: only `bg_task_cancel` stops it, not the author's stop. */
 export const spawnBackgroundAgentTool = defineTool({
   id: "spawn_agent_bg",
+  class: "read",
   description:
     "Start a subagent in the background and get a task handle back at once, so that you can go on talking with the author. Use it for long tasks (deep research, book analysis, long review passes) where blocking the conversation is not worth it; when you need the result in this turn, use spawn_agent instead. The author is notified when the task finishes, unless quiet mode was asked for. Check progress with bg_tasks_status, claim the result with bg_task_result, stop the task with bg_task_cancel.",
   parameters: parametersSchema,

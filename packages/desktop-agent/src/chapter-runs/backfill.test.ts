@@ -13,7 +13,7 @@ const writeSlice = vi.fn<ToolDefinition["execute"]>();
 const writeSummary = vi.fn<ToolDefinition["execute"]>();
 const tools = { write_world_events: writeSlice, materialize_chapter_summary: writeSummary };
 for (const [id, execute] of Object.entries(tools)) {
-  toolRegistry.register({ id, description: id, parameters: z.object({}), execute });
+  toolRegistry.register({ id, class: "read", description: id, parameters: z.object({}), execute });
 }
 const answer = (metadata: Record<string, unknown>, output = "") => ({ title: "", output, metadata });
 

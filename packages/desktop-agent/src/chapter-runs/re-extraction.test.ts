@@ -11,7 +11,13 @@ import type { ToolDefinition } from "../contracts/tool";
 import { toolRegistry } from "../tools/tool-registry";
 
 const writeSlice = vi.fn<ToolDefinition["execute"]>();
-toolRegistry.register({ id: "write_world_events", description: "", parameters: z.object({}), execute: writeSlice });
+toolRegistry.register({
+  id: "write_world_events",
+  class: "read",
+  description: "",
+  parameters: z.object({}),
+  execute: writeSlice,
+});
 
 /** What the segment starts from, and what its nodes leave besides the world state. */
 let given: Record<string, unknown>;

@@ -58,6 +58,7 @@ chapterBrief 写只有你能定的部分：目标、参数（视角、基调）�
 /** The leader's tool for a whole chapter, from its brief to a text that the author can accept. */
 export const writeChapterTool = defineTool({
   id: "write_chapter",
+  class: "read",
   description: DESCRIPTION,
   parameters: writeChapterParams,
   execute: withParameters(

@@ -18,7 +18,13 @@ beforeEach(() => {
   test = startAgentRuntime();
   for (const id of ["read_file", "write_file", "chapter_write"]) {
     const execute = async () => ({ title: id, output: `${id} 的结果` });
-    toolRegistry.register({ id, description: id, parameters: z.object({}), execute });
+    toolRegistry.register({
+      id,
+      class: id === "read_file" ? "read" : "write",
+      description: id,
+      parameters: z.object({}),
+      execute,
+    });
   }
   toolRegistry.register(spawnAgentTool);
 });

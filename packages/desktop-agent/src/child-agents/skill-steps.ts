@@ -38,7 +38,7 @@ export function createSkillHooks(parts: RuntimeParts): Delegation["skillHooks"] 
       const tool = toolRegistry.get(toolName);
       if (!tool) throw new Error(`tool "${toolName}" not found`);
       const { id: sessionId, projectPath, permissionMode: sessionMode } = requireCachedSession(context.sessionId);
-      assertToolAllowed({ toolName, sessionMode });
+      assertToolAllowed({ tool, sessionMode });
       const { output } = await tool.execute(input, { sessionId, projectPath, abort: tetherTo(context).abort });
       return output;
     },

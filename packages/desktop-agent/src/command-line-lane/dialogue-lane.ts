@@ -18,7 +18,7 @@ import { precedingExchanges } from "../model-calls/request-payload";
 import { logger } from "../runs/logger";
 import type { BridgeDelta, BridgePhase, BridgeToolCall, BridgeTurnReply, RunBridgeTurn } from "./bridge-turn";
 import { AgyBridgeConsentRequiredError } from "./consent-error";
-import { bridgeFaceToolIds, buildBridgeFaceEntries } from "./tool-face";
+import { buildBridgeFaceEntries } from "./tool-face";
 import { classifyBridgeTurnError } from "./turn-failures";
 import { sessionMessagesToWire } from "./wire-messages";
 
@@ -46,7 +46,7 @@ export function createCommandLineLane({ resolveMode, runTurn, usageSink }: Comma
     buildBridgeFaceEntries,
 
     resolveAgyBridgeDialogueLane({ tools, permissionMode, modelRef = DEFAULT_MODEL }) {
-      if (bridgeFaceToolIds(tools, permissionMode).length === 0) return { kind: "off", reason: "empty-face" };
+      if (buildBridgeFaceEntries(tools, permissionMode).length === 0) return { kind: "off", reason: "empty-face" };
       if (!resolveMode) return { kind: "off", reason: "resolver-not-installed" };
       const decision = resolveMode({ modelRef });
       if (decision.mode === "off") return { kind: "off", reason: decision.reason };

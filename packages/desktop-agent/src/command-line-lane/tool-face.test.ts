@@ -1,15 +1,20 @@
+import { permissionModeSchema } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
 import { registerBuiltinTools } from "../built-in-tools/register-built-in-tools";
+import { skillTools } from "../built-in-tools/skill-tools";
+import { filterToolsForPolicy } from "../tools/tool-policy";
 import { toolRegistry } from "../tools/tool-registry";
-import { BRIDGE_TOOL_FACE, bridgeFaceToolIds, buildBridgeFaceEntries } from "./tool-face";
+import { buildBridgeFaceEntries } from "./tool-face";
 
 registerBuiltinTools();
 const tools = toolRegistry.all();
 
-it("offers every tool of the face that the permission mode allows", () => {
-  expect(bridgeFaceToolIds(tools, "auto")).toEqual(BRIDGE_TOOL_FACE);
-  expect(bridgeFaceToolIds(tools)).toHaveLength(80);
-  expect(bridgeFaceToolIds(tools, "readonly")).toHaveLength(59);
+it("offers every tool that the permission mode allows, but none for skills", () => {
+  const others = tools.filter((tool) => !skillTools.includes(tool));
+  for (const mode of permissionModeSchema.options) {
+    const allowed = filterToolsForPolicy({ tools: others, sessionMode: mode });
+    expect(buildBridgeFaceEntries(tools, mode).map(({ name }) => name)).toEqual(allowed.map(({ id }) => id));
+  }
 });
 
 it("lists the tools in the order of the run, in words of their own where those are needed", () => {

@@ -2,115 +2,7 @@ import type { PermissionMode } from "@tessary/shared-contracts";
 import type { BridgeFaceEntry } from "../contracts/command-line-lane";
 import type { ToolDefinition } from "../contracts/tool";
 import { toolFunction } from "../model-calls/request-payload";
-import { filterToolsForPolicy } from "../tools/tool-policy";
-
-/** What a turn cannot do without: its end, chapters, reading the story and files, research. */
-export const BRIDGE_TOOL_FACE_TIER1 = [
-  "present_result",
-  "write_chapter",
-  "chapter_list",
-  "chapter_read",
-  "outline_read",
-  "query_story",
-  "query_relations",
-  "query_chapter_summary",
-  "query_arc_summary",
-  "scene_graph_read",
-  "query_promise",
-  "query_cognition_graph",
-  "read_file",
-  "search",
-  "list_files",
-  "web_search",
-  "wiki_search",
-] as const;
-
-/** They change fields and documents. */
-export const BRIDGE_TOOL_FACE_TIER2 = [
-  "outline_update",
-  "overview_update",
-  "memory_update",
-  "scene_graph_update",
-  "info_release_map_update",
-  "promise_ledger_update",
-  "genre_contract_update",
-  "rewrite_passage",
-  "setting_md_update",
-  "asset_cards_update",
-] as const;
-
-/** Everything else that the leader can do in the run loop. */
-export const BRIDGE_TOOL_FACE_PARITY = [
-  "write_file",
-  "memory_query",
-  "generate_image",
-  "edit_image",
-  "chapter_write",
-  "story_decisions_update",
-  "project_meta",
-  "list_stale_fields",
-  "dismiss_stale_fields",
-  "catalog_entries",
-  "get_entry",
-  "query_mentions",
-  "query_craft",
-  "query_world_state",
-  "query_world_slice",
-  "find_world_refs",
-  "write_world_events",
-  "amend_world_state",
-  "build_world_snapshot",
-  "materialize_chapter_summary",
-  "record_episode_mentions",
-  "degrade_episode_mentions",
-  "query_cognition",
-  "info_release_map_read",
-  "query_arc",
-  "arc_ledger_update",
-  "record_arc_audit",
-  "growth_curve_update",
-  "pacing_curve_update",
-  "emotion_curve_update",
-  "episode_outlines_update",
-  "creative_brief_update",
-  "creative_preferences_update",
-  "author_profile_update",
-  "feedback_ledger_write",
-  "feedback_ledger_read",
-  "git_status",
-  "git_log",
-  "git_commit",
-  "git_diff",
-  "wiki_read",
-  "web_fetch",
-  "render_page",
-  "parse_document",
-  "analyze_image",
-  "save_craft_doc",
-  "story_sync_apply",
-  "request_style_input",
-  // Orchestration
-  "spawn_agent",
-  "spawn_agent_bg",
-  "bg_tasks_status",
-  "bg_task_result",
-  "bg_task_cancel",
-  "diagnose_impacts",
-  "start_batch",
-  "batch_status",
-  "end_batch",
-  "set_participation_gear",
-  "dispatch_researcher",
-  "dispatch_story_planner",
-  "dispatch_episode_planner",
-  "dispatch_style_analyzer",
-] as const;
-
-export const BRIDGE_TOOL_FACE: readonly string[] = [
-  ...BRIDGE_TOOL_FACE_TIER1,
-  ...BRIDGE_TOOL_FACE_TIER2,
-  ...BRIDGE_TOOL_FACE_PARITY,
-];
+import { ACTIVE_SKILL_SYSTEM_TOOLS, filterToolsForPolicy } from "../tools/tool-policy";
 
 /** What may stand in a reply that presents something. The agent reads it in several places, always in the same words. */
 export const PRESENTATION_REPLY = "呈现用的回复文字（讨论、解释、审稿意见，不含章节正文和改稿结果）";
@@ -128,20 +20,16 @@ export const BRIDGE_TOOL_DESCRIPTION_OVERRIDES: Readonly<Record<string, string>>
     "列出项目里某个文件夹的内容（文件和子文件夹），回答「里面有什么」。dirPath 相对项目根目录，不填就是根目录；recursive=true 列出所有层级，条目多时先列一层，再逐层往下看。名字以点开头的条目（如 .brimel、.git）不会列出，这是正常现象。",
 };
 
-/** The tools of a run that the command-line agent may use, in the order of the face. */
-export function bridgeFaceToolIds(tools: readonly ToolDefinition[], sessionMode?: PermissionMode): string[] {
-  const allowed = new Set(filterToolsForPolicy({ tools, sessionMode }).map(({ id }) => id));
-  return BRIDGE_TOOL_FACE.filter((id) => allowed.has(id));
-}
-
-/** In the order of the run's tools: the same run gives the same text, by which a process that knows it is found again. */
+/**
+ * What the command-line agent may use of a run's tools: all but those for skills, which the author calls by name. They
+ * keep the order of the run: the same run gives the same text, by which a process that knows it is found again.
+ */
 export function buildBridgeFaceEntries(
   tools: readonly ToolDefinition[],
   sessionMode?: PermissionMode,
 ): BridgeFaceEntry[] {
-  const offered = new Set(bridgeFaceToolIds(tools, sessionMode));
-  return tools
-    .filter(({ id }) => offered.has(id))
+  return filterToolsForPolicy({ tools, sessionMode })
+    .filter(({ id }) => !ACTIVE_SKILL_SYSTEM_TOOLS.has(id))
     .map((tool) => {
       const { name, description, parameters } = toolFunction(tool).function;
       return {

@@ -1,7 +1,14 @@
 import type { PendingConfirmation, ResolvedConfirmation } from "@tessary/shared-contracts";
 
-/** "diff" tools hand a patch to the author, the others do their work at once. */
-export type ToolClass = "read" | "diff" | "write" | "dangerous";
+/**
+ * What a tool does to the author's work:
+ * - "read" leaves it alone, or only has others act, who are bounded themselves.
+ * - "ledger" keeps the record of what is true in the story: routine work, but none for an agent that may only read.
+ * - "diff" hands the author a patch, unless the call asks with `autoApply` for the change to hold at once.
+ * - "write" changes files, chapters, images or ledgers at once, with no review by the author.
+ * - "dangerous" does so in a way that is hard to take back.
+ */
+export type ToolClass = "read" | "ledger" | "diff" | "write" | "dangerous";
 
 export type PermissionDecision =
   | { action: "allow"; class: string }

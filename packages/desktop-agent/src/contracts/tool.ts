@@ -1,10 +1,13 @@
 import type { ChainEvent, ChildAgentEvent, PendingConfirmation, PermissionMode } from "@tessary/shared-contracts";
 import type { z } from "zod";
+import type { ToolClass } from "./permissions";
 import type { SkillExecutor } from "./workflow-runtime";
 
 export interface ToolDefinition {
   /** In snake_case; the model calls the tool by it. */
   id: string;
+  /** Says under which permission modes an agent may call it. */
+  class: ToolClass;
   /** For the model. */
   description: string;
   /** Rendered for the model as JSON Schema. */

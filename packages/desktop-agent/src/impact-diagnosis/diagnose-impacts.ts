@@ -24,6 +24,7 @@ const title = "diagnose_impacts";
 /** Says what a change has upset elsewhere. It repairs nothing and writes nothing into the plan. */
 export const diagnoseImpactsTool = defineTool({
   id: title,
+  class: "read",
   description: `诊断作者改动的真实下游影响（涟漪诊断）。作者改过设定、大纲这类资料，想知道后面哪些场要跟着动，或状态里提到 stale 字段时用它。不用传参数：它自己读 stale 字段，用代码缩小候选场，再由模型对照每场此刻的世界状态和场结构，判断是不是真受影响、属于哪一类。不读正文。
 返回 findings：severity、impactType、targets、suggestion。找到了不是替你修了：把结果讲给作者，由作者决定怎么往下改。
 没有 world state 的场判断不了，会标 degraded；旧章没补提取时，它会先试着补。`,

@@ -134,6 +134,7 @@ test.each([
 ])("reads the mention ledger's answer %o", async (metadata, expected) => {
   vi.spyOn(toolRegistry, "get").mockReturnValue({
     id: "query_mentions",
+    class: "read",
     description: "",
     parameters: undefined as never,
     execute: async () => ({ title: "", output: "", metadata }),

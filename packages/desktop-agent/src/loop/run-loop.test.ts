@@ -10,6 +10,7 @@ import {
   startModelServer,
 } from "../../../../tests/support/model-server";
 import { CONTEXT_SUMMARY_TASK_TYPE } from "../context/summary-compaction";
+import type { ToolClass } from "../contracts/permissions";
 import type { LoopOptions } from "../contracts/run-loop";
 import type { ToolDefinition, ToolResult } from "../contracts/tool";
 import { generate } from "../model-calls/generate";
@@ -31,11 +32,15 @@ afterEach(async () => {
 
 const tool = (id: string, execute: (parameters: unknown) => Promise<ToolResult> | ToolResult): ToolDefinition => ({
   id,
+  class: "read",
   description: `Does ${id}`,
   parameters: z.object({}),
   execute: async (parameters) => execute(parameters),
 });
-const echo = (id: string) => tool(id, (parameters) => ({ title: id, output: JSON.stringify(parameters) }));
+const echo = (id: string, toolClass: ToolClass = "read"): ToolDefinition => ({
+  ...tool(id, (parameters) => ({ title: id, output: JSON.stringify(parameters) })),
+  class: toolClass,
+});
 const asks = (...toolCalls: [name: string, input: unknown][]): ModelReply => ({
   toolCalls: toolCalls.map(([name, input]) => ({ name, input })),
 });
@@ -142,7 +147,7 @@ describe("a tool call", () => {
     ["an object inside a text", "read_file", '"{\\"limit\\":1}"', '{"limit":1}'],
     ["a change that would skip the review", "outline_update", { autoApply: true }, '{"autoApply":false}'],
   ])("answers the model: %s", async (_, name, input, output) => {
-    const tools = [broken, echo("read_file"), echo("write_file"), echo("outline_update")];
+    const tools = [broken, echo("read_file"), echo("write_file", "write"), echo("outline_update", "diff")];
     const { run, contents } = start([asks([name, input]), "好"], { tools });
     await run;
     expect(contents()).toEqual(["", output, "好"]);
@@ -155,7 +160,7 @@ describe("a tool call", () => {
         asks(["outline_update", { autoApply: true, selfReviewConfirmed: true }]),
         "好",
       ],
-      { tools: [echo("outline_update")], permissionMode: "auto" },
+      { tools: [echo("outline_update", "diff")], permissionMode: "auto" },
     );
     await run;
     expect(contents().filter(Boolean)).toEqual([

@@ -78,7 +78,7 @@ export async function runLoop(options: LoopOptions): Promise<SessionMessage[]> {
     throwIfAborted(abort);
     const context = toolContext(options);
     const outcomes = await Promise.all(
-      toolCalls.map((call, at) => runToolCall(call, { tools, policy, context, fault: faults[at] })),
+      toolCalls.map((call, at) => runToolCall(call, { tools: options.tools, policy, context, fault: faults[at] })),
     );
     for (const { message } of outcomes) {
       record(message);

@@ -25,7 +25,7 @@ export interface ToolCallOutcome {
 }
 
 interface ToolStep {
-  /** What the model was offered. */
+  /** All of the run. Which of them the model may call at the moment says the policy. */
   tools: readonly ToolDefinition[];
   policy: ToolPolicy;
   context: ToolContext;
@@ -48,23 +48,23 @@ export async function runToolCall(
   const answer = (output: string, metadata?: Record<string, unknown>) => toolMessage(call, output, metadata);
 
   if (fault) return { message: answer(`Error: ${fault}`) };
+  const tool = tools.find(({ id }) => id === call.name);
+  if (!tool) return { message: answer(`Error: tool "${call.name}" not found`) };
   try {
-    assertToolAllowed({ toolName: call.name, ...policy });
+    assertToolAllowed({ tool, ...policy });
   } catch (refusal) {
     return { message: answer(`Error: ${errorMessage(refusal)}`) };
   }
-  const tool = tools.find(({ id }) => id === call.name);
-  if (!tool) return { message: answer(`Error: tool "${call.name}" not found`) };
 
   try {
     const { sessionMode, activeSkillPermission } = policy;
     const requested = readArguments(call);
-    const parameters = enforceAutoApplyTier(call.name, requested, sessionMode, activeSkillPermission);
+    const parameters = enforceAutoApplyTier(tool, requested, sessionMode, activeSkillPermission);
     if (parameters !== requested) {
       const entry = { tool: call.name, mode: sessionMode ?? "suggest" };
       logger.info(entry, "autoApply tier enforcement: non-auto mode, autoApply forced to false (CR-002)");
     }
-    if (shouldGateAutoApply(call.name, parameters)) {
+    if (shouldGateAutoApply(tool, parameters)) {
       logger.info({ tool: call.name }, "autoApply self-review gate: intercepted");
       return { message: answer(AUTO_APPLY_SELF_REVIEW_MESSAGE) };
     }

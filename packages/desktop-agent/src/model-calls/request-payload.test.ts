@@ -81,7 +81,7 @@ it("describes a tool by the schema of what the model writes", () => {
     limit: z.int().min(1).describe("Max lines").optional(),
     query: z.string().default(""),
   });
-  const tool = { id: "search", description: "Search", parameters, execute: vi.fn() };
+  const tool = { id: "search", class: "read" as const, description: "Search", parameters, execute: vi.fn() };
   expect(payload([], { tools: [tool] }).tools).toEqual([
     {
       type: "function",

@@ -55,6 +55,7 @@ function plannerTool(planner: Planner): ToolDefinition {
   });
   return defineTool({
     id: planner.toolId,
+    class: "read",
     description: planner.description,
     parameters,
     execute: withParameters(

@@ -37,6 +37,7 @@ const INSTEAD = "改直接调研究工具（wiki_search / web_search / web_fetch
 
 export const researcherTool = defineTool({
   id: toolId,
+  class: "read",
   description: `派研究员去查作品外面的世界，多个来源互相核对：原作正典、wiki、网页、文档、图片。例：“清末内河渡船夜里怎么打灯号，船家之间有什么规矩”。
 报告带出处，开头是一段“简要理解”，用来看它有没有会错意；每条结论标可信度；正典说法互相冲突时并列出来，由作者选。
 适合要多个来源、多步查证或归纳的问题。只查一个词条、一个网页，直接用 wiki_search、web_fetch 等研究工具，不必派发。

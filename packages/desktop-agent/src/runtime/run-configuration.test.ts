@@ -18,7 +18,13 @@ beforeEach(() => {
   vi.stubEnv("USERPROFILE", projectPath);
   session = { projectPath, agentName: "writer", behaviorMode: "normal", permissionMode: "suggest" } as AgentSession;
   for (const id of ["read_file", "search", "write_file"]) {
-    toolRegistry.register({ id, description: id, parameters: z.object({}), execute: () => Promise.reject(id) });
+    toolRegistry.register({
+      id,
+      class: "read",
+      description: id,
+      parameters: z.object({}),
+      execute: () => Promise.reject(id),
+    });
   }
 });
 afterEach(() => {

@@ -8,12 +8,9 @@ export function defineTool(definition: ToolDefinition): ToolDefinition {
 
 /** A tool whose work is done by a handler of the main process. */
 export function remoteToolProxy(definition: Omit<ToolDefinition, "execute">): ToolDefinition {
-  const { id, description, parameters } = definition;
   return {
-    id,
-    description,
-    parameters,
-    execute: (given, context) => executeRemoteTool(id, given, context),
+    ...definition,
+    execute: (given, context) => executeRemoteTool(definition.id, given, context),
     __brimelRemoteProxyTool: true,
   };
 }

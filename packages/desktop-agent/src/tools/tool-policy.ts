@@ -9,44 +9,14 @@ import type { ToolDefinition } from "../contracts/tool";
 
 export const MODE_RANK: Readonly<Record<PermissionMode, number>> = { readonly: 0, suggest: 1, auto: 2 };
 
-/** They change files, chapters, images or ledgers at once, with no review by the author. */
-export const WRITE_TOOLS: ReadonlySet<string> = new Set([
-  "write_file",
-  "chapter_write",
-  "memory_update",
-  "generate_image",
-  "edit_image",
-  "git_commit",
-  "save_craft_doc",
-  "record_episode_mentions",
-  "degrade_episode_mentions",
-]);
-
-/** They hand the author a patch, unless the call asks with `autoApply` for the change to hold at once. */
-export const DIFF_TOOLS: ReadonlySet<string> = new Set([
-  "rewrite_passage",
-  "outline_update",
-  "overview_update",
-  "genre_contract_update",
-  "story_decisions_update",
-  "asset_cards_update",
-  "setting_md_update",
-  "story_sync_apply",
-  "arc_ledger_update",
-  "growth_curve_update",
-  "pacing_curve_update",
-  "episode_outlines_update",
-  "emotion_curve_update",
-  "creative_brief_update",
-  "creative_preferences_update",
-  "info_release_map_update",
-  "promise_ledger_update",
-  "author_profile_update",
-  "dispatch_style_analyzer",
-]);
-
-/** They keep the ledger of what is true in the story: routine work in every mode but "readonly". */
-export const WORLD_LEDGER_TOOLS: ReadonlySet<string> = new Set(["write_world_events", "amend_world_state"]);
+/** The least mode in which a tool may run. */
+const NEEDED_MODE: Readonly<Record<ToolClass, PermissionMode>> = {
+  read: "readonly",
+  ledger: "suggest",
+  diff: "suggest",
+  write: "auto",
+  dangerous: "auto",
+};
 
 /** No active skill can hide them: an agent must be able to look into a skill and to change to another. */
 export const ACTIVE_SKILL_SYSTEM_TOOLS: ReadonlySet<string> = new Set([
@@ -67,12 +37,6 @@ export interface ToolPolicy {
   activeSkillPermission?: PermissionMode;
 }
 
-export function classifyTool(toolName: string): ToolClass {
-  if (toolName === "git_commit") return "dangerous";
-  if (WRITE_TOOLS.has(toolName)) return "write";
-  return DIFF_TOOLS.has(toolName) ? "diff" : "read";
-}
-
 /** A skill can narrow the session's mode, never widen it. A mode that nobody knows counts as the default one. */
 export function stricterMode(
   sessionMode: PermissionMode | undefined,
@@ -82,29 +46,29 @@ export function stricterMode(
   return skillPermission && MODE_RANK[skillPermission] < MODE_RANK[mode] ? skillPermission : mode;
 }
 
+/** What the policy has to know of a tool. */
+type BoundedTool = Pick<ToolDefinition, "id" | "class">;
+
 /** Throws, in words for the model, when the call may not run. */
-export function assertToolAllowed(call: { toolName: string } & ToolPolicy): void {
-  const { toolName, activeSkillAllowedTools: allowed } = call;
-  if (allowed && !allowed.includes(toolName) && !ACTIVE_SKILL_SYSTEM_TOOLS.has(toolName)) {
-    throw new Error(`tool "${toolName}" is not allowed by active skill`);
+export function assertToolAllowed({ tool, ...policy }: { tool: BoundedTool } & ToolPolicy): void {
+  const { activeSkillAllowedTools: allowed } = policy;
+  if (allowed && !allowed.includes(tool.id) && !ACTIVE_SKILL_SYSTEM_TOOLS.has(tool.id)) {
+    throw new Error(`tool "${tool.id}" is not allowed by active skill`);
   }
-  const mode = stricterMode(call.sessionMode, call.activeSkillPermission);
-  const toolClass = classifyTool(toolName);
-  if (mode === "readonly" && (toolClass !== "read" || WORLD_LEDGER_TOOLS.has(toolName))) {
-    throw new Error(`tool "${toolName}" is not allowed in readonly mode`);
-  }
-  if (mode === "suggest" && (toolClass === "write" || toolClass === "dangerous")) {
-    throw new Error(`tool "${toolName}" requires auto mode`);
-  }
+  const mode = stricterMode(policy.sessionMode, policy.activeSkillPermission);
+  if (MODE_RANK[mode] >= MODE_RANK[NEEDED_MODE[tool.class]]) return;
+  throw new Error(
+    `tool "${tool.id}" ${mode === "readonly" ? "is not allowed in readonly mode" : "requires auto mode"}`,
+  );
 }
 
 export function filterToolsForPolicy({
   tools,
   ...policy
 }: { tools: readonly ToolDefinition[] } & ToolPolicy): ToolDefinition[] {
-  return tools.filter(({ id }) => {
+  return tools.filter((tool) => {
     try {
-      assertToolAllowed({ toolName: id, ...policy });
+      assertToolAllowed({ tool, ...policy });
       return true;
     } catch {
       return false;
@@ -117,24 +81,24 @@ export function filterToolsForPolicy({
  * parameters when there is nothing to hold back.
  */
 export function enforceAutoApplyTier(
-  toolName: string,
+  tool: BoundedTool,
   parameters: unknown,
   sessionMode?: PermissionMode,
   activeSkillPermission?: PermissionMode,
 ): unknown {
   if (!isRecord(parameters)) return parameters;
   // Its handler applies at once for callers within the process, but its definition offers models no such thing.
-  if (toolName === "scene_graph_update" && "autoApply" in parameters) {
+  if (tool.id === "scene_graph_update" && "autoApply" in parameters) {
     const { autoApply: _, ...offered } = parameters;
     return offered;
   }
-  if (classifyTool(toolName) !== "diff" || parameters.autoApply !== true) return parameters;
+  if (tool.class !== "diff" || parameters.autoApply !== true) return parameters;
   if (stricterMode(sessionMode, activeSkillPermission) === "auto") return parameters;
   return { ...parameters, autoApply: false };
 }
 
 /** Whether the model has to look over its change once more before it holds. */
-export function shouldGateAutoApply(toolName: string, parameters: unknown): boolean {
-  if (classifyTool(toolName) !== "diff" || !isRecord(parameters)) return false;
+export function shouldGateAutoApply(tool: BoundedTool, parameters: unknown): boolean {
+  if (tool.class !== "diff" || !isRecord(parameters)) return false;
   return parameters.autoApply === true && parameters.selfReviewConfirmed !== true;
 }

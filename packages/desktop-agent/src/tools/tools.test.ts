@@ -1,14 +1,14 @@
 import type { PermissionMode } from "@tessary/shared-contracts";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { z } from "zod";
-import type { ToolContext } from "../contracts/tool";
+import type { ToolContext, ToolDefinition } from "../contracts/tool";
 import { defineTool, remoteToolProxy } from "./define-tool";
 import { createPermissionService } from "./permission-service";
 import { setExecuteToolFn } from "./tool-executor";
 import { assertToolAllowed, enforceAutoApplyTier, shouldGateAutoApply, type ToolPolicy } from "./tool-policy";
 import { ToolRegistry } from "./tool-registry";
 
-const definition = { id: "read_file", description: "", parameters: z.object({}) };
+const definition = { id: "read_file", class: "read" as const, description: "", parameters: z.object({}) };
 
 it("keeps a tool's place when it is replaced, and knows which run inside the runtime", () => {
   const registry = new ToolRegistry();
@@ -48,12 +48,12 @@ describe("a tool of the main process", () => {
 });
 
 const unknownMode = "full" as PermissionMode;
-const refusalOf = (toolName: string, policy: ToolPolicy) => {
+const refusalOf = (tool: Pick<ToolDefinition, "id" | "class">, policy: ToolPolicy) => {
   try {
-    assertToolAllowed({ toolName, ...policy });
+    assertToolAllowed({ tool, ...policy });
     return "runs";
   } catch (error) {
-    return (error as Error).message.replace(`tool "${toolName}" `, "");
+    return (error as Error).message.replace(`tool "${tool.id}" `, "");
   }
 };
 
@@ -70,28 +70,32 @@ it.each<[string, ToolPolicy, string[]]>([
   ],
   [
     "a skill that asks for more than the session has",
-    { sessionMode: "suggest", activeSkillPermission: "auto", activeSkillAllowedTools: ["write_file"] },
+    { sessionMode: "suggest", activeSkillPermission: "auto", activeSkillAllowedTools: ["write_tool"] },
     ["active skill", "active skill", "active skill", "auto", "active skill"],
   ],
 ])("bounds what an agent may do: %s", (_, policy, expected) => {
-  const tools = ["query_story", "outline_update", "write_world_events", "write_file", "git_commit"];
-  expect(tools.map((id) => refusalOf(id, policy))).toEqual(expected.map((part) => expect.stringContaining(part)));
-  expect(refusalOf("skill", { ...policy, activeSkillAllowedTools: [] })).toBe("runs");
+  const classes = ["read", "diff", "ledger", "write", "dangerous"] as const;
+  const refusals = classes.map((each) => refusalOf({ id: `${each}_tool`, class: each }, policy));
+  expect(refusals).toEqual(expected.map((part) => expect.stringContaining(part)));
+  expect(refusalOf({ id: "skill", class: "read" }, { ...policy, activeSkillAllowedTools: [] })).toBe("runs");
 });
 
 it("lets no change hold at once outside the mode auto, nor unseen inside it", () => {
   const change = { autoApply: true, text: "新" };
-  expect(enforceAutoApplyTier("outline_update", change, "suggest")).toEqual({ ...change, autoApply: false });
-  expect(enforceAutoApplyTier("outline_update", change, "auto", "suggest")).toEqual({ ...change, autoApply: false });
-  expect(enforceAutoApplyTier("outline_update", change, "auto")).toBe(change);
-  expect(enforceAutoApplyTier("query_story", change)).toBe(change);
-  expect(enforceAutoApplyTier("scene_graph_update", change, "auto")).toEqual({ text: "新" });
+  const update = { id: "outline_update", class: "diff" } as const;
+  const query = { id: "query_story", class: "read" } as const;
+  const sceneUpdate = { id: "scene_graph_update", class: "read" } as const;
+  expect(enforceAutoApplyTier(update, change, "suggest")).toEqual({ ...change, autoApply: false });
+  expect(enforceAutoApplyTier(update, change, "auto", "suggest")).toEqual({ ...change, autoApply: false });
+  expect(enforceAutoApplyTier(update, change, "auto")).toBe(change);
+  expect(enforceAutoApplyTier(query, change)).toBe(change);
+  expect(enforceAutoApplyTier(sceneUpdate, change, "auto")).toEqual({ text: "新" });
   for (const odd of [null, [change], "text", { autoApply: "true" }]) {
-    expect(enforceAutoApplyTier("outline_update", odd)).toBe(odd);
-    expect(shouldGateAutoApply("outline_update", odd)).toBe(false);
+    expect(enforceAutoApplyTier(update, odd)).toBe(odd);
+    expect(shouldGateAutoApply(update, odd)).toBe(false);
   }
-  expect(shouldGateAutoApply("outline_update", change)).toBe(true);
-  expect(shouldGateAutoApply("outline_update", { ...change, selfReviewConfirmed: true })).toBe(false);
+  expect(shouldGateAutoApply(update, change)).toBe(true);
+  expect(shouldGateAutoApply(update, { ...change, selfReviewConfirmed: true })).toBe(false);
 });
 
 it("asks the author one question a session", () => {

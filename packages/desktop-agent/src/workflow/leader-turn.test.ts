@@ -36,6 +36,7 @@ beforeEach(() => {
   const parameters = z.object({});
   toolRegistry.register({
     id: "look_up",
+    class: "read",
     description: "",
     parameters,
     execute: async () => ({ title: "", output: "宋闻" }),

@@ -19,7 +19,7 @@ const TOOLS: Record<string, ToolDefinition> = {
 
 function toolOf(id: string, work: (parameters: unknown) => Promise<string>): ToolDefinition {
   const execute = async (parameters: unknown) => ({ title: id, output: await work(parameters) });
-  return { id, description: id, parameters: z.object({}), execute };
+  return { id, class: "read", description: id, parameters: z.object({}), execute };
 }
 
 function callOf(name: string, input = "{}"): ToolCallResult {

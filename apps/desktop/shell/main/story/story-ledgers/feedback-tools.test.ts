@@ -39,7 +39,7 @@ it("keeps the last reviews of an episode's run for the next chapter", async () =
   expect(await keep(chapter)).toMatchObject({ episodeId: "e1", written: [], summary: "skip: tool not registered" });
   for (const id of tools.keys()) {
     const execute = async (params: unknown) => (await call(id, params)) ?? { title: "", output: "" };
-    toolRegistry.register({ id, description: "", parameters: z.object({}), execute });
+    toolRegistry.register({ id, class: "read", description: "", parameters: z.object({}), execute });
   }
   expect(await keep({})).toMatchObject({ episodeId: null, summary: "skip: no episodeId" });
   expect(await keep(chapter)).toMatchObject({

@@ -186,7 +186,7 @@ it("records the audits of arcs, and lists the latest of each", async () => {
 it("takes a chapter twice without anything doubling, and says why a locked ledger kept nothing", async () => {
   for (const id of ["query_promise", "promise_ledger_update", "query_arc", "arc_ledger_update"]) {
     const execute = (params: unknown) => call(id, params);
-    toolRegistry.register({ id, description: "", parameters: z.object({}), execute });
+    toolRegistry.register({ id, class: "read", description: "", parameters: z.object({}), execute });
   }
   const value = { objective: "灯是空的", reader_perceived: "灯亮着" };
   const patch = {
@@ -199,7 +199,7 @@ it("takes a chapter twice without anything doubling, and says why a locked ledge
     value,
   };
   const execute = async () => ({ title: "", output: "", metadata: { slices: [{ patches: [patch] }] } });
-  toolRegistry.register({ id: "query_world_slice", description: "", parameters: z.object({}), execute });
+  toolRegistry.register({ id: "query_world_slice", class: "read", description: "", parameters: z.object({}), execute });
 
   const artifacts = {
     chapter_brief_input: { episodeId: "e1" },

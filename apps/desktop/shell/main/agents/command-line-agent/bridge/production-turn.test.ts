@@ -18,7 +18,13 @@ import { type AgyBridgeRegistry, createAgyBridgeRegistry } from "./registry";
 
 const modelRef = { keyId: "k", modelId: "writer-large" };
 const tools = ["present_result", "search", "list_files"].map(
-  (id) => ({ id, description: id, parameters: z.object({}) }) as unknown as ToolDefinition,
+  (id): ToolDefinition => ({
+    id,
+    class: "read",
+    description: id,
+    parameters: z.object({}),
+    execute: () => Promise.reject(new Error("runs on the bridge")),
+  }),
 );
 const log = { info: vi.fn(), warn: vi.fn() };
 

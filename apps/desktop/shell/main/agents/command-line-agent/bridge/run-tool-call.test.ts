@@ -19,13 +19,20 @@ const execute = createBridgeToolCalls({
   },
 });
 
+const FORWARDED = { outline_update: "diff", chapter_write: "write", search: "read" } as const;
+for (const [id, toolClass] of Object.entries(FORWARDED)) {
+  const execute = () => Promise.reject(new Error("runs in the main process"));
+  const declared = { id, class: toolClass, description: "", parameters: z.object({}), execute };
+  toolRegistry.register({ ...declared, __brimelRemoteProxyTool: true });
+}
+
 beforeEach(() => {
   ran = [];
 });
 
 async function openSession(permissionMode: BridgeSession["permissionMode"]): Promise<BridgeSession> {
   const registry = createAgyBridgeRegistry({ executeCall: execute, log });
-  const face = ["outline_update", "chapter_write", "search", "local_test_tool"].map((name) => ({
+  const face = [...Object.keys(FORWARDED), "local_test_tool"].map((name) => ({
     name,
     description: "",
     inputSchema: {},
@@ -80,6 +87,7 @@ it("runs a tool of the agent runtime itself, and follows the skill that it activ
   const contexts: unknown[] = [];
   toolRegistry.register({
     id: "local_test_tool",
+    class: "read",
     description: "",
     parameters: z.object({}),
     async execute(_, context) {

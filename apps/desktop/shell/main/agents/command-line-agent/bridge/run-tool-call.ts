@@ -7,6 +7,7 @@ import {
   type SkillExecutor,
   shouldGateAutoApply,
   type ToolDefinition,
+  toolRegistry,
 } from "@tessary/desktop-agent";
 import { errorMessage, isRecord } from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
@@ -29,26 +30,22 @@ export function createBridgeToolCalls({ toolDispatcher, log }: BridgeToolCallNee
   return async function executeBridgeToolCall(session, toolId, args) {
     const { sessionId, projectDir, permissionMode, abortController } = session;
     if (abortController.signal.aborted) return { ok: false, error: "会话已被用户中止，本次工具调用不再执行" };
-    if (!session.faceNames.has(toolId)) {
+    const tool = session.faceNames.has(toolId) && toolRegistry.get(toolId);
+    if (!tool) {
       log.warn({ sessionId, tool: toolId }, "[agy-bridge] 面外工具调用拒绝");
       return { ok: false, error: `工具 ${toolId} 不在本次会话可用的工具面内`, gate: "face" };
     }
     const { activeSkillAllowedTools, activeSkillPermission } = session;
     try {
-      assertToolAllowed({
-        toolName: toolId,
-        sessionMode: permissionMode,
-        activeSkillAllowedTools,
-        activeSkillPermission,
-      });
+      assertToolAllowed({ tool, sessionMode: permissionMode, activeSkillAllowedTools, activeSkillPermission });
     } catch (error) {
       log.warn({ sessionId }, `[agy-bridge] 权限闸拒绝：${errorMessage(error)}`);
       return { ok: false, error: errorMessage(error), gate: "policy" };
     }
 
     const given = isRecord(args) ? args : {};
-    const params = enforceAutoApplyTier(toolId, given, permissionMode, activeSkillPermission);
-    if (shouldGateAutoApply(toolId, params)) {
+    const params = enforceAutoApplyTier(tool, given, permissionMode, activeSkillPermission);
+    if (shouldGateAutoApply(tool, params)) {
       log.info({ sessionId, tool: toolId }, "autoApply self-review gate: intercepted (bridge lane)");
       const metadata = { bridgeGate: "self-review" };
       return { ok: true, output: AUTO_APPLY_SELF_REVIEW_MESSAGE, metadata, gate: "self-review" };
