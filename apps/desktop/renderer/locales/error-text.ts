@@ -10,9 +10,10 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/answer is longer than/, "errors.endlessAnswer"],
   [/stream interrupted|stream ended without/, "errors.brokenAnswer"],
   [/quota: HTTP 402|insufficient[_ ](quota|balance)|exceeded your current quota/i, "errors.accountEmpty"],
-  [/failed with 401|auth: HTTP|(invalid|incorrect) (x-)?api[ _-]?key/i, "errors.keyRefused"],
+  [/failed with 40[13]|auth: HTTP|(invalid|incorrect) (x-)?api[ _-]?key/i, "errors.keyRefused"],
   [/is missing its apiKey/, "errors.keyMissing"],
-  [/failed with 404/, "errors.noServiceThere"],
+  [/failed with 40[45]|something other than a JSON object/, "errors.noServiceThere"],
+  [/characters that HTTP headers cannot carry/, "errors.keyUnsendable"],
   [
     /failed with (429|5\d\d)|(quota|server): HTTP|circuit[ -]open|overloaded|rate[ _]limit|too many requests/i,
     "errors.providerBusy",

@@ -33,6 +33,8 @@ test("an error of the agent panel may be a key with a detail", () => {
 test.each([
   ["fetch failed", "serverUnreachable"],
   ["Provider request failed with 404", "noServiceThere"],
+  ["Provider answered with something other than a JSON object", "noServiceThere"],
+  ["The value of header 'authorization' holds characters that HTTP headers cannot carry", "keyUnsendable"],
   ["Incorrect API key provided: sk-1", "keyRefused"],
   ["HTTP-form key 'Own' is missing its apiKey — fix the key in settings", "keyMissing"],
   ["Monthly LLM budget exceeded: spent 2.00 / hard cap 1.00", "budgetSpent"],

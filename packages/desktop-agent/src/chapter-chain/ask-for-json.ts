@@ -3,6 +3,7 @@ import type { DeltaCallback } from "@tessary/model-protocols";
 import type { SessionMessage } from "@tessary/shared-contracts";
 import { errorMessage, isAbortError } from "@tessary/shared-contracts";
 import type { ChainModelDependencies } from "../contracts/chapter-chain";
+import type { GenerateReply } from "../contracts/model-call";
 import { loadAgentPrompt, renderTemplate } from "../model-calls/agent-prompts";
 import { logger } from "../runs/logger";
 
@@ -44,14 +45,15 @@ export async function askForJson<Reply>(
   const messages = [promptMessage(renderTemplate(userTemplate, variables))];
   let error = "";
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
+    let answer: GenerateReply | undefined;
     try {
-      const { content } = await callModel(dependencies, system, messages);
-      return { ok: true, reply: parse(content) };
+      answer = await callModel(dependencies, system, messages);
+      return { ok: true, reply: parse(answer.content) };
     } catch (thrown) {
       if (isAbortError(thrown)) throw thrown;
       error = errorMessage(thrown);
       logger.warn({ nodeId, role, attempt, err: error }, `${subject}: attempt failed`);
-      messages.push(promptMessage(correction(error, expected)));
+      if (answer) messages.push(promptMessage(correction(error, expected)));
     }
   }
   return { ok: false, error };

@@ -73,6 +73,8 @@ it("ends with an error that names node and reason after two failures", async () 
     },
   });
   expect(generate).toHaveBeenCalledTimes(2);
+  // Nothing was wrong with a reply that never came.
+  expect(generate.mock.lastCall?.[0].messages).toHaveLength(1);
 });
 
 it("neither repeats nor swallows an abort", async () => {

@@ -16,15 +16,29 @@ const STATUS_OF_ERROR: Readonly<Record<string, number>> = {
   not_found_error: 404,
 };
 
+/** Relays have words of their own for it, beside no answer at all. */
+const REASON_FIELDS = ["message", "msg", "error_msg"];
+
+/** Whether a whole reply tells of a failure instead of the answer. */
+export function tellsOfError(reply: Record<string, unknown>): boolean {
+  const hasAnswer = "choices" in reply || "content" in reply;
+  return !!reply.error || (!hasAnswer && reasonIn(reply) !== undefined);
+}
+
+function reasonIn(error: unknown): string | undefined {
+  return REASON_FIELDS.map((field) => textField(error, field)).find(Boolean);
+}
+
 /**
  * The failure that a provider reports inside a reply which had begun as a success. `reply` is the JSON text of the
  * event or body; some relays give a status as the error's code.
  */
 export function errorInReply(protocolName: string, reply: string, headers: RequestHeaders): ProtocolHttpError {
   const excerpt = withoutCredentials(reply, headers);
-  const error = recordOf(parseJson(excerpt))?.error;
+  const told = recordOf(parseJson(excerpt));
+  const error = told?.error || told;
   const type = textField(error, "type") ?? textField(error, "code") ?? "stream_error";
-  const message = textField(error, "message") ?? (typeof error === "string" ? error : undefined);
+  const message = reasonIn(error) ?? (typeof error === "string" ? error : undefined);
   const code = numberField(error, "code") ?? 0;
   const status = code >= 400 && code < 600 ? code : (STATUS_OF_ERROR[type] ?? 502);
   return new ProtocolHttpError(

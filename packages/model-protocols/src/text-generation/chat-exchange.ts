@@ -9,7 +9,7 @@ import {
 import type { CallContext } from "../call-context";
 import { type DeltaCallback, isDeltaCallbackError } from "../delta-callback";
 import { abortErrorFromContext } from "../failures/error-causes";
-import { errorInReply } from "../failures/error-in-reply";
+import { errorInReply, tellsOfError } from "../failures/error-in-reply";
 import { ProtocolHttpError, StreamInterruptedError } from "../failures/protocol-errors";
 import { unfinishedUsage } from "../metering/unfinished-usage";
 import { withAcceptedSampling } from "../request-limits/accepted-sampling";
@@ -55,7 +55,7 @@ export async function requestAnswer(
   const post = (accepted: RequestBody) => loggingRefusal(endpoint.url, postJson({ ...endpoint, body: accepted }));
   const reply = recordOf(await withAcceptedSampling(model, body, post));
   if (!reply) throw new ProtocolHttpError("Provider answered with something other than a JSON object", 502);
-  if (reply.error) throw errorInReply(name, JSON.stringify(reply), endpoint.headers);
+  if (tellsOfError(reply)) throw errorInReply(name, JSON.stringify(reply), endpoint.headers);
   return reply;
 }
 
@@ -100,7 +100,7 @@ export async function receiveAnswer<Reader extends AnswerReader>(
     return event && reader.read(event);
   };
   const onWhole = (reply: Record<string, unknown>) => {
-    if (reply.error) throw errorInReply(name, JSON.stringify(reply), endpoint.headers);
+    if (tellsOfError(reply)) throw errorInReply(name, JSON.stringify(reply), endpoint.headers);
     reader.readWhole(reply);
     answer.isComplete = true;
   };

@@ -172,7 +172,9 @@ describe.concurrent.each<ModelProtocol>(["openai-compatible", "anthropic-compati
     const whole = isAnthropic
       ? { content: [{ type: "text", text: "从前" }], stop_reason: "end_turn" }
       : { choices: [{ message: { content: "从前" }, finish_reason: "stop" }] };
-    const { stream, deltas, server } = await provider(protocol, { raw: JSON.stringify(whole) });
+    // Small servers do not tell what they send either.
+    const reply = { raw: JSON.stringify(whole, null, 2), contentType: "text/html" };
+    const { stream, deltas, server } = await provider(protocol, reply);
     expect(await stream()).toMatchObject({ text: "从前", finishReason: "stop" });
     expect(joined(deltas, "text")).toBe("从前");
     expect(server.requests).toHaveLength(1);
@@ -266,7 +268,9 @@ describe.concurrent.each<ModelProtocol>(["openai-compatible", "anthropic-compati
   test("a success without an answer is a failure", async () => {
     const page = { raw: "<html>Welcome</html>", contentType: "text/html" };
     const error = { raw: JSON.stringify({ error: { type: "new_error", message: "out of order" } }) };
-    const { whole, stream } = await provider(protocol, page, page, error, error, { raw: "{}" }, "从前");
+    const ownWords = { raw: JSON.stringify({ code: 403, msg: "账户已停用", data: null }) };
+    const { whole, stream } = await provider(protocol, ownWords, page, page, error, error, { raw: "{}" }, "从前");
+    expect(await failureOf(whole())).toMatchObject({ status: 403, message: "[k1/m1] stream_error: 账户已停用" });
     expect(await failureOf(whole())).toMatchObject({ message: expect.stringContaining("other than a JSON object") });
     expect(await failureOf(whole())).toMatchObject({ message: "[k1/m1] new_error: out of order" });
     expect(await stream()).toMatchObject({ text: "从前" });
@@ -420,6 +424,14 @@ test("an answer that was finished before the connection broke is whole", async (
     eventStream(chunk({ content: "从前" }), chunk({}, "stop"), chunk({}), { error: { message: "gone" } }),
   );
   expect(await stream()).toMatchObject({ text: "从前", finishReason: "stop" });
+});
+
+test("a stream is read to its last event, and an answer in parts as one", async () => {
+  const event = (delta: object, more?: object) => `data: ${JSON.stringify({ choices: [{ delta, ...more }] })}`;
+  const parts = [{ type: "thinking" }, { type: "text", text: "灯灭" }, { type: "text", text: "了" }];
+  const raw = [event({ content: parts }), event({ content: "。" }, { finish_reason: "stop" })].join("\n\n");
+  const { stream } = await provider("openai-compatible", { raw, contentType: "text/event-stream" });
+  expect(await stream()).toMatchObject({ text: "灯灭了。", finishReason: "stop" });
 });
 
 test("an end mark behind half an answer does not make it whole", async () => {

@@ -38,7 +38,7 @@ export class OpenAiReply implements AnswerReader {
     const piece = choice?.delta ?? choice?.message;
     const reasoning = textField(piece, "reasoning_content") ?? textField(piece, "reasoning");
     if (reasoning) this.answer.add({ type: "reasoning", delta: reasoning });
-    for (const delta of this.splitter.push(textField(piece, "content") ?? "")) this.answer.add(delta);
+    for (const delta of this.splitter.push(contentText(piece))) this.answer.add(delta);
     this.refusal += textField(piece, "refusal") ?? "";
     for (const [position, call] of (listField(piece, "tool_calls") ?? []).entries()) this.readCall(call, position);
     const finish = textField(choice, "finish_reason");
@@ -102,6 +102,12 @@ export class OpenAiReply implements AnswerReader {
     call.arguments += input;
     this.answer.add({ type: "tool", delta: input });
   }
+}
+
+/** Some providers cut an answer into parts, as requests may be. */
+function contentText(piece: unknown): string {
+  const parts = listField(piece, "content") ?? [];
+  return textField(piece, "content") ?? parts.map((part) => textField(part, "text") ?? "").join("");
 }
 
 /** Whether this name belongs to the next call. Some servers send "{}" first, and then name and arguments. */

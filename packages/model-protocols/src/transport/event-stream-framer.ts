@@ -29,6 +29,14 @@ export class SseFramer {
     return undefined;
   }
 
+  /** Some servers leave out the empty line behind their last event. */
+  end(onEvent: EventHandler): void {
+    const line = this.openLine;
+    this.openLine = "";
+    if (line !== "") this.takeLine(line, onEvent);
+    this.endBlock(onEvent);
+  }
+
   private takeLine(line: string, onEvent: EventHandler): "stop" | undefined {
     if (line === "") return this.endBlock(onEvent);
     const colon = line.indexOf(":");

@@ -52,20 +52,24 @@ export async function postSse({ body, onEvent, onWhole, ...request }: StreamRequ
   const reader = response.body.getReader();
   const decoder = new TextDecoder();
   const framer = new SseFramer();
-  const isJson = response.headers.get("content-type")?.includes("application/json");
-  let whole = "";
+  /** What has come, as long as no event has: what the reply is does not follow from its type. */
+  let whole: string | undefined = "";
+  const takeEvent: EventHandler = (event) => {
+    whole = undefined;
+    return onEvent(event);
+  };
   let received = 0;
   try {
     for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
       received += piece.value.length;
       if (received > ANSWER_LIMIT_BYTES) throw new ProtocolHttpError(tooLongAnswer, response.status);
       const text = decoder.decode(piece.value, { stream: true });
-      if (isJson) whole += text;
-      if (framer.push(text, onEvent) === "stop") return;
+      if (whole !== undefined) whole += text;
+      if (framer.push(text, takeEvent) === "stop") return;
     }
-    framer.push(decoder.decode(), onEvent);
-    // Relays also give this type to streams, which are no JSON.
-    const reply = recordOf(parseJson(whole));
+    if (framer.push(decoder.decode(), takeEvent) === "stop") return;
+    framer.end(takeEvent);
+    const reply = whole === undefined ? undefined : recordOf(parseJson(whole));
     if (reply) onWhole?.(reply);
   } finally {
     // The outcome is settled: a connection that does not close in good order changes nothing.

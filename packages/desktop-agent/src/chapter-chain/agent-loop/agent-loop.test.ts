@@ -1,3 +1,4 @@
+import { StreamInterruptedError } from "@tessary/model-protocols";
 import type { SessionMessage, ToolCallResult } from "@tessary/shared-contracts";
 import { expect, it, vi } from "vitest";
 import { z } from "zod";
@@ -39,8 +40,9 @@ function loopWith(replies: Reply[], more: Partial<AgentLoopConfig & AgentLoopDep
     }
     requests.push(call);
     const reply = replies.shift() ?? {};
-    if (reply instanceof Error) throw reply;
+    if (reply instanceof Error && !(reply instanceof StreamInterruptedError)) throw reply;
     for (const type of ["reasoning", "tool"] as const) call.onDelta?.({ type, delta: "…" });
+    if (reply instanceof Error) throw reply;
     return { content: "", finishReason: "stop", ...reply };
   };
   const config = {
@@ -173,4 +175,18 @@ it("cuts the conversation once when the model finds it too long", async () => {
 
   const hopeless = loopWith([refusal(), refusal()]);
   await expect(hopeless.run({ userPrompt: "动笔", priorMessages })).rejects.toThrow("maximum context length");
+});
+
+it("asks once more when the connection is lost in mid-answer, and whoever reads along sees it begin anew", async () => {
+  const broken = (status: number) => new StreamInterruptedError({ message: "lost", status, accumulatedText: "雨" });
+  const onDelta = vi.fn();
+  const { messages } = await loopWith([broken(502), { content: DONE }], { onDelta }).run({ userPrompt: "动笔" });
+  const ids = onDelta.mock.calls.map(([piece]) => piece.messageId);
+  expect(ids).toEqual([expect.any(String), messages.at(-1)?.id]);
+  expect(ids[0]).not.toBe(ids[1]);
+
+  // One that never came to an end would not the next time either.
+  const endless = loopWith([broken(200)]);
+  await expect(endless.run({ userPrompt: "动笔" })).rejects.toThrow("lost");
+  expect(endless.requests).toHaveLength(1);
 });

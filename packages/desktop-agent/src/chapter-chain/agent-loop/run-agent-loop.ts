@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { isRetryableProtocolError, StreamInterruptedError } from "@tessary/model-protocols";
 import {
   type ChainToolCall,
   cutText,
@@ -126,7 +127,7 @@ interface Round {
 
 async function nextReply({ deps, config, tools, signal, conversation }: Round, round: number) {
   const { generate, modelRef, thinking, taskType, fallbacks, sessionKey, onFallback, onDelta } = deps;
-  const id = randomUUID();
+  let id = randomUUID();
   const options = givenFields({
     modelRef,
     thinking,
@@ -134,7 +135,6 @@ async function nextReply({ deps, config, tools, signal, conversation }: Round, r
     onFallback,
     sessionKey: sessionKey || undefined,
     fallbacks: fallbacks?.length ? fallbacks : undefined,
-    onDelta: onDelta && asOneMessage(onDelta, id),
   });
   const ask = () =>
     generate({
@@ -143,14 +143,17 @@ async function nextReply({ deps, config, tools, signal, conversation }: Round, r
       tools: [...tools.values()],
       abort: signal,
       ...options,
+      ...(onDelta && { onDelta: asOneMessage(onDelta, id) }),
     });
 
   let reply: GenerateReply;
   try {
     reply = await ask();
   } catch (error) {
-    if (!isContextOverflowSeamError(error)) throw error;
-    conversation.cutForOverflow(error, round);
+    if (isContextOverflowSeamError(error)) conversation.cutForOverflow(error, round);
+    // A connection lost in mid-sentence must not cost the chapter. Whoever reads along sees the text begin anew.
+    else if (error instanceof StreamInterruptedError && isRetryableProtocolError(error)) id = randomUUID();
+    else throw error;
     reply = await ask();
   }
   const { content, reasoning, reasoningSignature, reasoningBlocks } = reply;
