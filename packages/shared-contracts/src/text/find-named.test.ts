@@ -14,6 +14,7 @@ it.each([
   [NUMBERED, "chapters/第01章-雨夜.md", "第01章-雨夜"],
   [NUMBERED, "雨夜", "第01章-雨夜"],
   [NUMBERED, "第一章", "第01章-雨夜"],
+  [NUMBERED, "第一章：雨夜", "第01章-雨夜"],
   [NUMBERED, "1", "第01章-雨夜"],
   [NUMBERED, "第13章", "013"],
   [NUMBERED, "14", "ch-014"],

@@ -50,11 +50,19 @@ export function withoutChapterPath(name: string): string {
     .replace(/\.md$/i, "");
 }
 
-const nameKey = (name: string): string => withoutChapterPath(name.normalize("NFKC")).toLowerCase();
+const plainName = (name: string): string => withoutChapterPath(name.normalize("NFKC")).toLowerCase();
+
+/** "第03章-雨夜" is also called "第三章 雨夜" and "第3章：雨夜". */
+function nameKey(name: string): string {
+  const plain = plainName(name);
+  const [, numeral = "", title = ""] = /^第\s*(.{1,12}?)\s*[章回节集话篇][\s\-_:·.、]*(.*)$/s.exec(plain) ?? [];
+  const number = parseChapterHeadingNumber(numeral);
+  return number === null ? plain : `${number} ${title}`;
+}
 
 /** "3" and "第3章" are numbers; "第3章 雨夜" is a name. */
 function soleNumber(meant: string): number | undefined {
-  const numeral = /^(?:第\s*(.+?)\s*[章回节集话篇]|([0-9]+))$/.exec(nameKey(meant));
+  const numeral = /^(?:第\s*(.+?)\s*[章回节集话篇]|([0-9]+))$/.exec(plainName(meant));
   return (numeral && parseChapterHeadingNumber(numeral[1] ?? numeral[2] ?? "")) ?? undefined;
 }
 

@@ -5,5 +5,5 @@ export function limitedText(max: number, message?: string) {
   return z
     .string()
     .max(max, message)
-    .refine((text) => text.length <= max, message ?? `Too big: expected string to have <=${max} characters`);
+    .refine((text) => text.length <= max, message ?? `太长：最多 ${max} 个字符`);
 }

@@ -64,6 +64,6 @@ it("stores no task that is not one", async () => {
   const cancelled = "cancelled" as TaskStatus;
   await expect(upsert("bgt_2", { name: "" })).rejects.toThrow();
   await expect(upsert("bgt_1", { status: cancelled })).rejects.toThrow();
-  await expect(application.ask("task:update-status", "bgt_1", cancelled)).rejects.toThrow("Invalid option");
+  await expect(application.ask("task:update-status", "bgt_1", cancelled)).rejects.toThrow("无效选项");
   expect(await list()).toEqual(before);
 });

@@ -1,6 +1,8 @@
 import { join } from "node:path";
 import type { Platform } from "@tessary/desktop-host";
 import { setCliTextDriver } from "@tessary/model-protocols";
+import { z } from "zod";
+import zhCN from "zod/v4/locales/zh-CN.js";
 import { type AgentHost, createAgentHost } from "../../agents/agent/agent-host";
 import { createChapterLanding } from "../../agents/chapter-chain/accept-chapter";
 import { createTextAgent } from "../../agents/command-line-agent/agent-files/text-agent";
@@ -80,6 +82,8 @@ export type Application = ReturnType<typeof createApplication>;
 /** Builds the services of the main process. Nothing is opened, registered or shown before the start. */
 export function createApplication(options: ApplicationOptions) {
   const { platform, log, home, smokeMode, isOnlyInstance, textThreadProgram, updateRepository } = options;
+  // What a schema refuses is read by authors, in the replies of tools.
+  z.config(zhCN());
   const channels = createDesktopChannels(platform.messages);
   const updates = createUpdates({ platform, channels, log, repository: updateRepository, fetchReply: fetch });
   const textThreads = createTextThreads(textThreadProgram);

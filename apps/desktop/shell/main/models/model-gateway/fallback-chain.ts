@@ -45,8 +45,9 @@ export async function runFallbackLoop(call: TextCall, needs: TextCallNeeds): Pro
 async function tryEntry(
   { ref, thinking }: GenerateFallbackEntry,
   { payload, context }: TextCall,
-  { models, imageParts, breaker, noteUse }: TextCallNeeds,
+  needs: TextCallNeeds,
 ): Promise<TextGenerationResponse | PassedOver> {
+  const { models, imageParts, breaker, noteUse } = needs;
   let model: ResolvedModel;
   try {
     model = await models.resolveModelToCall(ref);
@@ -88,7 +89,7 @@ async function tryEntry(
   try {
     const attemptRequest = { ...request, model: ref.modelId, thinking };
     const attemptContext = { ...context, onDelta: onDelta && deliver };
-    const response = await askWithPictures(model, attemptRequest, messages, attemptContext, imageParts);
+    const response = await askWithPictures(model, attemptRequest, messages, attemptContext, needs);
     breaker.recordSuccessFor(model);
     return { ...response, modelRef: { keyId: model.keyId, modelId: model.modelId } };
   } catch (error) {

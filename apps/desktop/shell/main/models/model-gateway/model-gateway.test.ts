@@ -215,6 +215,9 @@ it.each([{}, { fallbacks: [{ ref: second }] }])("sends refused pictures once mor
   expect(await gateway.handleGenerateText(payload)).toMatchObject({ text: "雨停了。" });
   expect(askedModels()).toEqual(["gpt-4o", "gpt-4o"]);
   expect(server.requests[1]?.prompt).toContain("图片未识别");
+  // The agent sends its whole history again, and the picture with it.
+  await gateway.handleGenerateText(payload);
+  expect(askedModels()).toHaveLength(3);
 
   server.answer(() => ({ status: 400, message: "Content Exists Risk" }));
   await expect(gateway.handleGenerateText(payload)).rejects.toThrow("Content Exists Risk");

@@ -20,11 +20,12 @@ import type { ConversationPayload, FallbackListener, TextCall, TextCallNeeds } f
 export type ModelGateway = ReturnType<typeof createModelGateway>;
 
 /** The one way in which the main process has models write text. */
-export function createModelGateway(services: Omit<TextCallNeeds, "noteUse">) {
+export function createModelGateway(services: Omit<TextCallNeeds, "noteUse" | "refusedPictures">) {
   const { models } = services;
   let wasCliUsed = false;
   const needs: TextCallNeeds = {
     ...services,
+    refusedPictures: new Set(),
     noteUse({ protocol }) {
       wasCliUsed ||= protocol === "antigravity-cli";
     },
@@ -61,8 +62,9 @@ export function createModelGateway(services: Omit<TextCallNeeds, "noteUse">) {
 
 async function generateWithOneModel(
   { payload, context }: TextCall,
-  { models, imageParts, breaker, noteUse }: TextCallNeeds,
+  needs: TextCallNeeds,
 ): Promise<TextGenerationResponse> {
+  const { models, imageParts, breaker, noteUse } = needs;
   const { ref, request } = payload;
   const model = await models.resolveModelToCall(ref);
   noteUse(model);
@@ -70,7 +72,7 @@ async function generateWithOneModel(
   const verdict = breaker.verdictFor(model);
   if (verdict.state === "open") throw new CircuitOpenError(model.keyId, model.modelId, verdict.cooldownLeftMs);
   try {
-    const response = await askWithPictures(model, request, messages, context, imageParts);
+    const response = await askWithPictures(model, request, messages, context, needs);
     breaker.recordSuccessFor(model);
     return response;
   } catch (error) {

@@ -23,6 +23,8 @@ export interface TextCallNeeds {
   imageParts: ImageParts;
   breaker: CircuitBreaker;
   log: Logger;
+  /** Which pictures a model has refused, as long as the process lives. */
+  refusedPictures: Set<string>;
   /** Told of every model before it is asked. */
   noteUse(model: ResolvedModel): void;
 }
