@@ -19,11 +19,11 @@ const derive = () => deriveChaptersFromDisk(desktop, folder, stored, document.ep
 await measure("chapter list of a book of 3,000 files", derive, { limitMs: 500, rounds: 1 });
 await measure("the same list after a change", derive, { limitMs: 200 });
 
-store.getState().loadCreativeFields(document, Date.now());
+store.getState().loadCreativeFields(document, performance.now());
 const fresh = Array.from({ length: 5 }, () => structuredClone(document));
 await measure(
   "planning fields of the same book, arrived again",
-  () => store.getState().loadCreativeFields(fresh.pop() ?? document, Date.now()),
+  () => store.getState().loadCreativeFields(fresh.pop() ?? document, performance.now()),
   { limitMs: 50, baseline: () => structuredClone(document) },
 );
 

@@ -59,7 +59,7 @@ interface Visit {
   saves: Map<CreativeFieldKey, Queue>;
   /** How often a field was sent. */
   sent: Map<CreativeFieldKey, number>;
-  /** When a field was last sent or its request answered. Milliseconds since the epoch. */
+  /** When a field was last sent or its request answered, by `performance.now()`: nobody sets that clock back. */
   changedAt: Map<CreativeFieldKey, number>;
   refused: Set<CreativeFieldKey>;
   /** Those of them that the disk refused. */
@@ -126,12 +126,12 @@ export function createFieldSaves(
   async function send({ unanswered, sent, changedAt }: Visit, save: FieldSave, request: () => Promise<void>) {
     unanswered.push(save);
     sent.set(save.field, (sent.get(save.field) ?? 0) + 1);
-    changedAt.set(save.field, Date.now());
+    changedAt.set(save.field, performance.now());
     try {
       await request();
     } finally {
       unanswered.splice(unanswered.indexOf(save), 1);
-      changedAt.set(save.field, Date.now());
+      changedAt.set(save.field, performance.now());
     }
   }
 

@@ -34,7 +34,7 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
 
   setActiveCreativeTab(field: CreativeFieldKey): void;
   /**
-   * `askedAt`: when the document was asked for, in milliseconds since the epoch. Fields that the author changed since, or
+   * `askedAt`: when the document was asked for, by `performance.now()`. Fields that the author changed since, or
    * whose save is unanswered or did not reach the disk, keep their values.
    */
   loadCreativeFields(document: ProjectDocument, askedAt: number): void;

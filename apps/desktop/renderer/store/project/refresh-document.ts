@@ -116,7 +116,7 @@ async function takeOverDocument({ getState, desktop }: ReadingStore, projectPath
   const document = await readDocument(desktop, projectPath, {
     isStillOpen,
     onAsk() {
-      askedAt = Date.now();
+      askedAt = performance.now();
       takeOverDetails = getState().beginDetailsRead();
     },
     onUnreadable() {

@@ -1,4 +1,4 @@
-import { type Stats, statSync } from "node:fs";
+import { closeSync, openSync, readSync, type Stats, statSync } from "node:fs";
 import { resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { followWrittenFiles, readRegularFileSync } from "@tessary/desktop-agent";
@@ -19,7 +19,10 @@ export type ArrivingFiles = ReturnType<typeof createArrivingFiles>;
 export function createArrivingFiles(longestRestMs = LONGEST_REST_MS) {
   /** As they were last read whole, or written by this application. */
   const whole = new Map<string, { size: number; state: string }>();
-  /** When it was seen that other programs have changed or lengthened a file. Its own times may come from another clock. */
+  /**
+   * When it was seen that other programs have changed or lengthened a file, by a clock that nobody sets. The file's own
+   * times may come from another one.
+   */
   const changes = new Map<string, { size: number; seenAt: number }>();
 
   const noteWhole = (path: string, stats: Stats): void => {
@@ -39,9 +42,9 @@ export function createArrivingFiles(longestRestMs = LONGEST_REST_MS) {
   /** A program that writes the whole file again every second must not keep everybody waiting. */
   const isMoreExpected = (file: string, size: number): boolean => {
     const known = changes.get(file);
-    const change = known && size <= known.size ? known : { size, seenAt: Date.now() };
+    const change = known && size <= known.size ? known : { size, seenAt: performance.now() };
     changes.set(file, change);
-    return Date.now() - change.seenAt < longestRestMs;
+    return performance.now() - change.seenAt < longestRestMs;
   };
 
   /** `stats`: none for a file that is gone. `isDamaged` is asked about one that is no shorter than before. */
@@ -56,6 +59,12 @@ export function createArrivingFiles(longestRestMs = LONGEST_REST_MS) {
   return {
     noteWhole,
     isArriving,
+
+    /** The same for a file that nobody has read yet, when its text is known to close with a line end. */
+    isCutOff(path: string, { size }: Stats): boolean {
+      const file = resolve(path);
+      return !whole.has(file) && !endsWithLineFeed(file, size) && isMoreExpected(file, size);
+    },
 
     /** The content of a file, once it is there as a whole. Throws when that takes too long. */
     async readWhole(path: string): Promise<Buffer> {
@@ -79,4 +88,14 @@ export function createArrivingFiles(longestRestMs = LONGEST_REST_MS) {
       while (!(await isWhole())) await pause(LOOK_AGAIN_MS);
     },
   };
+}
+
+function endsWithLineFeed(file: string, size: number): boolean {
+  const last = Buffer.alloc(1);
+  const descriptor = openSync(file, "r");
+  try {
+    return size > 0 && readSync(descriptor, last, 0, 1, size - 1) === 1 && last.toString() === "\n";
+  } finally {
+    closeSync(descriptor);
+  }
 }

@@ -1,5 +1,17 @@
 import * as fs from "node:fs";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { type ProjectQuarantine, projectDocumentSchema } from "@tessary/shared-contracts";
@@ -108,6 +120,32 @@ it("neither shows nor repairs nor replaces what another program is still writing
   await ready;
   expect(documents.loadProject(project)?.asset_cards?.[7]?.name).toBe("灯塔守望人");
   expect(notices).toEqual([]);
+});
+
+it("waits for the rest of a document that is still being copied when it is opened", async () => {
+  const whole = savePlan();
+  for (const half of ["", whole.slice(0, whole.indexOf("人物30"))]) {
+    startAgain(Number.POSITIVE_INFINITY);
+    writeFileSync(file, half);
+    const ready = documents.prepareSave(project);
+    expect(await documents.documentForPage(project)).toBeUndefined();
+    writeFileSync(file, whole);
+    await ready;
+    expect(documents.loadProject(project)?.asset_cards).toHaveLength(48);
+    expect(notices).toEqual([]);
+  }
+});
+
+it("has the rest of a document that arrives too late in the backup", () => {
+  const whole = Buffer.from(savePlan());
+  startAgain();
+  const half = whole.indexOf("人物30");
+  const writer = openSync(file, "w");
+  writeSync(writer, whole, 0, half);
+  expect(documents.loadProject(project)?.asset_cards?.length).toBeLessThan(48);
+  writeSync(writer, whole, half);
+  closeSync(writer);
+  expect(readFileSync(notices[0]?.[1].backupPath ?? "")).toEqual(whole);
 });
 
 it("keeps the plan that the author had when no more than its beginning arrives", () => {

@@ -91,9 +91,20 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
       }
     });
 
+  /** Opened while it is being copied, a plan would be taken for its first half, and the rest go into a replaced file. */
+  const isCutOff = (file: string, stats: Stats | undefined): boolean => {
+    try {
+      return stats?.isFile() === true && arrivingFiles.isCutOff(file, stats);
+    } catch {
+      // Whoever reads it says why it cannot be read.
+      return false;
+    }
+  };
+
   const whenWhole = (projectDir: string, read: (file: string) => Promise<void>): Promise<void> => {
     const file = resolve(projectDir, PROJECT_FILE);
     return arrivingFiles.untilWhole(async () => {
+      if (isCutOff(file, statSync(file, { throwIfNoEntry: false }))) return false;
       await read(file);
       return !isArriving(file, statSync(file, { throwIfNoEntry: false }));
     });
@@ -273,7 +284,8 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
       try {
         fileMoves.finishInterruptedMoves(projectDir);
         const file = resolve(projectDir, PROJECT_FILE);
-        if (arrivingFiles.isArriving(file, statSync(file, { throwIfNoEntry: false }))) return undefined;
+        const stats = statSync(file, { throwIfNoEntry: false });
+        if (arrivingFiles.isArriving(file, stats) || isCutOff(file, stats)) return undefined;
         const parts = await ahead.readForPage(file);
         return parts && new EncodedReply(parts);
       } catch (err) {

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync } from "node:fs";
+import { linkSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { atomicWriteFileSync, readRegularFileSync } from "@tessary/desktop-agent";
 import { unusedStampedPath } from "../../ground/path-safety/free-name";
@@ -22,6 +22,8 @@ export function createQuarantine(home: string) {
     /** Leaves the file in its place, which a readable one takes over next. */
     copyCorruptFile: (file: string): string | null =>
       firstThatWorks(file, [
+        // Another program may still be writing the file: then the rest of it goes there.
+        [inQuarantine(file), linkSync],
         [inQuarantine(file), copy],
         [file, copy],
       ]),
