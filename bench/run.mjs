@@ -1,7 +1,9 @@
-// Builds each bench like the application itself, runs it, and prints one table.
+// Builds each bench like the application itself, runs it, and prints one table. Each has a process of its own: what one
+// leaves in memory must not slow the next.
 // `node bench/run.mjs scene-graph` runs only the benches whose names hold one of the words.
+import { spawnSync } from "node:child_process";
 import { readdirSync, rmSync } from "node:fs";
-import { fileURLToPath, pathToFileURL } from "node:url";
+import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { interfaceTexts } from "../scripts/build/interface-texts.mjs";
 
@@ -29,7 +31,7 @@ await build({
     target: "node20",
     rollupOptions: {
       input: {
-        measure: `${root}bench/measure.ts`,
+        "run-one": `${root}bench/run-one.ts`,
         "text-thread": `${root}apps/desktop/shell/main/text-thread.ts`,
         ...Object.fromEntries(subjects.map((subject) => [subject, `${root}bench/${subject}.bench.ts`])),
       },
@@ -39,15 +41,9 @@ await build({
   },
 });
 
-const { measurements } = await import(pathToFileURL(`${outDir}/measure.mjs`).href);
 for (const subject of subjects) {
-  const from = measurements.length;
-  await import(pathToFileURL(`${outDir}/${subject}.mjs`).href);
-  console.log(`\n${subject}`);
-  for (const { name, took, limitMs, ratio } of measurements.slice(from)) {
-    const time = `${took.toFixed(took < 10 ? 2 : 0)} ms`.padStart(10);
-    const limit = limitMs === undefined ? "" : `  limit ${limitMs} ms${took > limitMs ? "  TOO SLOW" : ""}`;
-    const plain = ratio === undefined ? "" : `  ${ratio.toFixed(1)} x the plain way`;
-    console.log(`${time}  ${name}${limit}${plain}`);
-  }
+  const { status, signal } = spawnSync(process.execPath, [`${outDir}/run-one.mjs`, subject], { stdio: "inherit" });
+  if (status === 0) continue;
+  console.error(`${subject} failed (${signal ?? status})`);
+  process.exitCode = 1;
 }

@@ -134,10 +134,18 @@ function readStart(file: string): { start: Uint8Array; isWhole: boolean } {
   try {
     const bytes = Buffer.alloc(Math.min(size, SAMPLE_BYTES));
     const length = readSync(descriptor, bytes, 0, bytes.length, 0);
-    return { start: bytes.subarray(0, length), isWhole: size <= SAMPLE_BYTES };
+    const isWhole = size <= SAMPLE_BYTES;
+    return { start: bytes.subarray(0, isWhole ? length : endOfLastWhole(bytes, length)), isWhole };
   } finally {
     closeSync(descriptor);
   }
+}
+
+/** A character cut in half looks like damage, and all encodings would be tried on the text. */
+function endOfLastWhole(utf8: Uint8Array, length: number): number {
+  let end = length;
+  while (end > 0 && (utf8[end - 1] ?? 0) >> 6 === 0b10) end--;
+  return (utf8[end - 1] ?? 0) >> 6 === 0b11 ? end - 1 : end;
 }
 
 /** As the author knows it. */

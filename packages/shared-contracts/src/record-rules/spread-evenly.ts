@@ -2,6 +2,6 @@
 export function spreadEvenly<Item>(items: readonly Item[], count: number): Item[] {
   if (items.length <= count) return [...items];
   const step = (items.length - 1) / Math.max(1, count - 1);
-  const chosen = new Set(Array.from({ length: count }, (_, at) => Math.round(at * step)));
-  return items.filter((_, at) => chosen.has(at));
+  const places = new Set(Array.from({ length: count }, (_, at) => Math.round(at * step)));
+  return [...places].flatMap((place) => items.slice(place, place + 1));
 }

@@ -1,7 +1,6 @@
 import {
   applySceneGraphActions,
   expandForkBranch,
-  groupByKey,
   isSceneInEpisode,
   type SceneGraph,
   type SceneGraphAction,
@@ -80,12 +79,15 @@ function aroundEpisode(graph: SceneGraph, episodeId: string): SceneGraph {
 
 /** A graph that is too long keeps all its lines, the scenes read last, and whatever leads from or to these. */
 function writeGraph(graph: SceneGraph): string {
-  const edgesFrom = groupByKey(graph.edges, ({ from }) => from);
-  const edgesTo = groupByKey(graph.edges, ({ to }) => to);
+  const scenes = inReadingOrder(graph.nodes);
+  const placeOf = new Map(scenes.map(({ id }, place) => [id, place]));
+  /** By edge, the place of the later one of its scenes. */
+  const places = graph.edges.map(({ from, to }) => Math.max(placeOf.get(from) ?? -1, placeOf.get(to) ?? -1));
   const write = (kept: readonly SceneNode[]) => {
-    if (kept.length === graph.nodes.length) return JSON.stringify(graph, null, 2);
-    const edges = new Set(kept.flatMap(({ id }) => [...(edgesTo.get(id) ?? []), ...(edgesFrom.get(id) ?? [])]));
-    return JSON.stringify({ ...graph, nodes: kept, edges: [...edges] }, null, 2);
+    if (kept.length === scenes.length) return JSON.stringify(graph, null, 2);
+    const first = scenes.length - kept.length;
+    const edges = graph.edges.filter((_, at) => (places[at] ?? -1) >= first);
+    return JSON.stringify({ ...graph, nodes: kept, edges }, null, 2);
   };
-  return latestWithinBounds(inReadingOrder(graph.nodes), write, "可传 episodeId 只看一集的场景。");
+  return latestWithinBounds(scenes, write, "可传 episodeId 只看一集的场景。");
 }

@@ -1,4 +1,3 @@
-const KEPT_CHARS = 200_000;
 const EXCERPT_CHARS = 2_000;
 /** Our own tool server speaks through the agent, and says goodbye after it. */
 const TOOL_SERVER_LABEL = "[agy-bridge-mcp]";
@@ -12,21 +11,17 @@ export interface ErrorOutput {
 }
 
 export function keepErrorOutput(): ErrorOutput {
-  let pieces: string[] = [];
+  const pieces: string[] = [];
   let length = 0;
-  const text = () => {
-    const kept = pieces.join("").slice(-KEPT_CHARS);
-    pieces = [kept];
-    length = kept.length;
-    return kept;
-  };
-  const excerpt = () => text().slice(-EXCERPT_CHARS);
+  const excerpt = () => pieces.join("").slice(-EXCERPT_CHARS);
   return {
     append(chunk) {
       pieces.push(chunk);
       length += chunk.length;
-      // Cut seldom, lest a noisy process has everything copied at each piece.
-      if (length > 2 * KEPT_CHARS) text();
+      for (let [oldest = ""] = pieces; length - oldest.length >= EXCERPT_CHARS; [oldest = ""] = pieces) {
+        pieces.shift();
+        length -= oldest.length;
+      }
     },
     excerpt,
     lastLine: () =>

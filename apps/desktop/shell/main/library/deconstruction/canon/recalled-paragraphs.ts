@@ -40,10 +40,10 @@ export async function recallByWords(
   const scores = new Map(keywords.map((word) => [word, KEYWORD_SCORE]));
   for (const name of new Set(names)) scores.set(name, (scores.get(name) ?? 0) + NAME_SCORE);
   const findWords = createNameFinder(scores.keys());
-  const chapterOf = mapDeconBlocksToChapters(book);
+  const chapterOf = chaptersOfParagraphs(book);
   const found: FoundParagraph[] = [];
   await mapInTurns(book.blocks.entries(), ([at, { start, end }]) => {
-    if (!chapterOf.has(at)) return;
+    if (chapterOf[at] === OUTSIDE) return;
     let score = 0;
     for (const word of findWords(book.derived.slice(start, end))) score += scores.get(word) ?? 0;
     const stretch = Math.floor((start / book.derived.length) * DECON_P2_RECALL_MAX_PARAGRAPHS);
@@ -78,8 +78,8 @@ function linesWithWords(text: string, findWords: FindNames): string {
 
 /** Evenly apart, in the order of the text. */
 export function sampleParagraphs(book: ChapteredText): CandidateParagraph[] {
-  const chapterOf = mapDeconBlocksToChapters(book);
-  const numbers = [...chapterOf.keys()].sort((a, b) => a - b);
+  const chapterOf = chaptersOfParagraphs(book);
+  const numbers = [...chapterOf.keys()].filter((at) => chapterOf[at] !== OUTSIDE);
   return candidatesAt(book, chapterOf, spreadEvenly(numbers, DECON_P2_RECALL_MAX_PARAGRAPHS));
 }
 
@@ -91,26 +91,26 @@ export const settingNames = (entities: readonly DeconEntity[]): string[] =>
 
 const candidatesAt = (
   { derived, blocks }: ChapteredText,
-  chapterOf: ReadonlyMap<number, number>,
+  chapterOf: Int32Array,
   numbers: readonly number[],
 ): CandidateParagraph[] =>
   numbers.flatMap((paraIndex) => {
-    const [block, chapterIndex] = [blocks[paraIndex], chapterOf.get(paraIndex)];
-    if (!block || chapterIndex === undefined) return [];
+    const [block, chapterIndex = OUTSIDE] = [blocks[paraIndex], chapterOf[paraIndex]];
+    if (!block || chapterIndex === OUTSIDE) return [];
     const { start: charStart, end: charEnd } = block;
     const text = stripChapterMarkerLines(derived.slice(charStart, charEnd));
     return [{ paraIndex, chapterIndex, charStart, charEnd, text }];
   });
 
-/**
- * By the number of the paragraph. One on the edge of two chapters belongs to the first; one outside of all chapters takes no
- * part.
- */
-function mapDeconBlocksToChapters({ blocksOverlapping, material }: ChapteredText): Map<number, number> {
-  const chapterOf = new Map<number, number>();
+/** Of a paragraph that lies in no chapter, and takes no part. */
+const OUTSIDE = -1;
+
+/** The index of the chapter, by the number of the paragraph. One on the edge of two chapters belongs to the first. */
+function chaptersOfParagraphs({ blocks, blocksOverlapping, material }: ChapteredText): Int32Array {
+  const chapterOf = new Int32Array(blocks.length).fill(OUTSIDE);
   for (const chapter of material.chapters) {
     const { paraStart, paraEnd } = blocksOverlapping(chapter);
-    for (let at = paraStart; at < paraEnd; at++) if (!chapterOf.has(at)) chapterOf.set(at, chapter.index);
+    for (let at = paraStart; at < paraEnd; at++) if (chapterOf[at] === OUTSIDE) chapterOf[at] = chapter.index;
   }
   return chapterOf;
 }
