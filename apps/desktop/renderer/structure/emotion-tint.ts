@@ -1,5 +1,5 @@
-import { type EmotionCurve, type EmotionPoint, emotionCurveSchema, type VadTriple } from "@tessary/shared-contracts";
-import { oncePerValue } from "../store/creative-fields/once-per-value";
+import { type EmotionPoint, emotionCurveSchema, emotionPointSchema, type VadTriple } from "@tessary/shared-contracts";
+import { pointsOfCurve, readOnce } from "./curve-points";
 
 /** "semantic": the mood is known by its words alone. */
 export type EmotionTier = "pos" | "neg" | "mid" | "semantic";
@@ -15,11 +15,9 @@ const SEMANTIC_ONLY_OPACITY = 0.8;
 const AROUSAL_OPACITY_FLOOR = 0.4;
 const AROUSAL_OPACITY_SPAN = 0.6;
 
-/** Undefined for a stored value of another shape. */
-export const resolveEmotionCurve = (value: unknown): EmotionCurve | undefined =>
-  typeof value === "object" && value ? parsedCurve(value) : undefined;
+export const emotionPoints = pointsOfCurve(emotionCurveSchema);
 
-const parsedCurve = oncePerValue((value) => emotionCurveSchema.safeParse(value).data);
+export const readEmotionPoint = readOnce(emotionPointSchema);
 
 /** The colour tells how pleasant a scene is, its strength how excited. */
 export function deriveEmotionTint(point: EmotionPoint): EmotionTint {

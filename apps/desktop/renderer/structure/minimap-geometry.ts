@@ -1,3 +1,4 @@
+import type { WorkbenchLayout } from "../store/scene-graph/workbench-layout";
 import { TIMELINE_GEOMETRY } from "./grid-geometry";
 
 export const MINIMAP_TRACK_HEIGHT = 26;
@@ -38,4 +39,19 @@ export function scrollLeftForMinimapX(
 export function minimapLaneRow(lane: number, laneCount: number) {
   const share = MINIMAP_TRACK_HEIGHT / Math.max(1, laneCount);
   return { top: lane * share, height: Math.max(1, share - 1) };
+}
+
+/** The blocks of each lane as one path, a column one unit wide. A second card in a cell fills the gap to the next one. */
+export function minimapLanePaths({ rows, causalSlots, causalPending, chapterTrackCount }: WorkbenchLayout) {
+  const laneOf = new Map(rows.map(({ lineId }, lane) => [lineId, minimapLaneRow(lane, rows.length)]));
+  const paths = new Map<string, string>();
+  for (const [card, second] of [...causalSlots.values(), ...causalPending.values()]) {
+    const lane = card && laneOf.get(card.lineId);
+    if (!lane) continue;
+    const column = card.colValue < 0 ? chapterTrackCount : card.colValue;
+    const width = second ? 1 : 0.75;
+    const block = `M${column} ${lane.top}h${width}v${lane.height}h-${width}z`;
+    paths.set(card.lineId, (paths.get(card.lineId) ?? "") + block);
+  }
+  return paths;
 }

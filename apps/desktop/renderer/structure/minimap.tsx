@@ -6,8 +6,16 @@ import { useAppStore } from "../store/use-app-store";
 import { nominalTimelineRegionWidth, sharedTrackCount } from "./grid-geometry";
 import { lineHueClass } from "./line-colour";
 import styles from "./minimap.module.css";
-import { minimapLaneRow, minimapTrackWidth, minimapViewportBox, scrollLeftForMinimapX } from "./minimap-geometry";
+import {
+  MINIMAP_TRACK_HEIGHT,
+  minimapLanePaths,
+  minimapLaneRow,
+  minimapTrackWidth,
+  minimapViewportBox,
+  scrollLeftForMinimapX,
+} from "./minimap-geometry";
 import { usePageLayout, useSceneGraph, useVolumeBands } from "./stored-structure";
+import { isTooLargeToDraw } from "./tracks-in-view";
 
 /** Room for the strip's own edges, in pixels. */
 const STRIP_MARGIN = 34;
@@ -16,14 +24,16 @@ const STRIP_MARGIN = 34;
 export function PageMinimap({ page }: { page: HTMLElement | null }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const zoom = useAppStore((state) => state.canvasZoom);
-  const { chapterTrackCount } = usePageLayout();
+  const layout = usePageLayout();
+  const { chapterTrackCount } = layout;
   const columnCount = sharedTrackCount(chapterTrackCount);
   const { contentWidth, pageWidth } = usePageWidths(page, zoom, chapterTrackCount);
   // A long book is drawn narrower, or its end could not be reached.
   const trackWidth = Math.min(minimapTrackWidth(columnCount), Math.max(1, pageWidth - STRIP_MARGIN));
 
-  // Thousands of blocks, of which nobody waits for one: the page comes first.
+  // Nobody waits for them: the page comes first.
   const showsBlocks = useDeferredValue(true, false);
+  const Blocks = isTooLargeToDraw(layout) ? BlocksByLane : BlockOfEachCard;
 
   const track = useRef<HTMLElement>(null);
   const isDragging = useRef(false);
@@ -104,7 +114,7 @@ function Volumes({ columnCount }: { columnCount: number }) {
   ));
 }
 
-const Blocks = memo(function Blocks({ columnCount }: { columnCount: number }) {
+const BlockOfEachCard = memo(function BlockOfEachCard({ columnCount }: { columnCount: number }) {
   const { rows, causalSlots, causalPending, chapterTrackCount } = usePageLayout();
   const lines = useSceneGraph()?.lines;
   const nameOf = useMemo(() => new Map(lines?.map(({ id, name }) => [id, name])), [lines]);
@@ -124,6 +134,24 @@ const Blocks = memo(function Blocks({ columnCount }: { columnCount: number }) {
   );
   // From the third card of a cell on, one lies on the other.
   return [...causalSlots.values(), ...causalPending.values()].flatMap((cards) => cards.slice(0, 2).map(drawBlock));
+});
+
+/** Thousands of elements would be slow at every step of scrolling and zooming, and each is narrower than a pixel. */
+const BlocksByLane = memo(function BlocksByLane({ columnCount }: { columnCount: number }) {
+  const layout = usePageLayout();
+  const paths = useMemo(() => minimapLanePaths(layout), [layout]);
+  return (
+    <svg
+      className={styles.lanes}
+      viewBox={`0 0 ${columnCount} ${MINIMAP_TRACK_HEIGHT}`}
+      preserveAspectRatio="none"
+      aria-hidden="true"
+    >
+      {layout.rows.map(({ lineId }) => (
+        <path key={lineId} className={lineHueClass(lineId)} d={paths.get(lineId)} />
+      ))}
+    </svg>
+  );
 });
 
 interface ViewportProps {
@@ -152,6 +180,6 @@ function Viewport({ page, zoom, contentWidth, trackWidth }: ViewportProps) {
       page?.removeEventListener("scroll", updateSoon);
     };
   }, [page, update]);
-  // To move it by its place would lay out thousands of blocks anew.
+  // To move it by its place would lay out all blocks anew.
   return <i className={styles.view} style={{ width: box.width, translate: box.left }} data-minimap-viewport />;
 }

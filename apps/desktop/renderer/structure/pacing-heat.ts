@@ -1,15 +1,13 @@
-import { type PacingCurve, pacingCurveSchema } from "@tessary/shared-contracts";
-import { oncePerValue } from "../store/creative-fields/once-per-value";
+import { pacingCurveSchema, pacingPointSchema } from "@tessary/shared-contracts";
+import { pointsOfCurve, readOnce } from "./curve-points";
 
 const HEAT_OPACITY_MIN = 0.4;
 const HEAT_OPACITY_MAX = 1;
 const INTENSITY_MAX = 10;
 
-/** Undefined for a stored value of another shape. */
-export const resolvePacingCurve = (value: unknown): PacingCurve | undefined =>
-  typeof value === "object" && value ? parsedCurve(value) : undefined;
+export const pacingPoints = pointsOfCurve(pacingCurveSchema);
 
-const parsedCurve = oncePerValue((value) => pacingCurveSchema.safeParse(value).data);
+export const readPacingPoint = readOnce(pacingPointSchema);
 
 /** How strong the strip on the upper edge of a scene's cards is. */
 export const pacingHeatOpacity = (intensity: number): number =>

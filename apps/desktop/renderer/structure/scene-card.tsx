@@ -3,10 +3,10 @@ import { type DragEvent, type MouseEvent, memo, useEffect } from "react";
 import { ValidationBadges } from "../agent-panel/patch-review/issue-badges";
 import { classNames } from "../kit/class-names";
 import type { CausalCard } from "../store/scene-graph/workbench-layout";
-import { deriveEmotionTint } from "./emotion-tint";
+import { deriveEmotionTint, readEmotionPoint } from "./emotion-tint";
 import { lineHueClass } from "./line-colour";
 import { clearNodeHover, setNodeHover, useNodeHoverLit } from "./node-hover";
-import { pacingHeatOpacity } from "./pacing-heat";
+import { pacingHeatOpacity, readPacingPoint } from "./pacing-heat";
 import styles from "./scene-card.module.css";
 import { ROLE_GLYPH } from "./vocabularies";
 
@@ -18,9 +18,9 @@ interface SceneCardProps {
   showDisplacement: boolean;
   showVisibility: boolean;
   issues?: readonly SceneGraphIssue[];
-  emotion?: EmotionPoint;
-  /** Tension from 0 to 10. */
-  intensity?: number;
+  /** Points of the two curves, as they are stored. */
+  emotion?: object;
+  pacing?: object;
   selected?: boolean;
   /** The agent has just added it. */
   highlighted?: boolean;
@@ -32,9 +32,11 @@ interface SceneCardProps {
 
 /** A scene on one of its lines. Others find it by its data attributes and its plain class names. */
 export const SceneCard = memo(function SceneCard(props: SceneCardProps) {
-  const { cell, displacement, visibility, showDisplacement, showVisibility, issues, emotion, intensity } = props;
+  const { cell, displacement, visibility, showDisplacement, showVisibility, issues } = props;
   const { selected = false, highlighted = false, pending = false, onDragStart, onClick, onContextMenu } = props;
   const { nodeId, lineId, role = "normal", title, multiline } = cell;
+  const emotion = props.emotion && readEmotionPoint(props.emotion);
+  const intensity = props.pacing && readPacingPoint(props.pacing)?.intensity;
   const isLit = useNodeHoverLit(nodeId);
   useEffect(() => () => clearNodeHover({ nodeId, lineId }), [nodeId, lineId]);
 

@@ -11,32 +11,51 @@ export function readOrderKey({ presentationOrder: order }: Partial<SceneNode>): 
 export const storyTimeOf = ({ storyTime }: Partial<SceneNode>): number =>
   storyTime !== undefined && Number.isFinite(storyTime) ? storyTime : 0;
 
-/** Each scene's place in reading order, from 0. */
-export function deriveReadIndexByNode(scenes: readonly StoredScene[]): Map<string, number> {
-  const keyed = scenes.map((scene) => ({ id: scene.id, key: readOrderKey(scene) }));
-  keyed.sort((a, b) => compare(a.key.chapter, b.key.chapter) || compare(a.key.pos, b.key.pos));
-  return new Map(keyed.map(({ id }, index) => [id, index]));
+/** The places of the scenes in their list, in the order in which they are read. */
+export function readingOrder(scenes: readonly StoredScene[]): number[] {
+  const keys = scenes.map(readOrderKey);
+  return sortedPlaces(
+    scenes.length,
+    keys.map(({ chapter }) => chapter),
+    keys.map(({ pos }) => pos),
+  );
+}
+
+/** The same, in the order in which they happen. */
+export const storyOrder = (scenes: readonly StoredScene[]): number[] =>
+  sortedPlaces(scenes.length, scenes.map(storyTimeOf));
+
+/** Sorts numbers alone, which takes a fraction of the time that records do. Equal ones stay as they are. */
+function sortedPlaces(count: number, first: readonly number[], second: readonly number[] = first): number[] {
+  const places = Array.from({ length: count }, (_, place) => place);
+  return places.sort((a, b) => compare(first[a] ?? 0, first[b] ?? 0) || compare(second[a] ?? 0, second[b] ?? 0));
 }
 
 /** The difference of two infinities is no number. */
 const compare = (a: number, b: number): number => (a === b ? 0 : a < b ? -1 : 1);
 
+/** Each scene's place in reading order, from 0. */
+export const deriveReadIndexByNode = (scenes: readonly StoredScene[]): Map<string, number> =>
+  new Map(readingOrder(scenes).map((place, index) => [scenes[place]?.id ?? "", index]));
+
 /** Both scenes of every pair that is read in the order opposite to its story time. */
 export function deriveReorderedByNode(
   scenes: readonly StoredScene[],
-  readIndexByNode: ReadonlyMap<string, number> = deriveReadIndexByNode(scenes),
+  order: readonly number[] = readingOrder(scenes),
 ): Set<string> {
-  const inReadingOrder = scenes.toSorted((a, b) => (readIndexByNode.get(a.id) ?? 0) - (readIndexByNode.get(b.id) ?? 0));
   const reordered = new Set<string>();
+  const read = order.flatMap((place) => scenes[place] ?? []);
   let latest = Number.NEGATIVE_INFINITY;
-  for (const scene of inReadingOrder) {
-    if (storyTimeOf(scene) < latest) reordered.add(scene.id);
-    latest = Math.max(latest, storyTimeOf(scene));
+  for (const scene of read) {
+    const time = storyTimeOf(scene);
+    if (time < latest) reordered.add(scene.id);
+    else latest = time;
   }
   let earliest = Number.POSITIVE_INFINITY;
-  for (const scene of inReadingOrder.reverse()) {
-    if (storyTimeOf(scene) > earliest) reordered.add(scene.id);
-    earliest = Math.min(earliest, storyTimeOf(scene));
+  for (const scene of read.reverse()) {
+    const time = storyTimeOf(scene);
+    if (time > earliest) reordered.add(scene.id);
+    else earliest = time;
   }
   return reordered;
 }

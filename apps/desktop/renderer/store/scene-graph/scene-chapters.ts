@@ -50,11 +50,13 @@ export function resolveSceneChapterRange(
   byId: EpisodesById,
   byIndex: EpisodesByIndex,
 ): SceneChapterRange | undefined {
-  const chapters = listOf(scene.presentationSpans)
-    .filter(isRecord)
-    .map((span) => byId.get(span.episodeId as string)?.index)
-    .filter((index) => index !== undefined);
-  if (chapters.length > 0) return { colStart: Math.min(...chapters), colEnd: Math.max(...chapters) };
+  if (scene.presentationSpans) {
+    const chapters = listOf(scene.presentationSpans)
+      .filter(isRecord)
+      .map((span) => byId.get(span.episodeId as string)?.index)
+      .filter((index) => index !== undefined);
+    if (chapters.length > 0) return { colStart: Math.min(...chapters), colEnd: Math.max(...chapters) };
+  }
   const episode = byId.get(scene.episodeId ?? "") ?? byIndex.get(scene.presentationOrder?.chapter ?? Number.NaN);
   return episode && { colStart: episode.index, colEnd: episode.index };
 }

@@ -1,5 +1,5 @@
 import type { SceneEdgeType, SceneGraph, SceneLine, SceneNodeRole } from "@tessary/shared-contracts";
-import { deriveReadIndexByNode, deriveReorderedByNode, storyTimeOf } from "./reading-order";
+import { deriveReorderedByNode, readingOrder, storyOrder } from "./reading-order";
 import {
   chapterInBounds,
   episodeLookups,
@@ -114,13 +114,15 @@ export function deriveWorkbenchLayout(
 
   const lookups = episodeLookups(episodes);
   const knownLines = new Set(rows.map((row) => row.lineId));
-  const scenes = nodes.map((scene: StoredScene): LocatedScene => {
+  const scenes: readonly StoredScene[] = nodes;
+  const places = scenes.map((scene): ScenePlace => {
+    const lineIds = linesOf(scene, knownLines);
     const range = resolveSceneChapterRange(scene, ...lookups);
-    const lineIds = [...new Set(scene.lineTags)].filter((tag) => knownLines.has(tag));
-    return { scene, lineIds, range, colValue: range?.colStart ?? PENDING_COLUMN_SENTINEL };
+    const colValue = range?.colStart ?? PENDING_COLUMN_SENTINEL;
+    return { lineIds, range, colValue, keys: lineIds.map((lineId) => bucketKey(lineId, colValue)) };
   });
-  placeChips(layout, scenes);
-  stackCards(layout, scenes);
+  placeChips(layout, scenes, places);
+  stackCards(layout, scenes, places);
   for (const { id: edgeId, type, from: fromId, to: toId } of edges) {
     const from = layout.primaryCellByNode.get(fromId);
     const to = layout.primaryCellByNode.get(toId);
@@ -129,52 +131,59 @@ export function deriveWorkbenchLayout(
   return layout;
 }
 
-interface LocatedScene {
-  scene: StoredScene;
-  /** The lines it stands on, the primary one first. */
-  lineIds: string[];
-  range?: SceneChapterRange;
+interface ScenePlace {
+  /** The lines on which the scene stands, the primary one first. */
+  lineIds: readonly string[];
+  range: SceneChapterRange | undefined;
   colValue: number;
+  /** Its cell on each of the lines. */
+  keys: readonly string[];
 }
 
-// Both functions write records out: spreading one into another takes several times as long, and scenes are many.
+function linesOf({ lineTags = [] }: StoredScene, known: ReadonlySet<string>): string[] {
+  const lineIds: string[] = [];
+  for (const tag of lineTags) if (known.has(tag) && !lineIds.includes(tag)) lineIds.push(tag);
+  return lineIds;
+}
 
-function placeChips({ slots, pendingByLine }: WorkbenchLayout, scenes: readonly LocatedScene[]): void {
-  const nodes = scenes.map(({ scene }) => scene);
-  const readIndexByNode = deriveReadIndexByNode(nodes);
-  const reorderedNodes = deriveReorderedByNode(nodes, readIndexByNode);
-  for (const { scene, lineIds, range } of scenes) {
+// Scenes are many. Both functions put them in order once, so that a bucket only has to grow, and write records out:
+// spreading one into another takes several times as long.
+
+function placeChips(layout: WorkbenchLayout, scenes: readonly StoredScene[], places: readonly ScenePlace[]): void {
+  const order = readingOrder(scenes);
+  const reorderedNodes = deriveReorderedByNode(scenes, order);
+  for (const [readIndex, at] of order.entries()) {
+    const [scene, place] = [scenes[at], places[at]];
+    if (!scene || !place) continue;
     const { id: nodeId, role, title } = scene;
+    const { lineIds, range, keys } = place;
     const multiline = lineIds.length > 1;
-    const readIndex = readIndexByNode.get(nodeId) ?? 0;
-    const reordered = reorderedNodes.has(nodeId);
-    for (const lineId of lineIds) {
+    for (const [line, lineId] of lineIds.entries()) {
       if (range) {
         const { colStart, colEnd } = range;
-        const chips = bucketOf(slots, bucketKey(lineId, colStart));
-        const placed = { pending: false, colStart, colEnd, reordered } as const;
-        chips.push({ nodeId, lineId, role, title, multiline, readIndex, ...placed });
+        const reordered = reorderedNodes.has(nodeId);
+        const chip = { nodeId, lineId, role, title, multiline, readIndex, pending: false, colStart, colEnd, reordered };
+        bucketOf(layout.slots, keys[line] ?? "").push(chip as ChapterChip);
       } else {
-        bucketOf(pendingByLine, lineId).push({ nodeId, lineId, role, title, multiline, readIndex, pending: true });
+        const chip = { nodeId, lineId, role, title, multiline, readIndex, pending: true } as const;
+        bucketOf(layout.pendingByLine, lineId).push(chip);
       }
     }
   }
-  const byReadIndex = (a: { readIndex: number }, b: { readIndex: number }) => a.readIndex - b.readIndex;
-  for (const chips of slots.values()) chips.sort(byReadIndex);
-  for (const chips of pendingByLine.values()) chips.sort(byReadIndex);
 }
 
-function stackCards(layout: WorkbenchLayout, scenes: readonly LocatedScene[]): void {
-  // In this order a card only has to go on top of its stack.
-  const inStoryOrder = scenes.toSorted((a, b) => storyTimeOf(a.scene) - storyTimeOf(b.scene));
-  for (const { scene, lineIds, range, colValue } of inStoryOrder) {
+function stackCards(layout: WorkbenchLayout, scenes: readonly StoredScene[], places: readonly ScenePlace[]): void {
+  for (const at of storyOrder(scenes)) {
+    const [scene, place] = [scenes[at], places[at]];
+    if (!scene || !place) continue;
     const { id: nodeId, role, title } = scene;
+    const { lineIds, range, colValue, keys } = place;
     const multiline = lineIds.length > 1;
-    for (const lineId of lineIds) {
-      const stack = bucketOf(range ? layout.causalSlots : layout.causalPending, bucketKey(lineId, colValue));
+    for (const [line, lineId] of lineIds.entries()) {
+      const stack = bucketOf(range ? layout.causalSlots : layout.causalPending, keys[line] ?? "");
       const subIndex = stack.length;
       stack.push({ nodeId, lineId, role, title, multiline, colValue, subIndex });
-      if (lineId === lineIds[0]) layout.primaryCellByNode.set(nodeId, { lineId, colValue, subIndex });
+      if (line === 0) layout.primaryCellByNode.set(nodeId, { lineId, colValue, subIndex });
     }
   }
 }

@@ -1,9 +1,10 @@
-import type { EmotionPoint, SceneGraphIssue } from "@tessary/shared-contracts";
+import type { SceneGraphIssue } from "@tessary/shared-contracts";
 import { useMemo, useRef } from "react";
 import type { CausalCard, WorkbenchLayout } from "../../store/scene-graph/workbench-layout";
 import { useAppStore } from "../../store/use-app-store";
-import { resolveEmotionCurve } from "../emotion-tint";
-import { resolvePacingCurve } from "../pacing-heat";
+import type { StoredPoints } from "../curve-points";
+import { emotionPoints } from "../emotion-tint";
+import { pacingPoints } from "../pacing-heat";
 import { useSceneIssues } from "../scene-issues";
 
 /** One story line with its cards. */
@@ -66,8 +67,8 @@ export function isSameLane(a: LaneCells, b: LaneCells): boolean {
 /** What the cards show besides their scene. */
 export interface SceneMarks {
   issues: ReadonlyMap<string, readonly SceneGraphIssue[]>;
-  emotions: ReadonlyMap<string, EmotionPoint>;
-  intensities: ReadonlyMap<string, number>;
+  emotions: StoredPoints;
+  pacing: StoredPoints;
   selectedNodeId: string | null;
   highlighted: ReadonlySet<string>;
 }
@@ -75,7 +76,7 @@ export interface SceneMarks {
 export const marksOf = (marks: SceneMarks, nodeId: string) => ({
   issues: marks.issues.get(nodeId),
   emotion: marks.emotions.get(nodeId),
-  intensity: marks.intensities.get(nodeId),
+  pacing: marks.pacing.get(nodeId),
   selected: marks.selectedNodeId === nodeId,
   highlighted: marks.highlighted.has(nodeId),
 });
@@ -91,33 +92,20 @@ export function showSameMarks(lane: Lane, a: SceneMarks, b: SceneMarks): boolean
 
 export function useSceneMarks(): SceneMarks {
   const { node: issues } = useSceneIssues();
-  const emotions = useEmotions();
-  const intensities = useIntensities();
+  const emotionCurve = useAppStore((state) =>
+    state.overlayToggles.emotion ? state.creativeFields.emotion_curve : null,
+  );
+  const pacingCurve = useAppStore((state) => (state.overlayToggles.pacing ? state.creativeFields.pacing_curve : null));
   const selectedNodeId = useAppStore((state) => state.selectedNodeId);
   const highlightNodeIds = useAppStore((state) => state.highlightNodeIds);
   return useMemo(
-    () => ({ issues, emotions, intensities, selectedNodeId, highlighted: new Set(highlightNodeIds) }),
-    [issues, emotions, intensities, selectedNodeId, highlightNodeIds],
+    () => ({
+      issues,
+      emotions: emotionPoints(emotionCurve),
+      pacing: pacingPoints(pacingCurve),
+      selectedNodeId,
+      highlighted: new Set(highlightNodeIds),
+    }),
+    [issues, emotionCurve, pacingCurve, selectedNodeId, highlightNodeIds],
   );
-}
-
-const NO_EMOTIONS: ReadonlyMap<string, EmotionPoint> = new Map();
-const NO_INTENSITIES: ReadonlyMap<string, number> = new Map();
-
-function useEmotions(): ReadonlyMap<string, EmotionPoint> {
-  const curve = useAppStore((state) => state.creativeFields.emotion_curve);
-  const isOn = useAppStore((state) => state.overlayToggles.emotion);
-  return useMemo(() => {
-    const points = isOn ? resolveEmotionCurve(curve)?.points : undefined;
-    return points ? new Map(points.map((point) => [point.refId, point])) : NO_EMOTIONS;
-  }, [curve, isOn]);
-}
-
-function useIntensities(): ReadonlyMap<string, number> {
-  const curve = useAppStore((state) => state.creativeFields.pacing_curve);
-  const isOn = useAppStore((state) => state.overlayToggles.pacing);
-  return useMemo(() => {
-    const points = isOn ? resolvePacingCurve(curve)?.points : undefined;
-    return points ? new Map(points.map(({ refId, intensity }) => [refId, intensity])) : NO_INTENSITIES;
-  }, [curve, isOn]);
 }
