@@ -7,6 +7,7 @@ import { interfaceTexts } from "./scripts/build/interface-texts.mjs";
  */
 const patience = {
   retry: process.env.CI ? 2 : 0,
+  setupFiles: "tests/support/patience.ts",
   testTimeout: 120_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 20_000 } },

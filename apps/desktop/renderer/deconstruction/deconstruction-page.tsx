@@ -1,3 +1,4 @@
+import { parseDeconMaterialRef } from "@tessary/shared-contracts";
 import { useEffect, useMemo } from "react";
 import { Button } from "../kit/button";
 import { Codex } from "../kit/codex";
@@ -25,6 +26,16 @@ export function DeconPage() {
     [pool],
   );
 
+  const jobs = useAppStore((state) => state.deconJobs);
+  // A novel may have come in after the page was opened.
+  const unnamed = pool
+    ? jobs.filter(({ materialRef }) => !isNamed(materialRef, materialNames)).map(({ jobId }) => jobId)
+    : [];
+  const unnamedIds = unnamed.join();
+  useEffect(() => {
+    if (unnamedIds) void reload();
+  }, [unnamedIds, reload]);
+
   function refresh() {
     void loadDeconJobs(true);
     void reload();
@@ -43,7 +54,7 @@ export function DeconPage() {
           list={<JobList materialNames={materialNames} />}
         >
           {selectedJobId === null ? (
-            <EmptyState title={t("decon.list.empty")} />
+            <EmptyState title={t(jobs.length > 0 ? "decon.list.choose" : "decon.list.empty")} />
           ) : (
             <DeconJobPanel materialNames={materialNames} />
           )}
@@ -52,4 +63,9 @@ export function DeconPage() {
       {isWizardOpen && <DeconNewJobWizard onClose={() => setDeconWizardOpen(false)} />}
     </>
   );
+}
+
+function isNamed(materialRef: string, names: Readonly<Record<string, string>>): boolean {
+  const material = parseDeconMaterialRef(materialRef);
+  return !material || Object.hasOwn(names, material.materialId);
 }

@@ -1,5 +1,6 @@
 import { memo, useMemo, useState } from "react";
 import { Progress } from "../kit/progress";
+import { useI18n } from "../locales/use-i18n";
 import { stripFrontmatter } from "../store/chapter-files/front-matter";
 import { useAppStore } from "../store/use-app-store";
 import { countMarkup } from "./count-text";
@@ -24,34 +25,34 @@ export const EditorStatusBar = memo(function EditorStatusBar({ content, fileType
 });
 
 function Counts({ content }: { content: string }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const goal = useAppStore((state) => state.wordCountGoal);
   const [showsDetails, setShowsDetails] = useState(false);
   const { chars, totalChars, lines, paragraphs, words } = useMemo(
     () => countMarkup(stripFrontmatter(content)),
     [content],
   );
+  const ofGoal = t("textCounts.ofGoal", { n: chars, goal });
   const reached = Math.min(100, Math.round((chars / goal) * 100));
   return (
     <>
       {showsDetails && (
         <span className={styles.details}>
-          <span>{totalChars} 字符</span>
-          <span>{lines} 行</span>
-          <span>{paragraphs} 段落</span>
-          <span>~{Math.max(1, Math.ceil(words / WORDS_PER_MINUTE))} 分钟阅读</span>
+          <span>{t("textCounts.withSpaces", { n: totalChars })}</span>
+          <span>{t("textCounts.lines", { n: lines })}</span>
+          <span>{t("textCounts.paragraphs", { n: paragraphs })}</span>
+          <span>{t("textCounts.readingTime", { n: Math.max(1, Math.ceil(words / WORDS_PER_MINUTE)) })}</span>
         </span>
       )}
       <button type="button" aria-expanded={showsDetails} onClick={() => setShowsDetails(!showsDetails)}>
         {goal > 0 ? (
           <>
-            <Progress value={reached / 100} aria-label={`${chars} / ${goal} 字`} className={styles.progress} />
-            <span>
-              {chars} / {goal} 字
-            </span>
+            <Progress value={reached / 100} aria-label={ofGoal} className={styles.progress} />
+            <span>{ofGoal}</span>
             <span>{reached}%</span>
           </>
         ) : (
-          `${chars} 字`
+          t("textCounts.characters", { n: chars })
         )}
       </button>
     </>

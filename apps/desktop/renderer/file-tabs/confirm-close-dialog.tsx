@@ -19,7 +19,7 @@ export function CloseQuestion() {
     return (
       <ConfirmCloseDialog
         key={path}
-        names={name}
+        names={[name]}
         onCancel={() => useAppStore.getState().cancelCloseConfirm()}
         onDrop={() => useAppStore.getState().closeFile(path)}
         onSave={async () => {
@@ -33,7 +33,7 @@ export function CloseQuestion() {
   if (!bulkClose) return null;
   return (
     <ConfirmCloseDialog
-      names={bulkClose.dirtyPaths.map(baseName).join("、")}
+      names={bulkClose.dirtyPaths.map(baseName)}
       onCancel={() => useAppStore.getState().cancelBulkClose()}
       onDrop={() => useAppStore.getState().confirmBulkClose(false)}
       onSave={async () => {
@@ -54,7 +54,7 @@ const tellOfFailure = (paths: readonly string[]) =>
 
 interface ConfirmCloseDialogProps {
   /** Of the files that hold unsaved text. */
-  names: string;
+  names: readonly string[];
   onCancel: () => void;
   onDrop: () => void;
   onSave: () => Promise<void>;
@@ -96,7 +96,7 @@ function ConfirmCloseDialog({ names, onCancel, onDrop, onSave }: ConfirmCloseDia
         </>
       }
     >
-      <DialogText>{t("fileEditor.confirmCloseDesc", { name: names })}</DialogText>
+      <DialogText>{t("fileEditor.confirmCloseDesc", { name: names.join(t("common.listSeparator")) })}</DialogText>
     </Dialog>
   );
 }

@@ -15,6 +15,8 @@ test("looks up own texts only; whatever has none is shown by its key", () => {
 test("fills placeholders once, whatever the values hold", () => {
   expect(interpolate("{title}: {count} / {max}", { title: "$& {count}", count: 3 })).toBe("$& {count}: 3 / {max}");
   expect(interpolate("{constructor}", {})).toBe("{constructor}");
+  const scenes = (n: number) => interpolate("{n} {n|scene is|scenes are} told", { n });
+  expect([0, 1, 21].map(scenes)).toEqual(["0 scenes are told", "1 scene is told", "21 scenes are told"]);
 });
 
 test("a language without texts is answered in English", () => {
@@ -30,8 +32,14 @@ test("an error of the agent panel may be a key with a detail", () => {
   expect(errorText("agent.sessionCreateFailed", english)).toBe(named);
 });
 
+test("whoever passes on a reason, the author reads it in known words", () => {
+  const told = translate("zh-CN", "timeline.restoreFailed", { reason: "ENOSPC: no space left on device, write" });
+  expect(told).toBe("恢复失败：磁盘已满");
+});
+
 test.each([
   ["fetch failed", "serverUnreachable"],
+  ["search: invalid regular expression: Invalid regular expression: /(/i: Unterminated group", "searchPattern"],
   ["Provider request failed with 404", "noServiceThere"],
   ["Provider answered with something other than a JSON object", "noServiceThere"],
   ["The value of header 'authorization' holds characters that HTTP headers cannot carry", "keyUnsendable"],

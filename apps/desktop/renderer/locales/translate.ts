@@ -1,3 +1,4 @@
+import { errorText } from "./error-text";
 import { getMessages, type Messages, type MessagesTree } from "./message-modules";
 
 export type TextValues = Readonly<Record<string, string | number>>;
@@ -10,8 +11,18 @@ export const FALLBACK_LOCALE = "en-US";
 /** The text of a dotted key, for code outside components. `locale` is the store's `resolvedLocale` at this moment. */
 export function translate(locale: string, key: string, vars?: TextValues): string {
   const message = messageOf(locale, key);
-  if (typeof message === "string") return interpolate(message, vars);
+  if (typeof message === "string") return interpolate(message, vars && withKnownReasons(locale, vars));
   return isList(message) ? message.join(", ") : key;
+}
+
+/** Values that say why something failed. */
+const REASONS = ["reason", "error", "message"];
+
+function withKnownReasons(locale: string, vars: TextValues): TextValues {
+  const given = REASONS.filter((name) => typeof vars[name] === "string");
+  if (given.length === 0) return vars;
+  const t: Lookup = (key, values) => translate(locale, key, values);
+  return { ...vars, ...Object.fromEntries(given.map((name) => [name, errorText(String(vars[name]), t)])) };
 }
 
 export function listOf(locale: string, key: string): readonly string[] {
@@ -36,12 +47,17 @@ export function get(tree: MessagesTree | undefined, key: string): Messages | und
   return message;
 }
 
-/** Placeholders without a value stay as they are written. */
+/**
+ * "{n}" stands for the value, "{n|scene|scenes}" for the first word when the value is 1 and else for the second.
+ * Placeholders without a value stay as they are written.
+ */
 export function interpolate(text: string, vars?: TextValues): string {
   if (!vars) return text;
-  return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
-    Object.hasOwn(vars, name) ? String(vars[name]) : placeholder,
-  );
+  return text.replace(/\{(\w+)(?:\|([^{|}]*)\|([^{|}]*))?\}/g, (placeholder, name: string, one = "", many = "") => {
+    if (!Object.hasOwn(vars, name)) return placeholder;
+    if (!placeholder.includes("|")) return String(vars[name]);
+    return String(vars[name]) === "1" ? one : many;
+  });
 }
 
 function isList(message: Messages | undefined): message is readonly string[] {

@@ -5,8 +5,8 @@ import type { WorldFacts } from "./summarize-world";
 export function WorldSummary({ t, world: { era, rules, locations } }: { t: Lookup; world: WorldFacts }) {
   const lines = [
     { label: t("overview.era"), text: era },
-    { label: t("overview.rules"), text: rules.slice(0, 2).join("、") },
-    { label: t("overview.coreLocations"), text: locations.slice(0, 3).join("、") },
+    { label: t("overview.rules"), text: rules.slice(0, 2).join(t("common.listSeparator")) },
+    { label: t("overview.coreLocations"), text: locations.slice(0, 3).join(t("common.listSeparator")) },
   ].filter(({ text }) => text);
   return (
     <section>

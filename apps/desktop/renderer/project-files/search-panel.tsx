@@ -1,6 +1,7 @@
 import type { SearchHit } from "@tessary/shared-contracts";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { TextInput } from "../kit/text-input";
+import { errorText } from "../locales/error-text";
 import { useI18n } from "../locales/use-i18n";
 import { isComposing } from "../shell/keys";
 import { createLatestRequest, loading } from "../store/latest-request";
@@ -60,15 +61,17 @@ function Search({ projectPath }: { projectPath: string | undefined }) {
         icon="search"
         className={styles.query}
         aria-label={t("nav.search")}
-        placeholder="搜索..."
+        placeholder={t("searchPanel.placeholder")}
         value={query}
         onValueChange={setQuery}
         onKeyDown={search}
       />
       <div role="status">
-        {isSearching && <p className={styles.waiting}>搜索中...</p>}
-        {!isSearching && error !== undefined && <p className={styles.error}>{error}</p>}
-        {!isSearching && error === undefined && hits.length === 0 && hasAnswer && <p>无结果</p>}
+        {isSearching && <p className={styles.waiting}>{t("searchPanel.searching")}</p>}
+        {!isSearching && error !== undefined && <p className={styles.error}>{errorText(error, t)}</p>}
+        {!isSearching && error === undefined && hits.length === 0 && hasAnswer && (
+          <p>{t("searchPanel.nothingFound")}</p>
+        )}
       </div>
       <ol ref={list}>
         {hits.map((hit) => (

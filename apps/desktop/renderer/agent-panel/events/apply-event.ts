@@ -6,6 +6,7 @@ import {
   type StreamEventData,
   type StreamEventType,
 } from "@tessary/shared-contracts";
+import { translate } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
 import { normalizeProjectPathForCompare } from "../../store/project/project-paths";
 import { useToastStore } from "../../store/toasts";
@@ -48,7 +49,7 @@ const HANDLERS: Handlers = {
 
   compaction(place, { compactedCount }) {
     if (!isInView(place)) return;
-    const message = `上下文已自动压缩，压缩了 ${compactedCount} 条历史消息`;
+    const message = translate(place.store.getState().resolvedLocale, "agent.contextCompacted", { n: compactedCount });
     useToastStore.getState().showToast(message, "info", COMPACTION_TOAST_MS);
     // During a run, its end brings where the summary reaches.
     if (!place.store.getState().activeSessionRunning) void readStoredMessages(place.store, place.sessionId);

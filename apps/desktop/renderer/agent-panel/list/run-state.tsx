@@ -6,7 +6,7 @@ import { Icon } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { showBusyToast } from "../../store/agent/busy-toast";
-import { useToastStore } from "../../store/toasts";
+import { tellAuthor } from "../../store/tell-author";
 import { useAppStore } from "../../store/use-app-store";
 import { lastHeardOf } from "../events/session-memory";
 import { STREAM_STALL_MS } from "../events/stream-buffers";
@@ -100,7 +100,7 @@ function ProjectChainRun({ onRetry }: { onRetry: (() => void) | undefined }) {
 async function resumeChain(sessionId: string): Promise<void> {
   const { currentProject } = useAppStore.getState();
   if (!currentProject) return;
-  const tell = (reason: string) => useToastStore.getState().showToast(`链段续跑失败: ${reason}`, "error");
+  const tell = (reason: string) => tellAuthor(useAppStore, "error", "agent.chainResumeFailed", { reason });
   try {
     const answer = await useAppStore.desktop.resumeChapterChain({
       projectPath: currentProject.path,

@@ -6,19 +6,21 @@ import styles from "./message.module.css";
 import type { AgentMessageItemProps } from "./message-item";
 import { TruncateFromHereButton } from "./truncate-button";
 
-const EVENT_KINDS: readonly unknown[] = ["chain_completed_event", "bg_completed_event"];
+const EVENT_NAMES: ReadonlyMap<unknown, string> = new Map([
+  ["chain_completed_event", "agent.chainCompletedEvent"],
+  ["bg_completed_event", "agent.bgCompletedEvent"],
+]);
 
-export const isEventMessage = ({ role, kind }: AgentMessage): boolean => role === "user" && EVENT_KINDS.includes(kind);
+export const isEventMessage = ({ role, kind }: AgentMessage): boolean => role === "user" && EVENT_NAMES.has(kind);
 
 /** What the application tells the agent in the author's place: its name, and all of it for who wants to know. */
 export function EventMessage({ message, canTruncateFrom, onTruncateFrom }: AgentMessageItemProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const fold = useFold(false);
-  const name = /^\[([^\]·]+)/.exec(message.content)?.[1]?.trim() ?? message.content;
   return (
     <article className={styles.message}>
       <div className={styles.from}>
-        <Fold {...fold}>{name}</Fold>
+        <Fold {...fold}>{t(EVENT_NAMES.get(message.kind) ?? "")}</Fold>
         {canTruncateFrom && onTruncateFrom && (
           <TruncateFromHereButton t={t} onClick={() => onTruncateFrom(message.id)} />
         )}

@@ -66,7 +66,7 @@ it("never puts what the application tells the agent into the author's mouth", ()
   const content = "[链完成事件 · 系统回注] 本条是系统事件，不是作者发言。\n\n完成事实：";
   show({ id: "e", role: "user", kind: "chain_completed_event", content, createdAt: 1 });
   const article = document.querySelector("article");
-  expect(article?.textContent).toMatch(/链完成事件$/);
+  expect(article?.textContent).toMatch(/Chapter run completed$/);
   act(() => article?.querySelector("button")?.click());
   expect(article?.textContent).toContain(content);
 });

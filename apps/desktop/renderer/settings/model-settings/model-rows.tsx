@@ -2,6 +2,7 @@ import { memo, useCallback, useState } from "react";
 import { Button } from "../../kit/button";
 import { Checkbox } from "../../kit/checkbox";
 import { IconButton } from "../../kit/icon-button";
+import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import { StateChip } from "../controls/state-chip";
 import type { ModelEntryDraft } from "./key-draft";
@@ -88,7 +89,7 @@ const ModelRow = memo(function ModelRow(props: ModelRowProps) {
           {model.alias}
           <small>{model.id}</small>
         </div>
-        <StateChip tone="neutral">{model.capability}</StateChip>
+        <StateChip tone="neutral">{nameOf(model.capability, t)}</StateChip>
         <IconButton
           icon="tune"
           label={t("settings.modelDefaultsToggle")}

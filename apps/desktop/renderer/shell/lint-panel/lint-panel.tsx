@@ -82,7 +82,7 @@ function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
         <p className={styles.doubtful}>
           {t("lint.degradedChapters", {
             n: degradedChapterIds.length,
-            chapters: degradedChapterIds.map(chapterName).join("、"),
+            chapters: degradedChapterIds.map(chapterName).join(t("common.listSeparator")),
           })}
         </p>
       )}

@@ -1,6 +1,6 @@
 import { type ChapterDerivation, errorMessage, type ReExtractionAnswer } from "@tessary/shared-contracts";
 import { parseChainBusyError } from "../../agent-panel/run-busy";
-import { type TextValues, translate } from "../../locales/translate";
+import { type Lookup, type TextValues, translate } from "../../locales/translate";
 import { showBusyToast } from "../agent/busy-toast";
 import type { CreateSlice } from "../create-slice";
 import { withoutKey } from "../keyed-records";
@@ -38,9 +38,9 @@ export const createChapterDerivationSlice: CreateSlice<ChapterDerivationSlice> =
         tell("reviewStaged", "info", 7000, { n: patches.length });
       }
     } else if (fields.length > 0) {
-      tell("landed", "success", 6000, {
-        fields: fields.map((field) => translate(get().resolvedLocale, `creative.tabs.${field}`)).join("、"),
-      });
+      const t: Lookup = (key) => translate(get().resolvedLocale, key);
+      const names = fields.map((field) => t(`creative.tabs.${field}`)).join(t("common.listSeparator"));
+      tell("landed", "success", 6000, { fields: names });
     } else {
       tell("done", "success", 5000);
     }

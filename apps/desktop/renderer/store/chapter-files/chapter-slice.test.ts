@@ -115,7 +115,7 @@ it("tells the author when the list is refused, and writes it with the next chang
   ]);
   await expect
     .poll(() => useToastStore.getState().toasts)
-    .toMatchObject([{ level: "error", message: "章节元数据保存失败: disk full" }]);
+    .toMatchObject([{ level: "error", message: expect.stringContaining("disk full") }]);
   sync = real;
   state().setNovelChapters([...state().novelChapters].reverse());
   await expect.poll(async () => (await storedChapters()).map(({ title }) => title)).toEqual([b, c, a]);

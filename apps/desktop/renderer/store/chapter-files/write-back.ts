@@ -4,7 +4,7 @@ import { knownVersionOf } from "../project/known-version";
 import { refreshProjectDocument } from "../project/refresh-document";
 import { stillOpen } from "../project/still-open";
 import { createQueue } from "../queue";
-import { useToastStore } from "../toasts";
+import { tellAuthor } from "../tell-author";
 import type { ChapterRecord } from "./chapter-record";
 import { storedChaptersOf } from "./stored-chapters";
 
@@ -40,7 +40,7 @@ export function createChapterWriteBack(set: SetState, get: GetState, desktop: Br
     if (!isStillOpen() || get().novelChapters !== novelChapters) return;
     if (isDocumentKnown) {
       rereads = 0;
-      const isWritten = await persistChaptersMetaWithFeedback(desktop, novelChapters, projectPath);
+      const isWritten = await persistOrTell(novelChapters, projectPath);
       if (isWritten && isStillOpen()) storedChapters.remember(projectPath, { chapters: novelChapters });
     } else if (rereads < MAX_REREADS) {
       rereads += 1;
@@ -53,8 +53,22 @@ export function createChapterWriteBack(set: SetState, get: GetState, desktop: Br
     }
   }
 
+  /** Tells the author of a failure, and answers whether the list was written. */
+  async function persistOrTell(chapters: readonly ChapterRecord[], projectPath: string): Promise<boolean> {
+    try {
+      const answer = await persistChaptersMeta(desktop, chapters, projectPath);
+      if (!answer.ok) tellFailure(answer.error);
+      return answer.ok;
+    } catch (error) {
+      tellFailure(error);
+      return false;
+    }
+  }
+  const tellFailure = (error: unknown) =>
+    tellAuthor({ getState: get }, "error", "workspace.chaptersNotStored", { reason: errorMessage(error) });
+
   return {
-    schedule: () => void enqueue(writeLatest).catch(reportFailure),
+    schedule: () => void enqueue(writeLatest).catch(tellFailure),
     settled: () => enqueue(async () => undefined),
   };
 }
@@ -77,26 +91,6 @@ export async function persistChaptersMeta(
   if (!projectPath || !desktop.syncChaptersMeta) return { ok: true };
   const save = () => desktop.syncChaptersMeta(projectPath, chapters.map(toDocument));
   return knownVersionOf(desktop).ownWrite(projectPath, save, ({ ok }) => ok);
-}
-
-/** Tells the author of a failure, and answers whether the list was written. */
-export async function persistChaptersMetaWithFeedback(
-  desktop: BrimelDesktop,
-  chapters: readonly ChapterRecord[],
-  projectPath: string | undefined,
-): Promise<boolean> {
-  try {
-    const answer = await persistChaptersMeta(desktop, chapters, projectPath);
-    if (!answer.ok) reportFailure(answer.error);
-    return answer.ok;
-  } catch (error) {
-    reportFailure(error);
-    return false;
-  }
-}
-
-function reportFailure(reason: unknown): void {
-  useToastStore.getState().showToast(`章节元数据保存失败: ${errorMessage(reason)}`, "error");
 }
 
 /** What the window does not know of a chapter is left out, and stays in the document. */

@@ -1,4 +1,5 @@
 import { errorMessage, type RevisionIntentAnswer } from "@tessary/shared-contracts";
+import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
 import { withEntry, withoutKey } from "../keyed-records";
 import { stillOpen } from "../project/still-open";
@@ -30,7 +31,7 @@ export const createCompileIntent: CreateSlice<(sessionId: string, wish: PassageW
       .catch((error): RevisionIntentAnswer => ({ intent: null, error: errorMessage(error) }));
     set((state) => ({ intentCompilingBySession: withoutKey(state.intentCompilingBySession, sessionId) }));
     if (!isStillOpen()) return;
-    const error = answer.intent ? null : answer.error || "意图编译失败，请重述或手改";
+    const error = answer.intent ? null : answer.error || translate(get().resolvedLocale, "agent.intentNotUnderstood");
     set((state) => ({
       compiledIntentBySession: withEntry(state.compiledIntentBySession, sessionId, answer.intent),
       intentCompileErrorBySession: withEntry(state.intentCompileErrorBySession, sessionId, error),

@@ -54,7 +54,7 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
       setResuming(false);
       if (action === "abort") {
         get().clearPausedReviewFor(sessionId);
-        tell(resumeFailed(errorMessage(error)));
+        tell(resumeFailed(errorMessage(error), get().resolvedLocale));
       } else {
         tell(interrupted(errorMessage(error)));
       }

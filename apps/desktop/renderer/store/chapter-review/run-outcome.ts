@@ -1,6 +1,6 @@
 import type { ChapterAcceptance, FieldPatchSet, ResumedChapterRun } from "@tessary/shared-contracts";
 import type { PausedReview, ReviewAction } from "../../agent-panel/records";
-import { translate } from "../../locales/translate";
+import { type TextValues, translate } from "../../locales/translate";
 import type { ToastLevel } from "../toasts";
 
 export interface OutcomeToast {
@@ -62,15 +62,18 @@ export function runOutcome(review: AnsweredReview): RunOutcome {
   if (storySyncReview?.patches.length) {
     patches.push({ runId: sessionId, createdAt: new Date().toISOString(), patches: storySyncReview.patches });
   }
-  const toasts = [chapterToast(review), storySyncToast(answer)].filter((toast) => toast !== undefined);
-  if (status === "error" && errors?.length) toasts.push(resumeFailed(errors.join("; ")));
+  const toasts = [chapterToast(review), storySyncToast(review)].filter((toast) => toast !== undefined);
+  if (status === "error" && errors?.length) toasts.push(resumeFailed(errors.join("; "), review.locale));
   return { patches, toasts };
 }
 
-export const resumeFailed = (reason: string): OutcomeToast => ({ message: `链段续跑失败: ${reason}`, level: "error" });
+export const resumeFailed = (reason: string, locale: string): OutcomeToast => ({
+  message: translate(locale, "agent.chainResumeFailed", { reason }),
+  level: "error",
+});
 
 function chapterToast({ action, answer, paused, locale }: AnsweredReview): OutcomeToast | undefined {
-  const { chapter_accept: accept, chapterPersisted, draftTitle, draftWordCount, errors = [], status } = answer;
+  const { chapter_accept: accept, chapterPersisted, draftTitle, errors = [], status } = answer;
   const decision = answer.routeDecision?.decision;
   const awaitsReview = accept !== undefined && !chapterPersisted;
 
@@ -82,27 +85,39 @@ function chapterToast({ action, answer, paused, locale }: AnsweredReview): Outco
       : { message: translate(locale, "agent.reviewFinalAccepted", { title }), level: "success", duration: 6000 };
   }
 
-  const name = draftTitle ? `《${draftTitle}》` : `章节 ${accept?.chapterId ?? ""}`;
-  const written = `写章完成：${name}${draftWordCount ? `（${draftWordCount} 字）` : ""}`;
   if (awaitsReview) {
-    const next =
-      decision === "escalate_user" ? "灰区裁决：审阅卡 accept=接受为真相 / reject=改稿" : "章节候选待审阅后落盘";
-    return { message: `${written}——${next}`, level: "info" };
+    const next = decision === "escalate_user" ? "agent.chapterToDecide" : "agent.chapterToReview";
+    return { message: chapterWritten(answer, next, locale), level: "info" };
   }
-  if (chapterPersisted) return { message: `${written}——已直接落盘 chapters/（全自动档）`, level: "success" };
+  if (chapterPersisted) return { message: chapterWritten(answer, "agent.chapterStored", locale), level: "success" };
   if (status === "completed" && (decision === "accept_as_truth" || decision === "escalate_user")) {
-    return { message: `写章完成但未生成章节候选：${errors.join("; ")}`, level: "error" };
+    return { message: translate(locale, "agent.chapterNotKept", { reason: errors.join("; ") }), level: "error" };
   }
   if (action !== "accept") return undefined;
   return { message: translate(locale, "agent.reviewAcceptNoOutcome"), level: "warning", duration: 7000 };
 }
 
-function storySyncToast({ storySyncReview, storySyncLanded }: ResumedChapterRun): OutcomeToast | undefined {
+function chapterWritten(answer: ResumedChapterRun, next: string, locale: string): string {
+  const { chapter_accept: accept, draftTitle, draftWordCount } = answer;
+  const t = (key: string, values?: TextValues) => translate(locale, key, values);
+  const chapter = draftTitle
+    ? t("agent.chapterTitled", { title: draftTitle })
+    : t("agent.chapterUntitled", { id: accept?.chapterId ?? "" }).trim();
+  return t("agent.chapterWritten", {
+    chapter: draftWordCount ? t("agent.chapterOfLength", { chapter, n: draftWordCount }) : chapter,
+    next: t(next),
+  });
+}
+
+function storySyncToast({ answer, locale }: AnsweredReview): OutcomeToast | undefined {
+  const { storySyncReview, storySyncLanded } = answer;
   if (storySyncReview?.patches.length) {
     const { note, patches } = storySyncReview;
-    return { message: `正文反哺（${note}）：${patches.length} 个设定补丁待审阅`, level: "info" };
+    return { message: translate(locale, "agent.storySyncToReview", { note, n: patches.length }), level: "info" };
   }
   if (!storySyncLanded?.fields.length) return undefined;
-  const fields = storySyncLanded.fields.map((field) => translate("zh-CN", `creative.tabs.${field}`));
-  return { message: `正文反哺（${storySyncLanded.note}）：${fields.join("、")}已自动写入`, level: "success" };
+  const { note, fields } = storySyncLanded;
+  const named = fields.map((field) => translate(locale, `creative.tabs.${field}`));
+  const values = { note, fields: named.join(translate(locale, "common.listSeparator")) };
+  return { message: translate(locale, "agent.storySyncStored", values), level: "success" };
 }

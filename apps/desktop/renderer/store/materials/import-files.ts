@@ -1,4 +1,5 @@
 import type { MaterialImportReply, MaterialImportResult } from "@tessary/shared-contracts";
+import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
@@ -19,15 +20,21 @@ export const createMaterialImport: CreateSlice<MaterialImport> = (set, get, desk
   const { importMaterials } = materialRequests(desktop);
   registerProjectReset(() => set({ ...noImport, materialsImportFeedback: null }));
 
+  const refused = (key: string): MaterialImportReply => ({
+    ok: false,
+    error: "invalid-input",
+    message: translate(get().resolvedLocale, key),
+  });
+
   return {
     ...noImport,
     materialsImportFeedback: null,
 
     async importMaterialFiles(absolutePaths) {
       const lane = openLane(get());
-      if (!lane) return refused("无打开项目（project 车道不可导入）");
-      if (absolutePaths.length === 0) return refused("空导入列表");
-      if (get().materialsImporting) return refused("导入进行中——请等当前批次完成再导入");
+      if (!lane) return refused("materials.import.noProject");
+      if (absolutePaths.length === 0) return refused("materials.import.noFiles");
+      if (get().materialsImporting) return refused("materials.import.underWay");
 
       const isStillOpen = stillOpen(get);
       set({ materialsImporting: true, materialsImportProgress: { done: 0, total: absolutePaths.length } });
@@ -47,5 +54,3 @@ export const createMaterialImport: CreateSlice<MaterialImport> = (set, get, desk
 };
 
 const noImport = { materialsImporting: false, materialsImportProgress: null };
-
-const refused = (message: string): MaterialImportReply => ({ ok: false, error: "invalid-input", message });

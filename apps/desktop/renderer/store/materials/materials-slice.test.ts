@@ -71,17 +71,13 @@ it("never opens a material again that the author left while its name was saved",
 
 it("counts an import's files, runs one import at a time, and leaves the next project's alone", async () => {
   const { state, open, imports } = openWindow();
-  expect(await state().importMaterialFiles(["/a.txt"])).toMatchObject({
-    message: "无打开项目（project 车道不可导入）",
-  });
+  expect(await state().importMaterialFiles(["/a.txt"])).toMatchObject({ message: "Open a project first" });
   open("1");
   const first = state().importMaterialFiles(["/a.txt", "/b.txt"]);
   for (let file = 0; file < 3; file++) state().handleMaterialChanged(imported);
   state().handleMaterialChanged({ ...imported, scope: "global", projectId: null });
   expect(state().materialsImportProgress).toEqual({ done: 2, total: 2 });
-  expect(await state().importMaterialFiles(["/c.txt"])).toMatchObject({
-    message: "导入进行中——请等当前批次完成再导入",
-  });
+  expect(await state().importMaterialFiles(["/c.txt"])).toMatchObject({ ok: false });
 
   open("2");
   void state().importMaterialFiles(["/c.txt"]);
