@@ -52,6 +52,19 @@ await measure("snapshot of a story of 90,000 changes", () => store.buildWorldSna
 });
 await measure("a chapter's changes written anew", () => writeChapter(CHAPTERS - 1), { limitMs: 50 });
 
+const placesFrom = (first: number) =>
+  new Map(Array.from({ length: CHAPTERS }, (_, chapter) => [`e${chapter}`, first + chapter]));
+let first = 0;
+store.backfillWorldSliceEpisodeIds(PROJECT, placesFrom(first));
+await measure(
+  "a chapter put before 3,000 others",
+  () => {
+    first++;
+    store.placeEpisodes(PROJECT, placesFrom(first));
+  },
+  { limitMs: 200 },
+);
+
 await measure(
   "the world panel's counts after a chapter was written",
   () => {

@@ -94,6 +94,7 @@ export function createWorldTables(db: Database): void {
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_tessary_world_subject_proj_type ON tessary_world_subject(project_id, type);
     CREATE INDEX IF NOT EXISTS idx_tessary_world_slice_proj_time ON tessary_world_slice(project_id, story_time);
+    CREATE INDEX IF NOT EXISTS idx_tessary_world_slice_episode ON tessary_world_slice(project_id, episode_id);
     CREATE INDEX IF NOT EXISTS idx_tessary_world_patch_proj_sub_time
       ON tessary_world_patch(project_id, subject_id, slice_id);
     CREATE INDEX IF NOT EXISTS idx_tessary_world_patch_slice ON tessary_world_patch(slice_id);
