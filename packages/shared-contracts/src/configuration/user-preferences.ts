@@ -1,3 +1,6 @@
+import { z } from "zod";
+import { isFilledText } from "../text/record";
+
 export const INTERFACE_SCALE_PRESETS = [0.85, 1, 1.15, 1.3] as const;
 export const INTERFACE_SCALE_MIN = 0.85;
 export const INTERFACE_SCALE_DEFAULT = 1;
@@ -13,57 +16,50 @@ export const DEFAULT_REDLINE_PERCENT = 95;
 export const REDLINE_PERCENT_MIN = 50;
 export const REDLINE_PERCENT_MAX = 100;
 
-export interface UserPreferences {
-  /** "system", "light" or "dark" */
-  theme: string;
-  /** "system", "zh-CN" or "en-US" */
-  locale: string;
-  autoCheckUpdates: boolean;
-  readingFontWeight: number;
-  readingFontScale: number;
-  paragraphIndent: boolean;
-  showWordCount: boolean;
-  autoSaveEnabled: boolean;
-  /** Milliseconds from the last keystroke to the automatic save. */
-  autoSaveInterval: number;
-  spellCheck: boolean;
-  /** 0 switches the goal off. */
-  wordCountGoal: number;
-  editorLineHeight: number;
-  wallpaperOpacity: number;
-  wallpaperFrostBlur: number;
-  /** How full the model's context window gets, in percent, before an agent's context is compacted. */
-  contextCompaction: { redlinePercent: number };
-  interfaceScale: number;
-  usageRetentionDays: number;
-  updateManifestUrl?: string;
-  readingFontFamily?: string;
-  wallpaperUrl?: string;
-  /** Yuan a month at which the author is warned. */
-  budgetSoftCny?: number;
-  /** Yuan a month at which further model calls are refused. */
-  budgetHardCny?: number;
-}
+const givenText = z.string().refine(isFilledText).optional().catch(undefined);
+const anything = z.unknown().optional();
 
-export const DEFAULT_USER_PREFERENCES: Readonly<UserPreferences> = Object.freeze({
-  theme: "system",
-  locale: "system",
-  autoCheckUpdates: true,
-  readingFontWeight: 400,
-  readingFontScale: 1,
-  paragraphIndent: true,
-  showWordCount: true,
-  autoSaveEnabled: true,
-  autoSaveInterval: 1500,
-  spellCheck: false,
-  wordCountGoal: 0,
-  editorLineHeight: 1.75,
-  wallpaperOpacity: 1,
-  wallpaperFrostBlur: 0,
-  contextCompaction: Object.freeze({ redlinePercent: DEFAULT_REDLINE_PERCENT }),
-  interfaceScale: INTERFACE_SCALE_DEFAULT,
-  usageRetentionDays: USAGE_RETENTION_DAYS_DEFAULT,
+/**
+ * What the author sets for every project on this computer: the one list of preferences, in the order of their file. It
+ * reads whatever it is given, for the file is edited by hand: what is missing or of another kind is the default.
+ */
+export const userPreferencesSchema = z.object({
+  /** "system", "light" or "dark" */
+  theme: z.string().catch("system"),
+  /** "system", "zh-CN" or "en-US" */
+  locale: z.string().catch("system"),
+  autoCheckUpdates: z.boolean().catch(true),
+  updateManifestUrl: givenText,
+  readingFontFamily: givenText,
+  readingFontWeight: z.number().catch(400),
+  readingFontScale: z.number().catch(1),
+  paragraphIndent: z.boolean().catch(true),
+  showWordCount: z.boolean().catch(true),
+  autoSaveEnabled: z.boolean().catch(true),
+  /** Milliseconds from the last keystroke to the automatic save. */
+  autoSaveInterval: z.number().catch(1500),
+  spellCheck: z.boolean().catch(false),
+  /** 0 switches the goal off. */
+  wordCountGoal: z.number().catch(0),
+  editorLineHeight: z.number().catch(1.75),
+  /** How full the model's context window gets, in percent, before an agent's context is compacted. */
+  contextCompaction: z
+    .object({ redlinePercent: anything.transform(clampRedlinePercent) })
+    .catch({ redlinePercent: DEFAULT_REDLINE_PERCENT }),
+  wallpaperUrl: givenText,
+  wallpaperOpacity: anything.transform(clampWallpaperOpacity),
+  wallpaperFrostBlur: anything.transform(clampWallpaperFrostBlur),
+  interfaceScale: anything.transform(clampInterfaceScale),
+  usageRetentionDays: anything.transform(clampUsageRetentionDays),
+  /** Yuan a month at which the author is warned. */
+  budgetSoftCny: z.unknown().transform(clampBudgetCny).optional(),
+  /** Yuan a month at which further model calls are refused. */
+  budgetHardCny: z.unknown().transform(clampBudgetCny).optional(),
 });
+
+export type UserPreferences = z.infer<typeof userPreferencesSchema>;
+
+export const DEFAULT_USER_PREFERENCES: Readonly<UserPreferences> = Object.freeze(userPreferencesSchema.parse({}));
 
 export interface ImportedFont {
   family: string;
@@ -86,12 +82,12 @@ export function clampRedlinePercent(value: unknown): number {
 }
 
 export function clampWallpaperOpacity(value: unknown): number {
-  return clampNumber(value, 0.1, 1) ?? DEFAULT_USER_PREFERENCES.wallpaperOpacity;
+  return clampNumber(value, 0.1, 1) ?? 1;
 }
 
 /** In whole pixels. */
 export function clampWallpaperFrostBlur(value: unknown): number {
-  return Math.round(clampNumber(value, 0, 50) ?? DEFAULT_USER_PREFERENCES.wallpaperFrostBlur);
+  return Math.round(clampNumber(value, 0, 50) ?? 0);
 }
 
 /** A cap that is missing, unreadable or not above 0 is no cap. */

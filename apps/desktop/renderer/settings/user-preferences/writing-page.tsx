@@ -24,8 +24,8 @@ export function WritingSettingsPage({ t }: { t: Lookup }) {
   const showWordCount = useAppStore((state) => state.showWordCount);
   const spellCheck = useAppStore((state) => state.spellCheck);
   const settings = useAppStore.getState();
-  const tickBox = (key: string, checked: boolean, onCheckedChange: (checked: boolean) => void) => (
-    <SettingRow label={t(`settings.${key}`)} hint={t(`settings.${key}Hint`)}>
+  const tickBox = (label: string, hint: string, checked: boolean, onCheckedChange: (checked: boolean) => void) => (
+    <SettingRow label={t(label)} hint={t(hint)}>
       <Checkbox checked={checked} onCheckedChange={onCheckedChange} />
     </SettingRow>
   );
@@ -33,7 +33,7 @@ export function WritingSettingsPage({ t }: { t: Lookup }) {
     <>
       <SettingsHeader title={t("settings.writing")} />
       <SettingsHeader minor title={t("settings.autoSave")} />
-      {tickBox("autoSaveEnabled", autoSaveEnabled, (isOn) => {
+      {tickBox("settings.autoSaveEnabled", "settings.autoSaveEnabledHint", autoSaveEnabled, (isOn) => {
         settings.setAutoSaveEnabled(isOn);
         settings.persistPreferences();
       })}
@@ -48,9 +48,14 @@ export function WritingSettingsPage({ t }: { t: Lookup }) {
       </SettingRow>
 
       <SettingsHeader minor title={t("settings.editor")} />
-      {tickBox("paragraphIndent", paragraphIndent, settings.setParagraphIndent)}
-      {tickBox("showWordCount", showWordCount, settings.setShowWordCount)}
-      {tickBox("spellCheck", spellCheck, settings.setSpellCheck)}
+      {tickBox(
+        "settings.paragraphIndent",
+        "settings.paragraphIndentHint",
+        paragraphIndent,
+        settings.setParagraphIndent,
+      )}
+      {tickBox("settings.showWordCount", "settings.showWordCountHint", showWordCount, settings.setShowWordCount)}
+      {tickBox("settings.spellCheck", "settings.spellCheckHint", spellCheck, settings.setSpellCheck)}
       <SettingRow label={t("settings.wordCountGoal")} hint={t("settings.wordCountGoalHint")}>
         <GoalField />
       </SettingRow>

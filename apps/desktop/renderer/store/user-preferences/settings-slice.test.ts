@@ -24,6 +24,7 @@ test("every setting is back at the next start, beside what others stored", async
   const first = await startStore(home);
   await changePreferences(first.desktop, { budgetHardCny: 40, usageRetentionDays: 30, readingFontFamily: "KaiTi" });
   await first.store.getState().loadUserPreferences();
+  await changePreferences(first.desktop, { wordCountGoal: 900 }); // such as by hand, in the file
   const settings = first.store.getState();
   settings.setTheme("dark");
   settings.setLocale("fr-FR");
@@ -53,7 +54,7 @@ test("every setting is back at the next start, beside what others stored", async
   await next.store.getState().loadUserPreferences();
   expect(next.store.getState()).toMatchObject(chosen);
   const stored = await next.desktop.loadUserPreferences();
-  expect(stored).toMatchObject({ budgetHardCny: 40, usageRetentionDays: 30 });
+  expect(stored).toMatchObject({ budgetHardCny: 40, usageRetentionDays: 30, wordCountGoal: 900 });
   expect(stored.readingFontFamily).toBeUndefined();
 });
 

@@ -13,7 +13,7 @@ import type { CreateSlice } from "../create-slice";
 import { createLatestRequest } from "../latest-request";
 import { changePreferences } from "./change-preferences";
 import { injectImportedFonts } from "./fonts";
-import { buildPrefs, type HeldPreferences, heldPreferences, wholeRedlinePercent } from "./held-preferences";
+import { type HeldPreferences, heldPreferences, wholeRedlinePercent } from "./held-preferences";
 import {
   applyEditorLineHeight,
   applyLanguage,
@@ -63,24 +63,23 @@ export interface SettingsSlice extends HeldPreferences {
 type HeldAsStored = Omit<HeldPreferences, "readingFontFamily" | "wallpaperUrl" | "contextRedlinePercent">;
 
 export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, desktop) => {
-  /** Until the stored preferences have arrived, the window holds defaults that nobody chose. */
-  let isLoaded = false;
+  /** Since the window came up. Every save carries all of it, and so makes up for one that failed. */
   const changedByAuthor: Partial<UserPreferences> = {};
+  let isSaveWaiting = false;
   const modelConfigLoads = createLatestRequest();
-  let unsent: Partial<UserPreferences> | undefined;
 
   function save(change: Partial<UserPreferences>) {
     Object.assign(changedByAuthor, change);
-    const snapshot = isLoaded ? buildPrefs(get, change) : { ...changedByAuthor };
-    const isWaiting = unsent !== undefined;
-    unsent = { ...unsent, ...snapshot };
     // A slider changes its value faster than a file is written: what comes meanwhile goes along with the next write.
-    if (!isWaiting) saveUserPreferencesSnapshot(desktop, takeUnsent);
-  }
-  function takeUnsent() {
-    const snapshot = unsent ?? {};
-    unsent = undefined;
-    return snapshot;
+    if (isSaveWaiting) return;
+    isSaveWaiting = true;
+    const takeChanges = () => {
+      isSaveWaiting = false;
+      return { ...changedByAuthor };
+    };
+    changePreferences(desktop, takeChanges).catch((error: unknown) => {
+      console.warn("[preferences] not saved; the next change carries them again:", error);
+    });
   }
 
   function showImportedFonts(fonts: readonly ImportedFont[]) {
@@ -170,7 +169,6 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
         const stored = await desktop.loadUserPreferences();
         const held = heldPreferences({ ...stored, ...changedByAuthor });
         const resolvedLocale = resolveLocale(held.locale);
-        isLoaded = true;
         applyTheme(held.theme);
         applyLanguage(resolvedLocale);
         showReadingFont(held);
@@ -216,12 +214,6 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
 
 function showReadingFont({ readingFontFamily, readingFontWeight, readingFontScale }: HeldPreferences): void {
   applyReadingFont(readingFontFamily, readingFontWeight, readingFontScale);
-}
-
-function saveUserPreferencesSnapshot(desktop: BrimelDesktop, takeSnapshot: () => Partial<UserPreferences>): void {
-  changePreferences(desktop, takeSnapshot).catch((error: unknown) => {
-    console.warn("[preferences] not saved; the next change carries them again:", error);
-  });
 }
 
 /** A few fonts have a hundred megabytes: the page is drawn first. */

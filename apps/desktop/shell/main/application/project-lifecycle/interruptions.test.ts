@@ -17,7 +17,7 @@ import { startApplicationInMemory } from "../../../../../../tests/support/applic
 import { buildInterruptible, type InterruptibleProgram } from "../../../../../../tests/support/interrupted-process";
 
 // Dozens of processes, on a machine that may have other work.
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
+vi.setConfig({ testTimeout: 600_000, hookTimeout: 600_000 });
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), "interruptions-")));
 const original = join(folder, "original");

@@ -24,6 +24,7 @@ it("reads back a whole set, and the defaults without a file", () => {
   const { readUserPreferences, writeUserPreferences } = prepare();
   expect(readUserPreferences()).toEqual(DEFAULT_USER_PREFERENCES);
   const preferences: UserPreferences = {
+    ...DEFAULT_USER_PREFERENCES,
     theme: "dark",
     locale: "zh-CN",
     autoCheckUpdates: false,
@@ -78,9 +79,10 @@ it("keeps a file that cannot be read now", () => {
   expect(readdirSync(path)).toEqual([]);
 });
 
-it("writes only what was given, in its right kind", () => {
-  const { writeUserPreferences, path } = prepare();
+it("takes only what is of the right kind", () => {
+  const { writeUserPreferences, readUserPreferences, path } = prepare();
   const sent = { theme: "dark", interfaceScale: 2, readingFontFamily: "", spellCheck: "yes", budgetSoftCny: null };
   writeUserPreferences(sent as unknown as UserPreferences);
-  expect(readFileSync(path, "utf8")).toBe("theme: dark\nlocale: system\nautoCheckUpdates: true\ninterfaceScale: 1.3\n");
+  expect(readUserPreferences()).toEqual({ ...DEFAULT_USER_PREFERENCES, theme: "dark", interfaceScale: 1.3 });
+  expect(readFileSync(path, "utf8")).not.toMatch(/yes|null|undefined|readingFontFamily/);
 });
