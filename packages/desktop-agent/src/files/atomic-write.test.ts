@@ -1,5 +1,5 @@
 import * as fs from "node:fs";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -32,6 +32,14 @@ test("replaces a file and leaves nothing beside it", () => {
   const longTitle = join(folder, `${"长".repeat(80)}.md`);
   atomicWriteFileSync(longTitle, "长夜");
   expect(readFileSync(longTitle, "utf8")).toBe("长夜");
+});
+
+test.skipIf(process.platform === "win32")("a file that only its author may read stays so", async () => {
+  const file = join(folder, "日记.md");
+  writeFileSync(file, "旧", { mode: 0o600 });
+  atomicWriteFileSync(file, "新");
+  await atomicWriteParts(file, ["更", "新"]);
+  expect(statSync(file).mode & 0o777).toBe(0o600);
 });
 
 test("a full disk leaves the former content and no temporary file", () => {

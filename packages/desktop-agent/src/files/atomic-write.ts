@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
+import { chmodSync, closeSync, fsyncSync, openSync, renameSync, rmSync, statSync, writeSync } from "node:fs";
 import { rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
@@ -20,6 +20,7 @@ export function atomicWriteFileSync(
   const temporary = temporaryNameFor(filePath);
   try {
     writeAndFlush(temporary, typeof data === "string" ? Buffer.from(data, encoding) : data);
+    takeOverRights(filePath, temporary);
     beforeReplacing?.(temporary);
     renameWithRetry(temporary, filePath);
   } catch (error) {
@@ -37,10 +38,21 @@ export async function atomicWriteParts(filePath: string, parts: Iterable<string 
   const temporary = temporaryNameFor(filePath);
   try {
     await writeFile(temporary, parts, { flush: true });
+    takeOverRights(filePath, temporary);
     renameWithRetry(temporary, filePath);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
+  }
+}
+
+/** Who else may read the author's file, and who may write it, is not for a save to change. */
+function takeOverRights(from: string, to: string): void {
+  try {
+    const former = statSync(from, { throwIfNoEntry: false });
+    if (former) chmodSync(to, former.mode & 0o777);
+  } catch {
+    // Not every disk knows rights.
   }
 }
 

@@ -40,7 +40,7 @@ export const createDiskChanges =
       reconcileExternalFile(path, diskText, expectedSavedContent) {
         flushPendingEditorContent();
         const { savedContent = "" } = get().openFiles.find((tab) => tab.path === path && tab.kind === "text") ?? {};
-        if (diskText.length < savedContent.length) {
+        if (!isLengthened(savedContent, diskText)) {
           desktop
             .keepFormerText(path, savedContent)
             .catch((error) =>
@@ -74,3 +74,10 @@ const withoutConflict = (tab: FileTab): FileTab =>
 /** Who has decided for the own text is asked again only about another change. */
 const withConflict = (tab: FileTab, diskText: string): FileTab =>
   tab.othersText === diskText ? tab : { ...tab, externalState: "changed", othersText: diskText };
+
+/** Whether all of the former text is left, around one new passage. */
+function isLengthened(former: string, text: string): boolean {
+  let head = 0;
+  while (head < former.length && former[head] === text[head]) head++;
+  return text.endsWith(former.slice(head)) && text.length >= former.length;
+}

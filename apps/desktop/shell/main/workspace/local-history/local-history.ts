@@ -104,7 +104,7 @@ function keepVersion(
       const isCovered = isCoveredByNewest(versions, file, nextContent);
       lastWritten.set(file, fingerprint(nextContent));
       if (isCovered) return;
-    }
+    } else lastWritten.delete(file);
     mkdirSync(versions, { recursive: true });
     const version = unusedStampedPath((stamp) => join(versions, stamp + extname(file)));
     keep(file, version);
@@ -127,7 +127,17 @@ function isPartOfWork(path: string): boolean {
 /** Fingerprints of the texts that frequent saves put into their files last. Whatever else a file holds is not ours. */
 const lastWritten = new Map<string, string>();
 
-const fingerprint = (text: string | Uint8Array): string => createHash("sha256").update(text).digest("hex");
+/** Pages know a text without its byte-order mark, and no line end but the line feed. */
+const fingerprint = (text: string | Buffer): string => {
+  const known = text
+    .toString()
+    .replace(/^\uFEFF/, "")
+    .replace(/\r\n?/g, "\n");
+  return createHash("sha256").update(known).digest("hex");
+};
+
+/** Whether the author saved this text in the file last. Nobody else need have another copy of it. */
+export const isLastSave = (file: string, text: string): boolean => lastWritten.get(resolve(file)) === fingerprint(text);
 
 function isCoveredByNewest(versions: string, file: string, nextContent: string): boolean {
   const name = versionNames(versions).at(-1);

@@ -115,6 +115,17 @@ describe("editing", () => {
     expect(versions("chapters/001.md")).toEqual([text]);
   });
 
+  it("keeps what the author saved last when another program puts something else there", async () => {
+    const chapter = write("chapters/001.md", "\uFEFF灯亮了。\r\n");
+    await ask("write-file", chapter, "灯灭了。\n");
+    for (const others of ["船来了。\n", "船走了。\n"]) {
+      const before = String(await ask("read-file", chapter));
+      write("chapters/001.md", others);
+      await ask("keep-former-text", chapter, before);
+    }
+    expect(versions("chapters/001.md").sort()).toEqual(["\uFEFF灯亮了。\r\n", "灯灭了。\n"].sort());
+  });
+
   it("saves a chapter, keeps what it replaced, and tells no page of its own save", async () => {
     const chapter = inProject("chapters/001.md");
     expect(await ask("write-file", chapter, "初稿")).toBe(true);

@@ -9,8 +9,8 @@ import {
 } from "@tessary/desktop-agent";
 import { errorMessage, type UnsavedText } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
+import { listableEntries } from "../../ground/path-safety/folder-listing";
 import { buildProjectPath, pathInProject } from "../../ground/path-safety/project-paths";
-import { isProjectRoot } from "../local-history/find-project-root";
 
 const FOLDER = "unsaved";
 
@@ -30,7 +30,7 @@ export function createUnsavedTexts(home: string, log: Logger) {
 
   const keepInProject = (projectDir: string, copy: string, text: string) => {
     // A disk that is not connected leaves an empty folder in its place.
-    if (!isProjectRoot(projectDir)) throw new Error(`ENOENT: Project is not in its place: ${projectDir}`);
+    if (listableEntries(projectDir).length === 0) throw new Error(`ENOENT: Project is not in its place: ${projectDir}`);
     const folders = relative(folderOf(projectDir), dirname(copy)).split(/[\\/]/).filter(Boolean);
     makeHiddenFolder(projectDir, FOLDER, ...folders);
     atomicWriteFileSync(copy, text);
