@@ -1,5 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
-
 const ENGINE_MIN_INTERVAL_MS = 500;
 
 export interface HostSpacing {
@@ -8,20 +6,19 @@ export interface HostSpacing {
 }
 
 /** Keeps successive calls to one host apart, whoever makes them. */
-export function createHostSpacing(
-  minIntervalMs = ENGINE_MIN_INTERVAL_MS,
-  now: () => number = () => performance.now(),
-): HostSpacing {
+export function createHostSpacing(minIntervalMs = ENGINE_MIN_INTERVAL_MS): HostSpacing {
   const lastCalls = new Map<string, number>();
   const waitMs = (host: string): number => {
     const last = lastCalls.get(host);
-    return last === undefined ? 0 : minIntervalMs - (now() - last);
+    return last === undefined ? 0 : minIntervalMs - (performance.now() - last);
   };
   return {
     async acquire(host) {
       // Looked at again after each sleep: of two callers who wake together, the second finds a fresh call.
       for (let wait = waitMs(host); wait > 0; wait = waitMs(host)) await sleep(Math.ceil(wait));
-      lastCalls.set(host, now());
+      lastCalls.set(host, performance.now());
     },
   };
 }
+
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { createHostSpacing } from "./host-spacing";
 import { createRecentResults } from "./recent-results";
 
@@ -16,14 +16,19 @@ it("keeps the results used last, each until its time is over", () => {
 });
 
 it("keeps calls to one host apart, also those of callers who wait together", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const { acquire } = createHostSpacing(60);
   const start = performance.now();
-  const call = (host: string) => acquire(host).then(() => performance.now() - start);
-  const other = call("b");
-  // Of those who wait, any may be the next.
-  const sameHost = await Promise.all(["a", "a", "a"].map(call));
-  const [first = 0, second = 0, third = 0] = sameHost.sort((one, another) => one - another);
-  expect(second - first).toBeGreaterThanOrEqual(55);
-  expect(third - second).toBeGreaterThanOrEqual(55);
-  expect(await other).toBeLessThan(second);
+  const calls: [host: string, after: number][] = [];
+  for (const host of ["a", "a", "b", "a"]) {
+    void acquire(host).then(() => calls.push([host, performance.now() - start]));
+  }
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(calls).toEqual([
+    ["a", 0],
+    ["b", 0],
+    ["a", 60],
+    ["a", 120],
+  ]);
 });

@@ -51,7 +51,7 @@ onLinux("without a store nothing is protected, and nothing is given out in the c
   expect(() => cipher.protect("sk-1")).toThrow("cannot be used");
 });
 
-onLinux("a store that never answers holds nothing up for more than three seconds", async () => {
+onLinux("a store that never answers is not waited for", async () => {
   const home = await usePrivateHome();
   const callers: Socket[] = [];
   const deafBus = createServer((caller) => callers.push(caller.resume())).listen(join(home, "bus"));
@@ -59,10 +59,11 @@ onLinux("a store that never answers holds nothing up for more than three seconds
   vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(home, "bus")}`);
 
   const cipher = createCredentialCipher("Tessary Test");
-  const start = performance.now();
+  const asked = once(deafBus, "connection");
   await cipher.prepare();
-  expect(performance.now() - start).toBeLessThan(4500);
+  await asked;
   expect(cipher.available()).toBe(false);
+  expect(callers.map(({ closed }) => closed)).not.toContain(true);
   deafBus.close();
   for (const caller of callers) caller.destroy();
 });

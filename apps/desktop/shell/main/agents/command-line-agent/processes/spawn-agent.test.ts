@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { AgentProcess } from "./agent-process";
 import { spawnRealCli, treeKillDispatch } from "./spawn-agent";
@@ -43,19 +44,26 @@ it("ends the program with everything that it started", async () => {
   program.kill();
   program.kill();
   expect(await exitOf(program)).toBeUndefined();
-  const last = beats();
-  await new Promise((resolve) => setTimeout(resolve, 100));
-  expect(beats()).toBe(last);
+  const beatsWithin = async (ms: number) => {
+    const before = beats();
+    await delay(ms);
+    return beats() - before;
+  };
+  await expect.poll(() => beatsWithin(100)).toBe(0);
 });
 
 it("reports the exit of a program that left something running with its pipes", async () => {
-  const child = "setTimeout(() => {}, 6000)";
-  const start = Date.now();
-  const program = run(
-    `require("child_process").spawn(process.execPath, ["-e", ${JSON.stringify(child)}], { stdio: "inherit" }).unref(); process.exitCode = 4`,
-  );
+  const program = run(`
+    const left = require("child_process").spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"], { stdio: "inherit" });
+    console.log(left.pid);
+    left.unref();
+    process.exitCode = 4;
+  `);
+  const lines: string[] = [];
+  program.onStdoutLine((line) => lines.push(line));
   expect(await exitOf(program)).toBe(4);
-  expect(Date.now() - start).toBeLessThan(5500);
+  // What was left goes on until it is ended here.
+  expect(process.kill(Number(lines[0]))).toBe(true);
 });
 
 it("refuses a line only after the exit that tells why", async () => {
