@@ -64,7 +64,7 @@ export function describeArchivedDraft(projectPath: string, episodeId: string, dr
 }
 
 /** The archive's file, from the project folder on, that holds this very draft. */
-function findArchivedDraft(projectPath: string, episodeId: string, draftText: string): string | undefined {
+export function findArchivedDraft(projectPath: string, episodeId: string, draftText: string): string | undefined {
   const folder = join(".brimel", CHAPTER_ARCHIVE, archiveDirName(episodeId));
   const holdsDraft = (name: string) => readRegularFileSync(join(projectPath, folder, name)).toString() === draftText;
   try {

@@ -18,6 +18,7 @@ import {
   WRITING_ROLES,
 } from "../../../../tests/support/chapter-roles";
 import { type ModelServer, startModelServer } from "../../../../tests/support/model-server";
+import { asRead } from "../../../../tests/support/node-text";
 import { makeSampleProject } from "../../../../tests/support/sample-project";
 import { useShippedPrompts } from "../../../../tests/support/shipped-prompts";
 import { answerTools } from "../../../../tests/support/tools-in-memory";
@@ -110,9 +111,10 @@ it("revises plan and text until both may pass, waits for the author, and hands o
     errors: [],
   });
   expect(paused).not.toHaveProperty("chapter_accept");
-  const told = events.flatMap(({ type, data }) =>
-    type === "chain-node-artifact" && data.summary.kind === "line" ? [data.summary.line] : [],
-  );
+  const told = events.flatMap(({ type, data }) => {
+    const summary = type === "chain-node-artifact" && asRead(data.summary);
+    return summary && summary.kind === "line" ? [summary.line] : [];
+  });
   expect(told).toEqual([
     "没有要改的，直接写稿",
     "整章交付《靠岸》：21 字",

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import type Sqlite from "better-sqlite3";
@@ -16,6 +15,5 @@ export function openSqlite(file: string, options?: Sqlite.Options): Sqlite.Datab
 function driverForNode20(): string | undefined {
   if (Number.parseInt(process.versions.node, 10) >= 22) return undefined;
   const repository = join(dirname(require.resolve("better-sqlite3/package.json")), "../..");
-  const older = join(repository, "scripts/setup/database-for-node-20/node_modules/better-sqlite3");
-  return existsSync(older) ? older : undefined;
+  return join(repository, "scripts/setup/database-for-node-20/node_modules/better-sqlite3");
 }

@@ -25,12 +25,21 @@ export interface ChainNodeArtifact {
   summary: ChainNodeArtifactSummary;
 }
 
+/**
+ * Words for the author: as they stand, or the key of one of the page's texts with what stands in it. A list is read as one
+ * line.
+ */
+export type NodeText =
+  | string
+  | { key: string; values?: Readonly<Record<string, NodeText | number>> }
+  | readonly NodeText[];
+
 /** What a node's artifact looks like on the page. */
 export type ChainNodeArtifactSummary =
-  | { kind: "line"; line: string }
+  | { kind: "line"; line: NodeText }
   | { kind: "brief-card"; brief: ChapterBrief }
   | { kind: "findings"; verdict?: string; summary: string; findings: ChainFindingRow[]; total: number }
-  | { kind: "items"; label: string; items: string[]; total: number }
+  | { kind: "items"; label: NodeText; items: NodeText[]; total: number }
   | { kind: "route-decision"; decision: string; reason: string };
 
 export interface ChainFindingRow {

@@ -13,6 +13,7 @@ import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { projectChapterCandidateEnvelopes } from "../chapter-candidates";
 import { openWriting } from "../open-chapter";
+import { nodeText } from "../timeline/node-summary";
 import { formatElapsed } from "../timeline/run-times";
 import { BackToChat } from "./back-to-chat";
 import styles from "./chain-outcome.module.css";
@@ -158,7 +159,7 @@ function NoteRow({ metric, line, t }: OutcomeNote & { t: Lookup }) {
   return (
     <li data-metric={metric}>
       <i>◈</i>
-      <span>{line}</span>
+      <span>{nodeText(line, t)}</span>
       {metric === "storySync" && (
         <Button small quiet onClick={() => useAppStore.getState().setAgentPanelOpen(true)}>
           {t("writing.outcome.openChat")}

@@ -5,6 +5,7 @@ import { Button } from "../../kit/button";
 import { Signs } from "../../kit/signs";
 import type { Lookup } from "../../locales/translate";
 import { useToastStore } from "../../store/toasts";
+import { nodeText } from "../timeline/node-summary";
 import { BackToChat } from "./back-to-chat";
 import styles from "./chain-outcome.module.css";
 import { diagnosticText, failedNodeOf, projectOutcomeErrorLines } from "./outcome-rows";
@@ -51,7 +52,7 @@ export function FailedOutcome({ sessionId, run, entries, t }: FailedOutcomeProps
         <ul>
           {errorLines.map((line, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a run only adds lines
-            <li key={at}>{line}</li>
+            <li key={at}>{nodeText(line, t)}</li>
           ))}
         </ul>
       ) : (

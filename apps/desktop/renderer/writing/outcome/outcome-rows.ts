@@ -1,6 +1,8 @@
-import { isFilledText } from "@tessary/shared-contracts";
+import { isFilledText, type NodeText } from "@tessary/shared-contracts";
 import type { ChainRunState, ChainTimelineEntry } from "../../agent-panel/records";
+import type { Lookup } from "../../locales/translate";
 import type { ChapterRecord } from "../../store/chapter-files/chapter-record";
+import { nodeText } from "../timeline/node-summary";
 import { lastEntryOfNode } from "../timeline/project-feed";
 
 type Entries = readonly ChainTimelineEntry[];
@@ -12,7 +14,7 @@ export interface OutcomeCount {
 
 export interface OutcomeNote {
   metric: "chapterSummary" | "arcBeats" | "promiseNote" | "storySync" | "feedbackLedger";
-  line: string;
+  line: NodeText;
 }
 
 /** What a finished run left behind. */
@@ -75,21 +77,23 @@ export function noteRowOf(entries: Entries, nodeId: string, metric: OutcomeNote[
 }
 
 /** What the nodes that failed said of it. */
-export const projectOutcomeErrorLines = (entries: Entries): string[] =>
+export const projectOutcomeErrorLines = (entries: Entries): NodeText[] =>
   entries.flatMap(({ status, summary }) =>
-    (status === "error" || status === "blocked") && summary?.kind === "line" ? summary.line : [],
+    (status === "error" || status === "blocked") && summary?.kind === "line" ? [summary.line] : [],
   );
 
 export const failedNodeOf = ({ errorNodeId, currentNodeId }: ChainRunState): string | null =>
   errorNodeId ?? currentNodeId;
 
+const asLogged: Lookup = (_key, values = {}) => Object.values(values).join(" ");
+
 /** For whoever looks into the failure; in the words of the log. */
-export function diagnosticText(sessionId: string, run: ChainRunState, errorLines: readonly string[]): string {
+export function diagnosticText(sessionId: string, run: ChainRunState, errorLines: readonly NodeText[]): string {
   return [
     `chain session: ${sessionId}`,
     `status: ${run.status}`,
     `errorNode: ${failedNodeOf(run) ?? "unknown"}`,
     `completedNodes: ${run.completedNodes.join(", ") || "(none)"}`,
-    ...errorLines.map((line) => `error: ${line}`),
+    ...errorLines.map((line) => `error: ${nodeText(line, asLogged)}`),
   ].join("\n");
 }

@@ -7,7 +7,7 @@ import styles from "./artifact-card.module.css";
 import { badgeToneOfChip } from "./artifact-chip";
 import { briefFields } from "./brief-fields";
 import { FindingLine } from "./finding-line";
-import { lineText } from "./node-summary";
+import { nodeText } from "./node-summary";
 import { routeDecisionTone } from "./project-feed";
 
 interface ArtifactCardProps {
@@ -52,14 +52,14 @@ function bodyOf(summary: ChainNodeArtifactSummary, t: Lookup): ReactNode {
       return (
         <>
           <Head
-            title={label || t("chain.artifact.lineTitle")}
+            title={nodeText(label, t) || t("chain.artifact.lineTitle")}
             count={t("chain.artifact.count", { n: isCut ? `${items.length}/${total}` : total })}
           />
           {items.length > 0 && (
             <ul>
               {items.map((text, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the list comes whole and never changes
-                <li key={at}>{text}</li>
+                <li key={at}>{nodeText(text, t)}</li>
               ))}
             </ul>
           )}
@@ -99,7 +99,7 @@ function bodyOf(summary: ChainNodeArtifactSummary, t: Lookup): ReactNode {
         </>
       );
     default:
-      return <p>{lineText(summary.line, t)}</p>;
+      return <p>{nodeText(summary.line, t)}</p>;
   }
 }
 

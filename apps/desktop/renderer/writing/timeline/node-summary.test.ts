@@ -4,7 +4,7 @@ import type { ChainTimelineEntry } from "../../agent-panel/records";
 import { translate } from "../../locales/translate";
 import { artifactChipView } from "./artifact-chip";
 import type { NodeTier } from "./node-catalog";
-import { type LiveProse, lineText, summarizeNode } from "./node-summary";
+import { type LiveProse, nodeText, summarizeNode } from "./node-summary";
 
 const t = (key: string, vars?: Record<string, string | number>) => translate("zh-CN", key, vars);
 const finding = (severity: string) => ({ label: "", severity, quote: "", note: "" });
@@ -45,7 +45,8 @@ it.each<[NodeTier, Partial<ChainTimelineEntry>, LiveProse | undefined, string, s
 
 it("tells why a node has failed in the author's words, and where its draft is", () => {
   const failed = 'LLM node "route-agent" failed after 2 attempts: [key_001/writer] fetch failed';
-  const kept = "。写好的这一稿存在 .brimel/chapter-archive/ep-1/draft-v1.md";
-  expect(lineText(`节点失败：${failed}${kept}`, t)).toBe(`节点失败：${t("errors.serverUnreachable")}${kept}`);
-  expect(lineText("节点失败：缺了一章", t)).toBe("节点失败：缺了一章");
+  const kept = { key: "draftKept", values: { file: "draft-v1.md" } };
+  expect(nodeText([{ key: "failed", values: { reason: failed } }, kept], t)).toBe(
+    `节点失败：${t("errors.serverUnreachable")}。写好的这一稿存在 draft-v1.md`,
+  );
 });

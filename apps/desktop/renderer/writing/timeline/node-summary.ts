@@ -1,6 +1,5 @@
-import type { ChainNodeArtifactSummary } from "@tessary/shared-contracts";
+import type { ChainNodeArtifactSummary, NodeText } from "@tessary/shared-contracts";
 import type { ChainTimelineEntry } from "../../agent-panel/records";
-import { errorText } from "../../locales/error-text";
 import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import type { NodeTier } from "./node-catalog";
@@ -20,10 +19,15 @@ export interface NodeSummary {
   hasDetails: boolean;
 }
 
-/** A node's line. Where the node has failed, its fault is told in the author's words; behind it may stand its draft. */
-export function lineText(line: string, t: Lookup): string {
-  const [, fault, keptDraft = ""] = /^节点失败：(.+?)(。写好的这一稿存在 .+)?$/s.exec(line) ?? [];
-  return fault ? `节点失败：${errorText(fault, t)}${keptDraft}` : line;
+/** What a node says of its work, in the language of the window. */
+export function nodeText(said: NodeText, t: Lookup): string {
+  if (typeof said === "string") return said;
+  if (!("key" in said)) return said.map((part) => nodeText(part, t)).join("");
+  const values = Object.entries(said.values ?? {}).map(([name, value]) => [
+    name,
+    typeof value === "number" ? value : nodeText(value, t),
+  ]);
+  return t(`chain.line.${said.key}`, Object.fromEntries(values));
 }
 
 /** What a node's row says of its work before it is opened. */
@@ -50,7 +54,7 @@ export function summarizeNode(
   };
   const inline = prose ? t("chain.prose.words", { n: countChars(prose.text).toLocaleString() }) : "";
   return {
-    inline: tier === "quick" && summary?.kind === "line" ? lineText(summary.line, t) : inline,
+    inline: tier === "quick" && summary?.kind === "line" ? nodeText(summary.line, t) : inline,
     details: parts.filter(Boolean).join(" ｜ "),
     hasDetails: hasDetails[tier],
   };
@@ -65,7 +69,7 @@ function artifactPart(summary: ChainNodeArtifactSummary, t: Lookup): string {
     case "route-decision":
       return t("chain.artifact.routeSummary", { decision: nameOf(summary.decision, t) });
     case "items":
-      return t("chain.artifact.itemsSummary", { label: summary.label, n: summary.total });
+      return t("chain.artifact.itemsSummary", { label: nodeText(summary.label, t), n: summary.total });
     default:
       return "";
   }

@@ -23,7 +23,7 @@ import {
 
 export const briefCompilerProjector = fromArtifact((brief) => {
   const { length } = JSON.stringify(brief);
-  if (length > CHAIN_ARTIFACT_BRIEF_CARD_CHAR_CAP) return lineOf(`任务卡过大（${length} 字符）已省略展示`);
+  if (length > CHAIN_ARTIFACT_BRIEF_CARD_CHAR_CAP) return lineOf("briefTooLong", { n: length });
   // The node has checked it: a brief that does not fit the record is an error, which is told otherwise.
   return { kind: "brief-card", brief: brief as ChapterBrief };
 });
@@ -39,39 +39,39 @@ export const briefReviewerProjector = fromArtifact((review) => {
 });
 
 export const revisionOptimizerProjector = fromArtifact((artifact) => {
-  if (artifact.optimizer_failed === true) return lineOf("意图编译失败：", capped(artifact.message) || "原因不明");
-  if (artifact.optimizerNoOp === true) return lineOf("没有要改的，直接写稿");
+  if (artifact.optimizer_failed === true)
+    return lineOf("intentFailed", { reason: capped(artifact.message) || { key: "reasonUnknown" } });
+  if (artifact.optimizerNoOp === true) return lineOf("nothingToRevise");
   const change = capped(recordOf(artifact.change)?.summary);
   if (change === "") return MISSING_SUMMARY;
-  if (recordOf(recordOf(artifact.scope)?.anchor)) return lineOf("选区改稿意图：", change);
-  return lineOf("整章改稿意图：", change, "（找不到引文，改整章）");
+  if (recordOf(recordOf(artifact.scope)?.anchor)) return lineOf("reviseSelection", { change });
+  return lineOf("reviseChapter", { change });
 });
 
 const SUSPENSIONS: Readonly<Record<string, string>> = {
-  verify_exhausted: "资料没有查齐",
-  research_contradiction: "任务卡和资料矛盾",
+  verify_exhausted: "sourcesIncomplete",
+  research_contradiction: "sourcesContradict",
 };
 
 export const draftWriterProjector = fromArtifact((artifact, { stateKey }) => {
   if (stateKey === "research_brief") {
     const suspension = recordOf(artifact.suspended);
     if (!suspension) return MISSING_SUMMARY;
-    return lineOf(
-      `动笔前的核查没有通过：${SUSPENSIONS[strOf(suspension.kind)] ?? "原因不明"}（${numCount(suspension.rounds)} 轮）`,
-    );
+    const cause = { key: SUSPENSIONS[strOf(suspension.kind)] ?? "reasonUnknown" };
+    return lineOf("researchSuspended", { cause, n: numCount(suspension.rounds) });
   }
   const passage = strOf(artifact.passageText);
-  if (passage.trim() !== "") return lineOf(`段落级修订产出：${recountDraftWordCount(passage)} 字（待保义护栏放行）`);
+  if (passage.trim() !== "") return lineOf("passageWritten", { n: recountDraftWordCount(passage) });
   const counted = numCount(artifact.wordCount);
   const words = counted > 0 ? counted : recountDraftWordCount(strOf(artifact.text));
   const title = capped(artifact.title);
-  return lineOf("整章交付", title && `《${title}》`, `：${words} 字`);
+  return title ? lineOf("chapterWritten", { title, n: words }) : lineOf("untitledWritten", { n: words });
 });
 
 const GUARD_VERDICTS: Readonly<Record<string, string>> = {
-  clean: "通过",
-  "soft-violation": "稍离原意",
-  "hard-violation": "偏离原意",
+  clean: "meaningKept",
+  "soft-violation": "meaningSlightlyOff",
+  "hard-violation": "meaningOff",
 };
 
 /** A passage that may pass is returned as the new draft, and the guard's record of it then lies in the run. */
@@ -80,12 +80,14 @@ export const revisionGuardProjector: Projector = ({ artifacts }, { stateKey, art
   const record = recordOf(stored ?? artifact);
   const verdict = strOf(record?.verdict);
   if (!record || verdict === "") return MISSING_SUMMARY;
-  if (record.skipped === true) return lineOf("保义护栏：整章写成，不必比对");
+  if (record.skipped === true) return lineOf("guardSkipped");
   const summary = capped(record.summary);
+  const known = GUARD_VERDICTS[verdict];
   return lineOf(
-    `保义护栏：${GUARD_VERDICTS[verdict] ?? verdict}`,
-    record.forceAccepted === true ? "（作者放行）" : "",
-    ` · 发现 ${listOf(record.findings).length} 条`,
+    "guard",
+    { verdict: known ? { key: known } : verdict },
+    record.forceAccepted === true ? { key: "passedByAuthor" } : "",
+    { key: "findings", values: { n: listOf(record.findings).length } },
     summary && `——${summary}`,
   );
 };
@@ -93,12 +95,13 @@ export const revisionGuardProjector: Projector = ({ artifacts }, { stateKey, art
 export const lintProjector = fromArtifact(({ summary, degraded, issues }) => {
   const counts = recordOf(summary);
   if (!counts) return MISSING_SUMMARY;
-  if (degraded === true) return lineOf("去味扫描：这一章没有扫描");
-  const [total, high, medium, low] = [counts.total, counts.high, counts.medium, counts.low].map(numCount);
-  if (total === 0) return lineOf("去味扫描：0 命中");
+  if (degraded === true) return lineOf("lintMissing");
+  const total = numCount(counts.total);
+  if (total === 0) return lineOf("lintClean");
+  const levels = { high: numCount(counts.high), medium: numCount(counts.medium), low: numCount(counts.low) };
   const [top] = recordsIn(issues);
-  const first = top ? ` · 首项：${strOf(top.title)}` : "";
-  return lineOf(`去味扫描：${total} 命中（高 ${high} / 中 ${medium} / 低 ${low}）`, capped(first));
+  const first = top ? { key: "lintFirst", values: { title: capped(top.title) } } : "";
+  return lineOf("lintHits", { n: total, ...levels }, first);
 });
 
 export const multiReviewProjector = fromArtifact((review) => {

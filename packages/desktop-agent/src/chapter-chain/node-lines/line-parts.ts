@@ -1,4 +1,10 @@
-import { type ChainFindingRow, type ChainNodeArtifactSummary, cutText, recordOf } from "@tessary/shared-contracts";
+import {
+  type ChainFindingRow,
+  type ChainNodeArtifactSummary,
+  cutText,
+  type NodeText,
+  recordOf,
+} from "@tessary/shared-contracts";
 import type { NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
 
 /** How much of a node's work the window is told: rows or entries, and UTF-16 units of one text and of one brief. */
@@ -12,7 +18,7 @@ export const CHAIN_ARTIFACT_BRIEF_CARD_CHAR_CAP = 8192;
 export type Projector = (run: RunSnapshot, result: NodeResult) => ChainNodeArtifactSummary;
 
 /** There is nothing to show: the artifact is missing or of another shape. */
-export const MISSING_SUMMARY: ChainNodeArtifactSummary = { kind: "line", line: "（快照缺失）" };
+export const MISSING_SUMMARY: ChainNodeArtifactSummary = { kind: "line", line: { key: "missing" } };
 
 /** A projector that reads nothing but the node's own artifact. */
 export function fromArtifact(
@@ -24,8 +30,13 @@ export function fromArtifact(
   };
 }
 
-export function lineOf(...parts: readonly string[]): ChainNodeArtifactSummary {
-  return { kind: "line", line: parts.join("") };
+/** A line of one of the page's texts, and what is said behind it. Empty parts say nothing. */
+export function lineOf(
+  key: string,
+  values?: Readonly<Record<string, NodeText | number>>,
+  ...more: readonly NodeText[]
+): ChainNodeArtifactSummary {
+  return { kind: "line", line: [{ key, ...(values && { values }) }, ...more.filter((part) => part !== "")] };
 }
 
 export function strOf(value: unknown): string {
@@ -49,11 +60,11 @@ export function isErrorArtifactShape(artifact: unknown): boolean {
   return recordOf(artifact)?.error === true;
 }
 
-export function errorChainNodeArtifactLine(artifact: unknown, keptDraft?: string): ChainNodeArtifactSummary {
-  const failure = capped(recordOf(artifact)?.message) || "unknown error";
-  return lineOf("节点失败：", failure, keptDraft ? `。${keptDraft}` : "");
+export function errorChainNodeArtifactLine(artifact: unknown, kept?: NodeText): ChainNodeArtifactSummary {
+  const reason = capped(recordOf(artifact)?.message) || "unknown error";
+  return lineOf("failed", { reason }, kept ?? "");
 }
 
 export function blockedChainNodeArtifactLine(message: string): ChainNodeArtifactSummary {
-  return lineOf("节点受阻：", capped(message));
+  return lineOf("blocked", { reason: capped(message) });
 }

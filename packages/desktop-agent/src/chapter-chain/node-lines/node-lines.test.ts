@@ -3,17 +3,21 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChainNodeArtifact, ChainNodeArtifactSummary } from "@tessary/shared-contracts";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { asRead } from "../../../../../tests/support/node-text";
 import { writeDraftCheckpointArchive } from "../../chapter-candidates/draft-archive";
 import type { ChainNodeDef, NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
 import { createAbortError } from "../../runs/abort";
-import { blockedChainNodeArtifactLine } from "./line-parts";
+import { blockedChainNodeArtifactLine, MISSING_SUMMARY } from "./line-parts";
 import { CHAIN_NODE_ARTIFACT_SPECS } from "./node-artifact-specs";
 import { emitChainNodeArtifactFor, withNodeArtifact } from "./with-node-artifact";
 
 /** What the window is told of a node's artifact. */
 function told(nodeId: string, artifact: unknown, stateKey = "", stored: Record<string, unknown> = {}) {
   const run = { artifacts: stored } as RunSnapshot;
-  return CHAIN_NODE_ARTIFACT_SPECS.get(nodeId)?.project(run, { stateKey, artifact });
+  const summary = CHAIN_NODE_ARTIFACT_SPECS.get(nodeId)?.project(run, { stateKey, artifact });
+  if (!summary) throw new Error(`Nothing is told of ${nodeId}`);
+  expect(JSON.stringify(asRead(summary, "en-US"))).not.toMatch(/chain\.line|[：（）、]|\{\w/);
+  return asRead(summary);
 }
 const line = (text: string): ChainNodeArtifactSummary => ({ kind: "line", line: text });
 const missing = line("（快照缺失）");
@@ -159,7 +163,7 @@ it("tells of each result, and never changes or breaks the node's run", async () 
   expect(await wrapped(async () => decided, noWindow)).toBe(decided);
   expect(noWindow).toHaveBeenCalledOnce();
   const place = { nodeId: "route-agent", role: "route-agent" };
-  expect(events).toEqual([
+  expect(events.map((event) => ({ ...event, summary: asRead(event.summary) }))).toEqual([
     { ...place, summary: { kind: "route-decision", decision: "accept_as_truth", reason: "" } },
     { ...place, summary: line("节点失败：unknown error") },
     { ...place, summary: line("节点失败：no credit") },
@@ -173,8 +177,10 @@ it("tells of each result, and never changes or breaks the node's run", async () 
     { stateKey: "chapter_brief", artifact: circular },
     (event) => events.push(event),
   );
-  expect(events.at(-1)?.summary).toEqual(missing);
-  expect(blockedChainNodeArtifactLine("missing [draft.initial]")).toEqual(line("节点受阻：missing [draft.initial]"));
+  expect(events.at(-1)?.summary).toEqual(MISSING_SUMMARY);
+  expect(asRead(blockedChainNodeArtifactLine("missing [draft.initial]"))).toEqual(
+    line("节点受阻：missing [draft.initial]"),
+  );
 });
 
 it("says with a failure where the written draft is kept", async () => {
@@ -186,7 +192,7 @@ it("says with a failure where the written draft is kept", async () => {
   const run = () => Promise.reject(new Error("overloaded"));
   const node = withNodeArtifact({ id: "route-agent", node: { run } } as unknown as ChainNodeDef, emit).node;
   await expect(node.run({ requirement: "", run: { projectPath, artifacts } as never })).rejects.toThrow("overloaded");
-  expect(emit.mock.lastCall?.[0].summary).toMatchObject({
-    line: expect.stringMatching(/^节点失败：overloaded。写好的这一稿存在 .*draft-v1\.md$/),
+  expect(asRead(emit.mock.lastCall?.[0].summary ?? MISSING_SUMMARY)).toMatchObject({
+    line: expect.stringMatching(/^节点失败：服务商正忙.*。写好的这一稿存在 .*draft-v1\.md$/),
   });
 });

@@ -1,5 +1,5 @@
 import { type ChainNodeArtifact, errorMessage, isAbortError, isFilledText, recordOf } from "@tessary/shared-contracts";
-import { describeArchivedDraft } from "../../chapter-candidates/draft-archive";
+import { findArchivedDraft } from "../../chapter-candidates/draft-archive";
 import type { ChainNode, ChainNodeDef, NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
 import { logger } from "../../runs/logger";
 import { DRAFT_KEY } from "../artifact-keys";
@@ -38,10 +38,12 @@ export function withNodeArtifact(definition: ChainNodeDef, emit: EmitArtifact | 
 function failureLine(artifact: unknown, { projectPath, artifacts }: RunSnapshot): ChainNodeArtifact["summary"] {
   const { episodeId } = recordOf(artifacts.chapter_brief_input) ?? {};
   const { text } = recordOf(artifacts[DRAFT_KEY]) ?? {};
-  const keptDraft =
-    isFilledText(episodeId) && isFilledText(text) && describeArchivedDraft(projectPath, episodeId, text);
-  const keptReply = recordOf(artifact)?.keptDraft;
-  return errorChainNodeArtifactLine(artifact, isFilledText(keptReply) ? keptReply : keptDraft || undefined);
+  const keptReply = recordOf(artifact)?.keptReply;
+  if (isFilledText(keptReply)) {
+    return errorChainNodeArtifactLine(artifact, { key: "replyKept", values: { file: keptReply } });
+  }
+  const file = isFilledText(episodeId) && isFilledText(text) && findArchivedDraft(projectPath, episodeId, text);
+  return errorChainNodeArtifactLine(artifact, file ? { key: "draftKept", values: { file } } : undefined);
 }
 
 /** Tells of a node once more, after the engine has overruled its verdict. */

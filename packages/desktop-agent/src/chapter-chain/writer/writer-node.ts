@@ -148,8 +148,9 @@ function besideKeptReply(result: NodeResult, { artifacts, projectPath }: RunSnap
   const artifact = recordOf(result.artifact);
   if (episodeId === undefined || !reply.trim() || artifact?.error !== true) return result;
   try {
-    const keptDraft = `模型交来的原文存在 ${archiveDraftOnce(projectPath, episodeId, reply)}`;
-    return { ...result, artifact: { ...artifact, message: `${artifact.message}。${keptDraft}`, keptDraft } };
+    const keptReply = archiveDraftOnce(projectPath, episodeId, reply);
+    const message = `${artifact.message}。模型交来的原文存在 ${keptReply}`;
+    return { ...result, artifact: { ...artifact, message, keptReply } };
   } catch (error) {
     logger.warn({ nodeId, err: errorMessage(error) }, "writer-node: unreadable reply not archived");
     return result;
