@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { CraftCard, CraftTeaching, ResolvedModel } from "@tessary/shared-contracts";
 import { createDatabase } from "../../apps/desktop/shell/main/ground/database/connection";
+import type { TextThreads } from "../../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { NO_CLAIM_EMBEDDING } from "../../apps/desktop/shell/main/library/craft/cards/claim-vectors";
 import { newCraftCard, newCraftTeaching } from "../../apps/desktop/shell/main/library/craft/cards/new-card";
 import { type CraftNeeds, createCraft } from "../../apps/desktop/shell/main/library/craft/craft";
@@ -14,10 +15,14 @@ const DIMENSIONS = 1024;
 export type CraftLibrary = ReturnType<typeof openCraftLibrary>;
 
 /** Craft cards in a real database, which may be that of a running application. */
-export function openCraftLibrary(dataHome?: string, renewMaterials?: CraftNeeds["renewMaterials"]) {
+export function openCraftLibrary(
+  dataHome?: string,
+  renewMaterials?: CraftNeeds["renewMaterials"],
+  textThreads?: TextThreads,
+) {
   const home = dataHome ?? mkdtempSync(join(tmpdir(), "craft-library-"));
   const { log, entries: logged } = createRecordedLog();
-  const database = createDatabase({ dataHome: home, resourcesDir: home, log });
+  const database = createDatabase({ dataHome: home, resourcesDir: home, log, textThreads });
   const provider: { model: string | undefined; embed: Embed } = {
     model: undefined,
     embed: async (_, texts) => texts.map((text) => vectorFor(text)),

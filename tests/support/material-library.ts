@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { MaterialChangedEvent, ResolvedModel, ToolEvent } from "@tessary/shared-contracts";
 import type { TextThreads } from "../../apps/desktop/shell/main/ground/text-thread/text-threads";
+import type { CraftNeeds } from "../../apps/desktop/shell/main/library/craft/craft";
 import { createForgetMaterial } from "../../apps/desktop/shell/main/library/deconstruction/forget-material";
 import { createKeptReplies } from "../../apps/desktop/shell/main/library/deconstruction/pass-frame/kept-replies";
 import { createDeconRecords } from "../../apps/desktop/shell/main/library/deconstruction/records/deconstruction-records";
@@ -18,9 +19,9 @@ export const SHORT_NOVEL = "第一章 风起\n雨下了一夜。\n第二章 云�
 
 /** Reference materials in real folders and a real database, beside the craft cards that they teach. */
 export function openMaterialLibrary(textThreads: TextThreads, dataHome?: string) {
-  const craft = openCraftLibrary(dataHome, (resolveModel) =>
-    materials.materialIndexer.renewSharedMaterials(resolveModel),
-  );
+  const renewMaterials: CraftNeeds["renewMaterials"] = (resolveModel) =>
+    materials.materialIndexer.renewSharedMaterials(resolveModel);
+  const craft = openCraftLibrary(dataHome, renewMaterials, textThreads);
   const { home, database, cards, distillLedgers, provider } = craft;
   const { log, entries: logged } = createRecordedLog();
   const events: MaterialChangedEvent[] = [];

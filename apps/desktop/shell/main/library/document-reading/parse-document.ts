@@ -5,6 +5,7 @@ import { type DocParserConfig, errorMessage } from "@tessary/shared-contracts";
 import type { NetFetch } from "../../../research-network/research-fetch";
 import type { Logger } from "../../ground/logging/process-logger";
 import { assertWithinProject } from "../../ground/path-safety/containment";
+import { readSharedFile } from "../../ground/text-thread/shared-text";
 import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { classifyDocumentKind } from "./document-kind";
@@ -123,7 +124,8 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
     }
     let bytes: Buffer;
     try {
-      bytes = await readRegularFile(fullPath);
+      // The converters of the others need memory of their own.
+      bytes = await (kind === "text" ? readSharedFile : readRegularFile)(fullPath);
     } catch (error) {
       return { ok: false, reason: "read-failed", error: `读取文件失败：${errorMessage(error)}` };
     }

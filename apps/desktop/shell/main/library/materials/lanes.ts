@@ -1,7 +1,8 @@
 import { join, resolve } from "node:path";
-import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
+import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import { type Material, normalizeMaterialText } from "@tessary/shared-contracts";
 import { assertWithinProject, isSafePath } from "../../ground/path-safety/containment";
+import { readSharedFile } from "../../ground/text-thread/shared-text";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
 import { derivedRelPathFor, normalizeMaterialRelPath } from "./ingestion/source-path";
 import type { Lane, LaneDescriptor } from "./lane";
@@ -69,7 +70,7 @@ export async function readDerivedBytes({ materialsRoot }: Lane, relPath: string)
   const file = join(materialsRoot, derivedRelPathFor(relPath));
   try {
     assertWithinProject(materialsRoot, file);
-    return await readRegularFile(file);
+    return await readSharedFile(file);
   } catch {
     // Whoever needs the text says what its absence means.
     return undefined;

@@ -95,7 +95,7 @@ async function settleStatistics(
   const chapters = await mapInTurns(book.material.chapters.entries(), ([at, { index }]) =>
     chapterFigures(index, chapterChars[at] ?? 0, labels.get(index), facts.get(index)),
   );
-  const input = { chapters, arcs, derivedText: book.derived };
+  const input = { chapters, arcs, text: book.shared };
   const statistics = await deps.textThreads.run(bookStatisticsJob, input);
   storeChecked(unit, deconStatsPayloadSchema, statistics, { product: "统计族", work: "统计" });
 }

@@ -46,7 +46,7 @@ export const runDeconP1a: PassRunner = (jobId, deps) => {
     }
     unit.requireModel();
     const { candidates, truncated } = await deps.textThreads.run(nameCandidatesJob, {
-      text: pass.book.derived,
+      text: pass.book.shared,
       maxCandidates: DECON_P1A_CANDIDATE_BUDGET,
     });
     stats.candidateCount = candidates.length;

@@ -1,4 +1,5 @@
 import { compareCodeUnits } from "@tessary/shared-contracts";
+import { readSharedText, type SharedText } from "../../../ground/text-thread/shared-text";
 import type { TextJob } from "../../../ground/text-thread/text-job";
 import { DECON_P1A_STOP_CHARS, DECON_P1A_STOP_WORDS } from "./stop-words";
 
@@ -25,10 +26,10 @@ export const totalCountOf = ({ ngramCount, namingCount, dialogueCount }: NameCan
   ngramCount + namingCount + dialogueCount;
 
 /** A long novel takes seconds. */
-export const nameCandidatesJob: TextJob<{ text: string; maxCandidates: number }, NameCandidates> = {
+export const nameCandidatesJob: TextJob<{ text: SharedText; maxCandidates: number }, NameCandidates> = {
   name: "names that a novel may hold",
   *answers({ text, maxCandidates }) {
-    yield buildDeconNameCandidates(text, maxCandidates);
+    yield buildDeconNameCandidates(readSharedText(text), maxCandidates);
   },
 };
 

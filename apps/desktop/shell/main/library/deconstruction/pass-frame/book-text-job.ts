@@ -12,6 +12,7 @@ import {
   splitParagraphBlocks,
 } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../../ground/content-hash";
+import { type SharedText, shareText } from "../../../ground/text-thread/shared-text";
 import type { TextJob } from "../../../ground/text-thread/text-job";
 import { chaptersOfText } from "../../materials/chapters-of-text";
 import { derivedHashJob } from "../jobs/derived-hash-job";
@@ -24,7 +25,7 @@ export interface BookFile {
 
 /** The text comes first, then its paragraphs in portions, then its chapters. */
 export interface BookTextPart {
-  text?: { derived: string; hash: string };
+  text?: { shared: SharedText; hash: string };
   blocks?: ParagraphBlock[];
   chapters?: Material["chapters"];
   headings?: ChapterHeading[];
@@ -53,7 +54,7 @@ export const bookTextJob: TextJob<BookFile, BookTextPart> = {
   name: "text of a novel to take apart",
   *answers(file) {
     const derived = normalizeMaterialText(decodeFileToUtf8(file.bytes));
-    yield { text: { derived, hash: contentHashOf(derived) } };
+    yield { text: { shared: shareText(derived), hash: contentHashOf(derived) } };
     for (const blocks of batchesOf(splitParagraphBlocks(derived), PARAGRAPHS_TOGETHER)) yield { blocks };
     const chapters = chaptersIn(derived, file);
     const headings = [...buildChapterHeadings(derived, chapters).values()];

@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { ChapterHeading, Material, ParagraphBlock } from "@tessary/shared-contracts";
+import { readSharedText, type SharedText, shareText } from "../../../ground/text-thread/shared-text";
 import type { TextThreads } from "../../../ground/text-thread/text-threads";
 import { derivedRelPathForMaterial, readDerivedBytes, relInMaterialsOfSourcePath } from "../../materials/lanes";
 import type { RegisteredSource } from "../../materials/material-store";
@@ -9,6 +10,8 @@ import { bookTextJob, chapterLabelsJob } from "./book-text-job";
 
 export interface BookText {
   derived: string;
+  /** The same for work in other threads. */
+  shared: SharedText;
   /** As the job knows it. */
   hash: string;
   /** The place in this list is the number by which a paragraph is cited. */
@@ -35,9 +38,10 @@ export function createBookReader({ materials, textThreads }: BookFileNeeds): Rea
     const bytes = await file?.read();
     if (!file || !bytes) return undefined;
     const [blocks, headings]: [ParagraphBlock[], Map<number, ChapterHeading>] = [[], new Map()];
-    const book = { derived: "", hash: "", blocks, chapters: material.chapters, headings };
+    const text = { derived: "", shared: shareText(""), hash: "" };
+    const book = { ...text, blocks, chapters: material.chapters, headings };
     for await (const part of textThreads.answers(bookTextJob, { bytes, chapters: material.chapters })) {
-      Object.assign(book, part.text);
+      if (part.text) Object.assign(book, part.text, { derived: readSharedText(part.text.shared) });
       for (const block of part.blocks ?? []) blocks.push(block);
       book.chapters = part.chapters ?? book.chapters;
       for (const heading of part.headings ?? []) headings.set(heading.chapterIndex, heading);

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { arcsOf, factsOf, labelsOf } from "../../../../../../../tests/support/deconstruction-products";
+import { shareText } from "../../../ground/text-thread/shared-text";
 import { computeDeconStats } from "./book-statistics";
 import { chapterFigures } from "./chapter-figures";
 import { deconDistribution } from "./distribution";
@@ -35,7 +36,7 @@ test("labels and facts are counted over the book and in each arc", () => {
       [0, 3],
       [4, 7],
     ]),
-    derivedText: "",
+    text: shareText(""),
   });
   expect(book).toMatchObject({
     chapterCount: 8,

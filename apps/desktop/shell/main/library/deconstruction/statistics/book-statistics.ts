@@ -7,6 +7,7 @@ import {
   type DeconArc,
   type DeconStatsPayload,
 } from "@tessary/shared-contracts";
+import { readSharedText, type SharedText } from "../../../ground/text-thread/shared-text";
 import type { TextJob } from "../../../ground/text-thread/text-job";
 import { type ChapterFigures, type Counts, countEach } from "./chapter-figures";
 import { deconDistribution } from "./distribution";
@@ -16,7 +17,7 @@ export interface StatisticsInput {
   /** In the order of the book. */
   chapters: readonly ChapterFigures[];
   arcs: readonly DeconArc[];
-  derivedText: string;
+  text: SharedText;
 }
 
 /** A long novel takes most of a second. */
@@ -28,7 +29,7 @@ export const bookStatisticsJob: TextJob<StatisticsInput, DeconStatsPayload> = {
 };
 
 /** Counts what the passes before have found. Later prompts quote these figures, so that no model has to guess them. */
-export const computeDeconStats = ({ chapters, arcs, derivedText }: StatisticsInput): DeconStatsPayload => ({
+export const computeDeconStats = ({ chapters, arcs, text }: StatisticsInput): DeconStatsPayload => ({
   book: bookFigures(chapters),
   arcs: arcs.map((arc) =>
     arcFigures(
@@ -36,7 +37,7 @@ export const computeDeconStats = ({ chapters, arcs, derivedText }: StatisticsInp
       chapters.filter(({ index }) => arc.fromChapter <= index && index <= arc.toChapter),
     ),
   ),
-  styleStats: measureStyle(derivedText),
+  styleStats: measureStyle(readSharedText(text)),
 });
 
 function bookFigures(chapters: readonly ChapterFigures[]): DeconStatsPayload["book"] {

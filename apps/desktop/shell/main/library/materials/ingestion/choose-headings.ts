@@ -1,4 +1,5 @@
 import { bracketSpan, errorMessage, isRecord, parseJson } from "@tessary/shared-contracts";
+import { readSharedText, type SharedText } from "../../../ground/text-thread/shared-text";
 import type { TextThreads } from "../../../ground/text-thread/text-threads";
 import { isGarbled } from "../../document-reading/garbled-text";
 import type { GenerateMaterialText } from "./material-model";
@@ -40,12 +41,13 @@ export const MATERIAL_LLM_FALLBACK_SYSTEM_PROMPT = `你是长篇文档的结构�
 
 /** Lets a model choose among lines that the program found. It can leave some out, but never set a bound of its own. */
 export async function runLlmChapterFallback(
-  text: string,
+  shared: SharedText,
   { textThreads, generateText }: ChapterDecisionNeeds,
 ): Promise<ChosenHeadings> {
+  const text = readSharedText(shared);
   if (isGarbled(text)) return undecided(`正文乱码过多，分章挂起${AWAITS_AUTHOR}`);
   const most = MATERIAL_LLM_CANDIDATE_BUDGET;
-  const { count, candidates } = await textThreads.run(chapterCandidatesJob, { text, most });
+  const { count, candidates } = await textThreads.run(chapterCandidatesJob, { text: shared, most });
   if (count > most) {
     const note = `分章候选行 ${count} 条超过预算 ${most}，为避免静默截断已挂起分章${AWAITS_AUTHOR}`;
     return { ...undecided(note), llmCapped: true };

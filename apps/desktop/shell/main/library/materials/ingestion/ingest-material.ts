@@ -1,9 +1,10 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { dirname, posix } from "node:path";
-import { atomicWriteParts, readRegularFile } from "@tessary/desktop-agent";
+import { atomicWriteParts } from "@tessary/desktop-agent";
 import type { Material, MaterialChapterDetection } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../../ground/channels/tool-events";
 import type { Logger } from "../../../ground/logging/process-logger";
+import { lengthOfShared, readSharedFile, type SharedText, shareText } from "../../../ground/text-thread/shared-text";
 import { TextLimitError } from "../../../ground/text-thread/text-job";
 import { keepBeforeLoss } from "../../../workspace/local-history/local-history";
 import { historyRootOf, type Lane } from "../lane";
@@ -75,9 +76,12 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
     if (!source.ok) return source;
 
     const formerDerived = await readFormerDerived(place.derivedFile);
-    const compared = await textThreads.run(compareSourceJob, { content: source.content, derived: formerDerived });
+    const compared = await textThreads.run(compareSourceJob, {
+      content: shareText(source.content),
+      derived: formerDerived,
+    });
     const { contentHash, former } = compared;
-    if (compared.text.trim() === "") return ingestFailure("empty", `材料无可提取文本：${place.relPath}`);
+    if (compared.isBlank) return ingestFailure("empty", `材料无可提取文本：${place.relPath}`);
     const isSameFile = registered !== undefined && mayBeSameFile(place, registered, sourceHash);
     const next = source.speech
       ? nextStepForSubtitles(compared, generateText !== undefined, registered?.contentHash)
@@ -113,7 +117,7 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
     registered?: RegisteredMaterial,
   ): Promise<DividedText> => {
     const { chapters, division } = await textThreads.run(rebuildChaptersJob, former.derived);
-    if (chapters.length === 0 && registered && registered.chapters.length > 0 && former.text.trim() !== "") {
+    if (chapters.length === 0 && registered && registered.chapters.length > 0 && !former.isBlank) {
       const detection = registered.quality.chapterDetection;
       return { chapters: registered.chapters, detection, charCount, notes: [MISSING_MARKERS_PRESERVE_NOTE] };
     }
@@ -123,27 +127,29 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
   const textToDivide = async (
     next: Extract<NextStep, { step: "divide" | "polish" }>,
     { speech = speechOf([]) }: SourceText,
-  ) => (next.step === "divide" ? { text: next.text, notes: [] } : polishSubtitleText(speech, { generateText }));
+  ): Promise<{ text: SharedText; notes: string[] }> => {
+    if (next.step === "divide") return { text: next.text, notes: [] };
+    const { text, notes } = await polishSubtitleText(speech, { generateText });
+    return { text: shareText(text), notes };
+  };
 
   const divideAnew = async (
     lane: Lane,
     place: LocatedSource,
-    { text, notes }: { text: string; notes: string[] },
+    { text, notes }: { text: SharedText; notes: string[] },
     former?: FormerDerivedText,
   ): Promise<DividedText | IngestFailure> => {
     const { bounds, notes: chapterNotes, ...detection } = await decideChapters(text, needs);
-    const { derived, chapters } =
-      bounds.length === 0
-        ? { derived: text, chapters: [] }
-        : await textThreads.run(composeDerivedJob, { text, bounds, division: detection });
-    const failure = derived === former?.derived ? undefined : await writeDerived(lane, place, derived);
-    return failure ?? { chapters, detection, charCount: text.length, notes: [...notes, ...chapterNotes] };
+    const toDivide = { text, bounds, division: detection, former: former?.derived };
+    const { derived, chapters } = await textThreads.run(composeDerivedJob, toDivide);
+    const failure = derived && (await writeDerived(lane, place, derived));
+    return failure ?? { chapters, detection, charCount: lengthOfShared(text), notes: [...notes, ...chapterNotes] };
   };
 
   const writeDerived = async (
     lane: Lane,
     { relPath, derivedRelPath, derivedFile }: LocatedSource,
-    derived: string,
+    derived: Uint8Array,
   ): Promise<IngestFailure | undefined> => {
     // A model may have taken minutes. What was deleted meanwhile, material or project, must not come back.
     const size = sizeOfSource(lane, relPath);
@@ -183,7 +189,7 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
 }
 
 /** One that cannot be read is replaced, and stays in the history. */
-const readFormerDerived = (file: string): Promise<Buffer | undefined> => readRegularFile(file).catch(() => undefined);
+const readFormerDerived = (file: string): Promise<Buffer | undefined> => readSharedFile(file).catch(() => undefined);
 
 /** Older records have no hash, and of documents that are no plain text their readers made another text. */
 function mayBeSameFile({ format }: LocatedSource, { provenance, status }: RegisteredMaterial, hash?: string): boolean {

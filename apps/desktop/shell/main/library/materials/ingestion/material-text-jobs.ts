@@ -8,6 +8,7 @@ import {
   extractHeadingCandidates,
   type HeadingCandidate,
   joinSubtitleCues,
+  type Material,
   normalizeMaterialText,
   parseChapterMarkers,
   parseSubtitle,
@@ -19,6 +20,7 @@ import {
   stripChapterMarkerLines,
 } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../../ground/content-hash";
+import { readSharedText, type SharedText, shareAsFile, shareText } from "../../../ground/text-thread/shared-text";
 import type { TextJob } from "../../../ground/text-thread/text-job";
 import { type Speech, speechOf } from "./polish-subtitles";
 
@@ -50,9 +52,10 @@ export const readSubtitleJob = jobOf(
 
 /** The derived text that a source has already, beside the text that the source has now. */
 export interface FormerDerivedText {
-  derived: string;
+  derived: SharedText;
   /** Without its marker lines. */
-  text: string;
+  text: SharedText;
+  isBlank: boolean;
   contentHash: string;
   /** But for the number of empty lines. */
   equalsSource: boolean;
@@ -63,16 +66,17 @@ export interface FormerDerivedText {
 }
 
 export interface ComparedSource {
-  text: string;
+  text: SharedText;
+  isBlank: boolean;
   contentHash: string;
   former?: FormerDerivedText;
 }
 
 export const compareSourceJob = jobOf(
   "material beside its derived text",
-  ({ content, derived }: { content: string; derived?: Uint8Array }): ComparedSource => {
-    const text = normalizeMaterialText(content);
-    const source = { text, contentHash: contentHashOf(text) };
+  ({ content, derived }: { content: SharedText; derived?: Uint8Array }): ComparedSource => {
+    const text = normalizeMaterialText(readSharedText(content));
+    const source = { text: shareText(text), isBlank: text.trim() === "", contentHash: contentHashOf(text) };
     return derived === undefined ? source : { ...source, former: formerText(decodeFileToUtf8(derived), text) };
   },
 );
@@ -82,8 +86,9 @@ function formerText(derived: string, source: string): FormerDerivedText {
   const markers = parseChapterMarkers(derived);
   const [sample, sourceSample] = [text, source].map((whole) => whole.slice(0, ATTACHMENT_SAMPLE_MAX_CHARS));
   return {
-    derived,
-    text,
+    derived: shareText(derived),
+    text: shareText(text),
+    isBlank: text.trim() === "",
     contentHash: contentHashOf(text),
     equalsSource: canonicalBlank(text) === canonicalBlank(source),
     similarity: shingleSimilarity(sample ?? "", sourceSample ?? ""),
@@ -92,7 +97,10 @@ function formerText(derived: string, source: string): FormerDerivedText {
   };
 }
 
-export const splitChaptersJob: TextJob<string, ChapterSplit> = jobOf("chapters by their headings", splitChapters);
+export const splitChaptersJob = jobOf(
+  "chapters by their headings",
+  (text: SharedText): ChapterSplit => splitChapters(readSharedText(text)),
+);
 
 /** A line that may begin a chapter, with what a model needs to judge it. */
 export interface ChapterCandidate extends HeadingCandidate {
@@ -112,7 +120,8 @@ const PROMPT_CONTEXT_MAX_CHARS = 40;
 
 export const chapterCandidatesJob = jobOf(
   "lines that may begin a chapter",
-  ({ text, most }: { text: string; most: number }): ChapterCandidates => {
+  ({ text: shared, most }: { text: SharedText; most: number }): ChapterCandidates => {
+    const text = readSharedText(shared);
     const found = extractHeadingCandidates(text);
     if (found.length > most) return { count: found.length, candidates: [] };
     const lines = scanLines(text);
@@ -130,10 +139,31 @@ export const chapterCandidatesJob = jobOf(
 
 export type ChapterBound = Omit<ChapterSpan, "index">;
 
+export interface TextToDivide {
+  text: SharedText;
+  /** With none the derived text is the text itself. */
+  bounds: readonly ChapterBound[];
+  division: ChapterDivision;
+  /** The derived text that there is. */
+  former?: SharedText;
+}
+
+export interface ComposedText {
+  chapters: Material["chapters"];
+  /** In UTF-8. Missing when it is the former one. */
+  derived?: Uint8Array;
+}
+
 export const composeDerivedJob = jobOf(
   "derived text with its chapters",
-  ({ text, bounds, division }: { text: string; bounds: ChapterBound[]; division: ChapterDivision }) =>
-    composeDerivedText(text, tileBoundaries(text, bounds), division),
+  ({ text: shared, bounds, division, former }: TextToDivide): ComposedText => {
+    const text = readSharedText(shared);
+    const { derived, chapters } =
+      bounds.length === 0
+        ? { derived: text, chapters: [] }
+        : composeDerivedText(text, tileBoundaries(text, bounds), division);
+    return former && readSharedText(former) === derived ? { chapters } : { chapters, derived: shareAsFile(derived) };
+  },
 );
 
 /** What lies between two chapters belongs to the earlier one, and what lies before the first to that. */
@@ -145,7 +175,9 @@ function tileBoundaries(text: string, bounds: readonly ChapterBound[]): ChapterB
   }));
 }
 
-export const rebuildChaptersJob = jobOf("chapters by their marker lines", rebuildChaptersFromMarkers);
+export const rebuildChaptersJob = jobOf("chapters by their marker lines", (derived: SharedText) =>
+  rebuildChaptersFromMarkers(readSharedText(derived)),
+);
 
 export const materialTextJobs = [
   readSubtitleJob,

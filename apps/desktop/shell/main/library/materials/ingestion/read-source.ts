@@ -1,5 +1,5 @@
-import { readRegularFile } from "@tessary/desktop-agent";
 import { errorMessage, type SubtitleFormat } from "@tessary/shared-contracts";
+import { readSharedFile } from "../../../ground/text-thread/shared-text";
 import type { TextThreads } from "../../../ground/text-thread/text-threads";
 import { GARBLED_NOTE, isGarbled } from "../../document-reading/garbled-text";
 import type { ParseDocument } from "../../document-reading/parse-document";
@@ -46,7 +46,7 @@ async function readSubtitles(
 ): Promise<SourceText | IngestFailure> {
   let bytes: Buffer;
   try {
-    bytes = await readRegularFile(file);
+    bytes = await readSharedFile(file);
   } catch (error) {
     return ingestFailure("read-failed", `读取文件失败：${errorMessage(error)}`);
   }

@@ -1,3 +1,4 @@
+import { lengthOfShared, type SharedText } from "../../../ground/text-thread/shared-text";
 import type { ComparedSource, FormerDerivedText } from "./material-text-jobs";
 import { NO_POLISH_MODEL, subtitleDegradeNote } from "./polish-subtitles";
 
@@ -12,7 +13,7 @@ export type NextStep =
       notes: string[];
     }
   /** The text is divided into chapters anew. */
-  | { step: "divide"; text: string; notes: string[] }
+  | { step: "divide"; text: SharedText; notes: string[] }
   /** So is what a model makes of the subtitles. */
   | { step: "polish"; notes: string[] }
   | { step: "refuse-emptied" };
@@ -39,7 +40,7 @@ export function nextStepForText(
   if (!former) return { step: "divide", text, notes: [] };
   if (former.equalsSource) {
     if (!former.hasMarkers) return { step: "divide", text, notes: [] };
-    return { step: "keep", former, charCount: text.length, outcome: "reused", notes: [UNCHANGED] };
+    return { step: "keep", former, charCount: lengthOfShared(text), outcome: "reused", notes: [UNCHANGED] };
   }
   // The source is still the one that was registered, so it is the copy that somebody changed.
   const isCorrected = registeredHash !== undefined && registeredHash !== former.contentHash;
@@ -47,7 +48,7 @@ export function nextStepForText(
     return {
       step: "keep",
       former,
-      charCount: former.text.length,
+      charCount: lengthOfShared(former.text),
       outcome: "reingest-skipped-manual",
       notes: [EDITED_BY_HAND],
     };
@@ -76,8 +77,8 @@ export function nextStepForSubtitles(
         : "原件内容已变更，字幕已重新解析并整理。";
     return { step: "polish", notes: [note, ...noteManualMarkerLoss(former)] };
   }
-  if (former.text.trim() === "") return { step: "refuse-emptied" };
-  if (former.text.length < text.length * POLISHED_MIN_SHARE) {
+  if (former.isBlank) return { step: "refuse-emptied" };
+  if (lengthOfShared(former.text) < lengthOfShared(text) * POLISHED_MIN_SHARE) {
     return { step: "polish", notes: ["上次整理的文本残缺不全，已按原字幕重新整理。", ...noteManualMarkerLoss(former)] };
   }
 
@@ -91,7 +92,7 @@ export function nextStepForSubtitles(
   }
   const plainNote = subtitleDegradeNote(canPolish ? "章界已人工标记，不再重新整理" : NO_POLISH_MODEL);
   const note = isPlain ? plainNote : "字幕沿用已书面化整理稿（原件未变，不重烧整理）。";
-  return { step: "keep", former, charCount: former.text.length, outcome: "reused", notes: [UNCHANGED, note] };
+  return { step: "keep", former, charCount: lengthOfShared(former.text), outcome: "reused", notes: [UNCHANGED, note] };
 }
 
 const noteManualMarkerLoss = ({ hasManualMarkers }: FormerDerivedText): string[] =>
