@@ -48,6 +48,7 @@ export interface WireBlock {
   type: string;
   text?: string;
   id?: string;
+  name?: string;
   tool_use_id?: string;
   content?: unknown;
   [field: string]: unknown;

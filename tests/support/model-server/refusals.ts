@@ -53,8 +53,9 @@ export function parameterRefusal(request: ReceivedRequest, { refuses, allowed = 
 }
 
 /**
- * What every provider refuses by itself: a missing credential or field, and a conversation in which a tool call has no
- * result or a result has no call. Clients break the last rule easily when they shorten a history.
+ * What providers refuse by themselves: a missing credential or field, an answer without anything in it, a name or id of
+ * a tool call that has no right form, and a call without a result or a result without its call. Clients break such rules
+ * easily, and then with every later message, since they send the history along.
  */
 export function refusalOfBadRequest(request: ReceivedRequest): JsonReply | undefined {
   const { body, headers, protocol, endpoint } = request;
@@ -63,8 +64,27 @@ export function refusalOfBadRequest(request: ReceivedRequest): JsonReply | undef
   if (!body.model) return httpRefusal(request, 400, "model: field required");
   if (!body.messages?.length) return httpRefusal(request, 400, "messages: at least one message is required");
   if (protocol === "anthropic" && !body.max_tokens) return httpRefusal(request, 400, "max_tokens: field required");
+  const malformed = malformedAnswer(request);
+  if (malformed !== undefined) return httpRefusal(request, 400, malformed);
   const unpaired = unpairedToolCall(request);
   return unpaired === undefined ? undefined : httpRefusal(request, 400, unpaired);
+}
+
+function malformedAnswer({ body, protocol }: ReceivedRequest): string | undefined {
+  const ids = new Set<string>();
+  for (const [at, { role, content, tool_calls: calls = [] }] of (body.messages ?? []).entries()) {
+    const blocks = Array.isArray(content) ? content.filter((block) => block.type === "tool_use") : [];
+    const isEmpty = calls.length === 0 && (content === undefined || (typeof content === "string" && !content.trim()));
+    if (role === "assistant" && isEmpty) return `messages.${at}: an assistant's message must not be empty`;
+    const names = [...calls.map((call) => call.function?.name), ...blocks.map((block) => block.name)];
+    if (names.some((name) => !/^[\w-]{1,64}$/.test(name ?? ""))) return `messages.${at}: malformed name of a tool call`;
+    if (protocol !== "anthropic") continue;
+    for (const { id = "" } of blocks) {
+      if (!/^[\w-]+$/.test(id)) return `messages.${at}: malformed id of a tool call`;
+      if (ids.size === ids.add(id).size) return `messages.${at}: the ids of tool calls must be unique`;
+    }
+  }
+  return undefined;
 }
 
 function unpairedToolCall({ body }: ReceivedRequest): string | undefined {

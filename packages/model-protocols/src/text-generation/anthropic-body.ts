@@ -4,6 +4,7 @@ import { mergeExtraBody } from "../thinking/extra-body";
 import { applyThinkingControls, type RequestBody } from "../thinking/thinking-controls";
 import { warnOnce } from "../warn-once";
 import type { ChatRequest } from "./chat-exchange";
+import { acceptedToolName, withUniqueCallIds } from "./history-rules";
 import { requestTools, systemText } from "./request-fields";
 import { parseToolArguments } from "./tool-arguments";
 
@@ -21,7 +22,7 @@ const cacheMark = { cache_control: { type: "ephemeral" } };
 
 /** The body of a messages request. */
 export function buildAnthropicBody({ model, request, cap = ANTHROPIC_FALLBACK_MAX_TOKENS }: ChatRequest): RequestBody {
-  const messages = request.messages.flatMap((message) => wireMessage(message) ?? []);
+  const messages = withUniqueCallIds(request.messages).flatMap((message) => wireMessage(message) ?? []);
   const system = systemText(request);
   const body: RequestBody = {
     model: model.modelId,
@@ -71,7 +72,7 @@ function assistantMessage(message: AssistantMessage): WireMessage | undefined {
     const text = content.slice(characters, textEnd);
     if (text.trim()) blocks.push(textBlock(text));
     for (const { id, name, arguments: input } of toolCalls.slice(calls, callsEnd)) {
-      blocks.push({ type: "tool_use", id, name, input: parseToolArguments(input) });
+      blocks.push({ type: "tool_use", id, name: acceptedToolName(name), input: parseToolArguments(input) });
     }
     characters = textEnd;
     calls = callsEnd;

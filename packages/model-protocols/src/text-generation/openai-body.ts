@@ -2,6 +2,7 @@ import type { GenerationMessage, GenerationPart, ResolvedModel } from "@tessary/
 import { mergeExtraBody } from "../thinking/extra-body";
 import { applyThinkingControls, REASONING_CONTENT_KINDS, type RequestBody } from "../thinking/thinking-controls";
 import type { ChatRequest } from "./chat-exchange";
+import { acceptedToolName, UNFINISHED } from "./history-rules";
 import { requestTools, systemText } from "./request-fields";
 import { parseToolArguments } from "./tool-arguments";
 
@@ -44,16 +45,17 @@ function wireMessage(message: GenerationMessage, { thinkingKind }: ResolvedModel
     case "tool":
       return { role: "tool", tool_call_id: message.toolCallId, content: message.content };
     case "assistant": {
+      const isEmpty = !message.content.trim() && !message.toolCalls?.length;
       const wantsReasoning = thinkingKind !== undefined && REASONING_CONTENT_KINDS.has(thinkingKind);
       return {
         role: "assistant",
-        content: message.content,
+        content: isEmpty ? UNFINISHED : message.content,
         reasoning_content: (wantsReasoning && message.reasoning_content) || undefined,
         tool_calls: message.toolCalls?.length
           ? message.toolCalls.map(({ id, name, arguments: input }) => ({
               id,
               type: "function",
-              function: { name, arguments: JSON.stringify(parseToolArguments(input)) },
+              function: { name: acceptedToolName(name), arguments: JSON.stringify(parseToolArguments(input)) },
             }))
           : undefined,
       };

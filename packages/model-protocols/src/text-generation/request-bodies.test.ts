@@ -73,7 +73,7 @@ describe("OpenAI protocol", () => {
           tool_calls: [{ id: "c1", type: "function", function: { name: "read", arguments: '{"path":"二"}' } }],
         },
         { role: "tool", tool_call_id: "c1", content: "从前" },
-        { role: "assistant", content: "" },
+        { role: "assistant", content: "（没有写完）" },
         { role: "user", content: "继续" },
       ],
     });
@@ -184,6 +184,26 @@ describe("Anthropic protocol", () => {
     expect(marked.messages.at(-1).content).toEqual([{ type: "text", text: "继续", cache_control }]);
     expect(JSON.stringify(marked).match(/cache_control/g)).toHaveLength(2);
     expect(JSON.stringify(bodyOf())).not.toContain("cache_control");
+  });
+
+  test("calls of a conversation that another provider began get ids and names that are accepted", () => {
+    const call = (id: string) => ({ id, name: "functions.read", arguments: "{}" });
+    const answer = (...ids: string[]) => ({ role: "assistant", content: "", toolCalls: ids.map(call) }) as const;
+    const result = (toolCallId: string, content: string) => ({ role: "tool", toolCallId, content }) as const;
+    const messages: GenerationMessage[] = [
+      ...[answer("read:0", "c1"), result("read:0", "一"), result("c1", "二")],
+      ...[answer("c1", "c1"), result("c1", "三"), result("c1", "四")],
+    ];
+    const blocks = bodyOf({}, { model: "m1", messages }).messages.flatMap(
+      ({ content }: { content: object[] }) => content,
+    );
+    expect(blocks.flatMap(({ id, name }: { id?: string; name?: string }) => (id ? `${name} ${id}` : []))).toEqual(
+      ["call_0", "c1", "call_2", "call_3"].map((id) => `functions_read ${id}`),
+    );
+    const answered = blocks.flatMap((block: { tool_use_id?: string; content?: string }) =>
+      block.tool_use_id ? `${block.tool_use_id} ${block.content}` : [],
+    );
+    expect(answered).toEqual(["call_0 一", "c1 二", "call_2 三", "call_3 四"]);
   });
 
   test("penalties are left out, which is said once for each model", () => {

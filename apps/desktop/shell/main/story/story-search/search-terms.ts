@@ -13,7 +13,10 @@ const segmenter = new Intl.Segmenter("zh", { granularity: "word" });
 
 /** What to search for: the query as a whole, then the words that say what it is about. */
 export function searchTerms(query: string): string[] {
-  const phrase = query.replace(/["*:]/g, " ").replace(/\s+/g, " ").trim();
+  const phrase = query
+    .replace(/["*:\p{Cc}]/gu, " ")
+    .replace(/\s+/g, " ")
+    .trim();
   return phrase === "" ? [] : [...new Set([phrase, ...contentWords(phrase).slice(0, MOST_WORDS)])];
 }
 
