@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { watchDir } from "../../workspace/folder-watching/watch-dir";
@@ -12,13 +13,15 @@ vi.mock("../../workspace/folder-watching/watch-dir");
 let home: string;
 let watchers: IndexWatchers;
 let calls: unknown[][];
+let whileReading: () => void;
 /** Reports a change to everyone who watches. */
 let change: (path?: string) => void;
 
 beforeEach(() => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   home = mkdtempSync(join(tmpdir(), "index-watchers-"));
   calls = [];
+  whileReading = () => undefined;
   const listeners = new Set<(path?: string) => void>();
   change = (path) => {
     for (const listener of listeners) listener(path);
@@ -38,7 +41,10 @@ beforeEach(() => {
     storyIndex: {
       reindexAssetCards: called("cards"),
       reindexAllSettingMd: called("settings"),
-      reindexChapter: called("chapter"),
+      reindexChapter: (...args: unknown[]) => {
+        whileReading();
+        return called("chapter")(...args);
+      },
       rebuildChapterChunks: called("all chapters"),
       takeProjectSnapshot: () => undefined,
     } as never,
@@ -65,6 +71,7 @@ function startAll(folder: string) {
 }
 const settled = async () => {
   await vi.advanceTimersByTimeAsync(500);
+  for (let turn = 0; turn < 10; turn++) await nextTurn();
   return calls.splice(0);
 };
 
@@ -92,6 +99,12 @@ it("waits for the end of a burst, then reads the changed chapters in order", asy
     ["chapter", "00001", home, "a"],
     ["chapter", "00001", home, "b"],
   ]);
+});
+
+it("answers the author between two chapters of a book that another program has changed as a whole", async () => {
+  whileReading = () => setImmediate(() => calls.push(["answer"]));
+  for (const path of ["chapters/a.md", "chapters/b.md"]) change(path);
+  expect((await settled()).map(([name]) => name)).toEqual(["chapter", "answer", "chapter", "answer"]);
 });
 
 it("reads everything when it cannot be told what changed", async () => {

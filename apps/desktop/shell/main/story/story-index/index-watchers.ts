@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { ResolvedModel } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
@@ -87,6 +88,8 @@ function createChapterChunkWatcher(needs: IndexWatchersNeeds): DebouncedFolderWa
       snapshot: storyIndex.takeProjectSnapshot(projectDir),
     };
     for (const chapterId of chapterIds) {
+      // Another program may have changed the whole book at once, and the author writes on.
+      await nextTurn();
       try {
         await storyIndex.reindexChapter(projectId, projectDir, chapterId, options);
       } catch (err) {
