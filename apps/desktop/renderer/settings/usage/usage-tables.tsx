@@ -30,56 +30,50 @@ export function UsageTables({ overview, t }: { overview: UsageOverview; t: Looku
       </p>
     );
   }
-  const tokenHeadings = ["input", "output", "thinking", "cacheRead", "tokens"].map((key) => t(`usagePanel.${key}`));
   return (
     <>
       <UsageTable
         title={t("usagePanel.byModel")}
-        headings={[
-          t("settings.modelName"),
-          t("usagePanel.callsColumn"),
-          ...tokenHeadings,
-          <>
-            {t("usagePanel.costEstimateHeader")} <Badge>{t("usagePanel.costNoteShort")}</Badge>
-          </>,
-        ]}
-        rows={overview.byModel.map((row) => <ModelRow key={`${row.protocol} ${row.modelId}`} row={row} t={t} />)}
+        columns={modelColumns(t)}
+        rows={overview.byModel}
+        keyOf={({ protocol, modelId }) => `${protocol} ${modelId}`}
         hint={t("usagePanel.costNote")}
         t={t}
       />
       <UsageTable
         title={t("usagePanel.byTask")}
-        headings={[t("usagePanel.taskColumn"), t("usagePanel.callsColumn"), t("usagePanel.tokens")]}
-        rows={overview.byTask.map((row) => <TaskRow key={row.taskType} row={row} t={t} />)}
+        columns={taskColumns(t)}
+        rows={overview.byTask}
+        keyOf={({ taskType }) => String(taskType)}
         t={t}
       />
       <UsageTable
         title={t("usagePanel.recent")}
-        headings={[
-          t("usagePanel.timeColumn"),
-          t("usagePanel.protocolColumn"),
-          t("settings.modelName"),
-          t("usagePanel.taskColumn"),
-          ...tokenHeadings,
-          t("usagePanel.latency"),
-          t("usagePanel.statusColumn"),
-        ]}
-        rows={overview.recent.map((call) => <CallRow key={call.id} call={call} t={t} />)}
+        columns={callColumns(t)}
+        rows={overview.recent}
+        keyOf={({ id }) => id}
         t={t}
       />
     </>
   );
 }
 
-interface UsageTableProps {
+interface Column<Row> {
+  heading: ReactNode;
+  cell: (row: Row) => ReactNode;
+  isFigure?: boolean;
+}
+
+interface UsageTableProps<Row> {
   title: string;
-  headings: readonly ReactNode[];
-  rows: readonly ReactNode[];
+  columns: readonly Column<Row>[];
+  rows: readonly Row[];
+  keyOf: (row: Row) => string | number;
   hint?: string;
   t: Lookup;
 }
 
-function UsageTable({ title, headings, rows, hint, t }: UsageTableProps) {
+function UsageTable<Row>({ title, columns, rows, keyOf, hint, t }: UsageTableProps<Row>) {
   return (
     <section>
       <SettingsHeader title={title} />
@@ -91,7 +85,7 @@ function UsageTable({ title, headings, rows, hint, t }: UsageTableProps) {
             <table aria-label={title}>
               <thead>
                 <tr>
-                  {headings.map((heading, at) => (
+                  {columns.map(({ heading }, at) => (
                     // biome-ignore lint/suspicious/noArrayIndexKey: columns never move
                     <th key={at} scope="col">
                       {heading}
@@ -99,7 +93,18 @@ function UsageTable({ title, headings, rows, hint, t }: UsageTableProps) {
                   ))}
                 </tr>
               </thead>
-              <tbody>{rows}</tbody>
+              <tbody>
+                {rows.map((row) => (
+                  <tr key={keyOf(row)}>
+                    {columns.map(({ cell, isFigure }, at) => (
+                      // biome-ignore lint/suspicious/noArrayIndexKey: columns never move
+                      <td key={at} data-figure={isFigure}>
+                        {cell(row)}
+                      </td>
+                    ))}
+                  </tr>
+                ))}
+              </tbody>
             </table>
           </div>
           {hint && <p className={styles.hint}>{hint}</p>}
@@ -109,7 +114,82 @@ function UsageTable({ title, headings, rows, hint, t }: UsageTableProps) {
   );
 }
 
-function ModelRow({ row, t }: { row: UsageModelRow; t: Lookup }) {
+const modelColumns = (t: Lookup): Column<UsageModelRow>[] => [
+  { heading: t("settings.modelName"), cell: (row) => <ModelName row={row} t={t} /> },
+  callCount(t),
+  ...tokenColumns(t),
+  {
+    heading: (
+      <>
+        {t("usagePanel.costEstimateHeader")} <Badge>{t("usagePanel.costNoteShort")}</Badge>
+      </>
+    ),
+    cell: ({ estimatedCost }) => estimatedCost !== undefined && formatCost(estimatedCost),
+    isFigure: true,
+  },
+];
+
+const taskColumns = (t: Lookup): Column<UsageTaskRow>[] => [
+  taskName(t),
+  callCount(t),
+  tokens("usagePanel.tokens", "totalTokens", t),
+];
+
+const callColumns = (t: Lookup): Column<RecentCall>[] => [
+  {
+    heading: t("usagePanel.timeColumn"),
+    cell: ({ ts }) => (
+      <Tooltip label={new Date(ts).toISOString()} placement="top">
+        <time>{formatCallTime(ts)}</time>
+      </Tooltip>
+    ),
+  },
+  { heading: t("usagePanel.protocolColumn"), cell: ({ protocol }) => protocolLabel(protocol, t) },
+  { heading: t("settings.modelName"), cell: (call) => <ModelOfCall call={call} t={t} /> },
+  taskName(t),
+  ...tokenColumns(t),
+  {
+    heading: t("usagePanel.latency"),
+    cell: ({ latencyMs, stream, firstDeltaMs }) => (
+      <>
+        {formatLatency(latencyMs)}
+        {stream && firstDeltaMs !== null && <> · {t("usagePanel.firstDelta", { ms: formatLatency(firstDeltaMs) })}</>}
+      </>
+    ),
+    isFigure: true,
+  },
+  { heading: t("usagePanel.statusColumn"), cell: (call) => <Outcome call={call} t={t} /> },
+];
+
+const taskName = (t: Lookup): Column<{ taskType: string | null }> => ({
+  heading: t("usagePanel.taskColumn"),
+  cell: ({ taskType }) =>
+    taskType ? taskTypeLabel(taskType, t) : <span className={styles.unreported}>{t("usagePanel.taskUnlabeled")}</span>,
+});
+
+const callCount = (t: Lookup): Column<{ calls: number }> => ({
+  heading: t("usagePanel.callsColumn"),
+  cell: ({ calls }) => formatTokenCount(calls),
+  isFigure: true,
+});
+
+const tokenColumns = (t: Lookup): Column<UsageTokens>[] => [
+  tokens("usagePanel.input", "inputTokens", t),
+  tokens("usagePanel.output", "outputTokens", t),
+  tokens("usagePanel.thinking", "thinkingTokens", t),
+  tokens("usagePanel.cacheRead", "cacheReadTokens", t),
+  tokens("usagePanel.tokens", "totalTokens", t),
+];
+
+function tokens<Kind extends keyof UsageTokens>(
+  heading: string,
+  kind: Kind,
+  t: Lookup,
+): Column<Pick<UsageTokens, Kind>> {
+  return { heading: t(heading), cell: (row) => <TokenCount count={row[kind]} t={t} />, isFigure: true };
+}
+
+function ModelName({ row, t }: { row: UsageModelRow; t: Lookup }) {
   const { modelId, failedCalls } = row;
   const providers = useProviderNames(row.keyIds);
   const protocol = protocolLabel(row.protocol, t);
@@ -119,75 +199,37 @@ function ModelRow({ row, t }: { row: UsageModelRow; t: Lookup }) {
     failedCalls > 0 && t("usagePanel.failedCalls", { n: failedCalls }),
   ];
   return (
-    <tr>
-      <td>
-        <Tooltip label={[...providers, modelId].join(" · ")} placement="top">
-          <span>{modelId}</span>
-        </Tooltip>
-        <Tooltip label={[...providers, protocol].join(" · ")} placement="top">
-          <small>{notes.filter(Boolean).join(" · ")}</small>
-        </Tooltip>
-      </td>
-      <td data-figure>{formatTokenCount(row.calls)}</td>
-      <TokenCells tokens={row} t={t} />
-      <td data-figure>{row.estimatedCost !== undefined && formatCost(row.estimatedCost)}</td>
-    </tr>
+    <>
+      <Tooltip label={[...providers, modelId].join(" · ")} placement="top">
+        <span>{modelId}</span>
+      </Tooltip>
+      <Tooltip label={[...providers, protocol].join(" · ")} placement="top">
+        <small>{notes.filter(Boolean).join(" · ")}</small>
+      </Tooltip>
+    </>
   );
 }
 
-const TaskRow = ({ row, t }: { row: UsageTaskRow; t: Lookup }) => (
-  <tr>
-    <td>
-      <TaskName taskType={row.taskType} t={t} />
-    </td>
-    <td data-figure>{formatTokenCount(row.calls)}</td>
-    <td data-figure>
-      <TokenCount count={row.totalTokens} t={t} />
-    </td>
-  </tr>
-);
-
-function CallRow({ call, t }: { call: RecentCall; t: Lookup }) {
-  const { firstDeltaMs, imageCount } = call;
-  const [provider] = useProviderNames([call.keyId]);
+function ModelOfCall({ call: { keyId, modelId, imageCount }, t }: { call: RecentCall; t: Lookup }) {
+  const [provider] = useProviderNames([keyId]);
   return (
-    <tr>
-      <td>
-        <Tooltip label={new Date(call.ts).toISOString()} placement="top">
-          <time>{formatCallTime(call.ts)}</time>
-        </Tooltip>
-      </td>
-      <td>{protocolLabel(call.protocol, t)}</td>
-      <td>
-        <Tooltip label={provider} placement="top">
-          <span>{call.modelId}</span>
-        </Tooltip>
-        {imageCount !== null && <small>{t("usagePanel.imageCount", { n: imageCount })}</small>}
-      </td>
-      <td>
-        <TaskName taskType={call.taskType} t={t} />
-      </td>
-      <TokenCells tokens={call} t={t} />
-      <td data-figure>
-        {formatLatency(call.latencyMs)}
-        {call.stream && firstDeltaMs !== null && (
-          <> · {t("usagePanel.firstDelta", { ms: formatLatency(firstDeltaMs) })}</>
-        )}
-      </td>
-      <td>
-        {call.success ? (
-          <StateChip tone="positive">{t("usagePanel.statusOk")}</StateChip>
-        ) : (
-          <Tooltip label={call.errorMessage && errorText(call.errorMessage, t)} placement="top" multiline>
-            <span>
-              <StateChip tone="error">
-                {call.errorKind ? errorKindLabel(call.errorKind, t) : t("usagePanel.statusFailed")}
-              </StateChip>
-            </span>
-          </Tooltip>
-        )}
-      </td>
-    </tr>
+    <>
+      <Tooltip label={provider} placement="top">
+        <span>{modelId}</span>
+      </Tooltip>
+      {imageCount !== null && <small>{t("usagePanel.imageCount", { n: imageCount })}</small>}
+    </>
+  );
+}
+
+function Outcome({ call: { success, errorKind, errorMessage }, t }: { call: RecentCall; t: Lookup }) {
+  if (success) return <StateChip tone="positive">{t("usagePanel.statusOk")}</StateChip>;
+  return (
+    <Tooltip label={errorMessage && errorText(errorMessage, t)} placement="top" multiline>
+      <span>
+        <StateChip tone="error">{errorKind ? errorKindLabel(errorKind, t) : t("usagePanel.statusFailed")}</StateChip>
+      </span>
+    </Tooltip>
   );
 }
 
@@ -196,15 +238,3 @@ function useProviderNames(keyIds: readonly string[]): string[] {
   const providers = useAppStore((state) => state.modelConfig.keys);
   return keyIds.map((keyId) => providers.find(({ id }) => id === keyId)?.name || keyId);
 }
-
-const TaskName = ({ taskType, t }: { taskType: string | null; t: Lookup }) =>
-  taskType ? taskTypeLabel(taskType, t) : <span className={styles.unreported}>{t("usagePanel.taskUnlabeled")}</span>;
-
-const TOKEN_COLUMNS = ["inputTokens", "outputTokens", "thinkingTokens", "cacheReadTokens", "totalTokens"] as const;
-
-const TokenCells = ({ tokens, t }: { tokens: UsageTokens; t: Lookup }) =>
-  TOKEN_COLUMNS.map((column) => (
-    <td key={column} data-figure>
-      <TokenCount count={tokens[column]} t={t} />
-    </td>
-  ));
