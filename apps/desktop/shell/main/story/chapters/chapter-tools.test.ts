@@ -111,7 +111,14 @@ it("hands a rewritten passage to the author", async () => {
     output: "选段改写已备好（约 2 字）。请等待用户审阅。",
     metadata: { type: "passage", chapterId: "ch-1", originalText: "雨", replacement: "夜雨" },
   });
-  await expect(call("rewrite_passage", { chapterId: "ch-1" })).rejects.toThrow("replacement must be a string");
+  // Whatever the author could not be shown is refused, so that the model calls again.
+  for (const [missing, given] of Object.entries({
+    replacement: { chapterId: "ch-1", originalText: "雨" },
+    originalText: { chapterId: "ch-1", replacement: "夜雨", original: "雨" },
+    chapterId: { originalText: "雨", replacement: "夜雨" },
+  })) {
+    await expect(call("rewrite_passage", given)).rejects.toThrow(missing);
+  }
 });
 
 it("lists the chapters with what the ledgers know of them", async () => {

@@ -55,16 +55,17 @@ const optionalText = z.string().optional().catch(undefined);
 const passageParameters = z.object({
   chapterId: optionalText,
   filePath: optionalText,
-  originalText: optionalText,
+  originalText: textParameter("originalText"),
   replacement: textParameter("replacement"),
 });
 
 /** The author accepts or rejects the passage on the page, which also writes it. */
-const rewriteHandler = checkedHandler(
-  passageParameters,
-  (passage): ToolReply => ({
+const rewriteHandler = checkedHandler(passageParameters, (passage): ToolReply => {
+  if (!passage.chapterId && !passage.filePath) throw new Error("chapterId or filePath must say where the passage is");
+  if (!passage.originalText.trim()) throw new Error("originalText must hold the passage to be replaced");
+  return {
     title: "rewrite_passage",
     output: `选段改写已备好（约 ${passage.replacement.length} 字）。请等待用户审阅。`,
     metadata: { type: "passage", ...passage },
-  }),
-);
+  };
+});
