@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import type { DeconFindings, DeconSpan } from "@tessary/shared-contracts";
+import { createTextThreads } from "../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { insertCraftVector } from "../apps/desktop/shell/main/library/craft/craft-entries";
 import { runDeconP6 } from "../apps/desktop/shell/main/library/deconstruction/craft-cards/card-pass";
 import { openPass } from "../apps/desktop/shell/main/library/deconstruction/pass-frame/open-pass";
@@ -16,7 +18,8 @@ const STORED_CARDS = 2000;
 const FINDINGS = 1000;
 
 const novel = sampleNovel({ chapters: CHAPTERS, charactersPerChapter: 1700 });
-const desk = await openDeconstructionDesk({ novel, tier: "fine", dimensions: ["fubi", "style"] });
+const textThreads = createTextThreads(join(import.meta.dirname, "text-thread.mjs"));
+const desk = await openDeconstructionDesk({ novel, tier: "fine", dimensions: ["fubi", "style"], textThreads });
 const { jobId, records, library, materialId } = desk;
 const { book } = await openPass(jobId, desk.deps, { pass: "p4", unreadable: "" });
 const updatedAt = "2031-01-01";

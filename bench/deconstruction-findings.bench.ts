@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { createTextThreads } from "../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { runDeconP4Craft } from "../apps/desktop/shell/main/library/deconstruction/findings/findings-pass";
 import { openPass } from "../apps/desktop/shell/main/library/deconstruction/pass-frame/open-pass";
 import { openDeconstructionDesk } from "../tests/support/deconstruction-desk";
@@ -8,7 +10,8 @@ const CHAPTERS = 3000;
 const ARCS = 83;
 
 const novel = sampleNovel({ chapters: CHAPTERS, charactersPerChapter: 1700 });
-const desk = await openDeconstructionDesk({ novel, tier: "fine", dimensions: ["duizhao", "wenbi"] });
+const textThreads = createTextThreads(join(import.meta.dirname, "text-thread.mjs"));
+const desk = await openDeconstructionDesk({ novel, tier: "fine", dimensions: ["duizhao", "wenbi"], textThreads });
 const { jobId, records, deps } = desk;
 const { book } = await openPass(jobId, deps, { pass: "p4", unreadable: "" });
 

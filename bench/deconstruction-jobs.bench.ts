@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import type { DeconFindings } from "@tessary/shared-contracts";
+import { createTextThreads } from "../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { openDeconstructionDesk } from "../tests/support/deconstruction-desk";
 import { sampleNovel } from "../tests/support/sample-project";
 import { longestStep, measure, record } from "./measure";
@@ -8,7 +10,9 @@ const FINDING_PASSES = ["huoke", "qidaigan", "qingxu", "zaogeng", "xinxicha", "w
   (id) => `p4:${id}`,
 );
 
-const desk = await openDeconstructionDesk({ novel: sampleNovel({ chapters: CHAPTERS, charactersPerChapter: 1700 }) });
+const textThreads = createTextThreads(join(import.meta.dirname, "text-thread.mjs"));
+const novel = sampleNovel({ chapters: CHAPTERS, charactersPerChapter: 1700 });
+const desk = await openDeconstructionDesk({ novel, textThreads });
 const { jobId, materialId, jobs, records } = desk;
 const { materialRef, derivedHash } = desk.job();
 const span = { chapterIndex: 3, charStart: 10, charEnd: 16, paraStart: 2, paraEnd: 3 };

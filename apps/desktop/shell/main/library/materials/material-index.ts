@@ -90,8 +90,8 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
   };
 
   /** After a crash the passages are a mixture, or the record does not know them yet. */
-  const isWhole = ({ projectId }: Lane, { materialId, chunkCount }: RegisteredSource, passageCount: number): boolean =>
-    chunkCount === passageCount &&
+  const isWhole = ({ projectId }: Lane, { materialId }: RegisteredSource, passageCount: number): boolean =>
+    store.countPassages(materialId) === passageCount &&
     passageIndexOf(projectId).listIds(database.getDb(), materialId).length === passageCount;
 
   const hasVectors = (

@@ -11,7 +11,7 @@ export const SOURCE_COLUMNS = `material_id AS materialId, ${plainId("source_path
 export const SUMMARY_COLUMNS = `material_id AS materialId, scope, project_id AS projectId, kind, name, format,
   provenance_json AS provenance, quality_json AS quality, content_hash AS contentHash, status`;
 export const LONG_COLUMNS = "chapters_json AS chapters, chunk_spans_json AS chunkSpans";
-export const CHUNK_COUNT = "iif(json_valid(chunk_spans_json), json_array_length(chunk_spans_json), 0) AS chunkCount";
+export const CHUNK_COUNT = "iif(json_valid(chunk_spans_json), json_array_length(chunk_spans_json), 0)";
 
 const summarySchema = materialSchema.omit({ chapters: true, chunkSpans: true });
 

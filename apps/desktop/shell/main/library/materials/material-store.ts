@@ -42,7 +42,7 @@ export interface MaterialStoreNeeds {
   log: Logger;
 }
 
-export type RegisteredSource = Omit<Material, "chunkSpans"> & { chunkCount: number };
+export type RegisteredSource = Omit<Material, "chunkSpans">;
 
 /** What a reindex finds out. */
 export type IndexedMaterial = Pick<Material, "materialId" | "chapters" | "chunkSpans" | "quality" | "status">;
@@ -72,11 +72,10 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
 
   /** Without its passages, which are many more than its chapters. */
   const getRegisteredSource = (materialId: string): RegisteredSource | undefined => {
-    const select = `SELECT ${SUMMARY_COLUMNS}, chapters_json AS chapters, ${CHUNK_COUNT}
+    const select = `SELECT ${SUMMARY_COLUMNS}, chapters_json AS chapters
       FROM tessary_material WHERE material_id = ?`;
     const row = getDb().prepare<[string], StoredRow>(select).get(materialId);
-    const material = row && rowToMaterial({ ...row, chunkSpans: "[]" });
-    return material && { ...material, chunkCount: Number(row.chunkCount) };
+    return row && rowToMaterial({ ...row, chunkSpans: "[]" });
   };
 
   const chunkSpansOf = (materialId: string): ReadonlyMap<string, MaterialChunkSpan> => {
@@ -128,6 +127,13 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
   return {
     ...lookup,
     getRegisteredSource,
+
+    /** How many passages the record knows. */
+    countPassages: (materialId: string): number =>
+      getDb()
+        .prepare<[string], number>(`SELECT ${CHUNK_COUNT} FROM tessary_material WHERE material_id = ?`)
+        .pluck()
+        .get(materialId) ?? 0,
 
     listMaterialRows: (scope: Material["scope"], projectId?: string | null): Material[] =>
       selectOfLane(`${SUMMARY_COLUMNS}, ${LONG_COLUMNS}`, scope, projectId).flatMap((row) => rowToMaterial(row) ?? []),

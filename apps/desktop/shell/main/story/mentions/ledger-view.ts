@@ -77,15 +77,16 @@ export async function readLedgerInTurns(
 ): Promise<TessaryMentionRow[]> {
   const episodeIds = episodeId === undefined ? mentionStore.listRecordedEpisodeIds(projectId) : [episodeId];
   episodeIds.sort(compareEpisodes);
-  const portions: TessaryMentionRow[][] = [];
+  const rows: TessaryMentionRow[] = [];
   for (let at = 0; at < episodeIds.length; at += EPISODES_TOGETHER) {
-    if (at > 0) await nextTurn();
+    await nextTurn();
     const together = episodeIds.slice(at, at + EPISODES_TOGETHER);
     const found = mentionStore.queryMentionLedger(projectId, { entryId, presence, episodeIds: together });
     const byEpisode = groupByKey(found, (row) => row.episodeId);
-    portions.push(...together.flatMap((id) => [byEpisode.get(id) ?? []]));
+    for (const id of together) rows.push(...(byEpisode.get(id) ?? []));
   }
-  return portions.flat();
+  await nextTurn();
+  return rows;
 }
 
 function scopeOf({ entry_id: entryId, episode_id: episodeId }: MentionQuery): string {

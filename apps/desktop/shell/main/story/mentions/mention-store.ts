@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   compareCodeUnits,
   type MentionPresence,
@@ -200,24 +201,26 @@ interface LastEpisode {
   place: number | null;
 }
 
+/** Their mentions are read within some 10 ms. */
+const EPISODES_TOGETHER = 500;
+
 /**
  * Each card with its last episode, by card. `place` is told by the episode's summary, and episodes without one come first in
  * the order. The database would need four times as long to group a long novel's mentions by card itself.
  */
 async function lastEpisodes(db: Database, projectId: string, place: string, order: string): Promise<LastEpisode[]> {
+  const entryIds = await entriesByEpisode(db, projectId);
   const episodes = db
-    .prepare<[object], Pick<LastEpisode, "episodeId" | "place"> & { entryIds: string }>(
-      `SELECT recorded.episode_id AS episodeId, ${place} AS place, entryIds
-       FROM (SELECT episode_id, json_group_array(entry_id) AS entryIds FROM tessary_mention
-         WHERE project_id = @projectId GROUP BY episode_id) AS recorded
-       LEFT JOIN tessary_chapter_summary AS told
-         ON told.project_id = @projectId AND told.episode_id = recorded.episode_id
+    .prepare<[object], Pick<LastEpisode, "episodeId" | "place">>(
+      `SELECT recorded.value AS episodeId, ${place} AS place
+       FROM json_each(@episodeIds) AS recorded LEFT JOIN tessary_chapter_summary AS told
+         ON told.project_id = @projectId AND told.episode_id = recorded.value
        ORDER BY place IS NOT NULL, ${order}`,
     )
-    .all({ projectId });
+    .all({ projectId, episodeIds: JSON.stringify([...entryIds.keys()]) });
   const byEntry = new Map<string, LastEpisode>();
-  await mapInTurns(episodes, ({ entryIds, ...last }) => {
-    for (const entryId of JSON.parse(entryIds) as string[]) {
+  await mapInTurns(episodes, (last) => {
+    for (const entryId of JSON.parse(entryIds.get(last.episodeId) ?? "[]") as string[]) {
       const entry = byEntry.get(entryId) ?? { entryId, episodeCount: 0, placedCount: 0, ...last };
       entry.episodeCount += 1;
       if (last.place !== null) entry.placedCount += 1;
@@ -225,4 +228,22 @@ async function lastEpisodes(db: Database, projectId: string, place: string, orde
     }
   });
   return [...byEntry.values()].sort((one, other) => compareCodeUnits(one.entryId, other.entryId));
+}
+
+/** The ids of each episode's cards, as a JSON list. */
+async function entriesByEpisode(db: Database, projectId: string): Promise<Map<string, string>> {
+  const read = db
+    .prepare<[object], [episodeId: string, entryIds: string]>(
+      `SELECT episode_id, json_group_array(entry_id) FROM tessary_mention
+       WHERE project_id = @projectId AND episode_id > @after GROUP BY episode_id ORDER BY episode_id LIMIT @most`,
+    )
+    .raw();
+  const found: [string, string][] = [];
+  for (let count = EPISODES_TOGETHER; count === EPISODES_TOGETHER; ) {
+    const together = read.all({ projectId, after: found.at(-1)?.[0] ?? "", most: EPISODES_TOGETHER });
+    found.push(...together);
+    count = together.length;
+    await nextTurn();
+  }
+  return new Map(found);
 }

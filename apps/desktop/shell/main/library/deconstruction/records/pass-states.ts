@@ -22,6 +22,16 @@ const passStates = createRecordTable(deconPassStateSchema, {
   },
 });
 
+/** From one to the next by the table's key: `DISTINCT` would look at each unit. */
+const PASSES_OF_JOB = `
+  WITH RECURSIVE found(pass) AS (
+    SELECT min(pass) FROM tessary_decon_pass_state WHERE job_id = @jobId
+    UNION ALL
+    SELECT (SELECT min(pass) FROM tessary_decon_pass_state WHERE job_id = @jobId AND pass > found.pass)
+    FROM found WHERE pass IS NOT NULL
+  )
+  SELECT pass FROM found WHERE pass IS NOT NULL`;
+
 /** How far each unit of each pass of a job has come. */
 export function createPassStates({ getDb, transaction }: Pick<StoryDatabase, "getDb" | "transaction">) {
   return {
@@ -40,10 +50,7 @@ export function createPassStates({ getDb, transaction }: Pick<StoryDatabase, "ge
 
     /** The same with pauses for the window. */
     async readDeconPassStates(jobId: string): Promise<DeconPassState[]> {
-      const passes = getDb()
-        .prepare<[string], string>("SELECT DISTINCT pass FROM tessary_decon_pass_state WHERE job_id = ? ORDER BY pass")
-        .pluck()
-        .all(jobId);
+      const passes = getDb().prepare<[object], string>(PASSES_OF_JOB).pluck().all({ jobId });
       // Pass by pass, as single rows would take three times as long.
       const states = await mapInTurns(passes, (pass) =>
         passStates.list(getDb(), "WHERE job_id = ? AND pass = ? ORDER BY unit", jobId, pass),
