@@ -100,6 +100,12 @@ it("gathers all proposals of a conversation, each with the version and the tool 
   expect(toasts()).toEqual(Array(2).fill("AI 产出了字段改动，待你审阅（面板底部）"));
 });
 
+it("lays before the author what the leader draws from a chapter for the plan", () => {
+  const patches = [{ ...outline, action: "set", fieldVersion: 3 }];
+  answer(result("story_sync_apply", { ok: true, applied: false, patches }), result("query_world_slice", { patches }));
+  expect(proposals()).toEqual([["outline", 3, "story-sync-agent"]]);
+});
+
 describe("a paused chapter run", () => {
   const review = {
     ...{ type: "chapter_review", stage: "revision-guard", chapterId: "1", draftContent: "雨。", resumeOptions: [] },

@@ -48,12 +48,15 @@ export function handleToolEvent(place: EventPlace, data: ToolEventData, child?: 
   }
   const mode = getSessionMode(place.sessionId) ?? PERMISSION_MODE_DEFAULT;
   if (mode === "readonly") return;
-  takeFieldProposals(place, written, originOf, child);
+  takeFieldProposals(place, [...written, ...data.results.filter(isStorySync)], originOf, child);
   for (const result of written) {
     const diff = textDiff(place, result, mode);
     if (diff) pushPendingDiff(place.sessionId, { ...diff, origin: originOf(result) });
   }
 }
+
+/** What a chapter has changed in the plan, proposed by the leader itself and not along with the chapter's run. */
+const isStorySync = (result: StoredToolResult): boolean => toolIdOf(result) === "story_sync_apply";
 
 function noteDispatchedTasks({ store, sessionId, projectPath }: EventPlace, results: readonly StoredToolResult[]) {
   const path = projectPath ?? getSessionProject(sessionId);
@@ -124,7 +127,8 @@ function takeFieldProposals(
   const patches = results.flatMap((result) => {
     const toolId = toolIdOf(result);
     const producer = child ? `${toolId}（${child.role} 子代理）` : toolId;
-    const proposals = result.metadata ? fieldProposals(result.metadata, producer, nextVersion) : [];
+    const metadata = isStorySync(result) ? { storySyncPatches: result.metadata?.patches } : result.metadata;
+    const proposals = metadata ? fieldProposals(metadata, producer, nextVersion) : [];
     return proposals.map((proposal) => ({ ...proposal, id: crypto.randomUUID(), origin: originOf(result) }));
   });
   if (patches.length === 0) return;

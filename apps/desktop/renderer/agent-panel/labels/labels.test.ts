@@ -1,8 +1,11 @@
 import { describe, expect, test } from "vitest";
+import { registerBuiltinTools } from "../../../../../packages/desktop-agent/src/built-in-tools/register-built-in-tools";
+import { toolRegistry } from "../../../../../packages/desktop-agent/src/tools/tool-registry";
 import { translate } from "../../locales/translate";
 import { roleLabel } from "./role-label";
 import { isToolErrorOutput, toolLabel, toolPresentation } from "./tool-label";
 import { type ToolResultView, toolSummary } from "./tool-summary";
+import { WRITE_TOOLS } from "./tool-table";
 
 const texts: Record<string, string> = {
   "agent.tool.write_chapter": "写作章节",
@@ -21,6 +24,14 @@ test("names tools and roles; what has no row or no text is shown by its id", () 
     "写手",
     ...["director-agent", "my-skill"],
   ]);
+});
+
+test("every tool that proposes a change has a way to the author", () => {
+  registerBuiltinTools();
+  const proposing = toolRegistry.all().filter((tool) => tool.class === "diff");
+  // A note about the author, changes drawn from a chapter, and a draft are taken by what their results hold.
+  const ownWay = ["author_profile_update", "story_sync_apply", "dispatch_style_analyzer"];
+  expect(proposing.map(({ id }) => id).filter((id) => !WRITE_TOOLS.has(id) && !ownWay.includes(id))).toEqual([]);
 });
 
 test("knows a failed call by the beginning of its output", () => {
