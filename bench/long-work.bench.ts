@@ -28,8 +28,17 @@ writeFileSync(
 const { page, kill, measureWork } = await openInWindow(project);
 const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
 const PAGES = ["Outline", "Structure", "Codex", "Writing", "Materials", "Craft", "Book Study", "World", "Overview"];
+/** Found beforehand: the driver's search through a long page takes longer than the page does. */
+const placeOf = async (name: string) => {
+  const box = await button(name).boundingBox();
+  if (!box) throw new Error(`There is no ${name}`);
+  return [box.x + box.width / 2, box.y + box.height / 2] as const;
+};
+const places = new Map<string, readonly [number, number]>();
+for (const name of PAGES) places.set(name, await placeOf(name));
 for (const visit of ["first", "second"]) {
-  for (const name of PAGES) await measureWork(`${name}, ${visit} visit`, 100, () => button(name).click());
+  for (const [name, place] of places)
+    await measureWork(`${name}, ${visit} visit`, 50, () => page.mouse.click(...place));
 }
 
 const STEPS = 20;
@@ -56,8 +65,8 @@ await page.keyboard.down("Control");
 const turnWheel = async (by: number) => {
   for (let step = 0; step < STEPS; step++) await page.mouse.wheel(0, by);
 };
-await measureWork("structure zoomed out", 100, () => turnWheel(20), STEPS);
-await measureWork("structure zoomed in", 100, () => turnWheel(-20), STEPS);
+await measureWork("structure zoomed out", 50, () => turnWheel(20), STEPS);
+await measureWork("structure zoomed in", 50, () => turnWheel(-20), STEPS);
 await page.keyboard.up("Control");
 
 await button("Outline").click();

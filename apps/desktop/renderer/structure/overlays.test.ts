@@ -1,11 +1,12 @@
-import type { OutlinePhase } from "@tessary/shared-contracts";
+import type { OutlinePhase, SceneLine, SceneNode } from "@tessary/shared-contracts";
 import fc from "fast-check";
 import { expect, it } from "vitest";
+import { deriveWorkbenchLayout } from "../store/scene-graph/workbench-layout";
 import { assocGradientId, buildEdgePath } from "./edge-paths";
-import { deriveEmotionTint } from "./emotion-tint";
+import { deriveEmotionTint, emotionPoints, readEmotionPoint } from "./emotion-tint";
 import { colIndexAtX, cumulativeOffsets, resolveEndpointPixel, sharedColumnTracks } from "./grid-geometry";
 import { hashLineId, lineHueIndex } from "./line-colour";
-import { minimapViewportBox, scrollLeftForMinimapX } from "./minimap-geometry";
+import { minimapLanePaths, minimapViewportBox, scrollLeftForMinimapX } from "./minimap-geometry";
 import { volumeBandsFromEpisodes } from "./volume-bands";
 
 it("keeps the colour of a line over sessions", () => {
@@ -65,6 +66,25 @@ it("tints a scene by its mood, or by what its characters feel", () => {
   expect(deriveEmotionTint({ refId: "S", characters: [character(0.2), character(0)] })).toEqual({
     ...{ tier: "mid", opacity: 1, title: "怕→定 · 怕→定" },
   });
+});
+
+it("reads each point of a curve by itself, and none of what is no curve", () => {
+  const points = emotionPoints({
+    unit: "scene",
+    points: [{ refId: "a", sceneMood: "静" }, { refId: "b", sceneMood: 1 }, 7],
+  });
+  const moodOf = (id: string) => readEmotionPoint(points.get(id) ?? {})?.sceneMood;
+  expect(["a", "b", "c"].map(moodOf)).toEqual(["静", undefined, undefined]);
+  expect([emotionPoints({ points: [{ refId: "a" }] }).size, emotionPoints("x").size]).toEqual([0, 0]);
+});
+
+it("draws the scenes of a lane as one path, those that wait behind the last chapter", () => {
+  const scene = (id: string, episodeId?: string) => ({ id, lineTags: ["L"], episodeId, storyTime: 0, role: "normal" });
+  const nodes = [scene("a", "e0"), scene("b", "e0"), scene("c", "e2"), scene("d")] as SceneNode[];
+  const episodes = [0, 1, 2].map((index) => ({ id: `e${index}`, index, title: "" }));
+  const lines = [{ id: "L", name: "L" }] as SceneLine[];
+  const paths = minimapLanePaths(deriveWorkbenchLayout({ nodes, lines, edges: [] }, episodes));
+  expect([...paths]).toEqual([["L", "M0 0h1v25h-1zM2 0h0.75v25h-0.75zM3 0h0.75v25h-0.75z"]]);
 });
 
 it("leads from any place of the minimap to the same place of the book", () => {

@@ -1,4 +1,4 @@
-import { errorMessage, type SceneGraph, validateSceneGraph } from "@tessary/shared-contracts";
+import { errorMessage, type SceneGraph, type SceneGraphIssue, sceneGraphFindings } from "@tessary/shared-contracts";
 import { useEffect, useSyncExternalStore } from "react";
 import { type IssueIndex, indexIssuesByTarget } from "../agent-panel/patch-review/structure-issues";
 import { useAppStore } from "../store/use-app-store";
@@ -9,7 +9,6 @@ const NO_ISSUES: IssueIndex = { node: new Map(), edge: new Map(), line: new Map(
 /** What was found last, and in which project. */
 let found: { project: string | undefined; issues: IssueIndex } = { project: undefined, issues: NO_ISSUES };
 let checked: SceneGraph | undefined;
-let waiting = 0;
 const listeners = new Set<() => void>();
 
 /**
@@ -22,42 +21,45 @@ export function useSceneIssues(): IssueIndex {
   const project = useAppStore((state) => state.currentProject?.path);
   const latest = useSyncExternalStore(subscribe, () => found);
   useEffect(() => {
-    if (graph && isOn) checkWhenIdle(graph, project);
+    if (graph && isOn) void checkWhenIdle(graph, project);
   }, [graph, isOn, project]);
   return graph && isOn && latest.project === project ? latest.issues : NO_ISSUES;
 }
 
-function checkWhenIdle(graph: SceneGraph, project: string | undefined) {
+/** Check by check, and the drawing apart from them: the author gets a word in between. */
+async function checkWhenIdle(graph: SceneGraph, project: string | undefined) {
   if (checked === graph) return;
   checked = graph;
-  cancelIdleCallback(waiting);
-  waiting = requestIdleCallback(
-    () => {
-      const issues = issuesOf(graph);
-      // Drawing them takes as long again: the author gets a word in between.
-      setTimeout(() => {
-        found = { project, issues };
-        for (const listener of listeners) listener();
-      });
-    },
-    { timeout: 1000 },
-  );
-}
-
-function issuesOf(graph: SceneGraph): IssueIndex {
+  const issues: SceneGraphIssue[] = [];
   try {
-    const { node, edge, line } = indexIssuesByTarget(validateSceneGraph(graph));
-    const { issues } = found;
-    return {
-      node: keepEntries(issues.node, node),
-      edge: keepEntries(issues.edge, edge),
-      line: keepEntries(issues.line, line),
-    };
+    const findings = sceneGraphFindings(graph);
+    for (let step = await idleStep(findings); !step.done; step = await idleStep(findings)) {
+      if (checked !== graph) return;
+      issues.push(...step.value);
+    }
   } catch (error) {
     // The stored scenes have not been parsed, and one that lacks a field cannot be judged.
     console.warn("[structure] the scene graph cannot be checked:", errorMessage(error));
-    return NO_ISSUES;
+    issues.length = 0;
   }
+  if (checked !== graph) return;
+  found = { project, issues: indexLikeBefore(issues) };
+  for (const listener of listeners) listener();
+}
+
+const idleStep = async (findings: ReturnType<typeof sceneGraphFindings>) => {
+  await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }));
+  return findings.next();
+};
+
+function indexLikeBefore(issues: readonly SceneGraphIssue[]): IssueIndex {
+  const { node, edge, line } = indexIssuesByTarget(issues);
+  const { issues: known } = found;
+  return {
+    node: keepEntries(known.node, node),
+    edge: keepEntries(known.edge, edge),
+    line: keepEntries(known.line, line),
+  };
 }
 
 function subscribe(listener: () => void) {

@@ -4,7 +4,7 @@ import type { WorkbenchLayout } from "../store/scene-graph/workbench-layout";
 import { colIndexAtX, type GridOffsets, TIMELINE_GEOMETRY } from "./grid-geometry";
 
 // A long serial has thousands of scenes, and a page with all their cards would stutter at every step. A short work is drawn
-// whole; of a long one, only the cells near the view. Its columns have widths of their own (`chapter-widths.ts`), and the
+// whole; of a long one, only what is near the view. Its columns have widths of their own (`chapter-widths.ts`), and the
 // labels of its lanes are always there, so that both keep their sizes.
 
 /** Columns or lanes; `to` is the first one behind them. */
@@ -44,7 +44,7 @@ export interface GridWindow {
 }
 
 const EVERYTHING: GridWindow = { columns: EVERY_TRACK, lanes: EVERY_TRACK };
-/** Until the view is known, which is before anything is on the screen. */
+/** Of a grid that is more than a screen away, and until the view is known. */
 const NOTHING: GridWindow = { columns: NO_TRACK, lanes: NO_TRACK };
 
 /** What the page shows of a grid, with some to spare. `headerHeight` lies above its lanes, unscaled. */
@@ -65,6 +65,10 @@ export function useGridWindow(
       const [view, drawn] = [page.getBoundingClientRect(), grid.getBoundingClientRect()];
       // While the page is being zoomed, it is drawn in another size than the one that was settled last.
       const scale = drawn.width / grid.offsetWidth;
+      if (drawn.top > view.bottom + view.height || drawn.bottom < view.top - view.height) {
+        setWindow(NOTHING);
+        return;
+      }
       const left = (view.left - drawn.left) / scale - TIMELINE_GEOMETRY.laneLabelWidth;
       const top = (view.top - drawn.top) / scale - headerHeight;
       const next = {

@@ -45,7 +45,7 @@ export function forwardNetwork(graph: SceneGraph, direction: "forwards" | "backw
   };
 
   return {
-    reachableFrom(start, admits = () => true) {
+    reachableFrom(start, admits) {
       const first = numberOf(start); // may be the first mention of `start`, so it comes before the sizes
       const reached = new Uint8Array(ids.length);
       const queue = new Int32Array(ids.length);
@@ -56,9 +56,10 @@ export function forwardNetwork(graph: SceneGraph, direction: "forwards" | "backw
       };
       visit(first);
       for (let place = 0; place < found; place++) {
-        eachSuccessor(queue[place] ?? -1, (successor) => {
-          if (!reached[successor] && admits(ids[successor] ?? "")) visit(successor);
-        });
+        for (let edge = firstEdge[queue[place] ?? -1] ?? -1; edge !== -1; edge = nextEdge[edge] ?? -1) {
+          const successor = leadsTo[edge] ?? -1;
+          if (!reached[successor] && (!admits || admits(ids[successor] ?? ""))) visit(successor);
+        }
       }
       return {
         has: (id) => reached[numbers.get(id) ?? -1] === 1,

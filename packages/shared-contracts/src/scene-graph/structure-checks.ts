@@ -6,18 +6,23 @@ import { type DanglingLineTags, findDanglingLineTags } from "./line-tags";
 import { applyArtOverrides, type SceneGraphIssue, sceneTargets } from "./scene-issues";
 import type { SceneGraph, SceneNode } from "./scene-records";
 
+const CHECKS: readonly ((graph: SceneGraph) => SceneGraphIssue[])[] = [
+  detectCausalCycle,
+  checkReachability,
+  checkMeshMapping,
+  checkIfBranches,
+  (graph) => findDanglingLineTags(graph).map(danglingLineTag),
+  (graph) => findDanglingEdgeEndpoints(graph).map(danglingEdgeEndpoint),
+  (graph) =>
+    [...groupByKey(findIsolatedNodes(graph), (scene) => scene.id).values()].map(([scene]) => isolatedNode(scene)),
+];
+
 /** Everything that is structurally wrong with a story. The same graph gives the same issues in the same order. */
-export function validateSceneGraph(graph: SceneGraph): SceneGraphIssue[] {
-  const issues = [
-    ...detectCausalCycle(graph),
-    ...checkReachability(graph),
-    ...checkMeshMapping(graph),
-    ...checkIfBranches(graph),
-    ...findDanglingLineTags(graph).map(danglingLineTag),
-    ...findDanglingEdgeEndpoints(graph).map(danglingEdgeEndpoint),
-    ...[...groupByKey(findIsolatedNodes(graph), (scene) => scene.id).values()].map(([scene]) => isolatedNode(scene)),
-  ];
-  return applyArtOverrides(issues, graph.art_overrides);
+export const validateSceneGraph = (graph: SceneGraph): SceneGraphIssue[] => [...sceneGraphFindings(graph)].flat();
+
+/** The same, check by check, for whoever has something else to do in between. */
+export function* sceneGraphFindings(graph: SceneGraph): Generator<SceneGraphIssue[], void> {
+  for (const check of CHECKS) yield applyArtOverrides(check(graph), graph.art_overrides);
 }
 
 export interface DanglingEdge {

@@ -116,10 +116,8 @@ export function deriveWorkbenchLayout(
   const knownLines = new Set(rows.map((row) => row.lineId));
   const scenes: readonly StoredScene[] = nodes;
   const places = scenes.map((scene): ScenePlace => {
-    const lineIds = linesOf(scene, knownLines);
     const range = resolveSceneChapterRange(scene, ...lookups);
-    const colValue = range?.colStart ?? PENDING_COLUMN_SENTINEL;
-    return { lineIds, range, colValue, keys: lineIds.map((lineId) => bucketKey(lineId, colValue)) };
+    return { lineIds: linesOf(scene, knownLines), range };
   });
   placeChips(layout, scenes, places);
   stackCards(layout, scenes, places);
@@ -135,9 +133,6 @@ interface ScenePlace {
   /** The lines on which the scene stands, the primary one first. */
   lineIds: readonly string[];
   range: SceneChapterRange | undefined;
-  colValue: number;
-  /** Its cell on each of the lines. */
-  keys: readonly string[];
 }
 
 function linesOf({ lineTags = [] }: StoredScene, known: ReadonlySet<string>): string[] {
@@ -152,38 +147,46 @@ function linesOf({ lineTags = [] }: StoredScene, known: ReadonlySet<string>): st
 function placeChips(layout: WorkbenchLayout, scenes: readonly StoredScene[], places: readonly ScenePlace[]): void {
   const order = readingOrder(scenes);
   const reorderedNodes = deriveReorderedByNode(scenes, order);
-  for (const [readIndex, at] of order.entries()) {
-    const [scene, place] = [scenes[at], places[at]];
+  let readIndex = -1;
+  for (const at of order) {
+    readIndex++;
+    const scene = scenes[at];
+    const place = places[at];
     if (!scene || !place) continue;
     const { id: nodeId, role, title } = scene;
-    const { lineIds, range, keys } = place;
+    const { lineIds, range } = place;
     const multiline = lineIds.length > 1;
-    for (const [line, lineId] of lineIds.entries()) {
-      if (range) {
-        const { colStart, colEnd } = range;
-        const reordered = reorderedNodes.has(nodeId);
-        const chip = { nodeId, lineId, role, title, multiline, readIndex, pending: false, colStart, colEnd, reordered };
-        bucketOf(layout.slots, keys[line] ?? "").push(chip as ChapterChip);
-      } else {
-        const chip = { nodeId, lineId, role, title, multiline, readIndex, pending: true } as const;
-        bucketOf(layout.pendingByLine, lineId).push(chip);
+    if (!range) {
+      for (const lineId of lineIds) {
+        const chips = bucketOf(layout.pendingByLine, lineId);
+        chips.push({ nodeId, lineId, role, title, multiline, readIndex, pending: true });
       }
+      continue;
+    }
+    const { colStart, colEnd } = range;
+    const reordered = reorderedNodes.has(nodeId);
+    for (const lineId of lineIds) {
+      const chips = bucketOf(layout.slots, bucketKey(lineId, colStart));
+      chips.push({ nodeId, lineId, role, title, multiline, readIndex, pending: false, colStart, colEnd, reordered });
     }
   }
 }
 
 function stackCards(layout: WorkbenchLayout, scenes: readonly StoredScene[], places: readonly ScenePlace[]): void {
   for (const at of storyOrder(scenes)) {
-    const [scene, place] = [scenes[at], places[at]];
+    const scene = scenes[at];
+    const place = places[at];
     if (!scene || !place) continue;
     const { id: nodeId, role, title } = scene;
-    const { lineIds, range, colValue, keys } = place;
+    const { lineIds, range } = place;
     const multiline = lineIds.length > 1;
-    for (const [line, lineId] of lineIds.entries()) {
-      const stack = bucketOf(range ? layout.causalSlots : layout.causalPending, keys[line] ?? "");
+    const colValue = range?.colStart ?? PENDING_COLUMN_SENTINEL;
+    const stacks = range ? layout.causalSlots : layout.causalPending;
+    for (const lineId of lineIds) {
+      const stack = bucketOf(stacks, bucketKey(lineId, colValue));
       const subIndex = stack.length;
       stack.push({ nodeId, lineId, role, title, multiline, colValue, subIndex });
-      if (line === 0) layout.primaryCellByNode.set(nodeId, { lineId, colValue, subIndex });
+      if (lineId === lineIds[0]) layout.primaryCellByNode.set(nodeId, { lineId, colValue, subIndex });
     }
   }
 }

@@ -79,12 +79,14 @@ export function resolveEdges(layout: WorkbenchLayout, lanes: readonly Lane[], me
   };
 
   const resolved: ResolvedEdge[] = [];
+  const { columns, lanes: lanesInView } = measures.inView;
   for (const { edgeId, type, from, to } of layout.edges) {
+    // Edges are many, and this leaves out most of them.
+    if (!meets(columns, from.colValue, to.colValue)) continue;
     const [fromRow, toRow] = [rowIndex.get(from.lineId), rowIndex.get(to.lineId)];
     if (fromRow === undefined || toRow === undefined) continue;
     if (from.colValue === PENDING_COLUMN_SENTINEL || to.colValue === PENDING_COLUMN_SENTINEL) continue;
-    if (!meets(measures.inView.columns, from.colValue, to.colValue)) continue;
-    if (!meets(measures.inView.lanes, fromRow, toRow)) continue;
+    if (!meets(lanesInView, fromRow, toRow)) continue;
     const [start, end] = [pointOf(from, fromRow), pointOf(to, toRow)];
     if (!start || !end) continue;
     const hues = { hueIndex: lineHueIndex(from.lineId), toHueIndex: lineHueIndex(to.lineId) };

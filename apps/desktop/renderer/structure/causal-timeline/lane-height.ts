@@ -26,7 +26,10 @@ function stackHeight(cards: readonly CausalCard[], shortTitle: number): number {
   const gap: number = TIMELINE_GEOMETRY.cellStackPadding;
   return cards.reduce(
     (height, { title, nodeId }) =>
-      height + gap + (titleUnits(title || nodeId) > shortTitle ? TALL_CARD_HEIGHT : CARD_HEIGHT),
+      height + gap + (isLonger(title || nodeId, shortTitle) ? TALL_CARD_HEIGHT : CARD_HEIGHT),
     gap,
   );
 }
+
+/** No character counts for more than one: of thousands of titles, most need not be measured. */
+const isLonger = (title: string, units: number) => title.length > units && titleUnits(title) > units;

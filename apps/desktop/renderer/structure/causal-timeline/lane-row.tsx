@@ -47,6 +47,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const gridRow = position + 2;
   const isOther = focus === "other";
+  const isNear = columnsInView.to > 0;
   const drawCard = (cell: CausalCard) => (
     <SceneCard
       key={cell.nodeId}
@@ -66,7 +67,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
   return (
     <>
       <LaneLabel {...props} gridRow={gridRow} />
-      <i className={styles.rule} style={{ gridRow }} />
+      {isNear && <i className={styles.rule} style={{ gridRow }} />}
       {chaptersToDraw(props).map((chapter) => {
         const cards = lane.cells.get(chapter);
         return (
@@ -83,25 +84,25 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
           </div>
         );
       })}
-      <div
-        className={classNames(styles.cell, styles.pending)}
-        style={{ gridRow }}
-        data-chapter="pending"
-        data-out-of-focus={isOther}
-      >
-        {lane.pending.length > 0 && (
-          <span
-            className={styles.count}
-            role="img"
-            aria-label={t("structure.lane.pendingCount", { n: lane.pending.length })}
-          >
-            {lane.pending.length}
-          </span>
-        )}
-        {(columnsInView.to > 0 || lane.pending.some(({ nodeId }) => nodeId === marks.selectedNodeId)) && (
+      {(isNear || lane.pending.some(({ nodeId }) => nodeId === marks.selectedNodeId)) && (
+        <div
+          className={classNames(styles.cell, styles.pending)}
+          style={{ gridRow }}
+          data-chapter="pending"
+          data-out-of-focus={isOther}
+        >
+          {lane.pending.length > 0 && (
+            <span
+              className={styles.count}
+              role="img"
+              aria-label={t("structure.lane.pendingCount", { n: lane.pending.length })}
+            >
+              {lane.pending.length}
+            </span>
+          )}
           <WaitingCards cards={lane.pending} selectedNodeId={marks.selectedNodeId} drawCard={drawCard} />
-        )}
-      </div>
+        </div>
+      )}
     </>
   );
 }, isDrawnAlike);

@@ -40,16 +40,12 @@ export function lanesOf({ rows, causalSlots, causalPending }: WorkbenchLayout): 
   for (const cards of causalPending.values()) if (cards[0]) pending.set(cards[0].lineId, cards);
   return rows.map(({ lineId, name }) => {
     const lane = { lineId, name, cells: cells.get(lineId) ?? new Map(), pending: pending.get(lineId) ?? NO_CARDS };
-    return { ...lane, sceneCount: cardsOf(lane).length };
+    const inChapters = [...lane.cells.values()].reduce((count, cards) => count + cards.length, 0);
+    return { ...lane, sceneCount: inChapters + lane.pending.length };
   });
 }
 
 const NO_CARDS: readonly CausalCard[] = [];
-
-export const cardsOf = ({ cells, pending }: Pick<Lane, "cells" | "pending">): CausalCard[] => [
-  ...[...cells.values()].flat(),
-  ...pending,
-];
 
 /** Of any lanes whose cells stay the same objects. */
 interface LaneCells {
@@ -84,10 +80,14 @@ export const marksOf = (marks: SceneMarks, nodeId: string) => ({
 /** Whether the cards of a lane look the same under both. */
 export function showSameMarks(lane: Lane, a: SceneMarks, b: SceneMarks): boolean {
   if (a === b) return true;
-  return cardsOf(lane).every(({ nodeId }) => {
-    const [before, after] = [marksOf(a, nodeId), marksOf(b, nodeId)];
-    return (Object.keys(before) as (keyof typeof before)[]).every((mark) => before[mark] === after[mark]);
-  });
+  const isSame = ({ nodeId }: CausalCard) =>
+    a.issues.get(nodeId) === b.issues.get(nodeId) &&
+    a.emotions.get(nodeId) === b.emotions.get(nodeId) &&
+    a.pacing.get(nodeId) === b.pacing.get(nodeId) &&
+    (a.selectedNodeId === nodeId) === (b.selectedNodeId === nodeId) &&
+    a.highlighted.has(nodeId) === b.highlighted.has(nodeId);
+  for (const cards of lane.cells.values()) if (!cards.every(isSame)) return false;
+  return lane.pending.every(isSame);
 }
 
 export function useSceneMarks(): SceneMarks {

@@ -53,6 +53,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
   const reserved = useMemo(() => (isWindowed ? reservedLaneHeight(lane) : 0), [lane, isWindowed]);
   const covered = useMemo(() => coveredChapters(lane), [lane]);
 
+  const isNear = columnsInView.to > 0;
   const isSelectedWaiting = selectedNodeId !== null && columnByNode.get(selectedNodeId) === PENDING_COLUMN_SENTINEL;
   return (
     <>
@@ -66,7 +67,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
         <b>{name}</b>
         <small data-lane-count>{t("structure.lane.scenes", { n: columnByNode.size })}</small>
       </div>
-      <i className={styles.rule} style={{ gridRow }} />
+      {isNear && <i className={styles.rule} style={{ gridRow }} />}
       {chaptersToDraw(lane, chapterTrackCount, columnsInView, selectedNodeId).map((chapter) => (
         <div
           key={chapter}
@@ -89,15 +90,17 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
           {!covered.has(chapter) && columns.isBuilt(chapter) && <span>{t("structure.workbench.emptyNote")}</span>}
         </div>
       ))}
-      <WorkbenchPendingSlot
-        lineId={lineId}
-        chips={columnsInView.to > 0 || isSelectedWaiting ? pending : pending.slice(0, 0)}
-        selectedNodeId={selectedNodeId}
-        gridRow={gridRow}
-        drawChip={(chip) => (
-          <PendingSceneChip key={chip.nodeId} chip={chip} issues={issues.get(chip.nodeId)} weaving={weaving} />
-        )}
-      />
+      {(isNear || isSelectedWaiting) && (
+        <WorkbenchPendingSlot
+          lineId={lineId}
+          chips={pending}
+          selectedNodeId={selectedNodeId}
+          gridRow={gridRow}
+          drawChip={(chip) => (
+            <PendingSceneChip key={chip.nodeId} chip={chip} issues={issues.get(chip.nodeId)} weaving={weaving} />
+          )}
+        />
+      )}
     </>
   );
 }, isDrawnAlike);

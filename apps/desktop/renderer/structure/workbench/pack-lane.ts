@@ -52,7 +52,11 @@ export interface PackedLane {
 /** The width of a title in Chinese characters; a Latin letter is half as wide. */
 export function titleUnits(title: string): number {
   let units = 0;
-  for (const character of title) units += character.charCodeAt(0) > 127 ? 1 : 0.5;
+  for (let place = 0; place < title.length; place++) {
+    const unit = title.charCodeAt(place);
+    // The second half of a pair belongs to the character before it.
+    if (unit < 0xdc00 || unit > 0xdfff) units += unit > 127 ? 1 : 0.5;
+  }
   return units;
 }
 
