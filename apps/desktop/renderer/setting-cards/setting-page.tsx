@@ -91,7 +91,7 @@ export function SettingPage() {
       {shown ? (
         <ChosenCard key={`${projectPath}\n${shown.id}`} row={shown} isLocked={isLocked} t={t} />
       ) : (
-        <p className={styles.hint}>{t("settingPage.selectHint")}</p>
+        rows.length > 0 && <p className={styles.hint}>{t("settingPage.selectHint")}</p>
       )}
     </Codex>
   );
