@@ -86,12 +86,16 @@ test("what a dying provider has sent stays, and the message goes again at a pres
 
 test("what has come of a reply stays when the author stops it", async () => {
   const reply = sentences(40);
-  server.answer(({ body }) => (body.tools ? { text: reply, pauseMs: 60 } : "灯"));
+  const begun = reply.slice(0, 3).join("");
+  // However late the author presses the button, the rest has not come.
+  const breakOff = { afterCharacters: begun.length, how: "stalled" } as const;
+  server.answer(({ body }) => (body.tools ? { text: reply, breakOff } : "灯"));
   await say("写一段点灯的。");
-  await expect.poll(shown).toContain(reply.slice(0, 3).join(""));
+  await expect.poll(shown).toContain(begun);
   await page.getByRole("button", { name: "停止" }).click();
   await page.getByRole("button", { name: "发送" }).waitFor();
-  await expect.poll(shown).toContain(reply.slice(0, 3).join(""));
+  await expect.poll(shown).toContain(begun);
+  server.answer(({ body }) => (body.tools ? { text: reply } : "灯"));
   await say("接着写。");
   await expect.poll(shown).toContain(reply.join(""));
   expect((await shown()).split(reply[0] ?? "")).toHaveLength(3);
