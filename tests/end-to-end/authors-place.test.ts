@@ -104,3 +104,42 @@ test("no key goes into a text that the author has turned away from", async () =>
   await page.keyboard.type("火。");
   await expect.poll(() => read(other)).toBe("注灯。火。\n");
 });
+
+test("in a long chapter the caret reaches every place, and the page stands where it stood", async () => {
+  const file = "chapters/001.md";
+  const lines = Array.from({ length: 1200 }, (_, at) => `第${at}盏灯亮了，她还站在桥上，谁也没有先开口说话。`);
+  const { page, read } = await openBook({ [file]: `${lines.join("\n\n")}\n`, [other]: "注" });
+  const text = () => read(file).trimEnd().split("\n\n");
+  await open(page, file);
+  await page.keyboard.press("Control+Shift+End");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.type("末句。");
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("首句。");
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("第600盏");
+  await page.keyboard.press("Escape");
+  await page.keyboard.type("那盏");
+  const written = lines.with(0, `首句。${lines[0]}`).with(600, lines[600]?.replace("第600盏", "那盏") ?? "");
+  written.push(`${written.pop()}末句。`);
+  await expect.poll(text).toEqual(written);
+
+  await page.keyboard.press("Control+Shift+End");
+  await page.keyboard.press("Backspace");
+  await expect.poll(text).toEqual([...written.slice(0, 600), "那盏"]);
+  await page.keyboard.press("Control+z");
+  await expect.poll(text).toEqual(written);
+
+  const scroller = () => editor(page, file).locator("..");
+  await scroller().evaluate((box) => box.scrollTo(0, box.scrollHeight * 0.8));
+  const topLine = () =>
+    scroller().evaluate((box) => {
+      const { top } = box.getBoundingClientRect();
+      const line = [...box.querySelectorAll("p")].find((each) => each.getBoundingClientRect().bottom > top);
+      return [line?.textContent, Math.round((line?.getBoundingClientRect().top ?? 0) - top)];
+    });
+  const before = await topLine();
+  await open(page, other);
+  await open(page, file);
+  await expect.poll(topLine).toEqual(before);
+});

@@ -14,7 +14,7 @@ const HEADING = /^(#{1,6})\s+(.+)/;
 export function extractHeadings(content: string): OutlineHeading[] {
   const firstLine = getFrontmatterBlock(content).split("\n").length - 1;
   return content.split("\n").flatMap((text, line) => {
-    const [, marks, title] = (line >= firstLine && HEADING.exec(text)) || [];
+    const [, marks, title] = (text.startsWith("#") && line >= firstLine && HEADING.exec(text)) || [];
     return marks && title ? { level: marks.length, text: title.trim(), line } : [];
   });
 }

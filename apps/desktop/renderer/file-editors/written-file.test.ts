@@ -4,7 +4,8 @@ import fc from "fast-check";
 import { describe, expect, test } from "vitest";
 import { editorHtml } from "../markdown/editor-markdown";
 import { documentToMarkdown } from "../rich-text/document-markdown";
-import { KEEP_WHITE_SPACE, textKit } from "../rich-text/editor-kit";
+import { textKit } from "../rich-text/editor-kit";
+import { KEEP_WHITE_SPACE } from "../rich-text/read-markdown";
 import { readWrittenFile } from "./written-file";
 
 const schema = getSchema(textKit);

@@ -22,6 +22,9 @@ export const EMPTY_PARAGRAPH = String.fromCharCode(FIRST + HELD.length);
 /** Stands for the end of a block, where several are converted together. */
 export const BLOCK_END = String.fromCharCode(FIRST + HELD.length + 1);
 
+/** Stands for paragraphs that mean nothing in Markdown, while the others are read. */
+export const PLAIN_PARAGRAPHS = String.fromCharCode(FIRST + HELD.length + 2);
+
 /** All held white space, for use in a character class. */
 export const HELD_SPACE = "\uFDD0-\uFDD4";
 

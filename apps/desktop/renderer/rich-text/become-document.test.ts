@@ -7,7 +7,8 @@ import { expect, it } from "vitest";
 import { editorHtml } from "../markdown/editor-markdown";
 import { becomeDocument } from "./become-document";
 import { documentToMarkdown } from "./document-markdown";
-import { KEEP_WHITE_SPACE, textKit } from "./editor-kit";
+import { textKit } from "./editor-kit";
+import { KEEP_WHITE_SPACE } from "./read-markdown";
 
 const schema = getSchema(textKit);
 const read = (text: string) => createDocument(editorHtml(text), schema, KEEP_WHITE_SPACE);

@@ -2,6 +2,7 @@ import { getHTMLFromFragment } from "@tiptap/core";
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { convertBlocks, htmlToMarkdown, joinBlocks } from "../markdown/editor-markdown";
 import { BLOCK_END } from "../markdown/held-characters";
+import { isPlainParagraph } from "./plain-paragraph";
 
 /** Of each block that was converted. The editor keeps the node of a block for as long as nobody changes it. */
 const known = new WeakMap<Node, string>();
@@ -33,6 +34,7 @@ export function convertAhead({ children }: Node): () => void {
 }
 
 function convertNew(blocks: readonly Node[]): boolean {
+  for (const block of blocks) if (!known.has(block) && isPlain(block)) known.set(block, block.textContent);
   const unknown = blocks.filter((block) => !known.has(block));
   const schema = unknown[0]?.type.schema;
   if (!schema) return true;
@@ -41,4 +43,11 @@ function convertNew(blocks: readonly Node[]): boolean {
   if (converted.length !== unknown.length) return false;
   for (const [at, block] of unknown.entries()) known.set(block, converted[at] ?? "");
   return true;
+}
+
+function isPlain({ type, children }: Node): boolean {
+  const [text, ...others] = children;
+  return (
+    type.name === "paragraph" && others.length === 0 && text?.marks.length === 0 && isPlainParagraph(text.text ?? "")
+  );
 }

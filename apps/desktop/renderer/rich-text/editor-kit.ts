@@ -1,12 +1,10 @@
-import { createDocument, getSchema, type InputRule } from "@tiptap/core";
+import { getSchema, type InputRule } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import type { Node, Schema } from "@tiptap/pm/model";
 import StarterKit from "@tiptap/starter-kit";
-import { editorHtml } from "../markdown/editor-markdown";
+import { paragraphView } from "./own-indent";
+import { readMarkdown } from "./read-markdown";
 import { buildTextPositionMap } from "./text-position-map";
-
-/** With it, blanks and line ends of the text stay as they are. */
-export const KEEP_WHITE_SPACE = { preserveWhitespace: "full" } as const;
 
 /** A line of tildes parts scenes, and would turn what stands behind it into code. */
 function onlyForBackticks(this: { parent?: (() => InputRule[]) | null }): InputRule[] {
@@ -23,6 +21,8 @@ export const textKit = [
     addExtensions() {
       const kit = this.parent?.() ?? [];
       return kit.map((each) => {
+        if (each.name === "paragraph")
+          return each.extend({ addNodeView: () => (props: { node: Node }) => paragraphView(props.node) });
         if (each.name === "strike") return each.extend({ addKeyboardShortcuts: () => ({}) });
         return each.name === "codeBlock" ? each.extend({ addInputRules: onlyForBackticks }) : each;
       });
@@ -36,7 +36,7 @@ let schema: Schema | undefined;
 
 function documentOf(markdown: string): Node {
   schema ??= getSchema(textKit);
-  return createDocument(editorHtml(markdown), schema, KEEP_WHITE_SPACE);
+  return readMarkdown(markdown, schema);
 }
 
 /** Markdown as it reads in an editor, and as it is searched there. */

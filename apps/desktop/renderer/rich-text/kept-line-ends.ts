@@ -1,7 +1,7 @@
 import { Extension } from "@tiptap/core";
 import { DOMParser, type ParseOptions } from "@tiptap/pm/model";
 import { Plugin } from "@tiptap/pm/state";
-import { KEEP_WHITE_SPACE } from "./editor-kit";
+import { KEEP_WHITE_SPACE } from "./read-markdown";
 
 /**
  * The editor reads a paragraph back from the page at each key, and would make hard breaks of the line ends in it. The file

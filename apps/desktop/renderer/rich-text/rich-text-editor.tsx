@@ -5,11 +5,11 @@ import { ContextMenu, type ContextMenuItem } from "../shell/context-menu/context
 import { isComposing } from "../shell/keys";
 import type { FindMode } from "../store/panels/editor-command";
 import { useAppStore } from "../store/use-app-store";
-import { KEEP_WHITE_SPACE } from "./editor-kit";
 import { editorMenu } from "./editor-menu";
 import { findInRichText } from "./find-in-rich-text";
 import { FindReplaceBar } from "./find-replace-bar";
 import { findModeOf, useFindRequest } from "./find-requests";
+import { KEEP_WHITE_SPACE } from "./read-markdown";
 import { resolveRevealRange } from "./reveal-range";
 import styles from "./rich-text-editor.module.css";
 import type { RichTextEditorProps } from "./rich-text-editor-props";

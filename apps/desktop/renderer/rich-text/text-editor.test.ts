@@ -4,11 +4,11 @@ import { expect, it, test } from "vitest";
 import { documentToMarkdown } from "./document-markdown";
 import { textKit } from "./editor-kit";
 import { keptLineEnds } from "./kept-line-ends";
-import { ownIndent } from "./own-indent";
+import styles from "./rich-text-editor.module.css";
 
 const editor = new Editor({
   element: document.body.appendChild(document.createElement("div")),
-  extensions: [...textKit, keptLineEnds, ownIndent("own-indent")],
+  extensions: [...textKit, keptLineEnds],
 });
 
 test.each([
@@ -42,7 +42,7 @@ it("takes tildes for a scene break, and backticks for code", () => {
 it("knows which paragraphs bring their own indent while they are written", () => {
   editor.commands.setContent("<p>　　灯亮了。</p><p>门开着。</p>");
   const indented = () => [...editor.view.dom.children].map(({ className }) => className);
-  expect(indented()).toEqual(["own-indent", ""]);
+  expect(indented()).toEqual([styles.ownIndent, ""]);
   editor.view.dispatch(editor.state.tr.insertText("　", 9).delete(1, 3));
-  expect(indented()).toEqual(["", "own-indent"]);
+  expect(indented()).toEqual(["", styles.ownIndent]);
 });

@@ -1,15 +1,16 @@
 import { createDocument, Editor } from "@tiptap/core";
 import { Placeholder } from "@tiptap/extensions";
 import { closeHistory } from "@tiptap/pm/history";
+import type { Schema } from "@tiptap/pm/model";
 import { TextSelection } from "@tiptap/pm/state";
 import { editorHtml } from "../markdown/editor-markdown";
 import { becomeDocument } from "./become-document";
 import { selectedText } from "./chosen-passage";
 import { deliverTypedText } from "./deliver-typed-text";
-import { KEEP_WHITE_SPACE, textKit } from "./editor-kit";
+import { textKit } from "./editor-kit";
 import { keptLineEnds } from "./kept-line-ends";
-import { ownIndent } from "./own-indent";
 import { putCaretBack } from "./put-caret-back";
+import { KEEP_WHITE_SPACE, readMarkdown } from "./read-markdown";
 import styles from "./rich-text-editor.module.css";
 import type { RichTextEditorProps } from "./rich-text-editor-props";
 import { selectionInSight } from "./selection-in-sight";
@@ -38,14 +39,11 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
   const { content, format, editable = true, selection } = host.current;
   const editor = new Editor({
     element: null,
-    content: asHtml({ content, format }),
-    parseOptions: KEEP_WHITE_SPACE,
     editable,
     injectCSS: false,
     extensions: [
       ...textKit,
       keptLineEnds,
-      ownIndent(styles.ownIndent ?? ""),
       selectionInSight(styles.selected ?? ""),
       Placeholder.configure({ placeholder: () => host.current.placeholder }),
     ],
@@ -55,6 +53,8 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
       handleDOMEvents: { focus: putCaretBack },
     },
   });
+  const { state, schema } = editor;
+  editor.view.dispatch(state.tr.replaceWith(0, state.doc.content.size, readText({ content, format }, schema).content));
   if (selection) {
     const { doc, tr } = editor.state;
     const place = (position: number) => doc.resolve(Math.min(position, doc.content.size));
@@ -77,9 +77,7 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
       editor.unmount();
     },
     takeOver(content, replacesUnsaved) {
-      const { state, schema } = editor;
-      const next = createDocument(asHtml({ content, format }), schema, KEEP_WHITE_SPACE);
-      const transaction = becomeDocument(state, next);
+      const transaction = becomeDocument(editor.state, readText({ content, format }, schema));
       if (transaction.docChanged) {
         const canUndo = replacesUnsaved || typed.isHolding();
         editor.view.dispatch(canUndo ? closeHistory(transaction) : transaction.setMeta("addToHistory", false));
@@ -93,8 +91,12 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
   };
 }
 
-export const asHtml = ({ content = "", format }: Pick<RichTextEditorProps, "content" | "format">) =>
-  format === "markdown" ? editorHtml(content) : content;
+type Text = Pick<RichTextEditorProps, "content" | "format">;
+
+const readText = ({ content = "", format }: Text, schema: Schema) =>
+  format === "markdown" ? readMarkdown(content, schema) : createDocument(content, schema, KEEP_WHITE_SPACE);
+
+export const asHtml = ({ content = "", format }: Text) => (format === "markdown" ? editorHtml(content) : content);
 
 function elementAttributes({ label, editable = true, spellCheck }: EditorHost) {
   return {
