@@ -1,4 +1,4 @@
-import { chaptersByEpisode, episodeIdsByChapter, type ProjectDocument } from "@tessary/shared-contracts";
+import { chaptersByEpisode, type ProjectDocument } from "@tessary/shared-contracts";
 import { askOnce } from "./ask-once";
 
 /** Null when the folder has no document. Rejects when it cannot be read. */
@@ -20,7 +20,9 @@ export function createProjectSnapshot(projectDir: string, loadProject: LoadProje
       const document = await loadProject(projectDir);
       if (!document) return undefined;
       const indices = new Map(document.episode_outlines?.map(({ id, index }) => [id, index]));
-      return { indices, chapterOf: chaptersByEpisode(document), episodeOf: episodeIdsByChapter(document) };
+      const chapterOf = chaptersByEpisode(document);
+      const episodeOf = new Map([...chapterOf].map(([episodeId, chapterId]) => [chapterId, episodeId]));
+      return { indices, chapterOf, episodeOf };
     } catch {
       // Whoever needs more of the document hears of it there.
       return undefined;
