@@ -203,7 +203,7 @@ it("leaves a locked field alone; a lock that failed is taken back", async () => 
   await window.desktop.toggleFieldLock(project.path, "world_setting");
   state().updateField("world_setting", { premise: "海岛" });
   expect(await state().whenFieldsSaved()).toEqual(["world_setting"]);
-  expect(messages()).toEqual([expect.any(String), expect.stringMatching(/世设.*locked/)]);
+  expect(messages()).toEqual([expect.any(String), expect.stringMatching(/世设.*已锁定/)]);
   expect(state().creativeFields.world_setting).toEqual({ premise: "海岛" });
   expect((await stored()).world_setting).toMatchObject({ premise: "边城" });
 
