@@ -135,14 +135,13 @@ interface ScenePlace {
   range: SceneChapterRange | undefined;
 }
 
-function linesOf({ lineTags = [] }: StoredScene, known: ReadonlySet<string>): string[] {
-  const lineIds: string[] = [];
-  for (const tag of lineTags) if (known.has(tag) && !lineIds.includes(tag)) lineIds.push(tag);
-  return lineIds;
+function linesOf({ lineTags = [] }: StoredScene, known: ReadonlySet<string>): readonly string[] {
+  const isOnOneLine = lineTags.length === 1 && lineTags.every((tag) => known.has(tag));
+  return isOnOneLine ? lineTags : [...new Set(lineTags)].filter((tag) => known.has(tag));
 }
 
 // Scenes are many. Both functions put them in order once, so that a bucket only has to grow, and write records out:
-// spreading one into another takes several times as long.
+// spreading one into another takes several times as long. A list that begins empty reserves room for a dozen more.
 
 function placeChips(layout: WorkbenchLayout, scenes: readonly StoredScene[], places: readonly ScenePlace[]): void {
   const order = readingOrder(scenes);
@@ -158,16 +157,16 @@ function placeChips(layout: WorkbenchLayout, scenes: readonly StoredScene[], pla
     const multiline = lineIds.length > 1;
     if (!range) {
       for (const lineId of lineIds) {
-        const chips = bucketOf(layout.pendingByLine, lineId);
-        chips.push({ nodeId, lineId, role, title, multiline, readIndex, pending: true });
+        addTo(layout.pendingByLine, lineId, { nodeId, lineId, role, title, multiline, readIndex, pending: true });
       }
       continue;
     }
     const { colStart, colEnd } = range;
     const reordered = reorderedNodes.has(nodeId);
     for (const lineId of lineIds) {
-      const chips = bucketOf(layout.slots, bucketKey(lineId, colStart));
-      chips.push({ nodeId, lineId, role, title, multiline, readIndex, pending: false, colStart, colEnd, reordered });
+      const pending = false;
+      const chip = { nodeId, lineId, role, title, multiline, readIndex, pending, colStart, colEnd, reordered } as const;
+      addTo(layout.slots, bucketKey(lineId, colStart), chip);
     }
   }
 }
@@ -183,9 +182,9 @@ function stackCards(layout: WorkbenchLayout, scenes: readonly StoredScene[], pla
     const colValue = range?.colStart ?? PENDING_COLUMN_SENTINEL;
     const stacks = range ? layout.causalSlots : layout.causalPending;
     for (const lineId of lineIds) {
-      const stack = bucketOf(stacks, bucketKey(lineId, colValue));
-      const subIndex = stack.length;
-      stack.push({ nodeId, lineId, role, title, multiline, colValue, subIndex });
+      const key = bucketKey(lineId, colValue);
+      const subIndex = stacks.get(key)?.length ?? 0;
+      addTo(stacks, key, { nodeId, lineId, role, title, multiline, colValue, subIndex });
       if (lineId === lineIds[0]) layout.primaryCellByNode.set(nodeId, { lineId, colValue, subIndex });
     }
   }
@@ -198,11 +197,8 @@ export function orderLinesByPriority(lines: readonly SceneLine[]): WorkbenchLayo
   return lines.toSorted((a, b) => priority(a) - priority(b)).map(({ id, name }) => ({ lineId: id, name }));
 }
 
-function bucketOf<Item>(buckets: Map<string, Item[]>, key: string): Item[] {
-  let bucket = buckets.get(key);
-  if (!bucket) {
-    bucket = [];
-    buckets.set(key, bucket);
-  }
-  return bucket;
+function addTo<Item>(buckets: Map<string, Item[]>, key: string, item: Item): void {
+  const bucket = buckets.get(key);
+  if (bucket) bucket.push(item);
+  else buckets.set(key, [item]);
 }
