@@ -1,3 +1,4 @@
+import { formatNames, MATERIAL_EXTENSIONS, MATERIAL_FORMATS } from "@tessary/shared-contracts";
 import { type DragEvent, useRef, useState } from "react";
 import { Button } from "../kit/button";
 import { Icon } from "../kit/icon";
@@ -10,7 +11,7 @@ import { useAppStore } from "../store/use-app-store";
 import styles from "./import-area.module.css";
 
 /** What the file picker offers. Other files can be dropped, and are judged by the main process. */
-export const MATERIALS_IMPORT_ACCEPT = ".txt,.md,.markdown,.docx,.pdf,.epub,.srt,.ass,.vtt";
+const ACCEPTED = Object.values(MATERIAL_EXTENSIONS).flat().join(",");
 
 export function ImportArea({ t }: { t: Lookup }) {
   const [dragOver, setDragOver] = useState(false);
@@ -43,7 +44,9 @@ export function ImportArea({ t }: { t: Lookup }) {
             <Icon name="upload_file" />
             {/* Both keep their place: an area that shrank under the pointer would no longer be pointed at. */}
             <span className={styles.label}>
-              <span data-shown={!dragOver}>{t("materials.import.dropzone")}</span>
+              <span data-shown={!dragOver}>
+                {t("materials.import.dropzone", { formats: formatNames(MATERIAL_FORMATS) })}
+              </span>
               <span data-shown={dragOver}>{t("materials.import.dropzoneActive")}</span>
             </span>
           </>
@@ -59,7 +62,7 @@ export function ImportArea({ t }: { t: Lookup }) {
         type="file"
         multiple
         hidden
-        accept={MATERIALS_IMPORT_ACCEPT}
+        accept={ACCEPTED}
         onChange={({ target }) => {
           const files = [...(target.files ?? [])];
           target.value = ""; // the same files can be picked again

@@ -10,6 +10,21 @@ export const MATERIAL_FORMATS = ["txt", "md", "docx", "pdf", "epub", "srt", "ass
 export const materialFormatSchema = z.enum(MATERIAL_FORMATS);
 export type MaterialFormat = z.infer<typeof materialFormatSchema>;
 
+/** In small letters. What the author may pick, what is taken in and how it is read all follow from here. */
+export const MATERIAL_EXTENSIONS: Readonly<Record<MaterialFormat, readonly string[]>> = {
+  txt: [".txt"],
+  md: [".md", ".markdown"],
+  docx: [".docx"],
+  pdf: [".pdf"],
+  epub: [".epub"],
+  srt: [".srt"],
+  ass: [".ass"],
+  vtt: [".vtt"],
+};
+
+/** As the author reads them in a text. */
+export const formatNames = (formats: readonly string[]): string => formats.join(" / ").toUpperCase();
+
 export const MATERIAL_STATUSES = ["pending", "ready", "low-confidence", "failed"] as const;
 export const materialStatusSchema = z.enum(MATERIAL_STATUSES);
 export type MaterialStatus = z.infer<typeof materialStatusSchema>;

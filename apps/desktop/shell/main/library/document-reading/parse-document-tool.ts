@@ -1,6 +1,7 @@
 import { capFetchedText, cutText, recordOf, trimmed } from "@tessary/shared-contracts";
 import { wantedCount } from "../../ground/wanted-count";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
+import { DOCUMENT_FORMAT_NAMES } from "./document-kind";
 import { type ParseDocument, scannedPdf } from "./parse-document";
 import type { ParsedDocument, ParseFailure, ParseRoute } from "./parse-result";
 
@@ -50,7 +51,7 @@ function successReply(filePath: string, document: ParsedDocument, maxChars: numb
 
 function failureReply(failure: ParseFailure): Reply {
   if (failure.reason !== "scanned") {
-    const output = `${failure.error}\n支持的格式：PDF / DOCX / TXT / MD / EPUB。请确认文件路径正确且文件未损坏。`;
+    const output = `${failure.error}\n支持的格式：${DOCUMENT_FORMAT_NAMES}。请确认文件路径正确且文件未损坏。`;
     const { reason: _, ok: __, ...metadata } = failure;
     return { output, metadata };
   }

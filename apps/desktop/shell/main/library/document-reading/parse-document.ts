@@ -130,10 +130,16 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
       return { ok: false, reason: "read-failed", error: `读取文件失败：${errorMessage(error)}` };
     }
     try {
-      if (kind === "pdf") return await readPdf(path, bytes, signal);
-      if (kind === "docx") return await readWord(bytes);
-      if (kind === "epub") return await readEpub(bytes);
-      return readText(await extract(plainTextJob, bytes));
+      switch (kind) {
+        case "pdf":
+          return await readPdf(path, bytes, signal);
+        case "docx":
+          return await readWord(bytes);
+        case "epub":
+          return await readEpub(bytes);
+        case "text":
+          return readText(await extract(plainTextJob, bytes));
+      }
     } catch (error) {
       log.warn({ err: errorMessage(error), filePath: path }, "parse_document: unexpected failure");
       return parseFailed(kind, `解析失败：${errorMessage(error)}`);

@@ -1,20 +1,14 @@
 import { existsSync, statSync } from "node:fs";
 import { join, posix } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { Material, MaterialProvenance } from "@tessary/shared-contracts";
+import { isSubtitleFormat, type Material, type MaterialProvenance } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../ground/content-hash";
 import type { Logger } from "../../ground/logging/process-logger";
 import { stateOf } from "../../workspace/folder-watching/watch-tree";
 import type { IngestFailure, IngestFailureReason } from "./ingestion/ingest-failure";
 import type { IngestMaterial } from "./ingestion/ingest-material";
 import { hashOfSource, sizeOfSource } from "./ingestion/locate-source";
-import {
-  derivedRelPathFor,
-  formatOf,
-  isSubtitleFormat,
-  materialSourcePath,
-  normalizeMaterialRelPath,
-} from "./ingestion/source-path";
+import { derivedRelPathFor, formatOf, materialSourcePath, normalizeMaterialRelPath } from "./ingestion/source-path";
 import type { Lane } from "./lane";
 import { readDerivedText } from "./lanes";
 import type { MaterialReindexOptions } from "./material-index";

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { dirname, posix } from "node:path";
 import { atomicWriteParts } from "@tessary/desktop-agent";
-import type { Material, MaterialChapterDetection } from "@tessary/shared-contracts";
+import { isSubtitleFormat, type Material, type MaterialChapterDetection } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../../ground/channels/tool-events";
 import type { Logger } from "../../../ground/logging/process-logger";
 import { lengthOfShared, readSharedFile, type SharedText, shareText } from "../../../ground/text-thread/shared-text";
@@ -16,7 +16,7 @@ import { compareSourceJob, composeDerivedJob, type FormerDerivedText, rebuildCha
 import { polishSubtitleText, speechOf } from "./polish-subtitles";
 import { readSource, type SourceReadingNeeds, type SourceText } from "./read-source";
 import { type NextStep, nextStepForSubtitles, nextStepForText } from "./reuse-derived";
-import { isSubtitleFormat, materialIdFor, materialSourcePath } from "./source-path";
+import { materialIdFor, materialSourcePath } from "./source-path";
 
 export interface MaterialIngestionNeeds extends SourceReadingNeeds, ChapterDecisionNeeds {
   toolEvents: Pick<ToolEvents, "notifyUI">;

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { createReadStream, existsSync, statSync } from "node:fs";
 import { dirname, join, posix } from "node:path";
-import { errorMessage, type MaterialFormat } from "@tessary/shared-contracts";
+import { errorMessage, formatNames, MATERIAL_FORMATS, type MaterialFormat } from "@tessary/shared-contracts";
 import { assertWithinProject } from "../../../ground/path-safety/containment";
 import type { Lane } from "../lane";
 import { type IngestFailure, ingestFailure } from "./ingest-failure";
@@ -28,7 +28,7 @@ export function locateSource(lane: Lane, sourceRelPath: string): LocatedSource |
   const format = formatOf(relPath);
   if (!format) {
     const extension = posix.extname(relPath) || "(无扩展名)";
-    const error = `不支持的原料格式：${extension}（支持 TXT / MD / DOCX / PDF / EPUB / SRT / ASS / VTT）`;
+    const error = `不支持的原料格式：${extension}（支持 ${formatNames(MATERIAL_FORMATS)}）`;
     return ingestFailure("unsupported-format", error);
   }
   const file = join(lane.materialsRoot, relPath);

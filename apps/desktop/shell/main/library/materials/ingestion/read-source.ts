@@ -1,4 +1,4 @@
-import { errorMessage, type SubtitleFormat } from "@tessary/shared-contracts";
+import { errorMessage, isSubtitleFormat, type SubtitleFormat } from "@tessary/shared-contracts";
 import { readSharedFile } from "../../../ground/text-thread/shared-text";
 import type { TextThreads } from "../../../ground/text-thread/text-threads";
 import { GARBLED_NOTE, isGarbled } from "../../document-reading/garbled-text";
@@ -9,7 +9,6 @@ import { type IngestFailure, type IngestFailureReason, ingestFailure } from "./i
 import { type LocatedSource, sizeOfSource } from "./locate-source";
 import { readSubtitleJob } from "./material-text-jobs";
 import type { Speech } from "./polish-subtitles";
-import { isSubtitleFormat } from "./source-path";
 
 export interface SourceText {
   ok: true;

@@ -1,5 +1,11 @@
 import { posix } from "node:path";
-import { type Material, type MaterialFormat, sanitizeDiskName } from "@tessary/shared-contracts";
+import {
+  MATERIAL_EXTENSIONS,
+  MATERIAL_FORMATS,
+  type Material,
+  type MaterialFormat,
+  sanitizeDiskName,
+} from "@tessary/shared-contracts";
 import { hashOf } from "../../../ground/content-hash";
 
 // Paths of materials start from the lane's folder of source files and have "/" on every system.
@@ -8,24 +14,11 @@ export const MATERIAL_MAX_FILE_BYTES = 50 * 1024 * 1024;
 /** In one import. */
 export const MATERIAL_IMPORT_MAX_BATCH = 250;
 
-const FORMAT_BY_EXTENSION: Readonly<Record<string, MaterialFormat>> = {
-  ".txt": "txt",
-  ".md": "md",
-  ".markdown": "md",
-  ".docx": "docx",
-  ".pdf": "pdf",
-  ".epub": "epub",
-  ".srt": "srt",
-  ".ass": "ass",
-  ".vtt": "vtt",
-};
-export const MATERIAL_ALLOWED_EXTENSIONS: readonly string[] = Object.keys(FORMAT_BY_EXTENSION);
-
-export const formatOf = (path: string): MaterialFormat | undefined =>
-  FORMAT_BY_EXTENSION[posix.extname(path).toLowerCase()];
-
-export const isSubtitleFormat = (format: MaterialFormat): format is "srt" | "ass" | "vtt" =>
-  format === "srt" || format === "ass" || format === "vtt";
+/** By the name alone. */
+export function formatOf(path: string): MaterialFormat | undefined {
+  const extension = posix.extname(path).toLowerCase();
+  return MATERIAL_FORMATS.find((format) => MATERIAL_EXTENSIONS[format].includes(extension));
+}
 
 /** Undefined for a path that leads out of the folder, or to something hidden, as the derived texts are. */
 export function normalizeMaterialRelPath(input: string): string | undefined {
