@@ -6,6 +6,8 @@ export interface Measurement {
   /** Median of the rounds, in milliseconds. */
   took: number;
   limitMs?: number;
+  /** For what is measured in memory: then `took` counts megabytes, too. */
+  limitMB?: number;
   /** The time as a multiple of the plain baseline measured in the same run. */
   ratio?: number;
 }

@@ -66,10 +66,14 @@ const LAST_STEP_OF_START = `
   const { startDesktop } = await import(${JSON.stringify(pathToFileURL(join(built, "main", "start-desktop.js")))});
   await startDesktop({ buildDir: ${JSON.stringify(application)}, headless: true });`;
 
+// A file: the threads of a program from the command line cannot start.
+const startScript = join(home, "start.mjs");
+writeFileSync(startScript, LAST_STEP_OF_START);
+
 async function timesOfOurStart(): Promise<{ text: number; page: number }> {
   const logs = join(home, "logs");
   rmSync(logs, { recursive: true, force: true });
-  const started = spawn(process.execPath, ["--input-type=module", "-e", LAST_STEP_OF_START], {
+  const started = spawn(process.execPath, [startScript], {
     env: { ...process.env, HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: home, BRIMEL_LOG_DIR: logs },
     stdio: ["ignore", "pipe", "inherit"],
   });
@@ -143,7 +147,6 @@ async function idleTimeOf(root: number): Promise<number> {
 }
 
 if (process.platform === "linux") {
-  const startScript = join(home, "start.mjs");
   writeFileSync(startScript, LAST_STEP_OF_START.replace(application, built));
   const ours = spawn(process.execPath, [startScript], {
     env: { ...process.env, HOME: home, XDG_CONFIG_HOME: home, BRIMEL_LOG_DIR: join(home, "logs") },

@@ -15,6 +15,8 @@ installCloseGuard(useAppStore);
 installProjectSubscription(useAppStore);
 installProposalKeeping(useAppStore);
 initAgentEvents(useAppStore);
+// Before anything is drawn: what the author waits for is the work that was open.
+useAppStore.getState().restoreLastProject();
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element for the application");

@@ -4,6 +4,7 @@
 export * from "./adjudication/dispatch-adjudicator";
 export * from "./background-tasks/task-registry";
 export * from "./built-in-tools/register-built-in-tools";
+export { archiveDraftOnce } from "./chapter-candidates/draft-archive";
 export * from "./chapter-candidates/waiting-chapters";
 export { askForJson, type JsonCallDependencies } from "./chapter-chain/ask-for-json";
 export * from "./chapter-chain/chapter-chain";

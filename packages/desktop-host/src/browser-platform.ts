@@ -11,6 +11,7 @@ import { createPictures } from "./pictures/pictures";
 import type { EmptyWindow, Platform } from "./platform";
 import { createBrowsingPartition } from "./research/browsing-partition";
 import { createSystemOpener } from "./system/system-opener";
+import { readFirstFiles } from "./window/first-files";
 import { openEmptyWindow } from "./window/open-empty-window";
 import { type BrowserWindow, openWindow } from "./window/open-window";
 import { profileFolder } from "./window/prepare-profile";
@@ -77,8 +78,9 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): Platform
         isOpening = true;
         try {
           const { browser, stop } = startedAhead ?? startBrowser(spec);
+          const firstFiles = spec.pages.kind === "bundle" ? readFirstFiles(spec.pages.dir) : undefined;
           const emptyWindow = await browser;
-          window = await openWindow(spec, emptyWindow, { handlers, schemes }).catch(async (error) => {
+          window = await openWindow(spec, emptyWindow, { handlers, schemes, firstFiles }).catch(async (error) => {
             const isClosed = await isClosedByAuthor(emptyWindow);
             stop();
             if (!isClosed) throw error;

@@ -1,5 +1,6 @@
 import { lazy, Suspense } from "react";
 import { useI18n } from "../locales/use-i18n";
+import { loadLastProject } from "../store/project/last-project";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./app.module.css";
 import { ProjectsPage } from "./projects/projects-page";
@@ -10,8 +11,8 @@ import { TopBar } from "./top-bar/top-bar";
 import { ChosenWallpaper } from "./wallpaper";
 
 const Workbench = lazy(async () => {
-  // By then the projects are on the screen.
-  await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 300 }));
+  // Unless a project comes back at once, the projects are on the screen by then.
+  if (!loadLastProject()) await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 300 }));
   return { default: (await import("./workbench")).Workbench };
 });
 

@@ -9,7 +9,6 @@ export function useStartUp(): void {
     void store.loadUserPreferences();
     void store.loadModelConfig();
     void store.loadAppVersion();
-    store.restoreLastProject();
     store.subscribeUpdateEvents();
     store.subscribeWorldEvents();
     store.subscribeMaterialEvents();

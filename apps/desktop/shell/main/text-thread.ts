@@ -1,5 +1,6 @@
 import { lintChaptersJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
 import { checkpointJob } from "./ground/database/checkpoint-job";
+import { checkFullTextJob } from "./ground/database/repair-full-text";
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
 import { nameCandidatesJob } from "./library/deconstruction/first-passes/name-candidates";
 import { deconstructionTextJobs } from "./library/deconstruction/pass-frame/book-text-job";
@@ -37,4 +38,5 @@ serveTextJobs([
   nameCandidatesJob,
   bookStatisticsJob,
   checkpointJob,
+  checkFullTextJob,
 ]);

@@ -6,6 +6,7 @@ import { createEventListeners } from "../event-listeners";
 import type { MessageHandlers } from "../messages/message-handlers";
 import type { AppWindow, Rect, WindowEvents, WindowSpec } from "../platform";
 import { connectPage, type PageConnection } from "./connect-page";
+import type { FirstFiles } from "./first-files";
 import { holdBackLeaving } from "./hold-back-leaving";
 import { keepScale } from "./interface-scale";
 import { ownPages } from "./own-pages";
@@ -25,6 +26,7 @@ export interface BrowserWindow extends AppWindow {
 export interface PageServices {
   handlers: MessageHandlers;
   schemes: FileSchemes;
+  firstFiles?: FirstFiles;
 }
 
 const CLIPBOARD = ["clipboardReadWrite", "clipboardSanitizedWrite"];
@@ -36,7 +38,7 @@ const ENDING_LIMIT_MS = 5000;
 export async function openWindow(
   spec: WindowSpec,
   browser: WindowBrowser,
-  { handlers, schemes }: PageServices,
+  { handlers, schemes, firstFiles }: PageServices,
 ): Promise<BrowserWindow> {
   const { pages } = spec;
   const own = ownPages(pages);
@@ -79,7 +81,7 @@ export async function openWindow(
       },
       onRefused,
     }),
-    serveRequests({ session: page, pages, own, schemes, mainFrameId: targetId, onRefused, ready }),
+    serveRequests({ session: page, pages, own, schemes, mainFrameId: targetId, firstFiles, onRefused, ready }),
     refuseOtherPages(browser, own),
     // The browser would ask for each of them in a bubble of its own, and remember a "no" for good.
     connection.send("Browser.grantPermissions", { permissions: CLIPBOARD, origin }),

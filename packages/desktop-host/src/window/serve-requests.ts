@@ -4,6 +4,7 @@ import type { BrowserSession } from "../browser/browser-connection";
 import type { ProtocolEvents } from "../browser/protocol";
 import type { FileScheme, WindowSpec } from "../platform";
 import { contentType } from "./content-type";
+import type { FirstFiles } from "./first-files";
 import { APP_ORIGIN, isOwnPage, type OwnPages } from "./own-pages";
 
 /** Schemes of addresses that stand for local files, each with the function that finds the file. */
@@ -36,6 +37,7 @@ export interface ServedPages {
   own: OwnPages;
   schemes: FileSchemes;
   mainFrameId: string;
+  firstFiles?: FirstFiles;
   /** No document is let in before. */
   ready(): Promise<void>;
   onRefused(url: string): void;
@@ -43,7 +45,7 @@ export interface ServedPages {
 
 /** Answers the page's own files and local pictures without a server, and keeps every foreign document out. */
 export async function serveRequests(served: ServedPages): Promise<void> {
-  const { session, pages, own, schemes, mainFrameId, ready, onRefused } = served;
+  const { session, pages, own, schemes, mainFrameId, firstFiles, ready, onRefused } = served;
   const fileOf = (url: string): string => {
     if (!url.startsWith(`${APP_ORIGIN}/`)) return schemes.resolve(url);
     if (pages.kind === "dev-server") throw new Error("The development server has the pages");
@@ -68,7 +70,7 @@ export async function serveRequests(served: ServedPages): Promise<void> {
         requestId,
         responseCode: 200,
         responseHeaders: Object.entries({ ...headers, ...policy }).map(([name, value]) => ({ name, value })),
-        body: await readFile(path, "base64"),
+        body: await (firstFiles?.(path) ?? readFile(path, "base64")),
       });
     } catch {
       // Missing, refused or too large: the page sees a failed load, as with any file that cannot be read.

@@ -2,6 +2,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   renameSync,
@@ -114,6 +115,16 @@ it("writes into the manuscript alone, and refuses what cannot be written with th
   expect(textOf(chapterFile())).not.toBe(former);
   // It holds the whole scene graph, and an author writes many chapters.
   expect(getDefaultRunStateStore().getChainSnapshot(sessionId())).toBeUndefined();
+
+  const draftText = "船没有靠岸。";
+  roles.replies["draft-writer-agent"] = [JSON.stringify({ title: "靠岸", text: draftText })];
+  roles.asked.length = 0;
+  roles.downFrom = "multi-review-agent";
+  expect(await run()).toMatchObject({ status: "error", draftText });
+  expect(getDefaultRunStateStore().getChainSnapshot(sessionId())).toBeUndefined();
+  const archive = join(folder, ".brimel", "chapter-archive");
+  const drafts = readdirSync(archive, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  expect(drafts.map(({ parentPath, name }) => textOf(join(parentPath, name)))).toContain(draftText);
 });
 
 it("acts on a paused run of this project only, and on each decision once", async () => {

@@ -1,4 +1,4 @@
-import { type ChainRunSummary, makeChapterOf, type RunSnapshot } from "@tessary/desktop-agent";
+import { archiveDraftOnce, type ChainRunSummary, makeChapterOf, type RunSnapshot } from "@tessary/desktop-agent";
 import { type ChapterAcceptance, describeAcceptSkip, errorMessage, recordOf } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { ChapterLanding } from "./accept-chapter";
@@ -94,4 +94,23 @@ export function forgetFinishedRun(
   { status, chapterPersisted }: ChainRunSummary,
 ): void {
   if (status === "completed" && chapterPersisted) runtime.clearChainSnapshot(sessionId);
+}
+
+/**
+ * A run outside any conversation that has failed is begun anew, never gone on with. Its draft lies in the archive of drafts
+ * by then; where the disk refuses that, the record stays.
+ */
+export function forgetFailedRun(
+  { log }: Pick<PersistenceNeeds, "log">,
+  { runtime, sessionId, projectPath, stop }: ChapterRun,
+  { status, draftText, derivationStale }: ChainRunSummary,
+  episodeId: string,
+): void {
+  if ((status !== "error" && status !== "aborted") || derivationStale) return;
+  try {
+    if (draftText && !stop.aborted) archiveDraftOnce(projectPath, episodeId, draftText);
+    runtime.clearChainSnapshot(sessionId);
+  } catch (error) {
+    log.warn({ projectPath, err: errorMessage(error) }, "draft of a failed run could not be archived");
+  }
 }

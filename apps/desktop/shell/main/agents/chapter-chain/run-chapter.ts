@@ -27,7 +27,13 @@ import {
   tellRunEnded,
 } from "./chapter-run";
 import { handleEscalateAutoTrust } from "./escalation-trust";
-import { forgetFinishedRun, landText, type PersistenceNeeds, persistChapterAcceptIfNeeded } from "./persist-accepted";
+import {
+  forgetFailedRun,
+  forgetFinishedRun,
+  landText,
+  type PersistenceNeeds,
+  persistChapterAcceptIfNeeded,
+} from "./persist-accepted";
 import { fetchStoryContext, type StoryContextNeeds } from "./story-context";
 
 export type RunChapterNeeds = PersistenceNeeds &
@@ -101,7 +107,7 @@ async function start(
   };
   const context = await fetchStoryContext(needs, projectPath);
   try {
-    return await write(needs, run, { ...artifacts, ...context });
+    return await write(needs, run, { ...artifacts, ...context }, episodeId);
   } catch (error) {
     const err = errorMessage(error);
     needs.log.error({ projectPath, sessionId: session.id, err }, "chapter chain failed");
@@ -114,6 +120,7 @@ async function write(
   needs: RunChapterNeeds,
   run: ChapterRun,
   artifacts: Readonly<Record<string, unknown>>,
+  episodeId: string,
 ): Promise<ChainRunSummary> {
   const { log } = needs;
   const { projectPath, sessionId, stop } = run;
@@ -126,6 +133,7 @@ async function write(
   }
   if (!stop.aborted) await persistChapterAcceptIfNeeded(needs, run, summary, { mode: "direct", isTrusted });
   forgetFinishedRun(run, summary);
+  forgetFailedRun(needs, run, summary, episodeId);
   const { status, chapterPersisted, errors } = summary;
   log.info({ projectPath, sessionId, status, chapterPersisted, errors }, "chapter chain run ended");
   return summary;

@@ -4,6 +4,7 @@ import { LOCAL_FILE_SCHEME } from "@tessary/shared-contracts";
 import { reconcileStaleProjectRuns } from "../../agents/agent/left-runs";
 import { installTextAgentDegradationEventFace } from "../../agents/agent/text-agent-toast";
 import { sweepStaleAgyTempSessionDirs } from "../../agents/command-line-agent/bridge/leftovers";
+import { repairFullText } from "../../ground/database/repair-full-text";
 import { installGlobalErrorHandlers } from "../../ground/logging/global-errors";
 import { resolveBrimelFilePath } from "../../ground/path-safety/local-file-path";
 import { setTurnPreparation } from "../../workspace/project-document/project-lock";
@@ -15,6 +16,11 @@ import { runSteps, type Step } from "./run-steps";
 
 /** One after another, while the author already works. */
 const indexingSteps: readonly Step<Application>[] = [
+  {
+    name: "full-text search",
+    run: ({ database, textThreads, log }) => repairFullText(database, textThreads, log),
+    warning: "full-text search was not checked - continuing",
+  },
   {
     name: "craft documents",
     run: ({ craft }) => craft.documents.scanAndReindexCraftKb(),
@@ -68,6 +74,16 @@ export const startUpSteps: readonly Step<Application>[] = [
       setTurnPreparation(projectDocuments.prepareSave);
       setKnownProjects(projectDocuments.knownProject);
     },
+  },
+  {
+    name: "plan of the project opened last",
+    // The window is about to ask for it, and the browser takes as long to come up as a long plan takes to be read.
+    async run({ smokeMode, projectRepository, projectDocuments }) {
+      const [last] = smokeMode ? [] : projectRepository.listProjects();
+      if (last) await projectDocuments.readAhead(last.path);
+    },
+    background: true,
+    warning: "plan of the project opened last was not read ahead - continuing",
   },
   {
     name: "usage metering and budget",

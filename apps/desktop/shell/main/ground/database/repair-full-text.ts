@@ -1,6 +1,9 @@
+import { openSqlite } from "@tessary/desktop-agent";
 import { errorMessage } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
+import type { TextJob } from "../text-thread/text-job";
+import type { TextThreads } from "../text-thread/text-threads";
 import { rebuildFullText } from "./full-text-index";
 
 const INDEXES = [
@@ -17,19 +20,46 @@ const INDEXES = [
   },
 ];
 
-/** A damaged index only makes the search poorer, so nothing here stops the opening. */
-export function repairFullText(db: Database, _hasVectors: boolean, log: Logger): void {
-  const succeeds = (work: () => void, warning: string) => {
+/** What is wrong with each index; nothing where it is sound. */
+function checkIndexes(db: Database): (string | undefined)[] {
+  return INDEXES.map(({ name }) => {
     try {
-      work();
-      return true;
+      // As a question: the index's own command would lock the database against everybody who writes.
+      const found = String(db.pragma(`integrity_check(${name})`, { simple: true }));
+      return found === "ok" ? undefined : found;
     } catch (error) {
-      log.warn({ err: errorMessage(error) }, warning);
-      return false;
+      return errorMessage(error);
     }
-  };
-  for (const { name, damaged, beyondRepair } of INDEXES) {
-    const check = () => db.exec(`INSERT INTO ${name}(${name}) VALUES ('integrity-check')`);
-    if (!succeeds(check, damaged)) succeeds(() => rebuildFullText(db, name), beyondRepair);
+  });
+}
+
+/** Reads all of both indexes, which a long work makes large. */
+export const checkFullTextJob: TextJob<string, (string | undefined)[]> = {
+  name: "full-text check",
+  *answers(file) {
+    const db = openSqlite(file, { fileMustExist: true });
+    try {
+      yield checkIndexes(db);
+    } finally {
+      db.close();
+    }
+  },
+};
+
+/** A damaged index only makes the search poorer: the window does not wait for this, and nothing here fails. */
+export async function repairFullText(
+  { file, getDb }: { file: string; getDb(): Database },
+  textThreads: Pick<TextThreads, "run">,
+  log: Logger,
+): Promise<void> {
+  const found = await textThreads.run(checkFullTextJob, file).catch(() => checkIndexes(getDb()));
+  for (const [at, { name, damaged, beyondRepair }] of INDEXES.entries()) {
+    if (found[at] === undefined) continue;
+    log.warn({ err: found[at] }, damaged);
+    try {
+      rebuildFullText(getDb(), name);
+    } catch (error) {
+      log.warn({ err: errorMessage(error) }, beyondRepair);
+    }
   }
 }

@@ -6,7 +6,9 @@ import type { Database } from "better-sqlite3";
 import { load as loadVectors } from "sqlite-vec";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { textThreadsInPlace } from "../../../../../../tests/support/text-threads-in-place";
 import { createDatabase, type StoryDatabase } from "./connection";
+import { repairFullText } from "./repair-full-text";
 import { initSchema } from "./schema";
 import { ENTRY_VECTORS } from "./tables/story-entries";
 import { replaceVectorTable } from "./vector-tables";
@@ -240,7 +242,7 @@ describe("full-text search", () => {
     expect(found("引魂灯")).toEqual([]);
   });
 
-  it("is repaired at the next opening when its index is damaged", () => {
+  it("is repaired after the start when its index is damaged", async () => {
     write("长明灯");
     const db = database.getDb();
     db.unsafeMode();
@@ -248,9 +250,11 @@ describe("full-text search", () => {
     messages();
 
     reopen();
-    expect(messages()).toContain("tessary entry_fts integrity-check failed — rebuilding FTS index");
+    messages();
+    await repairFullText(database, textThreadsInPlace(), log.log);
+    expect(messages()).toEqual(["tessary entry_fts integrity-check failed — rebuilding FTS index"]);
     expect(found("长明灯")).toEqual(["lamp"]);
-    reopen();
-    expect(messages()).toEqual(["sqlite-vec extension loaded"]);
+    await repairFullText(database, textThreadsInPlace(), log.log);
+    expect(messages()).toEqual([]);
   });
 });

@@ -1,6 +1,5 @@
 import type { Database } from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
-import { repairFullText } from "./repair-full-text";
 import { createCraftEntryTables } from "./tables/craft-entries";
 import { createCraftKnowledgeTables } from "./tables/craft-knowledge";
 import { createDeconstructionTables } from "./tables/deconstruction";
@@ -21,7 +20,6 @@ const schemaSteps: readonly SchemaStep[] = [
   createStoryEntryTables,
   createRelationTables,
   createCraftEntryTables,
-  repairFullText,
   createWorldTables,
   createStoryLedgerTables,
   createMaterialTables,
