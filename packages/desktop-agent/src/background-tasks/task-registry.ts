@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import type { BgTaskNotify, BgTaskRecord } from "@tessary/shared-contracts";
 import { errorMessage } from "@tessary/shared-contracts";
 import type { BgTaskHandle, BgTaskOutcome } from "../contracts/background-task";
+import { normalizeProjectKey } from "../files/project-key";
 import { createAbortError } from "../runs/abort";
 import { logger } from "../runs/logger";
 import { bgTaskDigest } from "./digest-line";
@@ -65,7 +66,7 @@ export class BgTaskRegistry {
     const { childSessionId, outcome } = start({ taskId, signal: controller.signal });
 
     // The author can be quicker than the start-up: earlier results must be in memory before the file is written.
-    if (!this.knownFiles.has(normalizeProjectPathForCompare(projectPath))) this.reconcileInterrupted(projectPath);
+    if (!this.knownFiles.has(normalizeProjectKey(projectPath))) this.reconcileInterrupted(projectPath);
 
     const now = Date.now();
     this.records.set(taskId, {
@@ -101,8 +102,8 @@ export class BgTaskRegistry {
   }
 
   listByProject(projectPath: string): BgTaskRecord[] {
-    const project = normalizeProjectPathForCompare(projectPath);
-    return this.listAll().filter((record) => normalizeProjectPathForCompare(record.projectPath) === project);
+    const project = normalizeProjectKey(projectPath);
+    return this.listAll().filter((record) => normalizeProjectKey(record.projectPath) === project);
   }
 
   listAll(): BgTaskRecord[] {
@@ -130,14 +131,14 @@ export class BgTaskRegistry {
   reconcileInterrupted(projectPath: string): BgTaskRecord[] {
     const stored = loadBgTaskRecords(projectPath);
     if (!stored) return [];
-    const project = normalizeProjectPathForCompare(projectPath);
+    const project = normalizeProjectKey(projectPath);
     this.knownFiles.add(project);
 
     const interrupted: BgTaskRecord[] = [];
     for (const record of stored) {
       if (this.liveTasks.has(record.taskId)) continue;
       // A copied project brings the tasks of its original along, a moved one its own under the former path.
-      const isElsewhere = normalizeProjectPathForCompare(record.projectPath) !== project;
+      const isElsewhere = normalizeProjectKey(record.projectPath) !== project;
       if (isElsewhere && existsSync(bgTasksFilePath(record.projectPath))) continue;
 
       const restored = { ...record, projectPath };
@@ -163,7 +164,7 @@ export class BgTaskRegistry {
       this.dropLiveTask(taskId);
       this.records.delete(taskId);
     }
-    this.knownFiles.delete(normalizeProjectPathForCompare(projectPath));
+    this.knownFiles.delete(normalizeProjectKey(projectPath));
   }
 
   /** The last end wins: work that the watchdog gave up may still arrive. */
@@ -220,7 +221,7 @@ export class BgTaskRegistry {
       );
     }
     try {
-      const project = normalizeProjectPathForCompare(projectPath);
+      const project = normalizeProjectKey(projectPath);
       if (!this.knownFiles.has(project)) setAsideBgTasksFile(projectPath);
       this.knownFiles.add(project);
       saveBgTaskRecords(projectPath, [...records.filter(isRunning), ...kept]);
@@ -241,12 +242,6 @@ export function applyBgTaskRecordCap(terminal: readonly BgTaskRecord[]): {
   const claimed = sorted.filter((record) => record.claimed);
   const evicted = claimed.slice(Math.max(0, claimed.length - overflow));
   return { kept: sorted.filter((record) => !evicted.includes(record)), evicted };
-}
-
-/** Evens out how a path is written, but never asks what it leads to. */
-export function normalizeProjectPathForCompare(path: string): string {
-  const even = path.replaceAll("\\", "/").replace(/\/+$/, "");
-  return process.platform === "win32" ? even.toLowerCase() : even;
 }
 
 function isRunning({ status }: BgTaskRecord): boolean {

@@ -3,6 +3,7 @@ import { errorMessage } from "@tessary/shared-contracts";
 import { z } from "zod";
 import type { SkillDefinition } from "../contracts/skill";
 import type { ToolContext, ToolDefinition, ToolResult } from "../contracts/tool";
+import { isSamePath } from "../files/project-key";
 import { readRegularFile } from "../files/read-regular-file";
 import { listSkillResourcePaths, renderSkillPayload } from "../skills/skill-payload";
 import { defineTool } from "../tools/define-tool";
@@ -132,13 +133,9 @@ export function resolveRegisteredResource(skill: SkillDefinition, requestedPath:
   const path = normalize(requestedPath.replaceAll("\\", sep));
   const isWithin = !isAbsolute(requestedPath) && path.split(sep)[0] !== "..";
   const registered = [...assets.references, ...assets.scripts, ...assets.assets];
-  const file = isWithin && registered.find((resource) => samePath(resolve(resource), resolve(location, path)));
+  const file = isWithin && registered.find((resource) => isSamePath(resource, resolve(location, path)));
   if (!file) throw new Error(`"${requestedPath}" is not a registered resource for skill "${name}"`);
   return file;
-}
-
-function samePath(left: string, right: string): boolean {
-  return process.platform === "win32" ? left.toLowerCase() === right.toLowerCase() : left === right;
 }
 
 /** Loading a skill and its resources. */

@@ -1,5 +1,6 @@
 import { readlinkSync, realpathSync } from "node:fs";
 import { basename, dirname, join, resolve, sep } from "node:path";
+import { isSamePath } from "@tessary/desktop-agent";
 
 /** Asks the system once. Node's own way looks at each folder on the path, for each of the thousands of files of a novel. */
 const realPath = realpathSync.native;
@@ -42,9 +43,9 @@ export function isSafePath(base: string, target: string): boolean {
 
 /** The same for a target whose real path is known, when many bases are asked. */
 export function containsRealPath(base: string, realTarget: string): boolean {
-  const folder = comparable(realResolve(base));
-  const path = comparable(realTarget);
-  return path === folder || path.startsWith(folder + sep);
+  const folder = realResolve(base);
+  // As deep as the base: it is the same folder, or the target lies elsewhere.
+  return isSamePath(folder, realTarget.split(sep).slice(0, folder.split(sep).length).join(sep));
 }
 
 export function assertWithinProject(projectDir: string, target: string): void {
@@ -55,10 +56,6 @@ export function assertWithinProject(projectDir: string, target: string): void {
 function assertPath(given: unknown): void {
   if (typeof given === "string" && given !== "" && given.length <= MAX_PATH_LENGTH && !given.includes("\0")) return;
   throw new Error(`Not a path: ${JSON.stringify(given)?.slice(0, 100)}`);
-}
-
-function comparable(path: string): string {
-  return process.platform === "win32" ? path.toLowerCase() : path;
 }
 
 function linkTarget(path: string): string | undefined {

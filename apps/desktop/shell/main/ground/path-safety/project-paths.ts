@@ -62,9 +62,3 @@ export function assertNotManaged(filePath: string): void {
   assertNotManagedProjectDocument(filePath);
   if (isManagedPath(filePath)) throw new Error(`Versions and local history cannot be changed as files: ${filePath}`);
 }
-
-/** Whether both paths name one file: Windows and macOS take no notice of letter case. */
-export function isSameFile(one: string, other: string): boolean {
-  const [a, b] = [resolve(one), resolve(other)];
-  return a === b || (process.platform !== "linux" && a.toLowerCase() === b.toLowerCase());
-}

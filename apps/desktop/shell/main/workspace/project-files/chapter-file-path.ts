@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { isSameFile } from "../../ground/path-safety/project-paths";
+import { isSamePath } from "@tessary/desktop-agent";
 
 /** Chapters are the Markdown files that lie directly in the project's chapter folder. Undefined for any other file. */
 export function chapterIdOfChapterFilePath(
@@ -16,7 +16,7 @@ export function chapterIdOfChapterFilePath(
 
 /** Without it the book would be empty, so it keeps its name. */
 export function isChapterFolder(path: string, projectRoot: string | null): boolean {
-  return projectRoot !== null && isSameFile(path, join(projectRoot, "chapters"));
+  return projectRoot !== null && isSamePath(path, join(projectRoot, "chapters"));
 }
 
 const withSlashes = (path: string) => path.replaceAll("\\", "/");

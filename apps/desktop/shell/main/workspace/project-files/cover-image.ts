@@ -1,8 +1,7 @@
 import { readdirSync, rmSync } from "node:fs";
 import { extname, join } from "node:path";
-import { atomicWriteFileSync, readRegularFileSync } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, isSamePath, readRegularFileSync } from "@tessary/desktop-agent";
 import { assertWithinProject } from "../../ground/path-safety/containment";
-import { isSameFile } from "../../ground/path-safety/project-paths";
 
 /** The kinds that the cover picker offers. A "cover.md" or "cover.psd" is the author's own file. */
 const COVER_FILE = /^cover\.(png|jpe?g|webp|gif|bmp)$/i;
@@ -16,7 +15,7 @@ export function copyCoverImage(source: string, projectDir: string): string {
   atomicWriteFileSync(cover, readRegularFileSync(source));
   for (const name of readdirSync(projectDir)) {
     const path = join(projectDir, name);
-    if (COVER_FILE.test(name) && !isSameFile(path, cover) && !isSameFile(path, source)) rmSync(path, { force: true });
+    if (COVER_FILE.test(name) && !isSamePath(path, cover) && !isSamePath(path, source)) rmSync(path, { force: true });
   }
   return cover;
 }

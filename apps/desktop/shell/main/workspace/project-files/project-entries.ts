@@ -1,12 +1,12 @@
 import { existsSync, lstatSync, mkdirSync, renameSync, unlinkSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
-import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, isSamePath } from "@tessary/desktop-agent";
 import { findDiskNameViolation } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { isSafePath } from "../../ground/path-safety/containment";
-import { assertNotManaged, buildProjectPath, isManagedPath, isSameFile } from "../../ground/path-safety/project-paths";
+import { assertNotManaged, buildProjectPath, isManagedPath } from "../../ground/path-safety/project-paths";
 import type { ProjectWatcher } from "../folder-watching/project-watcher";
 import { findProjectRootFor, isProjectRoot } from "../local-history/find-project-root";
 import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "../local-history/local-history";
@@ -85,7 +85,7 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
     async renameEntry(from: string, to: string): Promise<boolean> {
       const projectRoot = findProjectRootFor(from);
       if (mustStay(from) || isManagedPath(to) || isChapterFolder(from, projectRoot)) return false;
-      if (existsSync(to) && !isSameFile(from, to)) return false;
+      if (existsSync(to) && !isSamePath(from, to)) return false;
       const rename = () => renameSync(from, to);
       if (projectRoot) await renameWithRecord(projectDocuments, projectRoot, [from, to], rename);
       else rename();
@@ -133,7 +133,7 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
       assertNotManaged(from);
       assertNotManaged(to);
       if (!existsSync(from)) throw new Error(`There is nothing to move: ${from}`);
-      if (existsSync(to) && !isSameFile(from, to)) throw new Error(`Move target already exists: ${to}`);
+      if (existsSync(to) && !isSamePath(from, to)) throw new Error(`Move target already exists: ${to}`);
       makeFolder(dirname(to));
       renameSync(from, to);
       return to;

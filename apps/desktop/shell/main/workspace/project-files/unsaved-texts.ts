@@ -1,12 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
-import { dirname, join, relative } from "node:path";
-import {
-  atomicWriteFileSync,
-  makeHiddenFolder,
-  normalizeProjectKey,
-  readRegularFileSync,
-} from "@tessary/desktop-agent";
+import { dirname, join, relative, resolve } from "node:path";
+import { atomicWriteFileSync, makeHiddenFolder, readRegularFileSync } from "@tessary/desktop-agent";
 import { errorMessage, type UnsavedText } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { listableEntries } from "../../ground/path-safety/folder-listing";
@@ -24,7 +19,9 @@ export function createUnsavedTexts(home: string, log: Logger) {
   /** Throws when a received project leads elsewhere from there. */
   const folderOf = (projectDir: string): string => buildProjectPath(projectDir, `.brimel/${FOLDER}`);
   const folderAtHome = (projectDir: string): string => {
-    const key = createHash("sha256").update(normalizeProjectKey(projectDir)).digest("hex").slice(0, 16);
+    // Texts of earlier starts lie there. So the name keeps its form, whatever else counts as the same path by now.
+    const path = process.platform === "win32" ? resolve(projectDir).toLowerCase() : resolve(projectDir);
+    const key = createHash("sha256").update(path).digest("hex").slice(0, 16);
     return join(home, ".brimel", FOLDER, key);
   };
 
