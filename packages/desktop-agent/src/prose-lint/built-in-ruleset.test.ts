@@ -20,50 +20,33 @@ beforeAll(async () => {
   everyRule = await loadRules({ ...defaultLintConfig(), rulesetOverrides: new Map([["builtin/default", "on"]]) });
 });
 
-function countBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Record<string, number> {
-  const counts: Record<string, number> = {};
-  for (const item of items) counts[keyOf(item)] = (counts[keyOf(item)] ?? 0) + 1;
-  return counts;
-}
-
 function rulesThatFind(engine: LintEngine, text: string): string[] {
   const { issues, densityIssues } = engine.scanText(text, { chapterId: "第01章" });
   return [...issues, ...densityIssues].map(({ ruleId }) => ruleId);
 }
 
 describe("what is shipped", () => {
-  test("loads without a complaint and is complete", () => {
+  test("loads without a complaint, each rule under an id of its own", () => {
     expect(shipped.diagnostics).toEqual([]);
-    expect(shipped.summary).toMatchObject({ totalRules: 360, activeRules: 266, disabledRules: 94 });
-    expect(shipped.summary.namespaces).toHaveLength(71);
-    expect(
-      shipped.summary.namespaces.filter((entry) => entry.activeRules === 0).map((entry) => entry.namespace),
-    ).toEqual([
-      "absolute",
-      "causal.due-to",
-      "metaphor.like",
-      "modifier.extreme",
-      "modifier.physiological",
-      "paragraph.merge-short",
-      "punctuation.dash-ellipsis-proliferation",
-      "punctuation.dash-proliferation",
-      "tone",
-      "vocabulary.optional",
-    ]);
+    expect(shipped.summary).toMatchObject({ totalRules: everyRule.rules.length, activeRules: shipped.rules.length });
+    expect(new Set(everyRule.rules.map(({ id }) => id)).size).toBe(everyRule.rules.length);
   });
 
-  test("keeps its balance of kinds, levels and reviewers", () => {
-    const kindOf = (rule: (typeof shipped.rules)[number]) => rule.detector?.type ?? "handler";
-    expect(countBy(everyRule.rules, kindOf)).toEqual({ regex: 339, semantic: 8, density: 7, handler: 6 });
-    expect(countBy(everyRule.rules, ({ action }) => action.type)).toEqual({ replace: 285, suggest: 75 });
-    expect(countBy(everyRule.rules, ({ level }) => level)).toEqual({ high: 8, medium: 311, low: 41 });
-    expect(countBy(everyRule.rules, ({ review }) => review)).toEqual({ human: 279, agent: 79, none: 2 });
-    expect(countBy(shipped.rules, (rule) => `${rule.review} ${kindOf(rule)}`)).toMatchObject({
-      "agent regex": 41,
-      "agent semantic": 6,
-      "agent density": 5,
-      "agent handler": 2,
-    });
+  test("every rule says what is wrong with its habit, and goes only as far as it can be sure", () => {
+    const active = new Set(shipped.rules.map(({ id }) => id));
+    const laws: Record<string, (rule: (typeof shipped.rules)[number]) => boolean> = {
+      "has a title and a note": ({ title, note }) => Boolean(title.trim() && note?.trim()),
+      "replaces words only where a pattern has found them": ({ detector, action }) =>
+        action.type === "suggest" || detector?.type === "regex",
+      "changes the text by itself only where nobody need look": ({ fixability, review }) =>
+        (fixability === "auto") === (review === "none"),
+      "is on, and looked at by an agent, where it is serious": ({ id, level, review }) =>
+        level !== "high" || (active.has(id) && review === "agent"),
+    };
+    const broken = Object.entries(laws).flatMap(([law, holds]) =>
+      everyRule.rules.filter((rule) => !holds(rule)).map(({ id }) => `${id}: ${law}`),
+    );
+    expect(broken).toEqual([]);
   });
 
   test("changes prose by itself only where nothing can be meant", () => {
