@@ -35,7 +35,10 @@ export function projectEscalateFindingItems(items: unknown): EscalateFinding[] {
     if (!isFilledText(quote) || !isFilledText(location) || !isFilledText(explanation)) return [];
     const known = REVIEW_ATTRIBUTION_VALUES.find((value) => value === attribution);
     return {
-      ...{ severity, quote, location, explanation },
+      severity,
+      quote,
+      location,
+      explanation,
       ...(typeof subClass === "string" && { subClass }),
       ...(known && { attribution: known }),
     };

@@ -93,7 +93,10 @@ export const phasesOf = (outline: unknown): OutlinePhase[] =>
 
 export const toKeyedTurningPoints = (stored: unknown): TurningPointRow[] =>
   (recordsIn(stored) as MajorTurningPoint[]).map(({ type, label, description = "" }) => ({
-    ...{ key: crypto.randomUUID(), type, label, description },
+    key: crypto.randomUUID(),
+    type,
+    label,
+    description,
   }));
 
 /** A row without a label is a turning point that the author has not named yet. */

@@ -26,7 +26,11 @@ export function editorMenu(editor: Editor, settings: MenuSettings): ContextMenuI
   const disabled = editor.state.selection.empty;
   const separator: ContextMenuItem = { type: "separator" };
   const item = (label: string, icon: IconName | undefined, onClick: () => void, disabled = false): ContextMenuItem => ({
-    ...{ type: "item", label: t(label), icon, disabled, onClick },
+    type: "item",
+    label: t(label),
+    icon,
+    disabled,
+    onClick,
   });
   const format = (label: string, icon: IconName, toggle: (chain: ChainedCommands) => ChainedCommands) =>
     item(label, icon, () => toggle(editor.chain().focus()).run());

@@ -41,8 +41,10 @@ export const changedLineByLine = (lines: Lines, others: Lines): ChangedLines[] =
     const { from, to, otherFrom, otherTo } = stretch;
     if (to - from !== otherTo - otherFrom) return [stretch];
     return Array.from({ length: to - from }, (_, at) => ({
-      ...{ from: from + at, to: from + at + 1 },
-      ...{ otherFrom: otherFrom + at, otherTo: otherFrom + at + 1 },
+      from: from + at,
+      to: from + at + 1,
+      otherFrom: otherFrom + at,
+      otherTo: otherFrom + at + 1,
     }));
   });
 
@@ -74,8 +76,10 @@ function lineByLine(gap: ChangedLines, lines: Lines, others: Lines): ChangedLine
       last.otherTo++;
     } else {
       changed.push({
-        ...{ from: from + at, to: from + at + 1 },
-        ...{ otherFrom: otherFrom + at, otherTo: otherFrom + at + 1 },
+        from: from + at,
+        to: from + at + 1,
+        otherFrom: otherFrom + at,
+        otherTo: otherFrom + at + 1,
       });
     }
   }

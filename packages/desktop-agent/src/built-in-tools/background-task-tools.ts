@@ -38,7 +38,13 @@ const bgTasksStatusTool = defineTool({
       ...(unclaimed > 0 ? [`有 ${unclaimed} 个已完成任务待领取结果——调 bg_task_result 传对应 taskId。`] : []),
     ].join("\n");
     const shown = tasks.map(({ taskId, childSessionId, role, status, startedAt, notify, claimed = false }) => ({
-      ...{ taskId, childSessionId, role, status, startedAt, notify, claimed },
+      taskId,
+      childSessionId,
+      role,
+      status,
+      startedAt,
+      notify,
+      claimed,
     }));
     return { title, output, metadata: { tasks: shown } };
   },

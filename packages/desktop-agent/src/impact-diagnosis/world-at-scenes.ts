@@ -24,7 +24,9 @@ export interface WorldWalk {
 export function walkThroughWorld(patches: readonly WorldPatch[]): WorldWalk {
   const inOrder = patches.toSorted((one, other) => one.storyTime - other.storyTime);
   const timelines: SubjectTimeline[] = [...patchesBySubject(inOrder)].map(([subjectId, own]) => ({
-    ...{ subjectId, patches: own, applied: 0 },
+    subjectId,
+    patches: own,
+    applied: 0,
     fold: startPatchFold({}),
   }));
   const bySubject = new Map(timelines.map((timeline) => [timeline.subjectId, timeline]));

@@ -53,8 +53,12 @@ export function promisesAfter(
     const isOwed = status === "open" && (told.length > 0 || planned.length === 0);
     const deadline = places.indexById.get(promise.deadlineEpisodeId ?? "") ?? UNPLACED;
     const standing: PromiseStanding = {
-      ...{ promise, status, stage: derivePromiseStage(promise, toldBeats), beats: toldBeats },
-      ...{ isOwed, isOverdue: isOwed && deadline < episodeIndex && episodeIndex !== UNPLACED },
+      promise,
+      status,
+      stage: derivePromiseStage(promise, toldBeats),
+      beats: toldBeats,
+      isOwed,
+      isOverdue: isOwed && deadline < episodeIndex && episodeIndex !== UNPLACED,
     };
     const toldAt = told.map(({ index }) => index).filter((index) => index !== UNPLACED);
     return { standing, lastTold: toldAt.length > 0 ? Math.max(...toldAt) : Number.MAX_SAFE_INTEGER };

@@ -68,7 +68,10 @@ export const extractSettingMdPatch = once<SettingMdPatch>((metadata) => {
   const actions = settingMdActionSchema.array().min(1).safeParse(metadata.actions);
   if (!actions.success) return undefined;
   return {
-    ...{ settingId, actions: actions.data, before, after },
+    settingId,
+    actions: actions.data,
+    before,
+    after,
     ...(typeof summary === "string" && { summary }),
   };
 });

@@ -106,7 +106,11 @@ export function handleAgentStreamEvent(store: AppStore, event: AgentStreamEvent)
 function applyAnswer(place: EventPlace, answer: AssistantEventData): void {
   const { id, content, toolCalls, kind, reasoning, batchId, batchKind } = answer;
   settleStreamPlaceholder(place, {
-    ...{ id, role: "assistant", content, toolCalls, createdAt: Date.now() },
+    id,
+    role: "assistant",
+    content,
+    toolCalls,
+    createdAt: Date.now(),
     ...(kind && { kind }),
     ...(reasoning && { reasoning }),
     ...(batchId && { batchId }),

@@ -20,7 +20,12 @@ export function upsertBgTaskEntry(store: AppStore, patch: BgTaskPatch): void {
     if (known && SHOWN_FIELDS.every((field) => (patch[field] ?? known[field]) === known[field])) return known;
     const now = Date.now();
     return {
-      ...{ taskId: null, parentSessionId: null, role: "", status: "running", notify: "toast", startedAt: now },
+      taskId: null,
+      parentSessionId: null,
+      role: "",
+      status: "running",
+      notify: "toast",
+      startedAt: now,
       ...known,
       ...patch,
       updatedAt: now,
@@ -34,7 +39,14 @@ export function applyBgUpdate({ store, sessionId, projectPath }: EventPlace, upd
   if (isSessionDeleted(childSessionId)) return;
   const inProject = projectPath && { projectPath };
   upsertBgTaskEntry(store, {
-    ...{ childSessionId, taskId, role, status, notify, digest, startedAt, parentSessionId: sessionId },
+    childSessionId,
+    taskId,
+    role,
+    status,
+    notify,
+    digest,
+    startedAt,
+    parentSessionId: sessionId,
     ...(error && { error }),
     ...inProject,
   });

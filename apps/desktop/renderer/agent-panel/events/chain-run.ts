@@ -43,8 +43,16 @@ const isOpen = (run: ChainRunState | undefined): run is ChainRunState =>
   run?.status === "running" || run?.status === "paused";
 
 const freshRun = (sessionId: string): ChainRunState => ({
-  ...{ sessionId, status: "running", completedNodes: [], currentNodeId: null, errorNodeId: null },
-  ...{ streamNodeId: null, streamRole: null, streamPhase: null, streamText: "", streaming: false },
+  sessionId,
+  status: "running",
+  completedNodes: [],
+  currentNodeId: null,
+  errorNodeId: null,
+  streamNodeId: null,
+  streamRole: null,
+  streamPhase: null,
+  streamText: "",
+  streaming: false,
   updatedAt: Date.now(),
 });
 
@@ -77,7 +85,9 @@ export function applyChainDelta(store: AppStore, sessionId: string, data: ChainD
   const stream = continued(previous, data);
   const isNewNodeRun = previous?.nodeRun !== stream.nodeRun;
   texts.set(sessionId, {
-    ...{ ...stream, phase, text: stream.text + data.delta },
+    ...stream,
+    phase,
+    text: stream.text + data.delta,
     lastFlushAt: isNewNodeRun ? Date.now() : previous.lastFlushAt,
   });
   timer.start(store);
@@ -154,7 +164,8 @@ export function applyChainNodeDone(
     flushLastWords(store, sessionId);
     changeRun(store, sessionId, (run) => ({
       ...(run ?? freshRun(sessionId)),
-      ...{ status: endStatusOf(status), streaming: false },
+      status: endStatusOf(status),
+      streaming: false,
     }));
     return;
   }

@@ -91,7 +91,10 @@ export function applyTimelineChainDelta(
   const isSameRound = previous?.nodeRun === nodeRun && previous.messageId === messageId;
   if (previous && !isSameRound) commitReasoning(store, sessionId, previous);
   pendingReasonings.set(sessionId, {
-    ...{ nodeRun, nodeId, seq, messageId },
+    nodeRun,
+    nodeId,
+    seq,
+    messageId,
     phase: phase ?? (isSameRound ? previous.phase : undefined),
     text: reasoningTail((isSameRound ? previous.text : "") + delta),
   });

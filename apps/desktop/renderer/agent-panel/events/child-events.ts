@@ -64,13 +64,18 @@ export function handleBgChildLaneEvent(place: EventPlace, child: ChildAgentEvent
 
 function noteActivity({ store, sessionId, projectPath }: EventPlace, child: ChildAgentEvent, sessionRole?: "child") {
   store.getState().setAgentRunState(sessionId, {
-    ...{ phase: "running", activity: `${child.source}:${child.role}` },
+    phase: "running",
+    activity: `${child.source}:${child.role}`,
     ...(sessionRole && { sessionRole }),
     ...(projectPath && { projectPath }),
   });
 }
 
 const childAnswer = ({ id, toolCalls, reasoning }: AssistantEventData, content: string): AgentMessage => ({
-  ...{ id, role: "assistant", content, toolCalls, createdAt: Date.now() },
+  id,
+  role: "assistant",
+  content,
+  toolCalls,
+  createdAt: Date.now(),
   ...(reasoning && { reasoning }),
 });

@@ -35,7 +35,8 @@ export function fieldProposals(
     ...storySyncProposals(metadata.storySyncPatches, nextVersion),
     ...propose("story_decisions", metadata.storyDecisionsPatch).map((entry) => ({
       ...entry,
-      ...{ fieldVersion: 1, generatedBy: "director-agent" },
+      fieldVersion: 1,
+      generatedBy: "director-agent",
     })),
   ];
 }

@@ -67,7 +67,11 @@ function noteDispatchedTasks({ store, sessionId, projectPath }: EventPlace, resu
     const known = store.getState().bgTasksByChildSession[childSessionId];
     if (known?.taskId === taskId && known.status !== "running") continue;
     upsertBgTaskEntry(store, {
-      ...{ childSessionId, taskId, parentSessionId: sessionId, status, projectPath: path },
+      childSessionId,
+      taskId,
+      parentSessionId: sessionId,
+      status,
+      projectPath: path,
       ...(typeof role === "string" && { role }),
       notify: notify === "wake" || notify === "silent" ? notify : "toast",
     });
@@ -76,7 +80,11 @@ function noteDispatchedTasks({ store, sessionId, projectPath }: EventPlace, resu
 
 function showToolMessage(place: EventPlace, { id, results, batchId, batchKind }: ToolEventData, child?: ChildSpeaker) {
   const message: AgentMessage = {
-    ...{ id, role: "tool", content: child ? childTagPrefix(child) : "", toolResults: results, createdAt: Date.now() },
+    id,
+    role: "tool",
+    content: child ? childTagPrefix(child) : "",
+    toolResults: results,
+    createdAt: Date.now(),
     ...(batchId && { batchId }),
     ...(batchKind && { batchKind }),
   };
@@ -162,8 +170,12 @@ function passageDiff(place: EventPlace, result: StoredToolResult, metadata: Meta
   // The tool hands back the anchor that the window gave it with the author's selection.
   const anchor = (given as SelectionAnchor | undefined) ?? recovered();
   return {
-    ...{ kind: "passage", id: crypto.randomUUID(), toolId: toolIdOf(result) },
-    ...{ sourceType: chapterId ? "chapter" : "file", originalText: original, replacement },
+    kind: "passage",
+    id: crypto.randomUUID(),
+    toolId: toolIdOf(result),
+    sourceType: chapterId ? "chapter" : "file",
+    originalText: original,
+    replacement,
     ...(chapterId !== undefined && { chapterId }),
     ...(filePath !== undefined && { filePath }),
     ...(anchor && { anchor }),
@@ -177,7 +189,10 @@ function chapterDiff(result: StoredToolResult, metadata: Metadata): ChapterDiff 
   const chapterId = textOf(metadata.chapterId);
   const filePath = textOf(metadata.filePath);
   return {
-    ...{ kind: "chapter", id: crypto.randomUUID(), toolId: toolIdOf(result), content },
+    kind: "chapter",
+    id: crypto.randomUUID(),
+    toolId: toolIdOf(result),
+    content,
     fileName: textOf(metadata.fileName) ?? "unknown",
     ...(chapterId !== undefined && { chapterId }),
     ...(filePath !== undefined && { filePath }),

@@ -184,7 +184,12 @@ const asPhases = (value: unknown): OutlinePhase[] =>
   recordsIn(value).flatMap(({ id, title, goal, antagonist, climax, hook, estimated_chapters }) => {
     if (!isFilledText(id) || !isFilledText(title)) return [];
     return {
-      ...{ id, title, goal: asText(goal), antagonist: asText(antagonist), climax: asText(climax), hook: asText(hook) },
+      id,
+      title,
+      goal: asText(goal),
+      antagonist: asText(antagonist),
+      climax: asText(climax),
+      hook: asText(hook),
       estimated_chapters: asNumber(estimated_chapters),
     };
   });

@@ -19,8 +19,14 @@ export async function applyPassage(
   if (location.status === "unique") return splice(files, tab, location, diff.replacement);
   const { id: diffId, sourceType, chapterId, filePath, originalText, replacement } = diff;
   return {
-    ...{ diffId, sourceType, chapterId, filePath, originalText, replacement },
-    ...{ reason: location.status, candidates: location.candidates },
+    diffId,
+    sourceType,
+    chapterId,
+    filePath,
+    originalText,
+    replacement,
+    reason: location.status,
+    candidates: location.candidates,
   };
 }
 

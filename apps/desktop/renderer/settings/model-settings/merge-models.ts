@@ -16,7 +16,9 @@ export function mergeDiscoveredModels(
   });
   for (const { id } of models) offered.delete(id);
   const added = [...offered.values()].map(({ id, alias, capability }) => ({
-    ...{ id, alias, capability },
+    id,
+    alias,
+    capability,
     enabled: false,
     defaults: emptyModelDefaults,
     extraBody: "",

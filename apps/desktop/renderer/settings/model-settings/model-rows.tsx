@@ -52,7 +52,12 @@ export function ModelRows({ profileId, models, isCli, onUpdate, onRemove, t }: M
           <ModelRow
             key={key}
             rowKey={key}
-            {...{ model, index, isCli, onUpdate, onRemove, t }}
+            model={model}
+            index={index}
+            isCli={isCli}
+            onUpdate={onUpdate}
+            onRemove={onRemove}
+            t={t}
             isOpen={openRows.has(key)}
             onToggle={toggle}
           />

@@ -69,9 +69,9 @@ function CraftSection({ status, configuredModelId, rebuilding, onRebuild, t }: S
       <SettingsHeader
         title={t("kbIndex.craftTitle")}
         subtitle={t("kbIndex.craftSubtitle")}
-        actions={<RebuildButton labelKey="kbIndex.rebuildCraft" {...{ rebuilding, onRebuild, t }} />}
+        actions={<RebuildButton labelKey="kbIndex.rebuildCraft" rebuilding={rebuilding} onRebuild={onRebuild} t={t} />}
       />
-      {!rebuilding && <DegradedBanner {...{ status, configuredModelId, t }} />}
+      {!rebuilding && <DegradedBanner status={status} configuredModelId={configuredModelId} t={t} />}
       <div className={styles.tiles}>
         <CountTile label={t("kbIndex.count")} value={status?.count}>
           {pending > 0 && t("kbIndex.pendingHint", { n: pending })}
@@ -104,12 +104,18 @@ function StorySection({
         title={t("kbIndex.storyTitle")}
         subtitle={t("kbIndex.storySubtitle")}
         actions={
-          <RebuildButton labelKey="kbIndex.rebuildStory" disabled={!hasProject} {...{ rebuilding, onRebuild, t }} />
+          <RebuildButton
+            labelKey="kbIndex.rebuildStory"
+            disabled={!hasProject}
+            rebuilding={rebuilding}
+            onRebuild={onRebuild}
+            t={t}
+          />
         }
       />
       {hasProject ? (
         <>
-          {!rebuilding && <DegradedBanner {...{ status, configuredModelId, t }} />}
+          {!rebuilding && <DegradedBanner status={status} configuredModelId={configuredModelId} t={t} />}
           <div className={styles.tiles}>
             {STORY_COUNTS.map((count) => (
               <CountTile key={count} label={t(`kbIndex.${count}`)} value={status?.[count]} />

@@ -61,7 +61,9 @@ export function ModelAssignmentSections({ t }: { t: Lookup }) {
                 description={t(descriptionKey)}
                 chain={assignment ? chainOf(assignment, drafts[slot] ?? []) : []}
                 onChange={(chain) => changeChain(slot, chain)}
-                {...{ options, protocolOf, t }}
+                options={options}
+                protocolOf={protocolOf}
+                t={t}
               />
             );
           })

@@ -55,7 +55,7 @@ export function SlotRow({ label, description, chain, onChange, options, protocol
               t={t}
             />
           )}
-          <FallbackChain {...{ chain, onChange, options, protocolOf, t }} />
+          <FallbackChain chain={chain} onChange={onChange} options={options} protocolOf={protocolOf} t={t} />
         </div>
       )}
       <p className={styles.description}>{description}</p>

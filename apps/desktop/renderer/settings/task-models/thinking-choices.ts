@@ -29,7 +29,10 @@ export function slotThinkingInfo(ref: ModelRef | undefined, protocol: ModelProto
   if (!kind) return undefined;
   const profile = THINKING_PROFILES[kind];
   return {
-    ...{ kind, limits, profile, protocol },
+    kind,
+    limits,
+    profile,
+    protocol,
     /** Offered though the protocol cannot carry them, they would silently do nothing. */
     isBlocked: profile.levels.length > 0 && protocol !== undefined && !protocolSupportsThinking(kind, protocol),
   };

@@ -67,7 +67,7 @@ export function ThinkingControl({ link, info, onChange, explained, t }: Thinking
       <Field label={t("settings.thinkingLevel")} hint={notes.join("\n")} className={styles.thinking}>
         <Select value={value} onValueChange={choose} options={options} />
       </Field>
-      {value === "custom" && <CustomThinking {...{ link, info, onChange, explained, t }} />}
+      {value === "custom" && <CustomThinking link={link} info={info} onChange={onChange} explained={explained} t={t} />}
       {facts && <p className={styles.faint}>{facts}</p>}
     </>
   );

@@ -37,7 +37,10 @@ export interface AgentSessionSlice
 export const createAgentSessionSlice: CreateSlice<AgentSessionSlice> = (set, get, desktop) => {
   const modes = createSessionModes(set, get, desktop);
   const parts: SessionParts = {
-    ...{ set, get, desktop, modes },
+    set,
+    get,
+    desktop,
+    modes,
     requests: agentRequests(desktop),
     viewIntent: createViewIntent(),
   };

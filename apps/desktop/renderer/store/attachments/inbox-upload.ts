@@ -118,7 +118,10 @@ export const createInboxUploadActions: CreateSlice<InboxUploadActions> = (set, g
     const { derivedPath, mtime, description, describedAt, notes = [] } = document;
     const preview = document.preview || (notes.length > 0 ? NON_UTF8_ATTACHMENT_ADVISORY : undefined);
     const attachment: FileAttachment = {
-      ...{ type: "file", id: derivedPath, label, fileMtime: mtime },
+      type: "file",
+      id: derivedPath,
+      label,
+      fileMtime: mtime,
       ...(preview && { preview }),
       ...(description && { description, describedAt }),
     };

@@ -70,7 +70,9 @@ export const createPatchRequests =
       const shown = state.pendingStructureHighlight;
       const added = diffAddedNodeIds(state.creativeFields.scene_graph, creativeFields.scene_graph);
       set({
-        ...{ creativeFields, fieldMetadata, ...withNewEntries(state, steps) },
+        creativeFields,
+        fieldMetadata,
+        ...withNewEntries(state, steps),
         pendingStructureHighlight: added.length > 0 ? [...new Set([...shown, ...added])] : shown,
       });
     }

@@ -112,7 +112,8 @@ function takeUp({ setState }: AppStore, sessionId: string, { waiting, answered }
   );
   const [first] = plan;
   const patches = first && {
-    ...{ runId: sessionId, createdAt: first.createdAt },
+    runId: sessionId,
+    createdAt: first.createdAt,
     patches: plan.map(({ patch }) => patch),
   };
   setState(({ pendingPatchBySession, pendingDiffsBySession, answeredBySession, chapterOrigins }) => {

@@ -75,7 +75,10 @@ export function lineMenuItems(
 }
 
 const action = (key: string, label: string, onPick: () => void): TimelineMenuItem & { kind: "action" } => ({
-  ...{ kind: "action", key, label, onPick },
+  kind: "action",
+  key,
+  label,
+  onPick,
 });
 const separator = (key: string): TimelineMenuItem => ({ kind: "separator", key });
 

@@ -103,8 +103,17 @@ function toSummary({ provenance, quality, contentHash: _hash, ...material }: Mat
   const { charCount, scanned, nonUtf8, parseNotes, chapterDetection } = quality;
   return {
     ...material,
-    ...{ medium, tier, author, lang, originDate, sourcePath, ingestedAt },
-    ...{ charCount, scanned, nonUtf8, parseNotes },
+    medium,
+    tier,
+    author,
+    lang,
+    originDate,
+    sourcePath,
+    ingestedAt,
+    charCount,
+    scanned,
+    nonUtf8,
+    parseNotes,
     chapterMethod: chapterDetection.method,
     chapterConfidence: chapterDetection.confidence,
   };

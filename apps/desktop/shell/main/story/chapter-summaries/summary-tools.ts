@@ -221,8 +221,15 @@ function contentLine({ summary, endState }: SummaryContent): string {
   const { synopsis, storyTimeStart, storyTimeEnd, relationshipChanges, foreshadowChanges } = summary;
   const { newEntities, openPromises, nextChapterPayoffs } = summary;
   return JSON.stringify({
-    ...{ episodeId, synopsis, storyTimeStart, storyTimeEnd, relationshipChanges, foreshadowChanges },
-    ...{ newEntities, openPromises, nextChapterPayoffs },
+    episodeId,
+    synopsis,
+    storyTimeStart,
+    storyTimeEnd,
+    relationshipChanges,
+    foreshadowChanges,
+    newEntities,
+    openPromises,
+    nextChapterPayoffs,
   });
 }
 

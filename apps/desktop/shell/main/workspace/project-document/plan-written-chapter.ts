@@ -72,7 +72,11 @@ function withEpisodeFor(
 
 function asNextVersion(document: ProjectDocument, field: CreativeFieldKey): ProjectDocument {
   const known = document.field_metadata?.[field] ?? {
-    ...{ version: 0, source: "user", locked: false, dependsOn: [], stale: false },
+    version: 0,
+    source: "user",
+    locked: false,
+    dependsOn: [],
+    stale: false,
   };
   return describeField(document, field, { ...known, version: known.version + 1 });
 }
