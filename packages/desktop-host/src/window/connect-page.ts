@@ -3,7 +3,7 @@ import type { BrowserSession } from "../browser/browser-connection";
 import { earlyPageScript } from "./early-page-script";
 import type { OwnPages } from "./own-pages";
 import { createPageLink, type PageLink } from "./page-link";
-import type { FromPage } from "./wire-messages";
+import type { FromPage, ToPage } from "./wire-messages";
 
 export interface PageConnection {
   /** False before the first own page and while a crashed one comes back. */
@@ -28,12 +28,15 @@ export async function connectPage(options: ConnectOptions): Promise<PageConnecti
   const bindingName = secretName();
   const receiverName = secretName();
   let link: PageLink | undefined;
+  /** What is told while there is no page waits for the next one. */
+  const missed: ToPage[] = [];
 
   page.on("Runtime.executionContextCreated", ({ context }) => {
     if (!context.auxData?.isDefault || context.auxData.frameId !== mainFrameId) return;
     // An error page or the first blank document has an origin of its own.
     const isOurs = context.origin === new URL(own.address).origin;
     link = isOurs ? createPageLink(page, context.id, receiverName) : undefined;
+    if (link) for (const message of missed.splice(0)) link.post(message);
     // Otherwise the browser compiles the page's whole script anew for the place of each error object, caught or not.
     page.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }).catch(pageGone);
   });
@@ -56,7 +59,11 @@ export async function connectPage(options: ConnectOptions): Promise<PageConnecti
   ]);
   return {
     isOpen: () => link !== undefined,
-    push: (channel, payload) => link?.post({ kind: "push", channel, payload }),
+    push(channel, payload) {
+      const message: ToPage = { kind: "push", channel, payload };
+      if (link) link.post(message);
+      else missed.push(message);
+    },
   };
 }
 

@@ -229,7 +229,19 @@ test("the page is asked before it closes or is loaded anew", async () => {
   expect(await inPage("wire.request('story:gone', []).catch((error) => error.message)")).toContain("story:gone");
 });
 
-test("a crashed page comes back", async () => {
+test("what is told while the page loads reaches its code", async () => {
+  const stop = window.page.on("Runtime.executionContextCreated", () => {
+    stop();
+    for (const words of ["夜", "深了"]) window.push("early", words);
+  });
+  const loaded = next("loaded");
+  await window.reload();
+  await loaded;
+  await expect.poll(() => inPage("early")).toEqual(["夜", "深了"]);
+});
+
+test("a crashed page comes back, and hears what was told meanwhile", async () => {
+  window.page.on("Inspector.targetCrashed", () => window.push("early", "灯灭了"));
   const crashed = next("pageCrashed");
   const loaded = next("loaded");
   const lost = inPage("new Promise(() => {})");
@@ -237,6 +249,7 @@ test("a crashed page comes back", async () => {
   await expect(lost).rejects.toThrow("the page is gone");
   await crashed;
   await loaded;
+  await expect.poll(() => inPage("early")).toEqual(["灯灭了"]);
   expect(await inPage("wire.request('story:gone', []).catch((error) => error.message)")).toContain("story:gone");
 });
 
@@ -264,6 +277,8 @@ const PAGE = `<!doctype html>
 
 const PAGE_SCRIPT = `
   wire.on("closing", () => undefined);
+  globalThis.early = [];
+  wire.on("early", (words) => early.push(words));
   try { evaluation = eval("'allowed'"); } catch (error) { globalThis.evaluation = error.name; }
   globalThis.keys = [];
   addEventListener("keydown", (event) => keys.push(event.key + (event.defaultPrevented ? " taken" : " untouched")));

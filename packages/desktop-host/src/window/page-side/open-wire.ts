@@ -32,6 +32,9 @@ export function openWire(
   const itemsAhead = new Map<number, ItemsAhead[]>();
   const filesAsked = new Map<number, { files: File[]; resolve(paths: string[]): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  /** What came for page code that is still being loaded, by channel. */
+  const early = new Map<string, unknown[]>();
+  addEventListener("load", () => early.clear(), { once: true });
   let lastId = 0;
   let begun: string[] = [];
 
@@ -42,15 +45,20 @@ export function openWire(
     hand(`.${last}`);
   };
 
+  const tell = (listener: (payload: unknown) => void, payload: unknown) => {
+    try {
+      listener(payload);
+    } catch (error) {
+      reportError(error);
+    }
+  };
+
   const take = (message: ToPage) => {
     if (message.kind === "push") {
-      for (const listener of [...(listeners.get(message.channel) ?? [])]) {
-        try {
-          listener(message.payload);
-        } catch (error) {
-          reportError(error);
-        }
-      }
+      const { channel, payload } = message;
+      const heard = listeners.get(channel);
+      if (!heard && document.readyState !== "complete") early.set(channel, [...(early.get(channel) ?? []), payload]);
+      for (const listener of [...(heard ?? [])]) tell(listener, payload);
     } else if (message.kind === "paths") {
       filesAsked.get(message.id)?.resolve(message.paths);
       filesAsked.delete(message.id);
@@ -82,6 +90,12 @@ export function openWire(
         const heard = (payload: unknown) => listener(payload);
         const all = listeners.get(channel) ?? new Set();
         listeners.set(channel, all.add(heard));
+        const missed = early.get(channel) ?? [];
+        early.delete(channel);
+        // Once the code that asked has got ready for them.
+        queueMicrotask(() => {
+          for (const payload of missed) if (all.has(heard)) tell(heard, payload);
+        });
         return () => void all.delete(heard);
       },
     },
