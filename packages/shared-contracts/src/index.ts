@@ -183,6 +183,7 @@ export * from "./prose/style-records";
 export * from "./prose/style-statistics";
 export * from "./prose/word-banks";
 export * from "./record-rules/batches";
+export * from "./record-rules/changed-range";
 export * from "./record-rules/given-fields";
 export * from "./record-rules/json-value";
 export * from "./record-rules/keyed-list";

@@ -7,19 +7,23 @@ import { basename, dirname, join } from "node:path";
 export const RENAME_TRANSIENT_CODES: ReadonlySet<string> = new Set(["EPERM", "EBUSY"]);
 export const RENAME_RETRY_DELAYS_MS = [50, 150, 300, 500] as const;
 
+/** A long text need not be joined before it is written. */
+export type FileContent = string | Uint8Array | readonly Uint8Array[];
+
 /**
  * Replaces a file whole or not at all: whoever reads the target finds its former content or the new one. `beforeReplacing`
  * gets the file that is about to take the target's place, and keeps the former content by throwing.
  */
 export function atomicWriteFileSync(
   filePath: string,
-  data: string | Uint8Array,
+  data: FileContent,
   encoding: BufferEncoding = "utf8",
   beforeReplacing?: (written: string) => void,
 ): void {
   const temporary = temporaryNameFor(filePath);
   try {
-    writeAndFlush(temporary, typeof data === "string" ? Buffer.from(data, encoding) : data);
+    const content = typeof data === "string" ? Buffer.from(data, encoding) : data;
+    writeAndFlush(temporary, content instanceof Uint8Array ? [content] : content);
     takeOverRights(filePath, temporary);
     beforeReplacing?.(temporary);
     renameWithRetry(temporary, filePath);
@@ -84,11 +88,13 @@ export function renameWithRetry(from: string, to: string): void {
   }
 }
 
-function writeAndFlush(file: string, bytes: Uint8Array): void {
+function writeAndFlush(file: string, parts: readonly Uint8Array[]): void {
   const descriptor = openSync(file, "w");
   try {
-    let written = 0;
-    while (written < bytes.length) written += writeSync(descriptor, bytes, written);
+    for (const part of parts) {
+      let written = 0;
+      while (written < part.length) written += writeSync(descriptor, part, written);
+    }
     fsyncSync(descriptor);
   } finally {
     closeSync(descriptor);

@@ -1,3 +1,4 @@
+import { changedRange } from "../record-rules/changed-range";
 import { ledgerStamp } from "../record-rules/field-rules";
 import { isFilledText, isRecord, listOf } from "../text/record";
 
@@ -69,13 +70,15 @@ function collectEdits(before: unknown, after: unknown, path: readonly PathStep[]
 }
 
 function collectListEdits(before: Item[], after: Item[], path: readonly PathStep[], edits: ValueEdit[]): void {
-  const formerPlaces = new Map(before.map((item, place) => [itemId(item), place]));
-  const left = new Set(after.map(itemId));
+  const { from, formerEnd, end } = changedRange(before, after);
+  const changed = after.slice(from, end);
+  const formerPlaces = new Map(before.slice(from, formerEnd).map((item, place) => [itemId(item), from + place]));
+  const left = new Set(changed.map(itemId));
   for (const id of formerPlaces.keys()) if (!left.has(id)) edits.push({ path: [...path, { id }] });
 
-  const inPlace = longestRise(after.map((item) => formerPlaces.get(itemId(item))));
-  let behind: string | null = null;
-  for (const item of after) {
+  const inPlace = longestRise(changed.map((item) => formerPlaces.get(itemId(item))));
+  let behind = from === 0 ? null : itemId(after[from - 1]);
+  for (const item of changed) {
     const id = itemId(item);
     const itemPath = [...path, { id }];
     const place = formerPlaces.get(id);

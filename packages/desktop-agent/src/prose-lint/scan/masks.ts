@@ -3,12 +3,8 @@ import { splitLines, type TextLine } from "./scan-lines";
 
 const FENCE = /^\s{0,3}(`{3,}|~{3,})/;
 const CLOSING_FENCE = /^\s{0,3}(`{3,}|~{3,})\s*$/;
-const LINKS_AND_ADDRESSES = [
-  // Links and images.
-  /!?\[[^\]\n]*\]\([^)\n]*\)/g,
-  /<[a-z][a-z\d+.-]*:[^>\n]*>/gi,
-  /(?<![a-z\d_])https?:\/\/[^\s)]+/gi,
-];
+const BRACKETED_ADDRESS = /<[a-z][a-z\d+.-]*:[^>\n]*>/gi;
+const ADDRESS = /(?<![a-z\d_])https?:\/\/[^\s)]+/gi;
 
 /** What is no prose: front matter, code, links and addresses. No finding begins there, and no fix touches it. */
 export function computeMaskedRanges(text: string): readonly TextRange[] {
@@ -44,10 +40,35 @@ function maskFrontmatter(lines: readonly TextLine[]): TextRange | undefined {
 function maskInline({ start, text }: TextLine): TextRange[] {
   // Hardly a line of prose has any of it.
   if (!/[`[<]|:\/\//.test(text)) return [];
-  const spans = LINKS_AND_ADDRESSES.flatMap((pattern) =>
-    Array.from(text.matchAll(pattern), ({ index, 0: { length } }) => ({ start: index, end: index + length })),
-  );
-  return [...spans, ...codeSpans(text)].map((span) => ({ start: start + span.start, end: start + span.end }));
+  // Behind the last closing bracket each opening one would be followed to the end of the line.
+  const addresses = [
+    ...text.slice(0, text.lastIndexOf(">") + 1).matchAll(BRACKETED_ADDRESS),
+    ...text.matchAll(ADDRESS),
+  ];
+  const spans = addresses.map(({ index, 0: { length } }) => ({ start: index, end: index + length }));
+  return [...spans, ...links(text), ...codeSpans(text)].map((span) => ({
+    start: start + span.start,
+    end: start + span.end,
+  }));
+}
+
+/** Links and images. Searched by hand: as a pattern, a long row of opening brackets takes seconds. */
+function links(text: string): TextRange[] {
+  const spans: TextRange[] = [];
+  let start = text.indexOf("[");
+  while (start !== -1) {
+    const endOfLabel = text.indexOf("]", start);
+    if (endOfLabel === -1) break;
+    let next = endOfLabel + 1;
+    if (text[next] === "(") {
+      const end = text.indexOf(")", next);
+      if (end === -1) break;
+      next = end + 1;
+      spans.push({ start: text[start - 1] === "!" ? start - 1 : start, end: next });
+    }
+    start = text.indexOf("[", next);
+  }
+  return spans;
 }
 
 /** Searched by hand: as a pattern with a back-reference, a long row of backticks takes seconds. */

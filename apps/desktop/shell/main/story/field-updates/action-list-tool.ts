@@ -9,6 +9,7 @@ import {
   validationIssues,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
+import { checkChanges } from "../../workspace/project-document/check-changes";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { refusal } from "../../workspace/tool-calls/tool-replies";
@@ -89,7 +90,7 @@ function project<Field extends CreativeFieldKey, Action>(
   const { value: stored, document, state } = reading;
   const refusal = tool.refuse?.(stored, actions);
   if (refusal) return `${label}更新被拒：${refusal}`;
-  const checked = tool.valueSchema.safeParse(tool.apply(stored, actions));
+  const checked = checkChanges(tool.valueSchema, tool.apply(stored, actions), stored);
   if (!checked.success) {
     const reason = validationIssues(checked.error).join("; ");
     return `${label}更新被拒：投影后的${invalidValue.name}数据校验失败（${reason}）。${invalidValue.hint}`;

@@ -7,6 +7,7 @@ import {
   patchField,
   projectDocumentSchema,
 } from "@tessary/shared-contracts";
+import { checkChanges } from "../../workspace/project-document/check-changes";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 
 /**
@@ -37,6 +38,10 @@ function accepted(plan: ProjectDocument, patch: FieldPatchEntry): ProjectDocumen
   if (!field || patch.action !== "edit") return plan;
   const key = FIELD_TO_KEY[field];
   const { value, unfit } = patchField(field, plan[key], patch);
-  const { success, data } = projectDocumentSchema.shape[key].safeParse(value);
+  const { success, data } = checkChanges<ProjectDocument[typeof key]>(
+    projectDocumentSchema.shape[key],
+    value,
+    plan[key],
+  );
   return success && unfit.length === 0 ? { ...plan, [key]: data } : plan;
 }

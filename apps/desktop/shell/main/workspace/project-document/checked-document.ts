@@ -1,4 +1,6 @@
 import { type ProjectDocument, projectDocumentSchema } from "@tessary/shared-contracts";
+import { writeChangedField } from "./changed-field-text";
+import { checkChanges } from "./check-changes";
 import { encodeYaml } from "./yaml-text";
 
 const FIELDS = Object.keys(projectDocumentSchema.shape) as (keyof ProjectDocument)[];
@@ -18,24 +20,36 @@ export function seal(document: ProjectDocument): ProjectDocument {
   return document;
 }
 
-/** Answers a sealed copy with today's fields in their order; throws when the document is not valid. */
-export function checkDocument(document: ProjectDocument): ProjectDocument {
+/**
+ * Answers a sealed copy with today's fields in their order; throws when the document is not valid. What it shares with
+ * `former`, a sealed one, is not checked again.
+ */
+export function checkDocument(document: ProjectDocument, former?: ProjectDocument): ProjectDocument {
   const known: { [Field in keyof ProjectDocument]?: true } = {};
   for (const field of FIELDS) if (checkedFields.get(document[field] ?? {}) === field) known[field] = true;
-  const changed = projectDocumentSchema.omit(known).parse(document);
+  const { data: changed, error } = checkChanges(projectDocumentSchema.omit(known), document, former);
+  if (error) throw error;
   const fields: Partial<ProjectDocument> = { ...document, ...changed };
   const present = FIELDS.filter((field) => fields[field] !== undefined);
   return seal(Object.fromEntries(present.map((field) => [field, fields[field]])) as ProjectDocument);
 }
 
 /** The content of a sealed document's file. */
-export function writeDocument(document: ProjectDocument): Uint8Array {
-  const texts = Object.entries(document).map(([field, value]) => {
-    const text = fieldTexts.get(value) ?? writeField(field, value);
+export const writeDocument = (document: ProjectDocument): Uint8Array => Buffer.concat(documentTexts(document));
+
+/** The same by field. What the document shares with `former`, which was written before, is copied. */
+export function documentTexts(document: ProjectDocument, former?: ProjectDocument): Uint8Array[] {
+  return Object.entries(document).map(([field, value]) => {
+    const text = fieldTexts.get(value) ?? writeChange(field, value, former) ?? writeField(field, value);
     fieldTexts.set(value, text);
     return text;
   });
-  return Buffer.concat(texts);
+}
+
+function writeChange(field: string, value: object, former: Record<string, object> = {}): Uint8Array | undefined {
+  const formerValue = former[field];
+  const text = formerValue && fieldTexts.get(formerValue);
+  return text && writeChangedField(field, value, { value: formerValue, text });
 }
 
 export function writeField(field: string, value: object): Uint8Array {

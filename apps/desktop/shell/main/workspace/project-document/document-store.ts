@@ -14,7 +14,7 @@ import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
 import { isShortened, keepBeforeLoss, keepFormerText, snapshotToLocalHistory } from "../local-history/local-history";
 import type { FileMoves } from "../local-history/move-into-place";
-import { checkDocument, seal, writeDocument } from "./checked-document";
+import { checkDocument, documentTexts, seal, writeDocument } from "./checked-document";
 import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
@@ -117,8 +117,9 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
   const readAhead = (projectDir: string): Promise<void> => whenWhole(projectDir, ahead.readAhead);
 
   const write = (projectDir: string, document: ProjectDocument, texts: readonly FileText[] = []) => {
-    writeTogether(fileMoves, projectDir, [...texts, { path: PROJECT_FILE, text: writeDocument(document) }]);
     const file = resolve(projectDir, PROJECT_FILE);
+    const text = documentTexts(document, recent.last(file)?.document);
+    writeTogether(fileMoves, projectDir, [...texts, { path: PROJECT_FILE, text }]);
     const stats = statSync(file);
     ownWrites.set(file, fileState(stats));
     remember(file, stats, { document });
@@ -217,7 +218,8 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
   ): ProjectDocument => {
     const folder = resolve(projectDir);
     const file = join(folder, PROJECT_FILE);
-    const checked = checkDocument(withEpisodeChapters(checkDocument(document)));
+    const former = recent.last(file)?.document;
+    const checked = checkDocument(withEpisodeChapters(checkDocument(document, former)), former);
     if (onlyCopies.has(file) && existsSync(file)) {
       throw new Error(`Damaged project document could not be backed up and is left as it is: ${file}`);
     }

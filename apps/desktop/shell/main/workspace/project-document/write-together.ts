@@ -1,13 +1,13 @@
 import { mkdirSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
-import { atomicWriteFileSync } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, type FileContent } from "@tessary/desktop-agent";
 import { realResolve } from "../../ground/path-safety/containment";
 import { type FileMoves, fingerprint } from "../local-history/move-into-place";
 
 /** A text on its way into a file of the project, named relative to the project folder. */
 export interface FileText {
   path: string;
-  text: string | Uint8Array;
+  text: FileContent;
 }
 
 /**

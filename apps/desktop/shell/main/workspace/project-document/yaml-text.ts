@@ -31,6 +31,15 @@ export function encodeYaml(value: object): Buffer {
   return Buffer.concat([...chunks, Buffer.from(`${text}\n`)]);
 }
 
+/** One entry of a longer record or list, with the line break before it. */
+export function encodeEntry(entry: object, lineBreak: string): Buffer {
+  let text = lineBreak;
+  writeEntries(entry, lineBreak, (more) => {
+    text += more;
+  });
+  return Buffer.from(text);
+}
+
 /** The first entry stands on the line that has begun already. `lineBreak` includes the indentation of the next ones. */
 function writeEntries(value: object, lineBreak: string, write: (text: string) => void): void {
   const isList = Array.isArray(value);
