@@ -62,6 +62,12 @@ test("author and leader write into a long work at once; a version, another proje
   await expect.poll(plan).toMatchObject(firstDraft);
   expect(plan().asset_cards?.[0]?.summary).toBe("不再送灯。");
 
+  await goTo(page, "写作");
+  const chapters = page.getByRole("region", { name: "章节" });
+  await chapters.getByRole("listitem").first().hover();
+  await page.mouse.wheel(0, 100_000);
+  await chapters.getByText("300", { exact: true }).waitFor();
+
   const side = page.getByRole("region", { name: "时间线" });
   await page.getByRole("button", { name: "时间线" }).click();
   await side.getByRole("button", { name: "开启版本管理" }).click();

@@ -56,11 +56,11 @@ test("after a day of work every file holds what was typed there, and is otherwis
   await page.getByRole("tab", { name: basename(plain) }).click({ button: "middle" });
   await page.getByRole("tab", { name: basename(plain) }).waitFor({ state: "detached" });
 
-  await page.getByRole("treeitem", { name: "settings" }).click({ button: "right" });
+  await page.getByRole("treeitem", { name: "设定" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "重命名" }).click();
-  await page.keyboard.type("设定");
+  await page.keyboard.type("旧设定");
   await page.keyboard.press("Enter");
-  await page.getByRole("treeitem", { name: "设定" }).waitFor();
+  await page.getByRole("treeitem", { name: "旧设定" }).waitFor();
 
   await write(page, last, "她关上了窗。");
   await page.evaluate(() => window.brimelDesktop.close()).catch(() => undefined);
@@ -75,7 +75,7 @@ test("after a day of work every file holds what was typed there, and is otherwis
     [last]: typedAtEnd(last, "她关上了窗。"),
     [notes]: "林晚提灯。\n她走了。雨停了。\n\n* 灯\n* 油\n\n火。\n",
   };
-  const renamed = Object.entries(expected).map(([file, text]) => [file.replace(/^settings\//, "设定/"), text]);
+  const renamed = Object.entries(expected).map(([file, text]) => [file.replace(/^settings\//, "旧设定/"), text]);
   expect(differences(Object.fromEntries(renamed), filesIn(folder))).toEqual({});
 });
 

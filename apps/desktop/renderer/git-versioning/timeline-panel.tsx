@@ -64,7 +64,10 @@ function Timeline({ projectPath, t }: { projectPath: string; t: Lookup }) {
         className={styles.branch}
         aria-label={t("nav.timeline")}
         value={currentBranch}
-        options={branches.map((branch) => ({ value: branch, label: branch }))}
+        options={branches.map((branch) => ({
+          value: branch,
+          label: branch === "main" ? t("timeline.mainBranch") : branch,
+        }))}
         onValueChange={(branch) => branch !== currentBranch && void changes.switchBranch(branch)}
       />
       <IconButton

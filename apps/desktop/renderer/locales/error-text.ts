@@ -26,8 +26,10 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/^Field \w+ is locked/, "errors.fieldLocked"],
   [/ENOENT: Project/, "errors.projectAway"],
   [/EBUSY: Another program/, "errors.projectBeingWritten"],
+  [/dynamically imported module/, "errors.pageAway"],
   [/ENOSPC/, "errors.diskFull"],
   [/EACCES|EPERM|EROFS/, "errors.writingForbidden"],
+  [/LLM node "[^"]+" failed after|is not valid JSON/, "errors.answerUnusable"],
 ];
 
 const NAMED_MODEL = /^\[[^\]/]*\/([^\]]+)\] /;

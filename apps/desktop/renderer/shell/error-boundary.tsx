@@ -1,6 +1,7 @@
 import { Component, type ErrorInfo, Fragment, type ReactNode } from "react";
 import { Button } from "../kit/button";
 import { FailedState } from "../kit/empty-state";
+import { errorText } from "../locales/error-text";
 import { translate } from "../locales/translate";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./error-boundary.module.css";
@@ -40,7 +41,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
       <FailedState
         className={styles.failed}
         title={text("errorBoundary.title")}
-        text={messageOf(error) || text("errorBoundary.message")}
+        text={errorText(messageOf(error), text) || text("errorBoundary.message")}
         actions={
           <>
             <Button

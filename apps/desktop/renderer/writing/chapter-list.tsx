@@ -12,15 +12,15 @@ import { chapterLabel, chapterNumber, titleBesideNumber } from "./observed-run";
 import { openWriting } from "./open-chapter";
 
 interface ChapterListProps {
-  /** The chapter whose run waits for the author. */
-  waitingChapterId: string | undefined;
+  /** The chapters that wait for the author. */
+  waiting: ReadonlySet<string>;
   t: Lookup;
 }
 
 const ROW_HEIGHT_PX = 30;
 
 /** The written chapters. A long work has thousands: only those in view are drawn. */
-export const ChapterList = memo(function ChapterList({ waitingChapterId, t }: ChapterListProps) {
+export const ChapterList = memo(function ChapterList({ waiting, t }: ChapterListProps) {
   const chapters = useAppStore((state) => state.novelChapters);
   const derivations = useAppStore((state) => state.chapterDerivationByChapter);
   const reExtracting = useAppStore((state) => state.chapterReExtracting);
@@ -33,20 +33,23 @@ export const ChapterList = memo(function ChapterList({ waitingChapterId, t }: Ch
       {chapters.length === 0 ? (
         <p className={styles.empty}>{t("writing.chapters.empty")}</p>
       ) : (
-        <ol onScroll={onScroll} style={space}>
-          {chapters.slice(first, end).map((chapter) => (
-            <ChapterRow
-              key={chapter.id}
-              chapter={chapter}
-              isWaiting={chapter.id === waitingChapterId}
-              isStale={derivations[chapter.id]?.stale}
-              isBusy={reExtracting[chapter.id] === true}
-              t={t}
-            />
-          ))}
-        </ol>
+        // A box is never smaller than its own padding, so the one that scrolls has none.
+        <div className={styles.rows} onScroll={onScroll}>
+          <ol style={space}>
+            {chapters.slice(first, end).map((chapter) => (
+              <ChapterRow
+                key={chapter.id}
+                chapter={chapter}
+                isWaiting={waiting.has(chapter.id)}
+                isStale={derivations[chapter.id]?.stale}
+                isBusy={reExtracting[chapter.id] === true}
+                t={t}
+              />
+            ))}
+          </ol>
+        </div>
       )}
-      <p>{t("writing.chapters.hint")}</p>
+      {chapters.length > 0 && <p>{t("writing.chapters.hint")}</p>}
     </section>
   );
 });

@@ -14,7 +14,7 @@ import { modelChipView } from "./timeline/model-chip";
 import { ChainRunMetaBar } from "./timeline/run-meta-bar";
 import { ChainTimelineFeed } from "./timeline/timeline-feed";
 import { useReviewPhase } from "./use-review-phase";
-import { useWaitingSessions, WaitingChapters } from "./waiting-chapters";
+import { useWaitingChapters, useWaitingSessions, WaitingChapters } from "./waiting-chapters";
 import styles from "./writing-page.module.css";
 
 /** Where chapters are seen being written, and where the author decides on them. */
@@ -30,6 +30,7 @@ function ProjectWriting({ projectPath, t }: { projectPath: string; t: Lookup }) 
   const observedId = useAppStore((state) => resolveObservedChainSession({ ...state, projectPath }));
   const isWaiting = useAppStore((state) => observedId !== null && waitsForReview(state, observedId));
   const reviewedChapterId = useAppStore((state) => observedId && state.pausedReviewBySession[observedId]?.chapterId);
+  const waiting = useWaitingChapters(projectPath, isWaiting ? reviewedChapterId : null);
   const isInReview = useReviewPhase(observedId, isWaiting);
   const chapters = useAppStore((state) => state.novelChapters);
   // biome-ignore lint/correctness/useExhaustiveDependencies: they say when the answer may be another
@@ -37,7 +38,7 @@ function ProjectWriting({ projectPath, t }: { projectPath: string; t: Lookup }) 
 
   return (
     <div className={styles.writing}>
-      <ChapterList waitingChapterId={(isWaiting && reviewedChapterId) || undefined} t={t} />
+      <ChapterList waiting={waiting} t={t} />
       <div className={styles.main} data-phase={isInReview ? "review" : "run"}>
         <ChainSessionBar observedChainId={observedId} />
         {observedId === null ? (
