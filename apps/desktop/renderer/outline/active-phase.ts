@@ -1,7 +1,6 @@
-import { isFilledText, recordsIn } from "@tessary/shared-contracts";
+import { isFilledText, recordsIn, saysTheSame } from "@tessary/shared-contracts";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useAppStore } from "../store/use-app-store";
-import { stableJson } from "./stable-json";
 
 /** The phase that was worked on last, by whomever. Its block is open when the page opens again. */
 let recorded: string | null = null;
@@ -50,7 +49,7 @@ function changedRecords(previous: unknown, next: unknown): StoredRecord[] {
   const known = new Map(withId(previous).map((record) => [record.id, record]));
   return withId(next).filter((record) => {
     const before = known.get(record.id);
-    return before !== record && (!before || stableJson(before) !== stableJson(record));
+    return !before || !saysTheSame(before, record);
   });
 }
 

@@ -1,9 +1,9 @@
+import { saysTheSame } from "@tessary/shared-contracts";
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import { useLatestFlush } from "../store/use-latest-flush";
 import { latestChangedPhaseId } from "./active-phase";
-import { stableJson } from "./stable-json";
 import { buildOutline, joinWithStored, phasesOf, toWorkingCopy, type WorkingCopy } from "./working-copy";
 
 export interface OutlineEdits {
@@ -43,7 +43,7 @@ export function useWorkingCopy(trackActivePhase: (phaseId: string) => void): Out
         show(toWorkingCopy(stored));
         return;
       }
-      if (stableJson(stored) === stableJson(before)) return;
+      if (saysTheSame(stored, before)) return;
       const changedPhase = latestChangedPhaseId(phasesOf(before), phasesOf(stored));
       if (before && changedPhase !== null) trackActivePhase(changedPhase);
       show(joinWithStored(latest.current, before, stored));

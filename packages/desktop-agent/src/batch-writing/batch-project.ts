@@ -10,6 +10,7 @@ import {
   infoReleaseMapSchema,
   type Novel,
   novelSchema,
+  objectOf,
   type PromiseRegistry,
   promiseRegistrySchema,
   type SceneGraph,
@@ -48,7 +49,7 @@ export async function loadBatchProjectInput(projectPath: string): Promise<BatchP
     promiseRegistry: promisesIn(project, projectPath),
     emotionCurve: fieldIn(project.emotion_curve, emotionCurveSchema),
     infoReleaseMap: fieldIn(project.info_release_map, infoReleaseMapSchema),
-    creativeBrief: structured(project.creative_brief),
+    creativeBrief: objectOf(project.creative_brief),
   });
 }
 
@@ -56,8 +57,8 @@ function promisesIn(
   { promise_registry, foreshadow_registry }: StoredProject,
   projectPath: string,
 ): PromiseRegistry | undefined {
-  if (structured(promise_registry)) return fieldIn(promise_registry, promiseRegistrySchema);
-  if (!structured(foreshadow_registry)) return undefined;
+  if (objectOf(promise_registry)) return fieldIn(promise_registry, promiseRegistrySchema);
+  if (!objectOf(foreshadow_registry)) return undefined;
   try {
     return transformForeshadowToPromise(foreshadow_registry);
   } catch (error) {
@@ -67,9 +68,5 @@ function promisesIn(
 }
 
 function fieldIn<Schema extends z.ZodType>(value: unknown, schema: Schema): z.output<Schema> | undefined {
-  return structured(value) && schema.safeParse(value).data;
-}
-
-function structured(value: unknown): object | undefined {
-  return typeof value === "object" && value !== null ? value : undefined;
+  return objectOf(value) && schema.safeParse(value).data;
 }

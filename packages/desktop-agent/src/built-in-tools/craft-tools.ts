@@ -1,10 +1,8 @@
-import { formatCraftTypeVocab, tessaryCraftQuerySchema } from "@tessary/shared-contracts";
+import { formatCraftTypeVocab, nonEmptyText, tessaryCraftQuerySchema } from "@tessary/shared-contracts";
 import { z } from "zod";
 import type { ToolDefinition } from "../contracts/tool";
 import { remoteToolProxy } from "../tools/define-tool";
 import { describeParameters } from "./describe-parameters";
-
-const filledText = z.string().min(1);
 
 export const QUERY_CRAFT_DESCRIPTION = [
   "检索全局写作技法参考库（爽点、金手指、题材套路、桥段、节奏、力量体系、结构类型、人物设计），返回可参考的技法文档。设计设定、情节或题材承诺之前先查；故事自己的内容用 query_story。",
@@ -38,15 +36,15 @@ export const craftTools: readonly ToolDefinition[] = [
     class: "write",
     description: SAVE_CRAFT_DOC_DESCRIPTION,
     parameters: z.object({
-      craft_type: filledText.describe("技法类型。先从说明里的词表挑，也可自造更精确的值"),
-      title: filledText.describe("标题，写得明白、好搜；文件名和检索里的名称都由它而来"),
-      content: filledText.describe("Markdown 正文，开头最好有一段分条的摘要"),
-      tags: z.array(filledText).describe("正交标签（题材、相关部件），供过滤").optional(),
-      sourceUrl: filledText
+      craft_type: nonEmptyText.describe("技法类型。先从说明里的词表挑，也可自造更精确的值"),
+      title: nonEmptyText.describe("标题，写得明白、好搜；文件名和检索里的名称都由它而来"),
+      content: nonEmptyText.describe("Markdown 正文，开头最好有一段分条的摘要"),
+      tags: z.array(nonEmptyText).describe("正交标签（题材、相关部件），供过滤").optional(),
+      sourceUrl: nonEmptyText
         .describe("来源网址，取自 wiki_read、web_fetch 或 web_search；写进 front matter 作出处")
         .optional(),
-      sourceNote: filledText.describe("来源说明：许可、可信度、有没有互相印证").optional(),
-      filename: filledText
+      sourceNote: nonEmptyText.describe("来源说明：许可、可信度、有没有互相印证").optional(),
+      filename: nonEmptyText
         .describe("自定文件名（不带扩展名）。不填由标题派生；重名时加 -2，不会覆盖已有文档")
         .optional(),
     }),

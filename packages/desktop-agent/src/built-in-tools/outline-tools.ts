@@ -3,6 +3,7 @@ import {
   creativeFieldKeySchema,
   episodeActionSchema,
   majorTurningPointSchema,
+  nonEmptyText,
   outlinePhaseSchema,
   storyDecisionActionSchema,
 } from "@tessary/shared-contracts";
@@ -11,8 +12,6 @@ import type { ToolDefinition } from "../contracts/tool";
 import { remoteToolProxy } from "../tools/define-tool";
 import { outlineUpdateWithQualityGates } from "./outline-quality";
 import { reviewedWrite } from "./reviewed-write";
-
-const filledText = z.string().min(1);
 
 const outline = z
   .object({
@@ -132,14 +131,14 @@ export const outlineTools: readonly ToolDefinition[] = [
       "提议更新题材契约：核心承诺、世界规则的种子、题材标签。先用 query_craft 查这个题材的 playbook，再和作者商定。不直接写入，产出字段补丁交作者审阅。给出的列表会整个替换已存的那一份，要保留的条目一并带上；没给出的列表不动。",
     parameters: z.object({
       genre_tags: z
-        .array(filledText)
+        .array(nonEmptyText)
         .describe("自由标签：题材方向、世界、玩法、风格基调、叙事套路、人物处境、受众、篇幅")
         .optional(),
       commitments: z
         .array(commitmentEntrySchema)
         .describe("对读者的承诺。type 为自由分类，如 HE、BE、CP、爽点底线、题材核心承诺；content 写明承诺什么")
         .optional(),
-      world_constitution: z.array(filledText).describe("世界规则的种子，写成不可能清单：“绝不出现X”").optional(),
+      world_constitution: z.array(nonEmptyText).describe("世界规则的种子，写成不可能清单：“绝不出现X”").optional(),
     }),
   }),
   remoteToolProxy({

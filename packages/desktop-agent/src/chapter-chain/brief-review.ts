@@ -1,4 +1,4 @@
-import { recordOf } from "@tessary/shared-contracts";
+import { nonEmptyText, recordOf } from "@tessary/shared-contracts";
 import { z } from "zod";
 import type { ChainNode, NodeContract, NodeResult, RunSnapshot } from "../contracts/chapter-chain";
 import { extractJson } from "../model-calls/extract-json";
@@ -78,13 +78,11 @@ export const PLAN_DIMENSION_ALIASES: ReadonlyMap<string, string> = new Map([
   ["红线", "red-line"],
 ]);
 
-const filledText = z.string().min(1);
-
 const planReviewRawSchema = z.object({
-  verdict: filledText,
+  verdict: nonEmptyText,
   summary: z.string(),
   findings: z
-    .array(z.object({ dimension: filledText, severity: z.string(), grounding: filledText, note: filledText }))
+    .array(z.object({ dimension: nonEmptyText, severity: z.string(), grounding: nonEmptyText, note: nonEmptyText }))
     .default([]),
 });
 

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import {
+  nonEmptyText,
   parseJson,
   researchBriefDeviationSchema,
   researchBriefSchema,
@@ -15,27 +16,25 @@ import { makeHiddenFolder } from "../files/hidden-folder";
 import { readRegularFileSync } from "../files/read-regular-file";
 import { logger } from "../runs/logger";
 
-const filledText = z.string().min(1);
-
 const RESEARCH_FILE = "research-brief.json";
 
 /** What the writer found out for a chapter, and how far it was checked. */
 export const archivedResearchBriefSchema = z.object({
-  episodeId: filledText,
+  episodeId: nonEmptyText,
   /** Of the chapter card that the research was made for. */
-  briefHash: filledText,
+  briefHash: nonEmptyText,
   brief: researchBriefSchema,
   verified: z.boolean(),
-  savedAt: filledText,
+  savedAt: nonEmptyText,
   /** It was used without a check, because the check itself failed. */
   verifyDegraded: z.literal(true).optional(),
   verdict: verificationVerdictSchema.optional(),
-  suspension: researchSuspensionSchema.extend({ suspendedAt: filledText }).optional(),
+  suspension: researchSuspensionSchema.extend({ suspendedAt: nonEmptyText }).optional(),
   /** What the author did about a suspension. */
   decision: z
     .object({
       cardChanged: z.boolean(),
-      decidedAt: filledText,
+      decidedAt: nonEmptyText,
       approvedDeviations: z.array(researchBriefDeviationSchema).optional(),
     })
     .optional(),

@@ -5,6 +5,7 @@ import {
   isFilledText,
   listOf,
   novelSchema,
+  objectOf,
   recordOf,
   recordsIn,
   transformForeshadowToPromise,
@@ -35,15 +36,15 @@ function chapterProjectOf(project: StoredProject): ChapterProject {
   const { theme } = recordOf(meta) ?? {};
   const { story_decisions, chapters, episode_chapters } = recordOf(novel) ?? {};
   return givenFields<ChapterProject>({
-    creative_brief: structured(project.creative_brief),
-    world_setting: structured(project.world_setting),
+    creative_brief: objectOf(project.creative_brief),
+    world_setting: objectOf(project.world_setting),
     asset_cards: listIn(project.asset_cards),
-    scene_graph: structured(project.scene_graph),
+    scene_graph: objectOf(project.scene_graph),
     promise_registry:
-      structured(project.promise_registry) ??
-      (structured(foreshadow_registry) && transformForeshadowToPromise(foreshadow_registry)),
-    info_release_map: structured(project.info_release_map),
-    emotion_curve: structured(project.emotion_curve),
+      objectOf(project.promise_registry) ??
+      (objectOf(foreshadow_registry) && transformForeshadowToPromise(foreshadow_registry)),
+    info_release_map: objectOf(project.info_release_map),
+    emotion_curve: objectOf(project.emotion_curve),
     growth_curve: project.growth_curve,
     project_theme: isFilledText(theme) ? theme : undefined,
     episode_outlines: listIn(project.episode_outlines),
@@ -51,12 +52,8 @@ function chapterProjectOf(project: StoredProject): ChapterProject {
     story_decisions: listIn(story_decisions),
     novelChapters: listIn(chapters),
     episodeChapters: episode_chapters,
-    field_metadata: structured(project.field_metadata),
+    field_metadata: objectOf(project.field_metadata),
   });
-}
-
-function structured(value: unknown): object | undefined {
-  return typeof value === "object" && value !== null ? value : undefined;
 }
 
 function listIn(value: unknown): unknown[] | undefined {

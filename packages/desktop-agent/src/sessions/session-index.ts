@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentSession, SessionListEntry } from "@tessary/shared-contracts";
-import { errorMessage } from "@tessary/shared-contracts";
+import { errorMessage, parseJson, textsIn } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import { openSqlite } from "../files/open-sqlite";
 import { logger } from "../runs/logger";
@@ -117,7 +117,7 @@ export function createSessionIndex(
       try {
         const rows = db.prepare<[], Omit<SessionListEntry, "children"> & { childrenJson: string }>(LIST_SESSIONS).all();
         // The project may have moved since a row was written.
-        return rows.map((row) => ({ ...row, projectPath, children: parseChildrenJson(row.childrenJson) }));
+        return rows.map((row) => ({ ...row, projectPath, children: textsIn(parseJson(row.childrenJson)) }));
       } catch (error) {
         logger.warn({ projectPath, err: errorMessage(error) }, "session index could not be read");
         return [];
@@ -190,14 +190,5 @@ function attempt(done: string, subject: object, work: () => void): void {
     work();
   } catch (error) {
     logger.warn({ ...subject, err: errorMessage(error) }, `session index could not be ${done}`);
-  }
-}
-
-function parseChildrenJson(text: string): string[] {
-  try {
-    const children: unknown = JSON.parse(text);
-    return Array.isArray(children) ? children.filter((child) => typeof child === "string") : [];
-  } catch {
-    return [];
   }
 }

@@ -3,7 +3,7 @@ import type { AssetCardType, assetCardSchema } from "../setting-cards/card-recor
 import { resolveTier } from "../setting-cards/card-tier";
 import type { creativeBriefSchema } from "../story-planning/creative-brief";
 import type { worldSettingSchema } from "../story-planning/world-setting";
-import { recordOf, trimmed } from "../text/record";
+import { recordOf, trimmedUnlessBlank } from "../text/record";
 import { CORE_FIELD_SPEC, type FieldRender } from "./core-fields";
 import type { SettingPrefixItem } from "./prefix-item";
 
@@ -75,8 +75,8 @@ export function buildInventoryItem(cards: readonly StoredCard[]): SettingPrefixI
 
 export function buildWorldSettingItem(worldSetting: StoredWorldSetting): SettingPrefixItem | undefined {
   const lines = labelledLines("- ", [
-    ["世界前提", filledText(worldSetting.premise)],
-    ["时代", filledText(worldSetting.era)],
+    ["世界前提", trimmedUnlessBlank(worldSetting.premise)],
+    ["时代", trimmedUnlessBlank(worldSetting.era)],
     ["世界承诺（impossible list）", joined(worldSetting.world_constitution, "；")],
   ]);
   return lines.length > 0 ? prefixItem("世界设定", PRIORITY.worldSetting, lines) : undefined;
@@ -85,16 +85,16 @@ export function buildWorldSettingItem(worldSetting: StoredWorldSetting): Setting
 export function buildCreativeBriefItem(brief: StoredCreativeBrief): SettingPrefixItem | undefined {
   const commitments = brief.commitments?.map(({ type, content }) => `${type}（${content}）`);
   const lines = labelledLines("- ", [
-    ["题材", filledText(brief.genre)],
-    ["主题", filledText(brief.theme)],
-    ["基调", filledText(brief.tone)],
-    ["受众", filledText(brief.audience)],
-    ["篇幅", filledText(brief.length)],
-    ["情节结构 pattern", filledText(brief.structure_pattern)],
+    ["题材", trimmedUnlessBlank(brief.genre)],
+    ["主题", trimmedUnlessBlank(brief.theme)],
+    ["基调", trimmedUnlessBlank(brief.tone)],
+    ["受众", trimmedUnlessBlank(brief.audience)],
+    ["篇幅", trimmedUnlessBlank(brief.length)],
+    ["情节结构 pattern", trimmedUnlessBlank(brief.structure_pattern)],
     ["题材标签", joined(brief.genre_tags, "、")],
     ["承诺", joined(commitments, "；")],
-    ["力量体系类型", filledText(brief.power_system_type)],
-    ["情绪弧模板", filledText(brief.emotion_arc_template)],
+    ["力量体系类型", trimmedUnlessBlank(brief.power_system_type)],
+    ["情绪弧模板", trimmedUnlessBlank(brief.emotion_arc_template)],
     ["爽点偏好", joined(brief.shuangdian_preferences, "、")],
   ]);
   return lines.length > 0 ? prefixItem("创作 Brief 核心设定", PRIORITY.creativeBrief, lines) : undefined;
@@ -108,9 +108,9 @@ export function buildCoreCardItem(card: StoredCard): SettingPrefixItem {
   );
   const lines = [
     ...labelledLines("", [
-      ["概要", filledText(card.summary)],
-      ["故事功能", filledText(card.narrative?.storyFunction)],
-      ["核心冲突", filledText(card.narrative?.coreConflict)],
+      ["概要", trimmedUnlessBlank(card.summary)],
+      ["故事功能", trimmedUnlessBlank(card.narrative?.storyFunction)],
+      ["核心冲突", trimmedUnlessBlank(card.narrative?.coreConflict)],
     ]),
     ...(fieldLines.length > 0 ? ["核心字段：", ...fieldLines] : []),
     `可查详情（按需经 query_story 工具检索，entry_type=${card.type}）：${queryableFields.join("、")}；长 form 设定散文（settings/*.md）亦可经 query_story 检索。`,
@@ -130,8 +130,8 @@ export function getPath(value: unknown, path: readonly string[]): unknown {
 
 /** Undefined where the field says nothing. A text may stand where a list is expected, never the other way round. */
 export function renderFieldValue(raw: unknown, render: FieldRender): string | undefined {
-  if (render === "list" && Array.isArray(raw)) return joined(raw.map(filledText).filter(Boolean), "、");
-  return filledText(raw);
+  if (render === "list" && Array.isArray(raw)) return joined(raw.map(trimmedUnlessBlank).filter(Boolean), "、");
+  return trimmedUnlessBlank(raw);
 }
 
 function prefixItem(label: string, priority: number, lines: readonly string[]): SettingPrefixItem {
@@ -141,10 +141,6 @@ function prefixItem(label: string, priority: number, lines: readonly string[]): 
 /** One line for each label that has a value. */
 function labelledLines(lead: string, entries: readonly (readonly [string, string | undefined])[]): string[] {
   return entries.flatMap(([label, value]) => (value === undefined ? [] : [`${lead}${label}：${value}`]));
-}
-
-function filledText(value: unknown): string | undefined {
-  return trimmed(value) || undefined;
 }
 
 function joined(items: readonly unknown[] | undefined, separator: string): string | undefined {

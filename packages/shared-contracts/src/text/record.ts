@@ -8,6 +8,11 @@ export function recordOf(value: unknown): Record<string, unknown> | undefined {
   return isRecord(value) ? value : undefined;
 }
 
+/** The value itself where it has members or items. */
+export function objectOf(value: unknown): object | undefined {
+  return typeof value === "object" && value !== null ? value : undefined;
+}
+
 /** The items of a list; whatever is no list has none. */
 export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
@@ -31,4 +36,19 @@ export function isFilledText(value: unknown): value is string {
 /** The text without the blanks around it; empty for whatever is no text. */
 export function trimmed(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
+}
+
+/** The text as it stands, blanks included. */
+export function textUnlessEmpty(value: unknown): string | undefined {
+  return isFilledText(value) ? value : undefined;
+}
+
+/** The text as it stands where it says anything. */
+export function textUnlessBlank(value: unknown): string | undefined {
+  return typeof value === "string" && value.trim() !== "" ? value : undefined;
+}
+
+/** The text without the blanks around it where it says anything. */
+export function trimmedUnlessBlank(value: unknown): string | undefined {
+  return trimmed(value) || undefined;
 }

@@ -7,6 +7,7 @@ import {
   type ModelDefaultRange,
   type ModelPricingField,
   type ModelProtocol,
+  parseJson,
   type RedactedModelConfig,
   recordOf,
 } from "@tessary/shared-contracts";
@@ -126,13 +127,8 @@ function draftToModel(model: ModelEntryDraft, isCli: boolean): DiscoveredModel {
 }
 
 /** Undefined for anything but a JSON object. */
-export function readExtraBody(text: string): DiscoveredModel["extraBody"] {
-  try {
-    return recordOf(JSON.parse(text)) as DiscoveredModel["extraBody"];
-  } catch {
-    return undefined;
-  }
-}
+export const readExtraBody = (text: string): DiscoveredModel["extraBody"] =>
+  recordOf(parseJson(text)) as DiscoveredModel["extraBody"];
 
 export function draftCustomHeadersRecord(draft: Pick<KeyDraft, "customHeaders">): Record<string, string> | undefined {
   const headers = draft.customHeaders.flatMap(({ name, value }) => (name.trim() ? [[name.trim(), value]] : []));

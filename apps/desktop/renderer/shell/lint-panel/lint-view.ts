@@ -10,6 +10,7 @@ import type {
   LintSkippedChapter,
   LintVerdict,
 } from "@tessary/shared-contracts";
+import { groupByKey } from "@tessary/shared-contracts";
 
 /** The heading and the line below the list still tell of all of them. */
 export const MAX_RENDERED_ISSUES = 300;
@@ -46,7 +47,7 @@ export const ofLevel = (issues: readonly LintIssue[], filter: "all" | LintLevel)
 /** By rule, in the order in which the rules come up among the issues that are shown. */
 export function groupByRule(issues: readonly LintIssue[]): IssueGroup[] {
   const shown = issues.slice(0, MAX_RENDERED_ISSUES);
-  return [...groupBy(shown, ({ ruleId }) => ruleId)].map(([ruleId, ofRule]) => ({
+  return [...groupByKey(shown, ({ ruleId }) => ruleId)].map(([ruleId, ofRule]) => ({
     ruleId,
     title: ofRule[0]?.title ?? ruleId,
     issues: ofRule,
@@ -65,7 +66,7 @@ export const withAdvice = (
 
 /** Such as "not-landed ×3, multi-section". */
 export const summarizeSkipped = (skipped: readonly LintSkippedChapter[]): string =>
-  [...groupBy(skipped, ({ reason }) => reason)]
+  [...groupByKey(skipped, ({ reason }) => reason)]
     .map(([reason, { length }]) => (length > 1 ? `${reason} ×${length}` : reason))
     .join(", ");
 
@@ -78,7 +79,7 @@ export interface ChapterPatches {
 }
 
 export const patchesByChapter = (patches: readonly LintFixPatch[]): ChapterPatches[] =>
-  [...groupBy(patches, ({ chapterId }) => chapterId)].map(([chapterId, ofChapter]) => ({
+  [...groupByKey(patches, ({ chapterId }) => chapterId)].map(([chapterId, ofChapter]) => ({
     chapterId,
     patches: ofChapter,
     deletions: ofChapter.filter(isDeletionPatch).length,
@@ -92,14 +93,4 @@ export const verdictsByRule = (result: LintClassifyResult | null): ReadonlyMap<s
 export function chapterNames(files: readonly LintChapterFile[]): (chapterId: string) => string {
   const titles = new Map(files.map(({ chapterId, title }) => [chapterId, title]));
   return (chapterId) => titles.get(chapterId) || chapterId;
-}
-
-function groupBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {
-  const groups = new Map<Key, Item[]>();
-  for (const item of items) {
-    const group = groups.get(keyOf(item));
-    if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
-  }
-  return groups;
 }

@@ -3,6 +3,7 @@ import {
   characterBoundary,
   type ModelRef,
   type RedactedModelConfig,
+  withinTime,
 } from "@tessary/shared-contracts";
 import { createSlots } from "./slots";
 
@@ -35,12 +36,7 @@ export async function generateAttachmentDescription(
   if (!text) return undefined;
   await slots.take();
   const answering = ask(desktop, modelRef, PROMPT + text).finally(slots.release);
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLate = new Promise<string>((resolve) => {
-    timer = setTimeout(resolve, TIMEOUT_MS, "");
-  });
-  const description = await Promise.race([answering, tooLate]);
-  clearTimeout(timer);
+  const description = await withinTime(answering, TIMEOUT_MS, () => "");
   return description || undefined;
 }
 

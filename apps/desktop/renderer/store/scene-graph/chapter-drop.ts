@@ -2,6 +2,7 @@ import {
   clampStoryTime,
   isRecord,
   PENDING_CHAPTER_SENTINEL,
+  parseJson,
   type SceneGraph,
   type SceneNode,
 } from "@tessary/shared-contracts";
@@ -16,14 +17,10 @@ export interface SceneDragPayload {
 
 export const encodeDragPayload = (payload: SceneDragPayload): string => JSON.stringify(payload);
 
+/** Undefined for another program's drag. */
 export function decodeDragPayload(text: string): SceneDragPayload | undefined {
-  try {
-    const payload: unknown = JSON.parse(text);
-    return isRecord(payload) && typeof payload.nodeId === "string" ? { nodeId: payload.nodeId } : undefined;
-  } catch {
-    // Another program's drag.
-    return undefined;
-  }
+  const payload = parseJson(text);
+  return isRecord(payload) && typeof payload.nodeId === "string" ? { nodeId: payload.nodeId } : undefined;
 }
 
 /** Moves a scene into a chapter. As with all functions here, the same graph comes back when nothing changes. */

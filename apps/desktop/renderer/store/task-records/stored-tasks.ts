@@ -1,4 +1,4 @@
-import { type BrimelDesktop, errorMessage, type TaskRecord } from "@tessary/shared-contracts";
+import { type BrimelDesktop, errorMessage, parseJson, type TaskRecord } from "@tessary/shared-contracts";
 
 export interface BackgroundTask {
   id: string;
@@ -35,7 +35,7 @@ export async function persistTask(desktop: BrimelDesktop, task: BackgroundTask, 
 
 export function fromStored(task: TaskRecord): BackgroundTask {
   const { taskId, taskType, name, status, createdAt, updatedAt, errorMessage: error, outputPayload } = task;
-  const result = tryParse(outputPayload);
+  const result = outputPayload === undefined ? undefined : parseJson(outputPayload);
   return {
     id: taskId,
     type: taskType,
@@ -50,11 +50,3 @@ export function fromStored(task: TaskRecord): BackgroundTask {
 
 /** The database names no time zone, and a browser would take the time for a local one. */
 const toIso = (stored: string): string => `${stored.replace(" ", "T")}Z`;
-
-function tryParse(text: string | undefined): unknown {
-  try {
-    return text === undefined ? undefined : JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

@@ -1,4 +1,5 @@
 import type { BrimelDesktop, UserPreferences } from "@tessary/shared-contracts";
+import { withinTime } from "@tessary/shared-contracts";
 import { createQueue } from "../queue";
 
 const inOrder = createQueue();
@@ -16,15 +17,12 @@ type Change = Partial<UserPreferences>;
 export function changePreferences(desktop: BrimelDesktop, change: Change | (() => Change)): Promise<void> {
   return inOrder(async () => {
     const changed = typeof change === "function" ? change() : change;
-    const stored = await withTimeout(desktop.loadUserPreferences());
-    await withTimeout(desktop.saveUserPreferences({ ...stored, ...changed }));
+    const stored = await inTime(desktop.loadUserPreferences());
+    await inTime(desktop.saveUserPreferences({ ...stored, ...changed }));
   });
 }
 
-async function withTimeout<Reply>(request: Promise<Reply>): Promise<Reply> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`no answer within ${REQUEST_LIMIT_MS} ms`)), REQUEST_LIMIT_MS);
+const inTime = <Reply>(request: Promise<Reply>): Promise<Reply> =>
+  withinTime(request, REQUEST_LIMIT_MS, () => {
+    throw new Error(`no answer within ${REQUEST_LIMIT_MS} ms`);
   });
-  return Promise.race([request, limit]).finally(() => clearTimeout(timer));
-}

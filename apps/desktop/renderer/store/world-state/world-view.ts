@@ -1,4 +1,10 @@
-import { isFilledText, isRecord, recordOf, type WorldPatchAxis, worldPatchAxisSchema } from "@tessary/shared-contracts";
+import {
+  isRecord,
+  recordOf,
+  textUnlessEmpty,
+  type WorldPatchAxis,
+  worldPatchAxisSchema,
+} from "@tessary/shared-contracts";
 import { normalizeProjectPathForCompare } from "../project/project-paths";
 import { storage } from "../storage";
 
@@ -41,7 +47,7 @@ const keyOf = (projectPath: string) => `world_view_state:${normalizeProjectPathF
 function readWorldView(stored: unknown): WorldView {
   if (!isRecord(stored)) return defaultWorldView();
   const viewT = storyTime(stored.viewT);
-  const selectedSubjectId = filledText(stored.selectedSubjectId);
+  const selectedSubjectId = textUnlessEmpty(stored.selectedSubjectId) ?? null;
   const hasPlace =
     (stored.view === "slice" && viewT !== null) || (stored.view === "subject" && selectedSubjectId !== null);
   const axes = recordOf(stored.axisOn) ?? {};
@@ -52,10 +58,9 @@ function readWorldView(stored: unknown): WorldView {
     viewT,
     selectedSubjectId,
     asOfT: storyTime(stored.asOfT),
-    pathFilter: filledText(stored.pathFilter),
+    pathFilter: textUnlessEmpty(stored.pathFilter) ?? null,
     axisOn,
   };
 }
 
 const storyTime = (value: unknown): number | null => (Number.isInteger(value) ? (value as number) : null);
-const filledText = (value: unknown): string | null => (isFilledText(value) ? value : null);

@@ -1,6 +1,6 @@
 import { givenFields } from "../../record-rules/given-fields";
 import type { StoredGrowthCurve } from "../../story-ledgers/stored-growth-curves";
-import { isFilledText, listOf, recordsIn, textsIn } from "../../text/record";
+import { listOf, recordsIn, textsIn, textUnlessEmpty } from "../../text/record";
 
 /** A character's growth, with what the written chapters have touched of it. */
 export interface ArcCandidate {
@@ -34,19 +34,15 @@ export function collectArcCandidates(
       character_id: curve.character_id,
       name: names.get(curve.character_id),
       start_state: curve.start_state,
-      wound_or_lack: filledText(curve.wound_or_lack),
-      desire: filledText(curve.desire),
-      need: filledText(curve.need),
+      wound_or_lack: textUnlessEmpty(curve.wound_or_lack),
+      desire: textUnlessEmpty(curve.desire),
+      need: textUnlessEmpty(curve.need),
       turningPointCount: listOf(curve.turning_points).length,
       turningPointsTouchedWritten: turningPointEpisodeIds.filter((id) => written.has(id)).length,
       turningPointEpisodeIds,
       regressionCount: listOf(curve.regressions).length,
-      end_state: filledText(curve.end_state),
+      end_state: textUnlessEmpty(curve.end_state),
       linkedEpisodeIds: textsIn(curve.linked_episode_ids).filter((id) => written.has(id)),
     });
   });
-}
-
-function filledText(value: unknown): string | undefined {
-  return isFilledText(value) ? value : undefined;
 }

@@ -17,8 +17,8 @@ import { z } from "zod";
 
 const isBlank = (text: string) => text.trim() === "";
 
-const filledText = (message: string) => z.string(message).refine((text) => !isBlank(text), message);
-const filledTexts = (message: string) => z.array(filledText(message), message);
+const unblankText = (message: string) => z.string(message).refine((text) => !isBlank(text), message);
+const unblankTexts = (message: string) => z.array(unblankText(message), message);
 
 /** An id that a request cannot do without. Blanks around it do not matter. */
 const givenId = (field: string, id: z.ZodType<string>, form: string) =>
@@ -81,10 +81,10 @@ export const cardGetInput = z.object({ cardId }, "需要 cardId");
 
 const claimPatch = z.object(
   {
-    condensed: filledText("claim.condensed 须为非空字符串").optional(),
-    points: filledTexts("claim.points 须为非空字符串数组").optional(),
-    scenarios: filledTexts("claim.scenarios 须为非空字符串数组").optional(),
-    counterexamples: filledTexts("claim.counterexamples 须为非空字符串数组").optional(),
+    condensed: unblankText("claim.condensed 须为非空字符串").optional(),
+    points: unblankTexts("claim.points 须为非空字符串数组").optional(),
+    scenarios: unblankTexts("claim.scenarios 须为非空字符串数组").optional(),
+    counterexamples: unblankTexts("claim.counterexamples 须为非空字符串数组").optional(),
   },
   "claim 须为对象",
 );
@@ -95,9 +95,9 @@ export const cardPatchInput = z.object(
     patch: z
       .object(
         {
-          title: filledText("title 须为非空字符串").optional(),
+          title: unblankText("title 须为非空字符串").optional(),
           termId: exactId(craftTermIdSchema, "termId 形态非法（须 term-<8hex>）").optional(),
-          tags: filledTexts("tags 须为非空字符串数组").optional(),
+          tags: unblankTexts("tags 须为非空字符串数组").optional(),
           dispute: z.boolean("dispute 须为 boolean").optional(),
           claim: claimPatch.optional(),
         },

@@ -4,18 +4,17 @@ import {
   deconBudgetSchema,
   deconReviewCheckpointSchema,
   deconTierSchema,
+  isFilledText,
   isRecord,
+  textUnlessEmpty,
 } from "@tessary/shared-contracts";
 import type { DeconJobInput } from "./jobs/create-job";
 
 // Pages may be of another version, and a channel answers what is wrong with a request.
 
-export const filledText = (value: unknown): string | undefined =>
-  typeof value === "string" && value !== "" ? value : undefined;
-
 const fieldOf = (input: unknown, field: string): unknown => (isRecord(input) ? input[field] : undefined);
 
-export const coerceJobId = (input: unknown): string | undefined => filledText(fieldOf(input, "jobId"));
+export const coerceJobId = (input: unknown): string | undefined => textUnlessEmpty(fieldOf(input, "jobId"));
 
 export const BAD_BUDGET = "budget 形态坏（totalTokens 须为正整数或 null；perPass 须为正整数表）";
 
@@ -29,13 +28,13 @@ export function coerceBudget(input: unknown): DeconBudget | undefined {
 /** The first fault, in the order of the fields, or the request. */
 export function coerceCreateInput(input: unknown): { fault: string } | { job: DeconJobInput } {
   if (!isRecord(input)) return { fault: "decon:create 需要 {materialId, tier}" };
-  const materialId = filledText(input.materialId);
+  const materialId = textUnlessEmpty(input.materialId);
   if (!materialId) return { fault: "decon:create 需要 materialId" };
   const tier = deconTierSchema.safeParse(input.tier).data;
   if (!tier) return { fault: "decon:create tier 须为 coarse|fine|deep 之一" };
 
   const dimensions = input.dimensions ?? [];
-  const isListed = Array.isArray(dimensions) && dimensions.every((dimension) => filledText(dimension));
+  const isListed = Array.isArray(dimensions) && dimensions.every(isFilledText);
   if (!isListed) return { fault: "decon:create dimensions 须为非空字符串数组" };
   const { reviewCheckpoints } = input;
   if (reviewCheckpoints !== undefined && typeof reviewCheckpoints !== "boolean") {

@@ -12,17 +12,11 @@ import {
   errorMessage,
   isRecord,
   refuse,
+  textUnlessEmpty,
 } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import { replyInPieces } from "../../ground/channels/reply-in-pieces";
-import {
-  BAD_BUDGET,
-  coerceBudget,
-  coerceCreateInput,
-  coerceJobId,
-  coerceReviewInput,
-  filledText,
-} from "./channel-inputs";
+import { BAD_BUDGET, coerceBudget, coerceCreateInput, coerceJobId, coerceReviewInput } from "./channel-inputs";
 import type { Deconstruction } from "./deconstruction";
 import { readJobDetail } from "./job-detail";
 import { estimateDeconCost } from "./jobs/cost-estimate";
@@ -208,5 +202,9 @@ export function createDeconIpcHandlers(deconstruction: Deconstruction) {
 
 function textFieldsOf(input: unknown): { pass?: string; passStem?: string; unit?: string } {
   if (!isRecord(input)) return {};
-  return { pass: filledText(input.pass), passStem: filledText(input.passStem), unit: filledText(input.unit) };
+  return {
+    pass: textUnlessEmpty(input.pass),
+    passStem: textUnlessEmpty(input.passStem),
+    unit: textUnlessEmpty(input.unit),
+  };
 }

@@ -1,4 +1,4 @@
-import { isRecord, splitSettingMd, trimmed, withoutByteOrderMark } from "@tessary/shared-contracts";
+import { isRecord, splitSettingMd, trimmedUnlessBlank, withoutByteOrderMark } from "@tessary/shared-contracts";
 import { readYaml } from "../../workspace/project-document/yaml-text";
 
 /** A Markdown file with what its author may have written above it between two lines of "---". */
@@ -23,17 +23,15 @@ function readFrontMatter(yaml: string): Record<string, unknown> {
   }
 }
 
-export const filledText = (value: unknown): string | undefined => trimmed(value) || undefined;
-
 /** Authors write a list of names as YAML has it, or on one line with commas of either width. */
 export function namesIn(value: unknown): string[] {
   const names = typeof value === "string" ? value.split(/[,，]/) : Array.isArray(value) ? value : [];
-  return names.flatMap((name) => filledText(name) ?? []);
+  return names.flatMap((name) => trimmedUnlessBlank(name) ?? []);
 }
 
 /** The first heading of the first level. */
 export function documentTitle(body: string): string | undefined {
-  return filledText(/^#[^\S\r\n]+(\S.*)$/m.exec(body)?.[1]);
+  return trimmedUnlessBlank(/^#[^\S\r\n]+(\S.*)$/m.exec(body)?.[1]);
 }
 
 /** What a document is called when it does not say so itself. */

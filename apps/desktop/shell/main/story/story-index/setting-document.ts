@@ -1,7 +1,8 @@
 import { basename, join } from "node:path";
 import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
+import { trimmedUnlessBlank } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
-import { documentTitle, filledText, nameOfMarkdownFile, namesIn, readMarkdownDocument } from "./markdown-document";
+import { documentTitle, nameOfMarkdownFile, namesIn, readMarkdownDocument } from "./markdown-document";
 import { listMdFilesIn } from "./markdown-files";
 
 const DEFAULT_SETTING_TYPE = "uncategorized";
@@ -30,12 +31,12 @@ export async function readSettingDocument(filePath: string): Promise<SettingDocu
 
 export function parseSettingMd(content: string, fileName: string): SettingDocument {
   const { frontMatter, body } = readMarkdownDocument(content);
-  const settingId = filledText(frontMatter.id) ?? nameOfMarkdownFile(fileName);
+  const settingId = trimmedUnlessBlank(frontMatter.id) ?? nameOfMarkdownFile(fileName);
   return {
     settingId,
-    type: filledText(frontMatter.type) ?? DEFAULT_SETTING_TYPE,
+    type: trimmedUnlessBlank(frontMatter.type) ?? DEFAULT_SETTING_TYPE,
     name: documentTitle(body) ?? settingId,
-    summary: filledText(frontMatter.summary),
+    summary: trimmedUnlessBlank(frontMatter.summary),
     linkedEntities: namesIn(frontMatter.linked_entities),
     body,
   };

@@ -6,6 +6,7 @@ import {
   type ProjectMeta,
   type ProjectType,
   projectType,
+  textUnlessBlank,
 } from "@tessary/shared-contracts";
 import { createEmptyProjectDocument } from "./new-document";
 
@@ -48,8 +49,8 @@ export function bootstrapProjectFromMeta(projectDir: string): ProjectDocument {
 function filledTexts<Key extends string>(holder: Record<string, unknown>, keys: readonly Key[]) {
   const filled: Partial<Record<Key, string>> = {};
   for (const key of keys) {
-    const text = holder[key];
-    if (typeof text === "string" && text.trim() !== "") filled[key] = text;
+    const text = textUnlessBlank(holder[key]);
+    if (text !== undefined) filled[key] = text;
   }
   return filled;
 }

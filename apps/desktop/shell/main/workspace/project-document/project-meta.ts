@@ -6,6 +6,8 @@ import {
   type ProjectMetaInput,
   projectType,
   type StoredProjectMeta,
+  textUnlessBlank,
+  trimmedUnlessBlank,
 } from "@tessary/shared-contracts";
 import { createEmptyProjectDocument } from "./new-document";
 
@@ -32,7 +34,7 @@ export function applyMetaToDocument(document: ProjectDocument, input: ProjectMet
   for (const [name, value] of Object.entries(input)) {
     const key = META_KEY_MAP.get(name);
     if (key === undefined || value === undefined) continue;
-    if (key === "name") meta.name = filledText(value) ?? meta.name;
+    if (key === "name") meta.name = textUnlessBlank(value) ?? meta.name;
     else if (key === "type") meta.type = projectType.safeParse(value).data ?? meta.type;
     else if (value) meta[key] = value;
     else delete meta[key];
@@ -46,14 +48,14 @@ export function seedCreativeBrief(
   { creativeBrief, name }: ProjectMetaInput,
 ): ProjectDocument {
   if (document.creative_brief || !isRecord(creativeBrief)) return document;
-  const rawRequirement = creativeBrief.rawRequirement || filledText(name)?.trim() || document.meta.name;
+  const rawRequirement = creativeBrief.rawRequirement || trimmedUnlessBlank(name) || document.meta.name;
   return { ...document, creative_brief: { ...creativeBrief, rawRequirement } as ProjectDocument["creative_brief"] };
 }
 
 /** The document of a folder that has none yet. */
 export function newDocumentFor(projectDir: string, { name, type }: ProjectMetaInput): ProjectDocument {
   return createEmptyProjectDocument(
-    filledText(name) ?? basename(resolve(projectDir)),
+    textUnlessBlank(name) ?? basename(resolve(projectDir)),
     type === "script" ? "script" : "novel",
   );
 }
@@ -66,8 +68,4 @@ export function projectMetaToLegacyShape(meta: ProjectMeta): StoredProjectMeta {
     ...(cover_image !== undefined && { coverImage: cover_image }),
     ...(project_id !== undefined && { projectId: project_id }),
   };
-}
-
-function filledText(value: unknown): string | undefined {
-  return typeof value === "string" && value.trim() !== "" ? value : undefined;
 }

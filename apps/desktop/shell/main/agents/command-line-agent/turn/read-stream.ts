@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from "@tessary/shared-contracts";
+import { isRecord, parseJson, textUnlessEmpty } from "@tessary/shared-contracts";
 import { addCliUsage, type CliUsage, emptyCliUsage, readUsage } from "./stream-usage";
 
 /** What a tool step tells of itself. A key that the event has is present, even when its value is null. */
@@ -86,14 +86,13 @@ const NESTED_EVENT_KEYS: readonly unknown[] = ["init", "step_update", "result"];
 
 /** The agent nests an event below its name, or writes it flat. Without a payload, the nested one is missing. */
 export function readStreamEvent(event: Record<string, unknown>): { kind?: string; payload?: Record<string, unknown> } {
-  const kind = filledText(event.event);
-  if (!kind) return { kind: filledText(event.type), payload: event };
+  const kind = textUnlessEmpty(event.event);
+  if (!kind) return { kind: textUnlessEmpty(event.type), payload: event };
   if (!NESTED_EVENT_KEYS.includes(kind)) return { kind, payload: event };
   const payload = event[kind];
   return { kind, payload: isRecord(payload) ? payload : undefined };
 }
 
-const filledText = (value: unknown): string | undefined => (typeof value === "string" && value ? value : undefined);
 const textOf = (value: unknown): string | undefined => (typeof value === "string" ? value : undefined);
 
 const readInit = ({ tools, permission_mode, model }: Record<string, unknown>): LineEffect["init"] => ({
@@ -109,7 +108,7 @@ function applyStep(before: CliTurnAccumulator, step: Record<string, unknown>): A
     ? { ...before, stepUsageSum: addCliUsage(before.stepUsageSum, usage), sawStepUsage: true }
     : before;
 
-  const textDelta = step.step_type === "agent_response" ? filledText(step.text_delta) : undefined;
+  const textDelta = step.step_type === "agent_response" ? textUnlessEmpty(step.text_delta) : undefined;
   if (textDelta) {
     return { accumulator: { ...accumulator, text: before.text + textDelta }, effect: { textDelta } };
   }
@@ -132,7 +131,7 @@ function toolEffect(event: Record<string, unknown>): LineEffect | undefined {
 
 export function readToolStepInfo(raw: unknown): ToolStepInfo | undefined {
   if (!isRecord(raw)) return undefined;
-  const name = filledText(raw.name);
+  const name = textUnlessEmpty(raw.name);
   const info: ToolStepInfo = {
     ...(name && { name }),
     ...("parameters" in raw && { parameters: raw.parameters }),
@@ -143,7 +142,7 @@ export function readToolStepInfo(raw: unknown): ToolStepInfo | undefined {
 }
 
 export const readToolStepName = (event: Record<string, unknown>, info: ToolStepInfo | undefined): string | undefined =>
-  filledText(event.tool_name) ?? info?.name;
+  textUnlessEmpty(event.tool_name) ?? info?.name;
 
 const readResult = (event: Record<string, unknown>): CliTurnResult => ({
   status: textOf(event.status) ?? "UNKNOWN",

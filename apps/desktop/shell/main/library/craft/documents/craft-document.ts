@@ -1,10 +1,14 @@
 import { basename, join } from "node:path";
 import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
-import { CARD_CRAFT_ID_PREFIX, errorMessage, MATERIAL_CRAFT_ID_PREFIX } from "@tessary/shared-contracts";
+import {
+  CARD_CRAFT_ID_PREFIX,
+  errorMessage,
+  MATERIAL_CRAFT_ID_PREFIX,
+  trimmedUnlessBlank,
+} from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
 import {
   documentTitle,
-  filledText,
   nameOfMarkdownFile,
   namesIn,
   readMarkdownDocument,
@@ -51,14 +55,14 @@ export async function readCraftDocument(filePath: string): Promise<CraftDocument
 
 export function parseCraftMd(content: string, fileName: string): CraftDocument {
   const { frontMatter, body } = readMarkdownDocument(content);
-  const craftId = filledText(frontMatter.id) ?? nameOfMarkdownFile(fileName);
+  const craftId = trimmedUnlessBlank(frontMatter.id) ?? nameOfMarkdownFile(fileName);
   return {
     craftId,
-    craftType: filledText(frontMatter.craft_type) ?? "uncategorized",
+    craftType: trimmedUnlessBlank(frontMatter.craft_type) ?? "uncategorized",
     name: documentTitle(body) ?? craftId,
-    source: filledText(frontMatter.source) ?? null,
+    source: trimmedUnlessBlank(frontMatter.source) ?? null,
     tags: namesIn(frontMatter.tags),
-    summary: filledText(frontMatter.summary),
+    summary: trimmedUnlessBlank(frontMatter.summary),
     body,
   };
 }

@@ -1,12 +1,12 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { atomicWriteFileSync } from "@tessary/desktop-agent";
-import { errorMessage } from "@tessary/shared-contracts";
+import { errorMessage, textUnlessBlank, trimmedUnlessBlank } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { firstFreeSlug, slugifyDocument } from "../../../ground/document-slug";
 import type { Logger } from "../../../ground/logging/process-logger";
 import { isSafePath } from "../../../ground/path-safety/containment";
-import { documentTitle, filledText } from "../../../story/story-index/markdown-document";
+import { documentTitle } from "../../../story/story-index/markdown-document";
 import { writeYaml } from "../../../workspace/project-document/yaml-text";
 import { checkedHandler } from "../../../workspace/tool-calls/checked-handler";
 import type { ToolHandler, ToolReply } from "../../../workspace/tool-calls/tool-handler";
@@ -22,20 +22,17 @@ const toolId = "save_craft_doc";
 /** Where documents of agents lie, below those of the author. */
 const RESEARCH_SUBDIR = "research";
 
-const text = z.unknown().optional().transform(filledText);
+const text = z.unknown().optional().transform(trimmedUnlessBlank);
 const parameters = z.object({
   craft_type: text,
   title: text,
   // Untrimmed: an indented first line means something in Markdown.
-  content: z
-    .unknown()
-    .optional()
-    .transform((value) => (typeof value === "string" && filledText(value) ? value : undefined)),
+  content: z.unknown().optional().transform(textUnlessBlank),
   tags: z
     .unknown()
     .optional()
     .transform((value) => {
-      const tags = Array.isArray(value) ? value.flatMap((tag) => filledText(tag) ?? []) : [];
+      const tags = Array.isArray(value) ? value.flatMap((tag) => trimmedUnlessBlank(tag) ?? []) : [];
       return tags.length > 0 ? tags : undefined;
     }),
   sourceUrl: text,

@@ -17,6 +17,7 @@ import {
   isRecord,
   normalizeSettingMdContent,
   refuse,
+  textUnlessEmpty,
 } from "@tessary/shared-contracts";
 import type { Logger } from "../../../ground/logging/process-logger";
 import { readOptionalText } from "../../../ground/optional-text";
@@ -25,7 +26,6 @@ import { assertProjectFolder, buildProjectPath } from "../../../ground/path-safe
 import { snapshotToLocalHistory } from "../../../workspace/local-history/local-history";
 import { withProjectLock } from "../../../workspace/project-document/project-lock";
 import type { ProjectRepository } from "../../../workspace/project-registry/project-repository";
-import { filledText } from "../channel-inputs";
 import type { DeconRecords } from "../records/deconstruction-records";
 import { DECON_STYLE_SECTION_HEADINGS } from "./section-headings";
 
@@ -48,7 +48,7 @@ export interface StyleExportNeeds {
 export async function exportStyleDecon(input: unknown, needs: StyleExportNeeds): Promise<DeconStyleExportReply> {
   const { records, projectRepository, allowedPaths, log } = needs;
   const { jobId, projectId } = isRecord(input) ? input : {};
-  const [ofJob, ofProject] = [filledText(jobId), filledText(projectId)];
+  const [ofJob, ofProject] = [textUnlessEmpty(jobId), textUnlessEmpty(projectId)];
   if (!ofJob || !ofProject) return refuse("invalid-input", "decon:export-style 需要 {jobId, projectId}");
   if (!records.getDeconJob(ofJob)) return refuse("not-found", `拆解会话 ${ofJob} 不存在`);
   const payload = deconStylePayloadSchema.safeParse(records.getDeconProduct(ofJob, "p4:style", "all")?.payload).data;

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { type BrowsingPartition, type HiddenPage, PageLoadTimeout } from "@tessary/desktop-host";
-import { errorMessage } from "@tessary/shared-contracts";
+import { errorMessage, withinTime } from "@tessary/shared-contracts";
 import { assertPublicHttpUrl } from "../../../../research-network/public-address";
 import { SsrfBlockedError } from "../../../../research-network/research-errors";
 import { CHANGE_COUNT, COUNT_CHANGES, EXPAND_COLLAPSED, WHOLE_TEXT } from "./page-scripts";
@@ -108,18 +108,10 @@ async function untilStable(page: HiddenPage): Promise<void> {
   }
 }
 
-async function withinBudget<Result>(work: Promise<Result>, url: string): Promise<Result> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_, reject) => {
-    const problem = `页面渲染超时（总预算 ${TOTAL_BUDGET_MS}ms，含加载/稳定等待/截图）：${url}`;
-    timer = setTimeout(() => reject(new Error(problem)), TOTAL_BUDGET_MS);
+const withinBudget = <Result>(work: Promise<Result>, url: string): Promise<Result> =>
+  withinTime(work, TOTAL_BUDGET_MS, () => {
+    throw new Error(`页面渲染超时（总预算 ${TOTAL_BUDGET_MS}ms，含加载/稳定等待/截图）：${url}`);
   });
-  try {
-    return await Promise.race([work, late]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
 
 function captureFailureMessage(error: unknown, url: string, isAborted: boolean): string {
   if (error instanceof SsrfBlockedError) return error.message;
