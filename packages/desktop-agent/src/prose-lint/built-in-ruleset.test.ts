@@ -96,6 +96,13 @@ describe("what the rules find", () => {
     expect(((issues.length + densityIssues.length) / summary.visibleChars) * 1000).toBeLessThan(0.5);
   });
 
+  test("a long row of one mark does not hold up the scan", () => {
+    const engine = createEngine(everyRule);
+    for (const mark of "—…[") {
+      expect(rulesThatFind(engine, `${mark.repeat(100_000)}\n他\u200B说`)).toContain("mechanical-zero-width");
+    }
+  });
+
   test("an opening phrase counts only in the opening", () => {
     const engine = createEngine(shipped);
     const cliche = "众所周知，他不喝酒。";
