@@ -65,10 +65,11 @@ it("takes open and unsaved files along when their folder gets another name", asy
   expect(existsSync(join(folder, "卷一"))).toBe(false);
 });
 
-it("keeps the last words of a deleted file in the history", async () => {
+it("keeps the last words of a deleted file in the history, also where another program has just written", async () => {
   await running.desktop.saveProjectMeta(folder, { name: "长夜" });
   await openProjectFile(running.store, `${folder}/卷一/001.md`);
   running.store.getState().updateFileContent(`${folder}/卷一/001.md`, "灯灭了。");
+  writeFileSync(join(folder, "卷一", "001.md"), "别人写的。");
   const deleted = changes.remove({ path: "/卷一", name: "卷一", isDir: true });
   useConfirmStore.getState().resolveConfirm(true);
   await deleted;

@@ -63,11 +63,14 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
     }
   }
 
-  /** The history keeps a deleted file as it stands on the disk. */
-  async function saveLastWords(path: string): Promise<void> {
-    if (!getState().hasDirtyFiles()) return;
+  /** The history keeps a deleted file as it stands on the disk. False: there are words that would be lost with it. */
+  async function saveLastWords(path: string): Promise<boolean> {
+    if (!getState().hasDirtyFiles()) return true;
     const unsaved = getState().openFiles.filter((tab) => isUnsaved(tab) && isAtOrUnder(tab.path, path));
-    await Promise.all(unsaved.map((tab) => getState().saveFile(tab.path)));
+    // The first save may only find out that somebody else has changed the file.
+    const save = async (file: string) => (await getState().saveFile(file)) || getState().saveFile(file);
+    const saved = await Promise.all(unsaved.map((tab) => save(tab.path)));
+    return !saved.includes(false);
   }
 
   return {
@@ -117,7 +120,7 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
       });
       if (!isConfirmed || !isStillOpen()) return;
       const deleted = normalizePath(fullPath(path));
-      await saveLastWords(deleted);
+      if (!(await saveLastWords(deleted))) return refuse("deleteFailed");
       if (!(await ask(desktop.deleteEntry(fullPath(path)), "deleteFailed"))) return;
       getState().closeFilesUnder(deleted);
       listing.getState().remove(path);

@@ -1,5 +1,6 @@
 import { isFilledText, type ToolEvent } from "@tessary/shared-contracts";
 import { FALLBACK_LOCALE, type TextValues, translate } from "../../locales/translate";
+import { followRenamedFiles } from "../../store/file-tabs/follow-renamed-files";
 import { reconcileTab } from "../../store/file-tabs/reconcile-tab";
 import { normalizePath } from "../../store/project/project-paths";
 import { DOCUMENT_FILE } from "../../store/project/read-document";
@@ -68,6 +69,7 @@ function takeOverFiles(
   for (const { path } of store.getState().openFiles) {
     if (changed.has(path) || (isAnyFile && path.startsWith(`${projectPath}/`))) void reconcileTab(store, path);
   }
+  void followRenamedFiles(store, changed);
   if (isAnyFile) {
     refreshes.readDocument();
     refreshes.readChapters();

@@ -1,4 +1,13 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BrimelDesktop, ToolEvent } from "@tessary/shared-contracts";
@@ -95,6 +104,23 @@ it("takes over what somebody else wrote, and never what the author has typed ove
   rmSync(notes());
   changed(notes());
   await expect.poll(() => tab()?.externalState).toBe("deleted");
+});
+
+it("follows a file that another program has renamed, with the words typed there", async () => {
+  openNotes("旧");
+  state().updateFileContent(notes(), "旧，还有新的一句");
+  mkdirSync(join(folder, "卷一"));
+  writeFileSync(join(folder, "another.md"), "别的");
+  renameSync(notes(), join(folder, "卷一", "笔记.md"));
+  // A save may notice first that the file is gone.
+  expect(await state().saveAllOpenFiles()).toEqual({ failed: [notes()] });
+  expect(tab()?.externalState).toBe("deleted");
+  changed("notes.md", "another.md", "卷一", "卷一/笔记.md");
+  const moved = () => state().openFiles.find(({ path }) => path === `${folder}/卷一/笔记.md`);
+  await expect.poll(() => moved()?.externalState ?? moved()?.content).toBe("旧，还有新的一句");
+  expect(await state().saveAllOpenFiles()).toEqual({ failed: [] });
+  expect(readFileSync(join(folder, "卷一", "笔记.md"), "utf8")).toBe("旧，还有新的一句");
+  expect([existsSync(notes()), existsSync(join(folder, ".brimel", "unsaved", "notes.md"))]).toEqual([false, false]);
 });
 
 it("reads a file again that was saved while it was being read", async () => {

@@ -28,7 +28,7 @@ import { createTextThreads } from "../../ground/text-thread/text-threads";
 import { createArrivingFiles } from "../folder-watching/arriving-files";
 import { createEmptyProjectDocument } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
-import { createProjectRepository } from "../project-registry/project-repository";
+import { createProjectRepository, type ProjectRepository } from "../project-registry/project-repository";
 import { registerProjectFileIpc } from "./file-channels";
 
 vi.mock("node:fs", async (original) => {
@@ -45,6 +45,7 @@ let platform: MemoryPlatform;
 let allowedPaths: AllowedPaths;
 let database: ReturnType<typeof createDatabase>;
 let projectDocuments: ProjectDocuments;
+let projectRepository: ProjectRepository;
 const registerSelfWrite = vi.fn();
 const degradeMentionLedgerForChapterFile = vi.fn(async () => undefined);
 const forgetChapter = vi.fn();
@@ -60,7 +61,7 @@ beforeEach(async () => {
   const { log } = createRecordedLog();
   allowedPaths = createAllowedPaths(home);
   database = createDatabase({ dataHome: join(home, ".brimel"), resourcesDir: home, log });
-  const projectRepository = createProjectRepository(database);
+  projectRepository = createProjectRepository(database);
   projectDocuments = openProjectDocuments(home);
   projectRepository.ensureProject({ name: "长夜", type: "novel", localFingerprint: project });
   registerProjectFileIpc(channels, {
@@ -164,6 +165,24 @@ describe("editing", () => {
     expect(await kept()).toEqual(["盘回来了。"]);
     await keep(null);
     expect(await kept()).toEqual([]);
+  });
+
+  it("finds unsaved texts again in a project that another program has renamed meanwhile", async () => {
+    const { projectId } = projectRepository.getProject(project) ?? {};
+    const renamed = `${project}·改`;
+    renameSync(project, renamed);
+    await ask("keep-unsaved-text", project, "/卷一/001.md", "写在改名以后。");
+    projectRepository.archiveProject(project);
+    projectRepository.ensureProject({ projectId, name: "长夜", type: "novel", localFingerprint: renamed });
+    // The window has not turned to the new folder yet.
+    await ask("keep-unsaved-text", project, "/卷一/001.md", "写在改名以后，还在写。");
+    const kept = [{ path: "/卷一/001.md", text: "写在改名以后，还在写。" }];
+    expect(await ask("list-unsaved-texts", renamed)).toEqual(kept);
+    // Another novel begins in the former folder.
+    projectRepository.ensureProject({ name: "长夜", type: "novel", localFingerprint: project });
+    expect(await ask("list-unsaved-texts", project)).toEqual([]);
+    await ask("keep-unsaved-text", renamed, "/卷一/001.md", null);
+    expect(await ask("list-unsaved-texts", renamed)).toEqual([]);
   });
 
   it("leaves a file alone that holds something else than the page takes it to hold", async () => {

@@ -39,7 +39,7 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   const { allowedPaths, toolEvents, arrivingFiles, textThreads, log } = needs;
   const entries = createProjectEntries(needs);
   const importSources = createImportSources(needs.home);
-  const unsavedTexts = createUnsavedTexts(needs.home, log);
+  const unsavedTexts = createUnsavedTexts(needs.home, needs);
   const texts = createKnownTexts();
 
   const attempt = async <Result>(path: string, otherwise: Result, work: () => Result | Promise<Result>) => {

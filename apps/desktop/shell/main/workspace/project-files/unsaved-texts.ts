@@ -6,6 +6,7 @@ import { errorMessage, type UnsavedText } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { listableEntries } from "../../ground/path-safety/folder-listing";
 import { buildProjectPath, pathInProject } from "../../ground/path-safety/project-paths";
+import type { ProjectRepository } from "../project-registry/project-repository";
 
 const FOLDER = "unsaved";
 
@@ -13,16 +14,33 @@ export type UnsavedTexts = ReturnType<typeof createUnsavedTexts>;
 
 /**
  * What the author has typed, for as long as it may not go into its file. It lies under the file's path in the project's
- * hidden folder; in the author's home while the project's disk is away, full or read-only.
+ * hidden folder; in the author's home while the project's disk is away, full or read-only, or the project has another
+ * name by now.
  */
-export function createUnsavedTexts(home: string, log: Logger) {
+export function createUnsavedTexts(
+  home: string,
+  { projectRepository, log }: { projectRepository: Pick<ProjectRepository, "getProject">; log: Logger },
+) {
   /** Throws when a received project leads elsewhere from there. */
   const folderOf = (projectDir: string): string => buildProjectPath(projectDir, `.brimel/${FOLDER}`);
-  const folderAtHome = (projectDir: string): string => {
+  const homeFolder = (key: string): string =>
+    join(home, ".brimel", FOLDER, createHash("sha256").update(key).digest("hex").slice(0, 16));
+  const byPath = (projectDir: string): string => {
     // Texts of earlier starts lie there. So the name keeps its form, whatever else counts as the same path by now.
     const path = process.platform === "win32" ? resolve(projectDir).toLowerCase() : resolve(projectDir);
-    const key = createHash("sha256").update(path).digest("hex").slice(0, 16);
-    return join(home, ".brimel", FOLDER, key);
+    return homeFolder(path);
+  };
+  /** A project that is moved or renamed outside the application takes its registration along. */
+  const byRegistration = (projectDir: string): string | undefined => {
+    const project = projectRepository.getProject(resolve(projectDir));
+    return project && homeFolder(`${project.projectId} ${project.createdAt}`);
+  };
+  /** The window may still write under the former path when the project is registered under its new one. */
+  const lastKnown = new Map<string, string>();
+  const folderAtHome = (projectDir: string): string => {
+    const folder = byRegistration(projectDir) ?? lastKnown.get(projectDir) ?? byPath(projectDir);
+    lastKnown.set(projectDir, folder);
+    return folder;
   };
 
   const keepInProject = (projectDir: string, copy: string, text: string) => {
@@ -53,7 +71,8 @@ export function createUnsavedTexts(home: string, log: Logger) {
     /** Null: it is no longer needed. */
     keep(projectDir: string, path: string, text: string | null): void {
       const copy = buildProjectPath(projectDir, `.brimel/${FOLDER}/${path}`);
-      const copyAtHome = join(folderAtHome(projectDir), relative(folderOf(projectDir), copy));
+      const inFolder = relative(folderOf(projectDir), copy);
+      const copyAtHome = join(folderAtHome(projectDir), inFolder);
       if (text !== null) {
         try {
           keepInProject(projectDir, copy, text);
@@ -64,13 +83,14 @@ export function createUnsavedTexts(home: string, log: Logger) {
           return;
         }
       } else rmSync(copy, { force: true });
-      rmSync(copyAtHome, { force: true });
+      for (const former of [copyAtHome, join(byPath(projectDir), inFolder)]) rmSync(former, { force: true });
     },
 
     /** What a window that ended without a word has left. */
     list(projectDir: string): UnsavedText[] {
       // Whatever lies at home is newer: it goes as soon as there is a copy in the project again.
-      const texts = [...textsIn(folderOf(projectDir)), ...textsIn(folderAtHome(projectDir))];
+      const folders = new Set([folderOf(projectDir), byPath(projectDir), folderAtHome(projectDir)]);
+      const texts = [...folders].flatMap(textsIn);
       return [...new Map(texts.map((text) => [text.path, text])).values()];
     },
   };
