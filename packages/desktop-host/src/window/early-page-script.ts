@@ -5,7 +5,7 @@ import { openWire } from "./page-side/open-wire";
 import { rememberFilePaths } from "./page-side/remember-file-paths";
 import { reportFrame } from "./page-side/report-frame";
 import { stayApplication } from "./page-side/stay-application";
-import { addItems, cutIntoParts, PART_LENGTH } from "./wire-messages";
+import { addItems, cutIntoParts, PAGE_PART_LENGTH } from "./wire-messages";
 
 export interface EarlyPageSettings {
   own: OwnPages;
@@ -27,7 +27,7 @@ export function earlyPageScript({ own, bridge, bindingName, receiverName }: Earl
   const own = ${json(own)};
   const isOwnPage = ${isOwnPage};
   if (!hand || window !== window.top || !isOwnPage(location.href, own)) return;
-  const end = (${openWire})(hand, ${cutIntoParts}, ${PART_LENGTH}, ${addItems}, ${json(process.platform)});
+  const end = (${openWire})(hand, ${cutIntoParts}, ${PAGE_PART_LENGTH}, ${addItems}, ${json(process.platform)});
   const pathForFile = (${rememberFilePaths})(end.askPaths);
   (${stayApplication})(own, isOwnPage, end.isListening, (url) => end.post({ kind: "navigationRefused", url }));
   (${reportFrame})(() => end.post({ kind: "frameChanged" }));

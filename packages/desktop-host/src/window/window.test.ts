@@ -100,6 +100,19 @@ test("requests, their failures and one-way messages reach their handlers", async
   await expect(inPage("wire.request('story:save', [])")).rejects.toThrow("BigInt");
 });
 
+test("what a page sends behind a long text arrives behind it", async () => {
+  const heard: unknown[] = [];
+  handlers.answer("story:long", (text) => heard.push(String(text).length));
+  handlers.listen("story:said", (_, word) => void heard.push(word));
+  await inPage(`(() => {
+    const saving = wire.request("story:long", ["夜".repeat(500000)]);
+    wire.send("story:said", ["then"]);
+    const saying = new Promise((resolve) => setTimeout(() => resolve(wire.send("story:said", ["later"]))));
+    return Promise.all([saving, saying]).then(() => wire.request("story:long", [""]));
+  })()`);
+  expect(heard).toEqual([500_000, "then", "later", 0]);
+});
+
 test("a long list arrives whole while the page answers to other things", async () => {
   const items = Array.from({ length: 40 }, (_, at) =>
     Array.from({ length: 500 }, () => `${at}: 她说：“'夜'\\深了😀”`.repeat(8)),

@@ -35,6 +35,9 @@ export type SentArguments = ArrayLike<unknown>;
 /** The browser's time for one text grows faster than its length, and one of 110 MB ends it. */
 export const PART_LENGTH = 64_000;
 
+/** A page cannot answer its author while the browser takes a part from it: a few milliseconds for this many characters. */
+export const PAGE_PART_LENGTH = 16_000;
+
 /**
  * Cuts a long text for the way through the browser, never inside a character. Pages get this function's source, so it
  * uses nothing from outside.

@@ -38,11 +38,25 @@ export function openWire(
   let lastId = 0;
   let begun: string[] = [];
 
+  /** Parts of long messages, and whatever was sent after them. The author can type between two of them. */
+  const waiting: string[] = [];
+  const turn = new MessageChannel();
+  const handNext = () => {
+    const part = waiting.shift();
+    if (part !== undefined) hand(part);
+    if (waiting.length > 0) turn.port2.postMessage(undefined);
+  };
+  turn.port1.onmessage = handNext;
+  addEventListener("pagehide", () => {
+    for (const part of waiting.splice(0)) hand(part);
+  });
+
   const post = (message: FromPage) => {
     const parts = cut(stringify(message), partLength);
     const last = parts.pop();
-    for (const part of parts) hand(`+${part}`);
-    hand(`.${last}`);
+    const isFirst = waiting.length === 0;
+    waiting.push(...parts.map((part) => `+${part}`), `.${last}`);
+    if (isFirst) handNext();
   };
 
   const tell = (listener: (payload: unknown) => void, payload: unknown) => {
