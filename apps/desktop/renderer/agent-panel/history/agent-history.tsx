@@ -7,6 +7,7 @@ import { Tooltip } from "../../kit/tooltip";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { DeleteConfirmDialog } from "../../shell/dialogs/delete-confirm-dialog";
+import { formatMoment } from "../../shell/format-moment";
 import type { AppState } from "../../store/app-store";
 import { useAppStore } from "../../store/use-app-store";
 import { SideView } from "../panel/side-view";
@@ -88,13 +89,15 @@ interface SessionRowProps {
 
 function SessionRow({ session, badge, isCurrent, t, onOpen, onDelete }: SessionRowProps) {
   const { id, updatedAt, messageCount } = session;
+  const locale = useAppStore((state) => state.resolvedLocale);
+  const date = formatMoment(new Date(updatedAt).toISOString(), locale, { dateStyle: "short" });
   const label = badge !== "idle" && t(BADGES[badge].key);
   return (
     <li className={styles.session} aria-current={isCurrent || undefined}>
       <button type="button" className={styles.open} onClick={onOpen}>
         <span className={styles.title}>{titleOf(session)}</span>
         <span className={styles.meta}>
-          {new Date(updatedAt).toLocaleDateString()} · {t("agent.batchMessagesCount", { count: messageCount })}
+          {date} · {t("agent.batchMessagesCount", { count: messageCount })}
         </span>
       </button>
       {badge !== "idle" && (

@@ -5,6 +5,7 @@ import { IconButton } from "../../kit/icon-button";
 import { Popover } from "../../kit/popover";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
+import { formatMoment } from "../format-moment";
 import styles from "./notification-center.module.css";
 
 const MINUTE_MS = 60_000;
@@ -13,7 +14,8 @@ const DAY_MS = 24 * HOUR_MS;
 
 /** The bell with what has happened since the author last looked. */
 export function NotificationCenter() {
-  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const locale = useAppStore((state) => state.resolvedLocale);
+  const { t } = useI18n(locale);
   const isOpen = useAppStore((state) => state.notificationPanelOpen);
   const unread = useAppStore((state) => state.unreadCount);
   const notifications = useAppStore((state) => state.notifications);
@@ -45,7 +47,7 @@ export function NotificationCenter() {
               <li key={id}>
                 <Icon name={(icon || "info") as IconName} />
                 <b>{title}</b>
-                <time>{notificationAge(timestamp, now)}</time>
+                <time>{notificationAge(timestamp, now, locale)}</time>
                 {body && <p>{body}</p>}
               </li>
             ))}
@@ -62,10 +64,10 @@ export function NotificationCenter() {
 }
 
 /** Both times in milliseconds since the epoch. */
-export function notificationAge(timestamp: number, now: number): string {
+export function notificationAge(timestamp: number, now: number, locale: string): string {
   const age = now - timestamp;
   if (age < MINUTE_MS) return "<1m";
   if (age < HOUR_MS) return `${Math.floor(age / MINUTE_MS)}m`;
   if (age < DAY_MS) return `${Math.floor(age / HOUR_MS)}h`;
-  return new Date(timestamp).toLocaleDateString();
+  return formatMoment(new Date(timestamp).toISOString(), locale, { dateStyle: "short" });
 }

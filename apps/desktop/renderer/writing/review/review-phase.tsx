@@ -11,6 +11,7 @@ import { ChainTimelineFeed } from "../timeline/timeline-feed";
 import { ChapterReviewPanel } from "./chapter-review";
 import { EscalateAdjudicationCard } from "./escalation";
 import { FinalReviewCard } from "./final-review";
+import { lapsText } from "./laps-text";
 import { PENDING_PAUSE_WINDOW_MS, type ReviewPauseKind, resolveReviewPauseKind } from "./pause-kind";
 import styles from "./review-phase.module.css";
 
@@ -31,14 +32,13 @@ export function ReviewPhaseView({ sessionId, run, timeline, chapterTitle }: Revi
   if (!kind) return null;
 
   const label = t(`writing.review.pauseKind.${kind}`);
-  const loops = summary?.capExhausted ? "writing.review.final.loopsCapped" : "writing.review.final.loops";
   return (
     <section className={styles.review} aria-label={label} data-kind={kind}>
       <header>
         <Badge tone="author">{label}</Badge>
         <div className={styles.title}>
           <h1>{chapterTitle ?? t("writing.run.fallbackTitle")}</h1>
-          {kind === "final" && summary && <span>{t(loops, { n: summary.loopCount })}</span>}
+          {kind === "final" && summary && <span>{lapsText(summary, t)}</span>}
         </div>
         <Button
           small

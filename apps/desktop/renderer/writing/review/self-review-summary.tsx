@@ -3,23 +3,19 @@ import { Fold, useFold } from "../../kit/fold";
 import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import styles from "./final-review.module.css";
+import { lapsText } from "./laps-text";
 
 /** What the run thought of its own draft. */
 export function SelfReviewSummary({ review, t }: { review: PausedReview; t: Lookup }) {
   const fold = useFold(false);
   const { reviewSummary: summary, lintReport } = review;
   const missing = t("writing.review.final.summaryMissing");
-  const loops =
-    summary &&
-    t(summary.capExhausted ? "writing.review.final.loopsCapped" : "writing.review.final.loops", {
-      n: summary.loopCount,
-    });
   const figures = summary
     ? [
         nameOf(summary.verdict, t),
         t("writing.review.final.summaryReasons", { n: summary.reasons.length }),
         lintReport !== undefined && t("writing.review.final.summaryLint"),
-        loops,
+        lapsText(summary, t),
       ]
     : [missing];
   return (
@@ -50,7 +46,7 @@ export function SelfReviewSummary({ review, t }: { review: PausedReview; t: Look
           ) : (
             <p>{missing}</p>
           )}
-          {loops && <p>{loops}</p>}
+          {summary && <p>{lapsText(summary, t)}</p>}
           {lintReport !== undefined && <pre>{lintReport}</pre>}
         </div>
       )}
