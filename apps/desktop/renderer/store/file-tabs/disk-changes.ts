@@ -1,9 +1,9 @@
-import { errorMessage } from "@tessary/shared-contracts";
 import type { CreateSlice } from "../create-slice";
 import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, withDiskText } from "./file-tab";
 import type { SessionKeeper } from "./keep-session";
 import { readTabText } from "./read-tabs";
+import { keepFormerText } from "./reconcile-tab";
 import type { UnsavedCopies } from "./unsaved-copies";
 
 export interface DiskChanges {
@@ -39,14 +39,8 @@ export const createDiskChanges =
 
       reconcileExternalFile(path, diskText, expectedSavedContent) {
         flushPendingEditorContent();
-        const { savedContent = "" } = get().openFiles.find((tab) => tab.path === path && tab.kind === "text") ?? {};
-        if (!isLengthened(savedContent, diskText)) {
-          desktop
-            .keepFormerText(path, savedContent)
-            .catch((error) =>
-              console.warn(`[file-tabs] the former text of "${path}" was not kept:`, errorMessage(error)),
-            );
-        }
+        const former = get().openFiles.find((tab) => tab.path === path && tab.kind === "text");
+        if (former && !isLengthened(former.savedContent, diskText)) keepFormerText(desktop, former);
         change(path, (tab) => {
           if (tab.kind !== "text") return tab;
           // A tab that was brought back with unsaved words counts as saved what others have written.

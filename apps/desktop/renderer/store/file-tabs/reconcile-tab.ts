@@ -1,8 +1,16 @@
+import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
 import { isNeverText } from "../../project-files/file-kinds";
 import type { AppStore } from "../app-store";
 import { stillOpen } from "../project/still-open";
 import { flushPendingEditorContent } from "./editor-flush";
-import { isUnsaved, textToReplace } from "./file-tab";
+import { type FileTab, isUnsaved, textToReplace } from "./file-tab";
+
+/** What another program has written over or taken away goes to the history, unless others have it too. */
+export function keepFormerText(desktop: BrimelDesktop, { path, savedContent }: FileTab): void {
+  desktop
+    .keepFormerText(path, savedContent)
+    .catch((error) => console.warn(`[file-tabs] the former text of "${path}" was not kept:`, errorMessage(error)));
+}
 
 /** Brings the tab of a file that somebody else changed in step with the disk. What the author typed there stays. */
 export async function reconcileTab(
@@ -35,7 +43,10 @@ export async function reconcileTab(
     }
     if (diskText !== null) getState().reconcileExternalFile(path, diskText, asked.savedContent);
     // A tab may be there before its file.
-    else if (isGone && isUnsaved(tab) && textToReplace(tab) !== "") getState().markExternalChange(path, "deleted");
+    else if (isGone && textToReplace(tab) !== "") {
+      keepFormerText(desktop, tab);
+      if (isUnsaved(tab)) getState().markExternalChange(path, "deleted");
+    }
     return;
   }
 }

@@ -34,10 +34,11 @@ export function keepBeforeLoss(projectRoot: string, fullPath: string): void {
   keepVersion(projectRoot, fullPath, linkVersion, { maxBytes: Number.POSITIVE_INFINITY });
 }
 
-/** For a file that another program has written over: keeps the text that it held before. */
+/** For a file that another program has written over or taken away: keeps the text that it held before. */
 export function keepFormerText(projectRoot: string, fullPath: string, former: () => Uint8Array): void {
   const keepFormer: Keep = (_file, version) => atomicWriteFileSync(version, former());
-  keepVersion(projectRoot, fullPath, keepFormer, { maxBytes: Number.POSITIVE_INFINITY });
+  keepVersion(projectRoot, fullPath, keepFormer, { maxBytes: Number.POSITIVE_INFINITY, mayBeGone: true });
+  lastWritten.set(resolve(fullPath), BY_OTHERS);
 }
 
 /** The same for a file of any kind that is about to be deleted, such as a book that the author has imported. */
@@ -81,20 +82,21 @@ interface Occasion {
   nextContent?: string;
   maxBytes?: number;
   ofAnyKind?: boolean;
+  mayBeGone?: boolean;
 }
 
 function keepVersion(
   projectRoot: string,
   fullPath: string,
   keep: Keep,
-  { nextContent, maxBytes = MAX_SNAPSHOT_BYTES, ofAnyKind = false }: Occasion = {},
+  { nextContent, maxBytes = MAX_SNAPSHOT_BYTES, ofAnyKind = false, mayBeGone = false }: Occasion = {},
 ): void {
   try {
     const file = resolve(fullPath);
     const path = relative(resolve(projectRoot), file);
-    if (!(ofAnyKind || TEXT_EXT_RE.test(file)) || !existsSync(file) || !isPartOfWork(path)) return;
-    const stats = statSync(file);
-    if (!stats.isFile() || stats.size > maxBytes) return;
+    if (!(ofAnyKind || TEXT_EXT_RE.test(file)) || !isPartOfWork(path)) return;
+    const stats = statSync(file, { throwIfNoEntry: false });
+    if (stats ? !stats.isFile() || stats.size > maxBytes : !mayBeGone) return;
 
     const history = ensureHistoryBase(projectRoot);
     const versions = join(history, path);
@@ -126,6 +128,8 @@ function isPartOfWork(path: string): boolean {
 
 /** Fingerprints of the texts that frequent saves put into their files last. Whatever else a file holds is not ours. */
 const lastWritten = new Map<string, string>();
+/** No text has this fingerprint. */
+const BY_OTHERS = "";
 
 /** Pages know a text without its byte-order mark, and no line end but the line feed. */
 const fingerprint = (text: string | Buffer): string => {
@@ -136,8 +140,14 @@ const fingerprint = (text: string | Buffer): string => {
   return createHash("sha256").update(known).digest("hex");
 };
 
-/** Whether the author saved this text in the file last. Nobody else need have another copy of it. */
-export const isLastSave = (file: string, text: string): boolean => lastWritten.get(resolve(file)) === fingerprint(text);
+/**
+ * Whether nobody else need have another copy of this text: the author saved it in the file last, or nothing is known of the
+ * file since the start, or since it got its name.
+ */
+export function mayBeOnlyCopy(file: string, text: string): boolean {
+  const last = lastWritten.get(resolve(file));
+  return last === undefined || last === fingerprint(text);
+}
 
 function isCoveredByNewest(versions: string, file: string, nextContent: string): boolean {
   const name = versionNames(versions).at(-1);

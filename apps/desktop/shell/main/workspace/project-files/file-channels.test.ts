@@ -106,14 +106,24 @@ function versions(path: string): string[] {
 }
 
 describe("editing", () => {
-  it("keeps what another program has taken out of a chapter, if it is much", async () => {
+  it("keeps what a chapter held since an earlier start, then only what another program takes out if it is much", async () => {
     const text = "灯亮了。".repeat(500);
     const chapter = write("chapters/001.md", text.slice(0, -1));
     await ask("keep-former-text", chapter, text);
-    expect(versions("chapters/001.md")).toEqual([]);
-    write("chapters/001.md", text.slice(0, 900));
-    await ask("keep-former-text", chapter, text);
     expect(versions("chapters/001.md")).toEqual([text]);
+    await ask("keep-former-text", chapter, text.slice(0, -1));
+    expect(versions("chapters/001.md")).toEqual([text]);
+    write("chapters/001.md", text.slice(0, 900));
+    await ask("keep-former-text", chapter, text.slice(0, -1));
+    expect(versions("chapters/001.md")).toEqual([text, text.slice(0, -1)]);
+  });
+
+  it("keeps the last words of a chapter that got another name, and that another program then deletes", async () => {
+    await ask("write-file", inProject("chapters/001.md"), "灯灭了。");
+    renameSync(inProject("chapters/001.md"), inProject("chapters/002.md"));
+    rmSync(inProject("chapters/002.md"));
+    await ask("keep-former-text", inProject("chapters/002.md"), "灯灭了。");
+    expect(versions("chapters/002.md")).toEqual(["灯灭了。"]);
   });
 
   it("keeps what the author saved last when another program puts something else there", async () => {

@@ -8,7 +8,7 @@ import { buildProjectPath } from "../../ground/path-safety/project-paths";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
 import { findProjectRootFor } from "../local-history/find-project-root";
-import { isLastSave, isShortened, keepFormerText } from "../local-history/local-history";
+import { isShortened, keepFormerText, mayBeOnlyCopy } from "../local-history/local-history";
 import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
 import { searchProjectFiles } from "./file-search";
@@ -115,7 +115,7 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
     const projectRoot = findProjectRootFor(path);
     const former = Buffer.from(String(text));
     const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
-    if (projectRoot && (isShortened(former.length, size) || isLastSave(path, String(text)))) {
+    if (projectRoot && (isShortened(former.length, size) || mayBeOnlyCopy(path, String(text)))) {
       keepFormerText(projectRoot, path, () => former);
     }
   });
