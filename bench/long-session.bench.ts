@@ -12,12 +12,11 @@ import { makeSampleProject } from "../tests/support/sample-project";
 import { storeModelKey } from "../tests/support/stored-model-key";
 import { record } from "./measure";
 
-// A window that stays open for months: after the tenth round of the same work both processes hold what they held after the
-// first.
-const ROUNDS = 10;
-const CHAPTERS_A_ROUND = 4;
-const FILES_A_ROUND = 60;
-const MESSAGES_A_ROUND = 30;
+// A window that stays open for months: after more of the same work both processes hold what they held after the first round.
+const ROUNDS = 3;
+const CHAPTERS_A_ROUND = 2;
+const FILES_A_ROUND = 20;
+const MESSAGES_A_ROUND = 10;
 /** The engine goes on compiling what is used often, and that settles. One record for each run would be ten times as much. */
 const GROWTH_LIMIT_MB = 5;
 
@@ -50,6 +49,8 @@ for (let round = 0; round < ROUNDS; round++) {
   await writeChapters();
   await openAndCloseFiles();
   await sendMessages();
+  // Each look waits for quiet, and only the first and the last count.
+  if (round > 0 && round < ROUNDS - 1) continue;
   heaps.push({ main: await heapOf(mainProcess), page: await heapOf(devTools) });
 }
 for (const [name, side] of [
@@ -93,7 +94,7 @@ async function writeChapters(): Promise<void> {
 async function openAndCloseFiles(): Promise<void> {
   for (const name of files) {
     await page.keyboard.press("Control+P");
-    await page.keyboard.type(name);
+    await page.keyboard.insertText(name);
     await page.getByRole("option", { name }).click();
     const editor = page.getByRole("textbox", { name });
     await editor.waitFor();

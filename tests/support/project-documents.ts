@@ -1,7 +1,9 @@
+import { join } from "node:path";
 import { createTextThreads } from "../../apps/desktop/shell/main/ground/text-thread/text-threads";
 import { createArrivingFiles } from "../../apps/desktop/shell/main/workspace/folder-watching/arriving-files";
 import { createFileMoves } from "../../apps/desktop/shell/main/workspace/local-history/move-into-place";
 import type { DocumentStoreNeeds } from "../../apps/desktop/shell/main/workspace/project-document/document-store";
+import { createPlanForNextStart } from "../../apps/desktop/shell/main/workspace/project-document/plan-for-next-start";
 import { createProjectDocuments } from "../../apps/desktop/shell/main/workspace/project-document/project-documents";
 import { createQuarantine } from "../../apps/desktop/shell/main/workspace/project-document/quarantine";
 import { createRecordedLog } from "./recorded-log";
@@ -15,6 +17,7 @@ export function openProjectDocuments(home: string, needs: Partial<DocumentStoreN
     arrivingFiles: createArrivingFiles(0),
     fileMoves: createFileMoves(home, log),
     toolEvents: { notifyProjectQuarantined: () => undefined },
+    planForNextStart: createPlanForNextStart(join(home, "plan-for-next-start"), import.meta.filename),
     textThreads: createTextThreads(""),
     log,
     ...needs,

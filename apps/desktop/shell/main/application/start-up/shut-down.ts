@@ -17,6 +17,11 @@ export type ShutDownStep = Step<ShutDown> & { warning: string };
 /** What is stopped before the database closes. */
 const shutDownSteps = ({ indexWatchers, materials }: Application): readonly ShutDownStep[] => [
   {
+    name: "plan for the next start",
+    run: ({ projectDocuments }) => projectDocuments.keepForNextStart(),
+    warning: "plan was not kept for the next start",
+  },
+  {
     name: "watcher of the craft folder",
     run: ({ craft }) => craft.folderWatcher.stopCraftKbWatcher(),
     warning: "stopCraftKbWatcher on quit failed",

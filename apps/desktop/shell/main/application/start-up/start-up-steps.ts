@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { setKnownProjects } from "@tessary/desktop-agent";
 import { setBudgetGate, setGenerationUsageSink } from "@tessary/model-protocols";
 import { LOCAL_FILE_SCHEME } from "@tessary/shared-contracts";
@@ -14,13 +15,10 @@ import { initProjectRegistryOrExit } from "./project-registry-opening";
 import { registrationSteps } from "./registration-steps";
 import { runSteps, type Step } from "./run-steps";
 
+const FULL_TEXT_CHECK_MS = 10_000;
+
 /** One after another, while the author already works. */
 const indexingSteps: readonly Step<Application>[] = [
-  {
-    name: "full-text search",
-    run: ({ database, textThreads, log }) => repairFullText(database, textThreads, log),
-    warning: "full-text search was not checked - continuing",
-  },
   {
     name: "craft documents",
     run: ({ craft }) => craft.documents.scanAndReindexCraftKb(),
@@ -40,6 +38,15 @@ const indexingSteps: readonly Step<Application>[] = [
     name: "watcher of the shared materials",
     run: ({ materials }) => materials.watchers.startGlobalMaterialWatcher(),
     warning: "material watcher (global) not started - continuing",
+  },
+  {
+    name: "full-text search",
+    async run({ database, textThreads, log }) {
+      // It reads all of the indexes, while the page comes up. What has to be written sooner repairs them itself.
+      await pause(FULL_TEXT_CHECK_MS, undefined, { ref: false });
+      await repairFullText(database, textThreads, log);
+    },
+    warning: "full-text search was not checked - continuing",
   },
 ];
 

@@ -6,6 +6,7 @@ import type { Database } from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
 import type { TextThreads } from "../text-thread/text-threads";
 import { checkpointJob } from "./checkpoint-job";
+import { repairIfDamaged } from "./repair-full-text";
 import { initSchema } from "./schema";
 import { loadSqliteVec } from "./vector-extension";
 
@@ -30,7 +31,10 @@ export interface StoryDatabase {
    * Foreign keys are enforced, as the driver switches them on: a row that refers to another is written after it.
    */
   getDb(): Database;
-  /** Everything that `work` writes is stored as a whole, or not at all when it throws. `work` never waits. */
+  /**
+   * Everything that `work` writes is stored as a whole, or not at all when it throws. `work` never waits, and runs a second
+   * time when a damaged index has had to be repaired.
+   */
   transaction<Result>(work: (db: Database) => Result): Result;
   /** The next `getDb` opens the file again. */
   closeDb(): void;
@@ -118,7 +122,11 @@ export function createDatabase({
     getDb,
     transaction(work) {
       const db = getDb();
-      const result = db.transaction(() => work(db))();
+      const result = repairIfDamaged(
+        db,
+        log,
+        db.transaction(() => work(db)),
+      );
       planCheckpoint();
       return result;
     },

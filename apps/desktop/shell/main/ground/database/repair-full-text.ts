@@ -1,5 +1,5 @@
 import { openSqlite } from "@tessary/desktop-agent";
-import { errorMessage } from "@tessary/shared-contracts";
+import { errorMessage, isRecord } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
 import type { TextJob } from "../text-thread/text-job";
@@ -53,6 +53,21 @@ export async function repairFullText(
   log: Logger,
 ): Promise<void> {
   const found = await textThreads.run(checkFullTextJob, file).catch(() => checkIndexes(getDb()));
+  rebuildDamaged(getDb, found, log);
+}
+
+/** A damaged index refuses questions, texts and the rows that hold them. Whoever meets it first has it repaired at once. */
+export function repairIfDamaged<Result>(db: Database, log: Logger, work: () => Result): Result {
+  try {
+    return work();
+  } catch (error) {
+    if (!isRecord(error) || error.code !== "SQLITE_CORRUPT_VTAB") throw error;
+    rebuildDamaged(() => db, checkIndexes(db), log);
+    return work();
+  }
+}
+
+function rebuildDamaged(getDb: () => Database, found: readonly (string | undefined)[], log: Logger): void {
   for (const [at, { name, damaged, beyondRepair }] of INDEXES.entries()) {
     if (found[at] === undefined) continue;
     log.warn({ err: found[at] }, damaged);

@@ -8,7 +8,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { textThreadsInPlace } from "../../../../../../tests/support/text-threads-in-place";
 import { createDatabase, type StoryDatabase } from "./connection";
-import { repairFullText } from "./repair-full-text";
+import { repairFullText, repairIfDamaged } from "./repair-full-text";
 import { initSchema } from "./schema";
 import { ENTRY_VECTORS } from "./tables/story-entries";
 import { replaceVectorTable } from "./vector-tables";
@@ -256,5 +256,19 @@ describe("full-text search", () => {
     expect(found("长明灯")).toEqual(["lamp"]);
     await repairFullText(database, textThreadsInPlace(), log.log);
     expect(messages()).toEqual([]);
+  });
+
+  it("serves whoever comes before a damaged index has been repaired", () => {
+    write("长明灯");
+    const damage = () => {
+      database.getDb().unsafeMode();
+      database.getDb().exec("DELETE FROM entry_fts_data");
+      reopen();
+    };
+    damage();
+    database.transaction(() => write("引魂灯"));
+    expect([found("长明灯"), found("引魂灯")]).toEqual([[], ["lamp"]]);
+    damage();
+    expect(repairIfDamaged(database.getDb(), log.log, () => found("引魂灯"))).toEqual(["lamp"]);
   });
 });

@@ -1,5 +1,6 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
+import { repairIfDamaged } from "../../ground/database/repair-full-text";
 import { withoutNulls } from "../../ground/database/without-nulls";
 import type { ModelResolution } from "../../models/model-gateway/resolve-model";
 import { defaultEmbed } from "../story-index/embedding-calls";
@@ -92,7 +93,7 @@ export function createHybridSearch(needs: HybridSearchNeeds) {
 
     let candidates: Hit[];
     try {
-      candidates = find(vector);
+      candidates = repairIfDamaged(database.getDb(), log, () => find(vector));
     } catch (error) {
       log.warn({ err: errorMessage(error), ...logFields }, `${label}: hybrid query failed`);
       // The vectors are the likelier cause, and without them there must still be something to search for.

@@ -16,6 +16,7 @@ import { isShortened, keepBeforeLoss, keepFormerText, snapshotToLocalHistory } f
 import type { FileMoves } from "../local-history/move-into-place";
 import { checkDocument, documentTexts, seal, writeDocument } from "./checked-document";
 import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
+import type { PlanForNextStart } from "./plan-for-next-start";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
 import { type DocumentReading, isSound, readDocumentFile, type SoundReading } from "./read-document";
@@ -38,6 +39,7 @@ export interface DocumentStoreNeeds {
   arrivingFiles: ArrivingFiles;
   fileMoves: FileMoves;
   toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
+  planForNextStart: PlanForNextStart;
   textThreads: TextThreads;
   log: Logger;
 }
@@ -49,7 +51,7 @@ export type DocumentStore = ReturnType<typeof createDocumentStore>;
  * project's lock from their load to their save.
  */
 export function createDocumentStore(needs: DocumentStoreNeeds) {
-  const { quarantine, arrivingFiles, fileMoves, toolEvents, textThreads, log } = needs;
+  const { quarantine, arrivingFiles, fileMoves, toolEvents, planForNextStart, textThreads, log } = needs;
   const recent = createRecentDocuments();
 
   const remember = (file: string, stats: Stats, { document, unknownParts }: SoundReading): ProjectDocument => {
@@ -66,7 +68,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     return remember(file, stats, reading);
   };
 
-  const ahead = createReadAhead({ recent, takeOver, arrivingFiles, textThreads, log });
+  const ahead = createReadAhead({ recent, takeOver, arrivingFiles, planForNextStart, textThreads, log });
   const readStoredMeta = createStoredMetas();
   const savedListeners = new Set<(projectDir: string) => void>();
   /** By file, how this application left it last, and how another program did. */
@@ -271,6 +273,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
 
   return {
     readAhead,
+    keepForNextStart: ahead.keepForNextStart,
 
     /** The same before an operation that may also save, so that the save takes no time either. */
     prepareSave: (projectDir: string): Promise<void> => whenWhole(projectDir, ahead.prepareSave),

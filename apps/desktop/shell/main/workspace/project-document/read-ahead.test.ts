@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -52,4 +61,31 @@ it("hands a page the long document that a load gives, also after a save", async 
   expect(forPage?.decode()).toEqual(loaded);
   const saved = documents.saveProject(folder, sample);
   expect((await documents.documentForPage(folder))?.decode()).toEqual(saved);
+});
+
+it("hands a page the plan of the last start without reading it anew, unless anything has changed", async () => {
+  const folder = join(home, "灯");
+  const file = join(folder, "project.yaml");
+  mkdirSync(folder);
+  const start = (needs = {}) => openProjectDocuments(home, { textThreads: createTextThreads(program.file), ...needs });
+  const first = start();
+  const sample = sampleDocument({ chapters: 400 });
+  const plan = first.saveProject(folder, { ...sample, meta: { ...sample.meta, name: "夜灯" } });
+  await first.documentForPage(folder);
+  first.keepForNextStart();
+
+  const busyThreads = { answers: () => ({ next: () => new Promise(() => undefined) }) };
+  expect((await start({ textThreads: busyThreads }).documentForPage(folder))?.decode()).toEqual(plan);
+
+  // The file keeps its length, its time of writing and its place on the disk.
+  const { atime, mtime } = statSync(file);
+  writeFileSync(file, readFileSync(file, "utf8").replace("夜灯", "夜雨"));
+  utimesSync(file, atime, mtime);
+  const second = start();
+  expect((await second.documentForPage(folder))?.decode()).toMatchObject({ meta: { name: "夜雨" } });
+
+  second.keepForNextStart();
+  const kept = join(home, "plan-for-next-start");
+  truncateSync(kept, Math.floor(statSync(kept).size / 2));
+  expect((await start().documentForPage(folder))?.decode()).toMatchObject({ meta: { name: "夜雨" } });
 });

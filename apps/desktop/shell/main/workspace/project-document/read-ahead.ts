@@ -1,8 +1,10 @@
 import { type Stats, statSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Logger } from "../../ground/logging/process-logger";
 import { TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
+import type { PlanForNextStart, PlanForPage } from "./plan-for-next-start";
 import { readAside } from "./read-aside";
 import { type DocumentReading, isSound, type SoundReading } from "./read-document";
 import { readDocumentJob } from "./read-document-job";
@@ -10,21 +12,25 @@ import { fileState, type RecentDocuments } from "./recent-documents";
 
 /** A shorter document is read in place within a moment. */
 const LONG_DOCUMENT_BYTES = 512 * 1024;
+/** The window comes up with the plan of the last start: to read a long one beside that would cost the author half a second. */
+const PAGE_FIRST_MS = 3000;
 
 interface ReadAheadNeeds {
   recent: RecentDocuments;
   /** Gets each sound document. */
   takeOver(file: string, stats: Stats, reading: SoundReading): void;
   arrivingFiles: Pick<ArrivingFiles, "isArriving">;
+  planForNextStart: PlanForNextStart;
   textThreads: TextThreads;
   log: Logger;
 }
 
 /** Reads long documents before they are loaded, so that the load, which everything else waits for, takes no time. */
-export function createReadAhead({ recent, takeOver, arrivingFiles, textThreads, log }: ReadAheadNeeds) {
+export function createReadAhead(needs: ReadAheadNeeds) {
+  const { recent, takeOver, arrivingFiles, planForNextStart, textThreads, log } = needs;
   const underWay = new Map<string, { isEncoded: Promise<void>; isWhole: Promise<void> }>();
   /** The last long document as a page gets it; those of further projects are not worth their memory. */
-  let forPage: { file: string; state: string; parts: Uint8Array[] } | undefined;
+  let forPage: PlanForPage | undefined;
   /** By file: the texts of fields that a save will not change are still to come. */
   const preparingSaves = new Map<string, Promise<void>>();
   /** These are for the load to put right, which is due next. */
@@ -37,10 +43,16 @@ export function createReadAhead({ recent, takeOver, arrivingFiles, textThreads, 
       if (arrivingFiles.isArriving(file, stats)) return;
       const state = fileState(stats);
       if (damaged.get(file)?.state === state) return;
-      const onForPage = (parts: Uint8Array[]) => {
+      const onForPage = (parts: readonly Uint8Array[]) => {
         if (fileState(statSync(file)) === state) forPage = { file, state, parts };
         onEncoded();
       };
+      const kept = await planForNextStart.find(file, state);
+      if (kept) {
+        onForPage(kept.parts);
+        await pause(PAGE_FIRST_MS, undefined, { ref: false });
+        return await read(file, onEncoded); // whatever it holds by now
+      }
       const readFile = () => readAside(textThreads, file, onForPage);
       // Once more before the text is blamed: a computer that slept in between seems to have taken hours for it.
       const { reading, isReadyToSave } = await readFile().catch(readFile).catch(refusalOfTooLong);
@@ -87,7 +99,7 @@ export function createReadAhead({ recent, takeOver, arrivingFiles, textThreads, 
     },
 
     /** What a page gets of a long document, as soon as it is ready. Nothing where the load has to see the file first. */
-    async readForPage(file: string): Promise<Uint8Array[] | undefined> {
+    async readForPage(file: string): Promise<readonly Uint8Array[] | undefined> {
       const stats = statSync(file, { throwIfNoEntry: false });
       if (!stats || stats.size < LONG_DOCUMENT_BYTES) return undefined;
       const ready = findForPage(file, stats);
@@ -103,6 +115,12 @@ export function createReadAhead({ recent, takeOver, arrivingFiles, textThreads, 
         return answer.forPage;
       }
       return undefined;
+    },
+
+    /** For the end of the program. */
+    keepForNextStart(): void {
+      const stats = forPage && statSync(forPage.file, { throwIfNoEntry: false });
+      if (forPage && stats && forPage.state === fileState(stats)) planForNextStart.keep(forPage);
     },
 
     findDamaged,
