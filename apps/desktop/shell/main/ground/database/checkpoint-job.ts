@@ -4,6 +4,7 @@ import type { TextJob } from "../text-thread/text-job";
 /** Moves changed pages of a database from its log to their place. On a busy disk that takes half a second. */
 export const checkpointJob: TextJob<string, string> = {
   name: "database checkpoint",
+  isLight: true,
   *answers(file) {
     const db = openSqlite(file, { fileMustExist: true });
     try {

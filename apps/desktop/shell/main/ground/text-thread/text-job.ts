@@ -4,6 +4,8 @@
  */
 export interface TextJob<Input, Answer> {
   name: string;
+  /** Leaves nothing in memory. The start of a new thread after it would take half a second for nothing. */
+  isLight?: true;
   /** Answers are fetched one by one, so that whoever takes over a long one in portions can do other things in between. */
   answers(input: Input): Iterable<Answer> | AsyncIterable<Answer>;
 }

@@ -20,6 +20,8 @@ export type TextThreads = ReturnType<typeof createTextThreads>;
 export function createTextThreads(program: string) {
   const idle: Worker[] = [];
   const waiting: ((thread: Worker) => void)[] = [];
+  /** Those that have read texts since they started. */
+  const worn = new WeakSet<Worker>();
   let count = 0;
   let renewal: NodeJS.Timeout | undefined;
 
@@ -51,14 +53,18 @@ export function createTextThreads(program: string) {
     const next = waiting.shift();
     if (next) next(thread);
     else idle.push(thread);
+    if (!worn.has(thread)) return;
     clearTimeout(renewal);
     renewal = setTimeout(renewIdle, RENEWAL_MS).unref();
   };
 
   const renewIdle = () => {
-    const worn = idle.splice(0);
-    for (const thread of worn) void thread.terminate();
-    count -= worn.length;
+    for (const thread of idle.splice(0)) {
+      if (worn.has(thread)) {
+        void thread.terminate();
+        count--;
+      } else idle.push(thread);
+    }
     if (count > 0) return;
     idle.push(start());
     count++;
@@ -74,11 +80,12 @@ export function createTextThreads(program: string) {
   };
 
   async function* answers<Input, Answer>(
-    { name }: TextJob<Input, Answer>,
+    { name, isLight }: TextJob<Input, Answer>,
     input: Input,
     limitMs = TIME_LIMIT_MS,
   ): AsyncGenerator<Answer, void> {
     const thread = await takeThread();
+    if (!isLight) worn.add(thread);
     let isAtRest = false;
     const ask = async (request: ThreadRequest): Promise<ThreadReply> => {
       isAtRest = false;
