@@ -1,29 +1,43 @@
-import { type RefObject, useEffect, useMemo, useState } from "react";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useState } from "react";
+import { scrollerOf } from "./rows-on-demand";
 
-/** Drawn beyond each edge of the window, so that nothing is missing while the list scrolls. */
+/** Drawn beyond each edge of the box, so that nothing is missing while the list scrolls. */
 const SPARE_PX = 400;
+/** The view moves in steps, so that neither every pixel nor a line that is a little higher than told draws anew. */
+const STEP_PX = 200;
 
 /**
- * For a long list whose lines have different heights, in whatever box it scrolls: the lines to draw, and the room that
- * the others take above and below them, in pixels.
+ * For a long list whose lines have known heights, in whatever box it scrolls: the lines to draw, and the room that the
+ * others take above and below them, in pixels. `WindowedRows` measures each line that it draws: a turn of the wheel
+ * through thousands of cards takes it twice as long.
  */
 export function useLinesInView(list: RefObject<HTMLElement | null>, lines: readonly { height: number }[]) {
   const tops = useMemo(() => topsOf(lines), [lines]);
   const total = tops.at(-1) ?? 0;
-  /** How far the list has gone up past the window's top. Changes in steps, so that not every pixel draws anew. */
-  const [hidden, setHidden] = useState(0);
-  useEffect(() => {
-    const measure = () => {
-      const top = list.current?.getBoundingClientRect().top ?? 0;
-      setHidden(Math.floor(-top / (SPARE_PX / 2)) * (SPARE_PX / 2));
-    };
-    measure();
-    // A scroll does not bubble.
-    window.addEventListener("scroll", measure, { capture: true, passive: true });
-    return () => window.removeEventListener("scroll", measure, { capture: true });
+  /** How far the list has gone up past the box's top, and the height of the box. Out of sight until that is measured. */
+  const [{ hidden, height }, setView] = useState({ hidden: Number.NEGATIVE_INFINITY, height: 0 });
+  const measure = useCallback(() => {
+    const box = list.current && scrollerOf(list.current)?.getBoundingClientRect();
+    if (!list.current || !box) return;
+    const seen = { hidden: box.top - list.current.getBoundingClientRect().top, height: box.height };
+    const isNear = (now: number, known: number) => Math.abs(now - known) < STEP_PX;
+    setView((known) => (isNear(seen.hidden, known.hidden) && isNear(seen.height, known.height) ? known : seen));
   }, [list]);
+  // After every drawing: what stands above may have grown.
+  useLayoutEffect(measure);
+  useEffect(() => {
+    const box = list.current && scrollerOf(list.current);
+    if (!box) return;
+    const resizes = new ResizeObserver(measure);
+    resizes.observe(box);
+    box.addEventListener("scroll", measure, { passive: true });
+    return () => {
+      resizes.disconnect();
+      box.removeEventListener("scroll", measure);
+    };
+  }, [list, measure]);
 
-  const { first, end } = linesWithin(tops, hidden - SPARE_PX, hidden + window.innerHeight + SPARE_PX);
+  const { first, end } = linesWithin(tops, hidden - SPARE_PX, hidden + height + SPARE_PX);
   const above = tops[first] ?? 0;
   return { first, end, above, below: total - (tops[end] ?? total) };
 }

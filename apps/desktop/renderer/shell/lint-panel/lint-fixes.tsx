@@ -1,5 +1,5 @@
 import type { LintFixPatch } from "@tessary/shared-contracts";
-import { type RefObject, useMemo } from "react";
+import { useMemo } from "react";
 import { Button } from "../../kit/button";
 import { Checkbox } from "../../kit/checkbox";
 import type { Lookup } from "../../locales/translate";
@@ -13,19 +13,18 @@ interface LintFixesProps {
   /** Those among them that the author has ticked. */
   selected: readonly ChapterPatches[];
   chapterName: (chapterId: string) => string;
-  scroller: RefObject<HTMLElement | null>;
   t: Lookup;
 }
 
 /** What can be mended without a model, chapter by chapter. */
-export function LintFixes({ chapters, selected, chapterName, scroller, t }: LintFixesProps) {
+export function LintFixes({ chapters, selected, chapterName, t }: LintFixesProps) {
   const isApplying = useAppStore((state) => state.lintApplying);
   const setLintConfirmOpen = useAppStore((state) => state.setLintConfirmOpen);
   const lines = useMemo(() => chapters.flatMap((chapter) => [chapter, ...chapter.patches]), [chapters]);
   if (chapters.length === 0) return <p className={styles.faint}>{t("lint.noFixes")}</p>;
   return (
     <>
-      <LinesInView lines={lines} scroller={scroller}>
+      <LinesInView lines={lines}>
         {(line) =>
           "patches" in line ? (
             <ChapterLine chapter={line} name={chapterName(line.chapterId)} isSelected={selected.includes(line)} t={t} />

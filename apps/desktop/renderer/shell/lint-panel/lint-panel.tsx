@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from "react";
+import { useEffect, useMemo } from "react";
 import type { Lookup } from "../../locales/translate";
 import { useAppStore } from "../../store/use-app-store";
 import { ConfirmFixes } from "./confirm-fixes";
@@ -49,7 +49,6 @@ function useModelProbe() {
 }
 
 function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
-  const scroller = useRef<HTMLDivElement>(null);
   const files = useAppStore((state) => state.lintChapterFiles);
   const skipped = useAppStore((state) => state.lintSkipped);
   const fixPatches = useAppStore((state) => state.lintFixPatches);
@@ -72,7 +71,7 @@ function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
   const densityLines = useMemo(() => withAdvice(densityIssues, rules), [densityIssues, rules]);
 
   return (
-    <div className={styles.report} ref={scroller}>
+    <div className={styles.report}>
       {skipped.length > 0 && (
         <p className={styles.doubtful}>
           {t("lint.skippedSummary", { n: skipped.length, reasons: summarizeSkipped(skipped) })}
@@ -104,7 +103,7 @@ function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
       {densityIssues.length > 0 && (
         <>
           <h3>{t("lint.densityTitle", { n: densityIssues.length })}</h3>
-          <LinesInView lines={densityLines} scroller={scroller}>
+          <LinesInView lines={densityLines}>
             {(line) =>
               typeof line === "string" ? (
                 <span className={styles.advice}>{line}</span>
@@ -121,7 +120,7 @@ function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
       )}
 
       <h3>{t("lint.fixesTitle")}</h3>
-      <LintFixes chapters={chapters} selected={selected} chapterName={chapterName} scroller={scroller} t={t} />
+      <LintFixes chapters={chapters} selected={selected} chapterName={chapterName} t={t} />
       <ConfirmFixes selected={selected} chapterName={chapterName} t={t} />
     </div>
   );
