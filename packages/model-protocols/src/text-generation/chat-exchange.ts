@@ -66,6 +66,8 @@ export interface AnswerReader {
   readWhole(reply: Record<string, unknown>): void;
   /** What the answer took, as far as the provider has told. Most do at its end. */
   readonly usage: GenerationUsage | undefined;
+  /** Whether what has arrived can stand as an answer, where the end mark is all that tells of its end. */
+  readonly canEndHere?: boolean;
 }
 
 /** Makes one attempt at a streamed answer. Its failure tells whether part of the answer had already arrived. */
@@ -90,8 +92,7 @@ export async function receiveAnswer<Reader extends AnswerReader>(
   const onEvent = ({ data }: { data: string }) => {
     if (beginsWithAnyEvent) guard.clearTimer();
     if (data === endMark) {
-      // Relays also send it when their own provider left them in mid-sentence.
-      answer.isComplete ||= reader.usage !== undefined;
+      answer.isComplete ||= reader.canEndHere === true;
       return "stop";
     }
     const event = parseSseJson(data);

@@ -434,16 +434,18 @@ test("a stream is read to its last event, and an answer in parts as one", async 
   expect(await stream()).toMatchObject({ text: "灯灭了。", finishReason: "stop" });
 });
 
-test("an end mark behind half an answer does not make it whole", async () => {
-  const half = chunk({ content: "从前有座" });
+test("an end mark alone ends an answer, but not one that has only been thought about or breaks off in a call", async () => {
+  const call = (input: string) => chunk({ tool_calls: [{ id: "a", function: { name: "read", arguments: input } }] });
+  const text = chunk({ content: "从前有座山。" });
+  const thought = chunk({ reasoning_content: "先想一想" });
   const usage = { choices: [], usage: { prompt_tokens: 3, completion_tokens: 2 } };
-  const { stream } = await provider(
-    "openai-compatible",
-    eventStream(half, "[DONE]"),
-    eventStream(half, usage, "[DONE]"),
-  );
-  expect(await failureOf(stream())).toMatchObject({ name: "StreamInterruptedError", accumulatedText: "从前有座" });
-  expect(await stream()).toMatchObject({ text: "从前有座" });
+  const events = [[text], [thought, call('{"n":1}')], [usage], [thought], [text, call('{"n":')]];
+  const { stream } = await provider("openai-compatible", ...events.map((sent) => eventStream(...sent, "[DONE]")));
+  expect(await stream()).toMatchObject({ text: "从前有座山。" });
+  expect(await stream()).toMatchObject({ toolCalls: [{ name: "read", arguments: '{"n":1}' }] });
+  expect(await stream()).toMatchObject({ text: "", usage: { completionTokens: 2 } });
+  expect(await failureOf(stream())).toMatchObject({ name: "StreamInterruptedError", accumulatedReasoning: "先想一想" });
+  expect(await failureOf(stream())).toMatchObject({ name: "StreamInterruptedError", accumulatedText: "从前有座山。" });
 });
 
 test("a model that declines is not taken for one that answers", async () => {

@@ -54,6 +54,13 @@ export class OpenAiReply implements AnswerReader {
     this.read(reply);
   }
 
+  /** Some servers never send a finish reason. Others also mark the end when they were left before or in a tool call. */
+  get canEndHere(): boolean {
+    if (this.usage) return true;
+    const areCallsWhole = this.calls.every((call) => !call.arguments || parseJson(call.arguments) !== undefined);
+    return areCallsWhole && (this.calls.length > 0 || this.answer.text !== "");
+  }
+
   result(model: string): TextGenerationResponse {
     for (const delta of this.splitter.end()) this.answer.add(delta);
     return {
