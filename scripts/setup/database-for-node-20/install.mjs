@@ -1,7 +1,7 @@
 // Node 20 cannot load the database that all later versions use. This older one has to be downloaded or compiled for it.
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { npm, packagesMatchLock } from "../npm.mjs";
 import { canInstallSystemPackages, installSystemPackages, onPath } from "../system-packages.mjs";
@@ -17,7 +17,7 @@ export async function installDatabaseForNode20() {
   }
   console.log("Installing the database for Node.js 20 …");
   // Without its script the package is of no use, whatever is set for others.
-  if (!(await npm(folder, "ci", "--silent", "--ignore-scripts=false")) || !existsSync(compiled)) {
+  if (!(await npm(folder, "ci", "--silent", "--ignore-scripts=false", ...ownHeaders())) || !existsSync(compiled)) {
     console.error(
       "The database for Node.js 20 could be neither downloaded nor compiled. Node.js 22 and later need neither: https://nodejs.org",
     );
@@ -26,4 +26,10 @@ export async function installDatabaseForNode20() {
   if (spawnSync(process.execPath, [join(folder, "keep-compiled-database.mjs")]).status !== 0) {
     console.warn("The compiled database could not be kept for the next installation, which will take longer.");
   }
+}
+
+/** Most installations of Node bring the headers that compiling takes. Without them they are downloaded. */
+function ownHeaders() {
+  const installation = dirname(dirname(process.execPath));
+  return existsSync(join(installation, "include/node/node.h")) ? [`--nodedir=${installation}`] : [];
 }
