@@ -1,12 +1,13 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, type Stats, statSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { fileState } from "./recent-documents";
 
 /** A long document as a page gets it. */
 export interface PlanForPage {
   file: string;
-  /** Of the file that it was read from. */
+  /** Of the file that it was read from, with the time of its last change: see `planState`. */
   state: string;
   /** None of them holds a line break. */
   parts: readonly Uint8Array[];
@@ -22,9 +23,7 @@ export function createPlanForNextStart(place: string, program: string) {
   /** Says in one that these are the parts, whole, of just this plan. */
   const sealOf = ({ file, state, parts }: PlanForPage): string => {
     const builtAt = statSync(program, { throwIfNoEntry: false })?.mtimeMs;
-    // Programs that copy a file over another give it any time of writing, but not this one.
-    const changedAt = statSync(file).ctimeMs;
-    const hash = createHash("sha256").update(JSON.stringify([builtAt, file, state, changedAt]));
+    const hash = createHash("sha256").update(JSON.stringify([builtAt, file, state]));
     for (const part of parts) hash.update(part).update("\n");
     return hash.digest("hex");
   };
@@ -56,6 +55,9 @@ export function createPlanForNextStart(place: string, program: string) {
     },
   };
 }
+
+/** Programs that copy a file over another give it any time of writing, but not the time of its last change. */
+export const planState = (stats: Stats): string => `${fileState(stats)} ${stats.ctimeMs}`;
 
 const BREAK = Buffer.from("\n");
 

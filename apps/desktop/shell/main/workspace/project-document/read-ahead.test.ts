@@ -77,15 +77,23 @@ it("hands a page the plan of the last start without reading it anew, unless anyt
   const busyThreads = { answers: () => ({ next: () => new Promise(() => undefined) }) };
   expect((await start({ textThreads: busyThreads }).documentForPage(folder))?.decode()).toEqual(plan);
 
-  // The file keeps its length, its time of writing and its place on the disk.
-  const { atime, mtime } = statSync(file);
-  writeFileSync(file, readFileSync(file, "utf8").replace("夜灯", "夜雨"));
-  utimesSync(file, atime, mtime);
+  /** The file keeps its length, its time of writing and its place on the disk. */
+  const renameUnseen = (from: string, to: string) => {
+    const { atime, mtime } = statSync(file);
+    writeFileSync(file, readFileSync(file, "utf8").replace(from, to));
+    utimesSync(file, atime, mtime);
+  };
+  renameUnseen("夜灯", "夜雨");
   const second = start();
   expect((await second.documentForPage(folder))?.decode()).toMatchObject({ meta: { name: "夜雨" } });
 
   second.keepForNextStart();
   const kept = join(home, "plan-for-next-start");
   truncateSync(kept, Math.floor(statSync(kept).size / 2));
-  expect((await start().documentForPage(folder))?.decode()).toMatchObject({ meta: { name: "夜雨" } });
+  const third = start();
+  expect((await third.documentForPage(folder))?.decode()).toMatchObject({ meta: { name: "夜雨" } });
+
+  renameUnseen("夜雨", "夜雪");
+  third.keepForNextStart();
+  expect((await start().documentForPage(folder))?.decode()).toMatchObject({ meta: { name: "夜雪" } });
 });

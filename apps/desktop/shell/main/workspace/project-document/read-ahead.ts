@@ -4,7 +4,7 @@ import type { Logger } from "../../ground/logging/process-logger";
 import { TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
-import type { PlanForNextStart, PlanForPage } from "./plan-for-next-start";
+import { type PlanForNextStart, type PlanForPage, planState } from "./plan-for-next-start";
 import { readAside } from "./read-aside";
 import { type DocumentReading, isSound, type SoundReading } from "./read-document";
 import { readDocumentJob } from "./read-document-job";
@@ -44,10 +44,10 @@ export function createReadAhead(needs: ReadAheadNeeds) {
       const state = fileState(stats);
       if (damaged.get(file)?.state === state) return;
       const onForPage = (parts: readonly Uint8Array[]) => {
-        if (fileState(statSync(file)) === state) forPage = { file, state, parts };
+        if (planState(statSync(file)) === planState(stats)) forPage = { file, state: planState(stats), parts };
         onEncoded();
       };
-      const kept = await planForNextStart.find(file, state);
+      const kept = await planForNextStart.find(file, planState(stats));
       if (kept) {
         onForPage(kept.parts);
         await pause(PAGE_FIRST_MS, undefined, { ref: false });
@@ -86,7 +86,7 @@ export function createReadAhead(needs: ReadAheadNeeds) {
   const readingOf = (file: string) => underWay.get(file) ?? begin(file);
 
   const findForPage = (file: string, stats: Stats) =>
-    forPage?.file === file && forPage.state === fileState(stats) ? forPage.parts : undefined;
+    forPage?.file === file && forPage.state === planState(stats) ? forPage.parts : undefined;
 
   return {
     /** Never fails: what could not be read ahead is read by the load. */
@@ -110,8 +110,8 @@ export function createReadAhead(needs: ReadAheadNeeds) {
       }
       // Saved since it was read.
       for await (const answer of textThreads.answers(readDocumentJob, file)) {
-        if (!("forPage" in answer) || fileState(statSync(file)) !== fileState(stats)) break;
-        forPage = { file, state: fileState(stats), parts: answer.forPage };
+        if (!("forPage" in answer) || planState(statSync(file)) !== planState(stats)) break;
+        forPage = { file, state: planState(stats), parts: answer.forPage };
         return answer.forPage;
       }
       return undefined;
@@ -120,7 +120,7 @@ export function createReadAhead(needs: ReadAheadNeeds) {
     /** For the end of the program. */
     keepForNextStart(): void {
       const stats = forPage && statSync(forPage.file, { throwIfNoEntry: false });
-      if (forPage && stats && forPage.state === fileState(stats)) planForNextStart.keep(forPage);
+      if (forPage && stats && forPage.state === planState(stats)) planForNextStart.keep(forPage);
     },
 
     findDamaged,
