@@ -38,11 +38,14 @@ export const checkFullTextJob: TextJob<string, (string | undefined)[]> = {
   name: "full-text check",
   *answers(file) {
     const db = openSqlite(file, { fileMustExist: true });
+    let found: ReturnType<typeof checkIndexes>;
     try {
-      yield checkIndexes(db);
+      found = checkIndexes(db);
     } finally {
       db.close();
     }
+    // Last, since nobody asks for more than this one answer.
+    yield found;
   },
 };
 

@@ -8,7 +8,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { textThreadsInPlace } from "../../../../../../tests/support/text-threads-in-place";
 import { createDatabase, type StoryDatabase } from "./connection";
-import { repairFullText, repairIfDamaged } from "./repair-full-text";
+import { checkFullTextJob, repairFullText, repairIfDamaged } from "./repair-full-text";
 import { initSchema } from "./schema";
 import { ENTRY_VECTORS } from "./tables/story-entries";
 import { replaceVectorTable } from "./vector-tables";
@@ -256,6 +256,14 @@ describe("full-text search", () => {
     expect(found("长明灯")).toEqual(["lamp"]);
     await repairFullText(database, textThreadsInPlace(), log.log);
     expect(messages()).toEqual([]);
+  });
+
+  it("leaves the database to others as soon as it has been checked", () => {
+    const db = database.getDb();
+    const answers = checkFullTextJob.answers(database.file) as Generator;
+    expect(answers.next().value).toEqual([undefined, undefined]);
+    // Refused while anybody else has the database open.
+    expect(db.pragma("journal_mode = DELETE", { simple: true })).toBe("delete");
   });
 
   it("serves whoever comes before a damaged index has been repaired", () => {

@@ -1,5 +1,14 @@
 import { spawnSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { build } from "vite";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -65,6 +74,7 @@ it("removes its own files once nothing was written to them for 30 days", () => {
   const logs = join(folder, "old");
   const daysAgo = (days: number) => Date.now() / 1000 - days * 24 * 60 * 60;
   mkdirSync(logs);
+  symlinkSync("nowhere", join(logs, "desktop-2019-12-31.log"));
   for (const [name, days] of [
     ["desktop-2020-01-01.log", 31],
     ["desktop-2020-01-02.log", 29],
@@ -74,7 +84,9 @@ it("removes its own files once nothing was written to them for 30 days", () => {
     utimesSync(join(logs, name), daysAgo(days), daysAgo(days));
   }
   run({ BRIMEL_LOG_DIR: logs });
-  expect(readdirSync(logs)).toEqual(["desktop-2020-01-02.log", expect.stringMatching(/^desktop-/), "notes.log"]);
+  const [link, ...files] = readdirSync(logs);
+  expect(link).toBe("desktop-2019-12-31.log");
+  expect(files).toEqual(["desktop-2020-01-02.log", expect.stringMatching(/^desktop-/), "notes.log"]);
 });
 
 it("adds a readable copy on the developer's console", () => {

@@ -1,4 +1,4 @@
-import { openSync, readdirSync, rmSync, statSync } from "node:fs";
+import { lstatSync, openSync, readdirSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import pino, { type DestinationStream, type LoggerOptions, type StreamEntry } from "pino";
@@ -45,8 +45,11 @@ function buildLogger(): Logger {
 function removeOldLogs(): void {
   const oldest = Date.now() - KEPT_DAYS * 24 * 60 * 60 * 1000;
   for (const name of readdirSync(getLogsDir())) {
+    if (!/^desktop-\d{4}-\d\d-\d\d\.log$/.test(name)) continue;
     const file = join(getLogsDir(), name);
-    if (/^desktop-\d{4}-\d\d-\d\d\.log$/.test(name) && statSync(file).mtimeMs < oldest) rmSync(file);
+    // Whatever else somebody has put there under such a name must not keep the others from going.
+    const stats = lstatSync(file);
+    if (stats.isFile() && stats.mtimeMs < oldest) rmSync(file);
   }
 }
 
