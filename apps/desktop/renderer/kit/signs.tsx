@@ -6,6 +6,7 @@ import styles from "./signs.module.css";
 const DRAWN: Readonly<Record<string, IconName>> = {
   "⏱": "timer",
   "⏸": "pause",
+  "▤": "history",
   "⧉": "content_copy",
   "📄": "description",
   "🌍": "public",

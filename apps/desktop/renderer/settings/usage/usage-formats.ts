@@ -1,4 +1,4 @@
-import { fallbackKindLabelKey } from "@tessary/shared-contracts";
+import { fallbackKindLabelKey, groupByKey, type UsageTaskRow } from "@tessary/shared-contracts";
 import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import { TASK_MODEL_SLOT_DEFS } from "../task-models/task-slots";
@@ -31,6 +31,21 @@ export function protocolLabel(protocol: string, t: Lookup): string {
 export function taskTypeLabel(taskType: string, t: Lookup): string {
   const slot = TASK_MODEL_SLOT_DEFS.find((known) => known.slot === taskType);
   return slot ? t(slot.labelKey) : nameOf(taskType, t);
+}
+
+export type StageRow = Pick<UsageTaskRow, "taskType" | "calls" | "totalTokens">;
+
+/** Kinds of work that the author knows by one name are one row. */
+export function rowsByStage(rows: readonly StageRow[], t: Lookup): StageRow[] {
+  const stages = groupByKey(rows, ({ taskType }) => taskType && taskTypeLabel(taskType, t));
+  const sums = [...stages.values()].map((same) =>
+    same.reduce((sum, { calls, totalTokens }) => ({
+      taskType: sum.taskType,
+      calls: sum.calls + calls,
+      totalTokens: totalTokens === null ? sum.totalTokens : (sum.totalTokens ?? 0) + totalTokens,
+    })),
+  );
+  return sums.sort((one, other) => (other.totalTokens ?? -1) - (one.totalTokens ?? -1));
 }
 
 export function errorKindLabel(kind: string, t: Lookup): string {

@@ -1,4 +1,4 @@
-import type { RecentCall, UsageModelRow, UsageOverview, UsageTaskRow, UsageTokens } from "@tessary/shared-contracts";
+import type { RecentCall, UsageModelRow, UsageOverview, UsageTokens } from "@tessary/shared-contracts";
 import type { ReactNode } from "react";
 import { Badge } from "../../kit/badge";
 import { Icon } from "../../kit/icon";
@@ -16,6 +16,8 @@ import {
   formatCost,
   formatLatency,
   protocolLabel,
+  rowsByStage,
+  type StageRow,
   taskTypeLabel,
 } from "./usage-formats";
 import styles from "./usage-page.module.css";
@@ -43,7 +45,7 @@ export function UsageTables({ overview, t }: { overview: UsageOverview; t: Looku
       <UsageTable
         title={t("usagePanel.byTask")}
         columns={taskColumns(t)}
-        rows={overview.byTask}
+        rows={rowsByStage(overview.byTask, t)}
         keyOf={({ taskType }) => String(taskType)}
         t={t}
       />
@@ -129,7 +131,7 @@ const modelColumns = (t: Lookup): Column<UsageModelRow>[] => [
   },
 ];
 
-const taskColumns = (t: Lookup): Column<UsageTaskRow>[] => [
+const taskColumns = (t: Lookup): Column<StageRow>[] => [
   taskName(t),
   callCount(t),
   tokens("usagePanel.tokens", "totalTokens", t),

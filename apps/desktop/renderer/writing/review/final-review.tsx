@@ -132,21 +132,23 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
             isDirty && <span>{t("writing.review.final.dirty")}</span>
           )}
         </p>
-        <Button disabled={inFlight} onClick={() => show("redo", true)}>
-          {t("writing.review.final.redo")}
-        </Button>
-        <Button quiet danger disabled={inFlight} onClick={() => show("abandon", true)}>
-          {t("writing.review.final.abort")}
-        </Button>
-        <Button
-          primary
-          disabled={inFlight || isEmptied}
-          onClick={() => void reviewAcceptFinal(isDirty ? text : undefined, sessionId)}
-        >
-          {isDirty && !isEmptied
-            ? t("writing.review.final.acceptWithEdits", { n: regions })
-            : t("writing.review.final.accept")}
-        </Button>
+        <div className={styles.decisions}>
+          <Button disabled={inFlight} onClick={() => show("redo", true)}>
+            {t("writing.review.final.redo")}
+          </Button>
+          <Button quiet danger disabled={inFlight} onClick={() => show("abandon", true)}>
+            {t("writing.review.final.abort")}
+          </Button>
+          <Button
+            primary
+            disabled={inFlight || isEmptied}
+            onClick={() => void reviewAcceptFinal(isDirty ? text : undefined, sessionId)}
+          >
+            {isDirty && !isEmptied
+              ? t("writing.review.final.acceptWithEdits", { n: regions })
+              : t("writing.review.final.accept")}
+          </Button>
+        </div>
       </footer>
     </section>
   );

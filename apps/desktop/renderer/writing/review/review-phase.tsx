@@ -3,6 +3,7 @@ import type { ChainRunState, ChainTimeline } from "../../agent-panel/records";
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { IconButton } from "../../kit/icon-button";
+import { Signs } from "../../kit/signs";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { waitsForReview } from "../../store/chapter-review/waits-for-review";
@@ -47,7 +48,7 @@ export function ReviewPhaseView({ sessionId, run, timeline, chapterTitle }: Revi
           aria-controls={drawerId}
           onClick={() => setDrawerOpen(!isDrawerOpen)}
         >
-          {t("writing.review.tlToggle")}
+          <Signs>{t("writing.review.tlToggle")}</Signs>
         </Button>
         <IconButton
           icon="collapse_content"

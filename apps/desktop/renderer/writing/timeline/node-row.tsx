@@ -80,9 +80,7 @@ function NodeDetails({ entry, tier, liveProse, t }: NodeDetailsProps) {
           <ReasoningGroup key={at} group={group} live={status === "running" && at === groups.length - 1} t={t} />
         ))}
       {tier === "writer" && <ToolRows tools={tools} />}
-      {tier === "writer" && liveProse && (
-        <ProseStream streamText={liveProse.text} streaming={liveProse.streaming} t={t} />
-      )}
+      {tier === "writer" && liveProse && <ProseStream prose={liveProse} t={t} />}
       {hasCard && summary && <ArtifactCard summary={summary} t={t} />}
     </div>
   );

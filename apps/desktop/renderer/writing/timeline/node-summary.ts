@@ -52,7 +52,7 @@ export function summarizeNode(
     analysis: thought > 0 || summary !== undefined,
     writer: thought > 0 || lookedUp > 0 || prose !== undefined,
   };
-  const inline = prose ? t("chain.prose.words", { n: countChars(prose.text).toLocaleString() }) : "";
+  const inline = prose?.text ? t("chain.prose.words", { n: countChars(prose.text).toLocaleString() }) : "";
   return {
     inline: tier === "quick" && summary?.kind === "line" ? nodeText(summary.line, t) : inline,
     details: parts.filter(Boolean).join(" ｜ "),

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { extractChainDraftView } from "../../agent-panel/list/chain-draft";
 import {
   type ChainRunState,
   type ChainTimeline,
@@ -102,5 +103,8 @@ function idleKey(status: ChainRunState["status"]): string {
 function useLiveProse(run: ChainRunState | undefined): LiveProse | undefined {
   const { streamNodeId, streaming = false, status, streamText: text = "" } = run ?? {};
   const isShown = streamNodeId === WRITER && (streaming || status === "aborted" || status === "error") && text !== "";
-  return useMemo(() => (isShown ? { text, streaming } : undefined), [isShown, text, streaming]);
+  return useMemo(
+    () => (isShown ? { text: extractChainDraftView(text).text, streaming } : undefined),
+    [isShown, text, streaming],
+  );
 }
