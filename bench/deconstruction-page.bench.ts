@@ -1,7 +1,5 @@
-import type { DeconJobDetail } from "@tessary/shared-contracts";
 import { findingsByDimension } from "../apps/desktop/renderer/deconstruction/findings/findings";
 import { withUnitsToCome } from "../apps/desktop/renderer/deconstruction/job-panel/running-pass";
-import { deconWaitingReview } from "../apps/desktop/renderer/deconstruction/job-panel/waiting-review";
 import { deconPassEtaMs, summarizeDeconPassStates } from "../apps/desktop/renderer/deconstruction/pass-progress";
 import { measure } from "./measure";
 
@@ -26,17 +24,6 @@ await measure(
     summarizeDeconPassStates(states);
     deconPassEtaMs(states, "p4:wenbi");
   },
-  { limitMs: 50, baseline: touchStates },
-);
-
-const paused = {
-  job: { status: "paused", dimensions: passes.slice(2).map((pass) => pass.slice(3)) },
-  reviews: [{ checkpoint: "craft", status: "pending" }],
-  passStates,
-} as unknown as DeconJobDetail;
-await measure(
-  "see whether such a job waits for the author",
-  () => deconWaitingReview(paused, { lastArc: 40, hasGateNote: false }),
   { limitMs: 50, baseline: touchStates },
 );
 

@@ -1,15 +1,14 @@
-import { type DeconJob, parseDeconMaterialRef } from "@tessary/shared-contracts";
+import { type DeconListedJob, parseDeconMaterialRef } from "@tessary/shared-contracts";
 import { memo } from "react";
-import { Badge } from "../kit/badge";
 import { CodexRow } from "../kit/codex";
 import { useI18n } from "../locales/use-i18n";
 import { materialLabel } from "../material-library/material-label";
 import { formatMoment } from "../shell/format-moment";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./job-list.module.css";
-import { deconStatusBadgeClass } from "./job-rules";
+import { JobStatus } from "./job-status";
 import { LoadFailure } from "./load-failure";
-import { deconStatusKey, deconTierLabelKey } from "./pass-labels";
+import { deconTierLabelKey } from "./pass-labels";
 
 type MaterialNames = Readonly<Record<string, string>>;
 
@@ -44,7 +43,7 @@ export function JobList({ materialNames }: { materialNames: MaterialNames }) {
 
 const CREATED_AT = { dateStyle: "short", timeStyle: "short" } as const;
 
-const JobRow = memo(({ job, name, isSelected }: { job: DeconJob; name: string; isSelected: boolean }) => {
+const JobRow = memo(({ job, name, isSelected }: { job: DeconListedJob; name: string; isSelected: boolean }) => {
   const locale = useAppStore((state) => state.resolvedLocale);
   const { t } = useI18n(locale);
   const failure = job.status === "failed" && job.error;
@@ -54,7 +53,7 @@ const JobRow = memo(({ job, name, isSelected }: { job: DeconJob; name: string; i
       current={isSelected}
       className={styles.row}
       onClick={() => useAppStore.getState().selectDeconJob(job.jobId)}
-      badges={<Badge tone={deconStatusBadgeClass(job.status)}>{t(deconStatusKey(job.status))}</Badge>}
+      badges={<JobStatus job={job} t={t} />}
       summary={
         <>
           <span>{t(deconTierLabelKey(job.tier))}</span>

@@ -5,8 +5,9 @@ import { Button, type ButtonProps } from "../../kit/button";
 import { Field } from "../../kit/field";
 import type { Lookup } from "../../locales/translate";
 import { BudgetInput } from "../budget-input";
-import { deconStatusBadgeClass, parseDeconBudgetInput } from "../job-rules";
-import { deconChapterUnitLabel, deconStatusKey, deconTierLabelKey, deconUnitLabelText } from "../pass-labels";
+import { parseDeconBudgetInput } from "../job-rules";
+import { JobStatus } from "../job-status";
+import { deconChapterUnitLabel, deconTierLabelKey, deconUnitLabelText } from "../pass-labels";
 import { deconResumeNextChapter } from "../pass-progress";
 import type { JobActions } from "./job-actions";
 import styles from "./job-panel.module.css";
@@ -16,14 +17,13 @@ interface JobHeaderProps {
   /** Until it has come, the job can only be deleted. */
   detail: DeconJobDetail | null;
   title: string;
-  isAtGate: boolean;
   actions: JobActions;
   t: Lookup;
 }
 
 const STARTABLE: readonly DeconJobStatus[] = ["pending", "paused", "capped", "failed", "stale"];
 
-export function JobHeader({ jobId, detail, title, isAtGate, actions, t }: JobHeaderProps) {
+export function JobHeader({ jobId, detail, title, actions, t }: JobHeaderProps) {
   const { job, passStates, chapterLabels } = detail ?? {};
   const [isBudgetOpen, setIsBudgetOpen] = useState(false);
   const [budget, setBudget] = useState("");
@@ -31,7 +31,7 @@ export function JobHeader({ jobId, detail, title, isAtGate, actions, t }: JobHea
   const status = job?.status;
   // It would not go on with another text than the one that it has read.
   const isTextChanged = detail?.freshReason === "stale";
-  const canStart = !isTextChanged && !isAtGate && status !== undefined && STARTABLE.includes(status);
+  const canStart = !isTextChanged && !job?.waitsFor && status !== undefined && STARTABLE.includes(status);
   const takesBudget = canStart && status === "capped";
   const asksForBudget = isBudgetOpen && takesBudget;
 
@@ -59,11 +59,7 @@ export function JobHeader({ jobId, detail, title, isAtGate, actions, t }: JobHea
         {job && (
           <>
             <Badge>{t(deconTierLabelKey(job.tier))}</Badge>
-            {isAtGate ? (
-              <Badge tone="author">{t("decon.status.atGate")}</Badge>
-            ) : (
-              <Badge tone={deconStatusBadgeClass(job.status)}>{t(deconStatusKey(job.status))}</Badge>
-            )}
+            <JobStatus job={job} t={t} />
             <Badge tone="settled">{t("decon.costLabel", { tokens: job.cost.totalTokens.toLocaleString() })}</Badge>
           </>
         )}

@@ -29,16 +29,11 @@ const main = vi.hoisted(() => {
         materialRef: "",
         error: null,
         dimensions: ["fubi", "huoke"],
+        ...(jobId === "d" && { waitsFor: "craft" }),
       };
       const reviews = [{ checkpoint: jobId === "d" ? "craft" : "dictionary", status: "pending" }];
-      const doneUnits = [
-        { pass: "p3a", unit: "0" },
-        { pass: "p4:fubi", unit: "arc:0" },
-        { pass: "p4:huoke", unit: "ch:0" },
-      ];
-      const passStates = jobId === "d" ? doneUnits.map((unit) => ({ ...unit, status: "done", updatedAt: "" })) : [];
       const found = { canon: [], entities: [], dictionary: null };
-      return { freshReason: main.freshReason, job, reviews, passStates, chapterLabels: {}, ...found };
+      return { freshReason: main.freshReason, job, reviews, passStates: [], chapterLabels: {}, ...found };
     },
     deconStart: (input: DeconStartInput) => main.start(input),
     deconList: async () => [],

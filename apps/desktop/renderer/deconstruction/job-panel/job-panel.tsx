@@ -1,23 +1,19 @@
-import { type DeconJobDetail, deconArcsPayloadSchema, parseDeconMaterialRef } from "@tessary/shared-contracts";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { parseDeconMaterialRef } from "@tessary/shared-contracts";
+import { useEffect, useRef, useState } from "react";
 import { Notice } from "../../kit/notice";
 import { useI18n } from "../../locales/use-i18n";
 import { materialLabel } from "../../material-library/material-label";
 import { useAppStore } from "../../store/use-app-store";
-import { deconPendingReview } from "../job-rules";
 import { openReadingMap } from "../outputs/open-report";
 import { OutputTabs } from "../outputs/output-tabs";
-import { useProducts } from "../outputs/use-products";
 import { JobBanner } from "./banner";
 import { CraftZone } from "./craft-zone";
 import { ReviewGate } from "./gate";
 import { useJobActions } from "./job-actions";
 import { JobHeader } from "./job-header";
 import styles from "./job-panel.module.css";
-import { liveEventOf } from "./live-event";
 import { PassProgress } from "./progress";
 import { useReadWhileRunning } from "./read-while-running";
-import { deconWaitingReview } from "./waiting-review";
 
 interface DeconJobPanelProps {
   /** By material id. */
@@ -37,7 +33,7 @@ function JobPanel({ jobId, materialNames }: DeconJobPanelProps & { jobId: string
   const isLoading = useAppStore((state) => state.deconDetailLoading);
   const error = useAppStore((state) => state.deconDetailError);
   const actions = useJobActions();
-  const waiting = useWaitingReview(jobId, detail);
+  const waiting = detail?.reviews.find(({ checkpoint }) => checkpoint === detail.job.waitsFor) ?? null;
   useReadWhileRunning(detail);
   const [showsRawCanon, setShowsRawCanon] = useState(false);
   const openedByItself = useRef(new Set<string>());
@@ -62,7 +58,6 @@ function JobPanel({ jobId, materialNames }: DeconJobPanelProps & { jobId: string
         jobId={jobId}
         detail={detail}
         title={materialId === null ? "" : materialLabel(materialNames, materialId)}
-        isAtGate={waiting !== null}
         actions={actions}
         t={t}
       />
@@ -90,19 +85,4 @@ function JobPanel({ jobId, materialNames }: DeconJobPanelProps & { jobId: string
       )}
     </div>
   );
-}
-
-function useWaitingReview(jobId: string, detail: DeconJobDetail | null) {
-  const mayWaitAtFindings =
-    detail?.job.status === "paused" && deconPendingReview(detail.reviews)?.checkpoint === "craft";
-  const { rows, error } = useProducts(jobId, { pass: "p3b" }, mayWaitAtFindings);
-  const hasGateNote = useAppStore(({ deconProgress }) =>
-    Boolean(detail && liveEventOf(deconProgress, detail.job)?.note),
-  );
-  return useMemo(() => {
-    if (!detail) return null;
-    const arcs = deconArcsPayloadSchema.safeParse(rows?.find(({ unit }) => unit === "arcs")?.payload).data?.arcs;
-    const isKnown = rows !== undefined || error !== undefined;
-    return deconWaitingReview(detail, { lastArc: isKnown ? (arcs?.at(-1)?.index ?? null) : undefined, hasGateNote });
-  }, [detail, rows, error, hasGateNote]);
 }

@@ -3,9 +3,9 @@ import {
   type DeconCreateInput,
   type DeconCreateReply,
   type DeconDeletionReply,
-  type DeconJob,
   type DeconJobDetail,
   type DeconJobReply,
+  type DeconListedJob,
   type DeconProgressEvent,
   type DeconReviewCheckpoint,
   type DeconReviewReply,
@@ -33,7 +33,7 @@ export interface DeconSlice extends JobOutputs {
   deconOutputTab: "reading" | "chapters" | "scenes" | "style" | "canon" | "craft";
 
   deconJobsLoaded: boolean;
-  deconJobs: DeconJob[];
+  deconJobs: DeconListedJob[];
   deconJobsLoading: boolean;
   deconJobsError: string | null;
 
@@ -231,5 +231,5 @@ export const createDeconSlice: CreateSlice<DeconSlice> = (set, get, desktop) => 
 };
 
 /** A job that is read may have gone on since the list was. */
-const withNewest = (jobs: DeconJob[], detail: DeconJobDetail | null): DeconJob[] =>
+const withNewest = (jobs: DeconListedJob[], detail: DeconJobDetail | null): DeconListedJob[] =>
   detail ? jobs.map((job) => (job.jobId === detail.job.jobId ? detail.job : job)) : jobs;

@@ -4,6 +4,7 @@ import type {
   DeconDeletionReply,
   DeconJobDetail,
   DeconJobReply,
+  DeconListedJob,
   DeconProductsInput,
   DeconProductsReply,
   DeconProgressEvent,
@@ -16,7 +17,6 @@ import type {
   DeconStyleExportInput,
   DeconStyleExportReply,
 } from "../../knowledge/deconstruction/deconstruction-requests";
-import type { DeconJob } from "../../knowledge/deconstruction/jobs";
 import { push, request } from "../member-kinds";
 import { DECON_PROGRESS_CHANNEL } from "../push-channels";
 
@@ -30,7 +30,7 @@ export const deconstructionMembers = {
   deconCancel: request("decon:cancel").as<(input: JobId) => DeconJobReply>(),
   deconDelete: request("decon:delete").as<(input: JobId) => DeconDeletionReply>(),
   deconGet: request("decon:get").as<(input: JobId) => DeconJobDetail | null>(),
-  deconList: request("decon:list").as<(input: { materialId?: string }) => DeconJob[]>(),
+  deconList: request("decon:list").as<(input: { materialId?: string }) => DeconListedJob[]>(),
   deconApproveReview: request("decon:approve-review").as<(input: DeconReviewInput) => DeconReviewReply>(),
   deconProducts: request("decon:products").as<(input: DeconProductsInput) => DeconProductsReply>(),
   deconReports: request("decon:reports").as<(input: DeconReportsInput) => DeconReportsReply>(),

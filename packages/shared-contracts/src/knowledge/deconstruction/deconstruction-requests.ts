@@ -72,8 +72,13 @@ interface Freshness {
 /** A frequent entity is listed with its first and last mentions only. */
 export type DeconListedEntity = DeconEntity & { mentionsTotal: number; mentionsTruncated: boolean };
 
+export interface DeconListedJob extends DeconJob {
+  /** What the author has to look at before the job goes on. */
+  waitsFor?: DeconReviewCheckpoint;
+}
+
 export interface DeconJobDetail extends Freshness {
-  job: DeconJob;
+  job: DeconListedJob;
   passStates: DeconPassState[];
   /** By the index of the chapter, from 0. Empty when the material cannot be read. */
   chapterLabels: Record<string, string>;

@@ -123,6 +123,8 @@ test.each([
   for (const checkpoint of gates) {
     await whenIts(jobId, "paused");
     expect(events.at(-1)).toMatchObject({ status: "paused", pass: null, note: DECON_GATE_NOTES[checkpoint] });
+    const shown = { jobId, waitsFor: checkpoint };
+    expect([await ask("list"), await ask("get", { jobId })]).toMatchObject([[shown], { job: shown }]);
     const review = { checkpoint, status: "approved" };
     expect(await ask("approve-review", { jobId, checkpoint })).toMatchObject({ ok: true, review });
     expect(await ask("approve-review", { jobId, checkpoint })).toMatchObject({ ok: false, error: "invalid-state" });

@@ -1,8 +1,8 @@
 import {
   type DeconCreateReply,
   type DeconDeletionReply,
-  type DeconJob,
   type DeconJobReply,
+  type DeconListedJob,
   type DeconProductRow,
   type DeconProductsReply,
   type DeconReportsReply,
@@ -22,6 +22,7 @@ import { readJobDetail } from "./job-detail";
 import { estimateDeconCost } from "./jobs/cost-estimate";
 import { exportStyleDecon } from "./style/card-export";
 import { resolveDeconThinkingFactors } from "./thinking-factors";
+import { withWaitingReview } from "./waiting-review";
 
 const PIPELINE_THREW = "background pipeline threw (belt - per-pass failures already landed in pass_state/job rows)";
 const UNKNOWN_KIND = "须为 book_reading|chapter_review|scene_annotation|style_report 之一";
@@ -120,10 +121,12 @@ export function createDeconIpcHandlers(deconstruction: Deconstruction) {
       return job && readJobDetail(job, deconstruction);
     },
 
-    listDecon: (input: unknown): DeconJob[] =>
-      isRecord(input) && typeof input.materialId === "string"
-        ? records.listDeconJobsByMaterial(input.materialId)
-        : records.listDeconJobs(),
+    listDecon(input: unknown): DeconListedJob[] {
+      const materialId = isRecord(input) ? input.materialId : undefined;
+      const found =
+        typeof materialId === "string" ? records.listDeconJobsByMaterial(materialId) : records.listDeconJobs();
+      return found.map((job) => withWaitingReview(job, records));
+    },
 
     /** The job goes on by itself. */
     async approveDeconReview(input: unknown): Promise<DeconReviewReply> {

@@ -12,6 +12,7 @@ import type { DeconJobs } from "./jobs/deconstruction-jobs";
 import type { ReadChapterLabels } from "./pass-frame/read-book-text";
 import type { ChapterWait } from "./pass-frame/wait-for-chapters";
 import type { DeconRecords } from "./records/deconstruction-records";
+import { withWaitingReview } from "./waiting-review";
 
 const DECON_GET_MENTIONS_HEAD = 8;
 const DECON_GET_MENTIONS_TAIL = 8;
@@ -36,7 +37,7 @@ export async function readJobDetail(found: DeconJob, needs: JobDetailNeeds): Pro
   for (const { kind } of records.listDeconReportMetas(jobId)) reportCounts[kind] = (reportCounts[kind] ?? 0) + 1;
   return {
     ...freshness,
-    job,
+    job: withWaitingReview(job, records),
     passStates: await records.readDeconPassStates(jobId),
     chapterLabels,
     reviews: records.listDeconReviews(jobId),

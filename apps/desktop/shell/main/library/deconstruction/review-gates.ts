@@ -20,16 +20,23 @@ export async function deconReviewGatePauses(
   { records, jobs, isCancelled }: Pick<PassDeps, "records" | "jobs" | "isCancelled">,
   emit: (event: DeconProgressEvent) => void,
 ): Promise<boolean> {
-  const isClosed = () => records.getDeconReview(jobId, checkpoint)?.status === "pending";
-  if (!isClosed()) return false;
+  const closedGate = () => {
+    const gate = records.getDeconReview(jobId, checkpoint);
+    return gate?.status === "pending" ? gate : undefined;
+  };
+  let gate = closedGate();
+  if (!gate) return false;
   if (checkpoint === "craft") {
     if (!(await deconCraftGateTriggered(records.getDeconJob(jobId), records))) return false;
     // Meanwhile the author may have approved it, or begun a rerun, which this pipeline must not pause.
-    if (!isClosed() || isCancelled()) return false;
+    gate = closedGate();
+    if (!gate || isCancelled()) return false;
   }
   // Refused for a job that no longer runs. The next pass then ends on what the job really is.
   if (!jobs.transitionDeconJob(jobId, "pause").ok) return false;
-  emit({ jobId, status: "paused", pass: null, note: DECON_GATE_NOTES[checkpoint] });
+  const note = DECON_GATE_NOTES[checkpoint];
+  records.upsertDeconReview({ ...gate, note });
+  emit({ jobId, status: "paused", pass: null, note });
   return true;
 }
 

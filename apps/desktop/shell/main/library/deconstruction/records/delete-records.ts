@@ -58,8 +58,8 @@ export function createRecordDeletion(
         db.prepare(`DELETE FROM tessary_decon_pass_state WHERE job_id = ? AND ${AFTER_FIRST_PASSES}`).run(jobId);
         for (const table of RESULTS_OF_JOB) db.prepare(`DELETE FROM ${table} WHERE job_id = ?`).run(jobId);
         db.prepare(
-          `UPDATE tessary_decon_review SET status = 'pending', updated_at = ?
-           WHERE job_id = ? AND status = 'approved'`,
+          `UPDATE tessary_decon_review SET status = 'pending', note = NULL, updated_at = ?
+           WHERE job_id = ? AND status <> 'off'`,
         ).run(updatedAt, jobId);
       }),
 
