@@ -1,5 +1,5 @@
-import { episodeIdsByChapter } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
+import { episodePairsOf } from "../../workspace/project-document/episode-pairs";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
 import { registeredProjectId } from "../../workspace/tool-calls/registered-project";
@@ -23,8 +23,9 @@ export function createMentionLedgerDegrade(needs: ChapterRewrittenNeeds) {
       const projectId = registeredProjectId(projectRepository, projectDir);
       if (projectId === undefined) return;
       await projectDocuments.readAhead(projectDir);
-      const episodeId = episodeIdsByChapter(projectDocuments.loadProject(projectDir) ?? {}).get(chapterId);
-      if (episodeId === undefined) return;
+      const document = projectDocuments.loadProject(projectDir);
+      const episodeId = document && episodePairsOf(document).episodeOf.get(chapterId);
+      if (!episodeId) return;
       const degraded = mentionStore.degradeEpisodeMentions(projectId, episodeId);
       log.info(
         { projectDir, chapterId, episodeId, ...degraded },

@@ -1,4 +1,5 @@
-import { chaptersByEpisode, type ProjectDocument } from "@tessary/shared-contracts";
+import type { ProjectDocument } from "@tessary/shared-contracts";
+import { episodePairsOf } from "../../workspace/project-document/episode-pairs";
 import { askOnce } from "./ask-once";
 
 /** Null when the folder has no document. Rejects when it cannot be read. */
@@ -18,11 +19,7 @@ export function createProjectSnapshot(projectDir: string, loadProject: LoadProje
   const loadPairs = askOnce(async () => {
     try {
       const document = await loadProject(projectDir);
-      if (!document) return undefined;
-      const indices = new Map(document.episode_outlines?.map(({ id, index }) => [id, index]));
-      const chapterOf = chaptersByEpisode(document);
-      const episodeOf = new Map([...chapterOf].map(([episodeId, chapterId]) => [chapterId, episodeId]));
-      return { indices, chapterOf, episodeOf };
+      return document ? episodePairsOf(document) : undefined;
     } catch {
       // Whoever needs more of the document hears of it there.
       return undefined;
@@ -31,9 +28,9 @@ export function createProjectSnapshot(projectDir: string, loadProject: LoadProje
 
   return {
     async resolveEpisodeMetaForChapter(chapterId: string): Promise<EpisodeOfChapter> {
-      const { indices, episodeOf } = (await loadPairs()) ?? {};
+      const { indexOf, episodeOf } = (await loadPairs()) ?? {};
       const episodeId = episodeOf?.get(chapterId);
-      const episodeIndex = indices?.get(episodeId ?? "");
+      const episodeIndex = indexOf?.get(episodeId ?? "");
       return episodeIndex === undefined ? { episodeIndex: null } : { episodeId, episodeIndex };
     },
 
