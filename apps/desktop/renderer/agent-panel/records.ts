@@ -87,6 +87,8 @@ export interface PausedReview {
   /** Runs of an older version name others. */
   stage: ReviewStage | (string & {});
   resumeOptions: ReviewAction[];
+  /** The run that waits. */
+  chainId?: string;
   chapterId?: string;
   draftTitle?: string;
   draftContent?: string;

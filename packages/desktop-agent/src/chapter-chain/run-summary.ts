@@ -13,13 +13,14 @@ import {
   validItems,
 } from "@tessary/shared-contracts";
 import { readingFaults } from "../chapter-runs/failed-axes";
-import type {
-  ChainRunSummary,
-  CheckpointStage,
-  EscalateFinding,
-  PlanEscalation,
-  RunSnapshot,
-  StorySyncProposal,
+import {
+  CHAIN_ID_KEY,
+  type ChainRunSummary,
+  type CheckpointStage,
+  type EscalateFinding,
+  type PlanEscalation,
+  type RunSnapshot,
+  type StorySyncProposal,
 } from "../contracts/chapter-chain";
 import { DRAFT_KEY, REVIEW_KEY } from "./artifact-keys";
 import { PLAN_REVIEW_KEY } from "./brief-review";
@@ -146,6 +147,7 @@ function checkpointPause(run: RunSnapshot, pausedStage: CheckpointStage | undefi
   const { text } = recordOf(artifacts[DRAFT_KEY]) ?? {};
   return {
     pausedStage,
+    chainId: textOf(artifacts[CHAIN_ID_KEY]) || undefined,
     draftContent: typeof text === "string" ? text : undefined,
     briefContent: artifacts.chapter_brief,
     revisionGuard: pausedStage === "revision-guard" ? recordOf(artifacts[REVISION_GUARD_KEY]) : undefined,

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import {
   type AgentSession,
   type ChainPauseKind,
@@ -6,15 +7,16 @@ import {
   isFilledText,
   recordOf,
 } from "@tessary/shared-contracts";
-import type {
-  ChainAborted,
-  ChainLoop,
-  ChainRunOptions,
-  ChainRunSummary,
-  ChapterChain,
-  CheckpointStage,
-  RunChainOptions,
-  RunSnapshot,
+import {
+  CHAIN_ID_KEY,
+  type ChainAborted,
+  type ChainLoop,
+  type ChainRunOptions,
+  type ChainRunSummary,
+  type ChapterChain,
+  type CheckpointStage,
+  type RunChainOptions,
+  type RunSnapshot,
 } from "../contracts/chapter-chain";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
 import { resolveTaskModel } from "../model-calls/task-slots";
@@ -66,6 +68,7 @@ export function createChainRunner(parts: RuntimeParts): WorkflowRuntime["runChap
         initialArtifacts,
         parts.runState.getChainSnapshot(parentSessionId),
       );
+      start.artifacts = { [CHAIN_ID_KEY]: randomUUID(), ...start.artifacts };
       const { result } = await parts.subagents.dispatch({
         parentSessionId,
         role: "chapter-chain",

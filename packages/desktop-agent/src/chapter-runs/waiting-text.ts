@@ -1,11 +1,18 @@
-import { acceptText, errorMessage, isFilledText, recordOf, type WaitingChapter } from "@tessary/shared-contracts";
+import {
+  acceptText,
+  errorMessage,
+  isFilledText,
+  type ReviewedDraft,
+  recordOf,
+  type WaitingChapter,
+} from "@tessary/shared-contracts";
 import {
   findWaitingChapter,
   forgetWaitingChapter,
   keepWaitingChapter,
   writeWaitingChapter,
 } from "../chapter-candidates/waiting-chapters";
-import type { ChapterChain, OnAccept, RunSnapshot } from "../contracts/chapter-chain";
+import { CHAIN_ID_KEY, type ChapterChain, type OnAccept, type RunSnapshot } from "../contracts/chapter-chain";
 import { normalizeProjectKey } from "../files/project-key";
 import { logger } from "../runs/logger";
 import { getDefaultRunStateStore, type RunStateStore } from "../runs/run-state-store";
@@ -79,13 +86,14 @@ function findRunText(run: RunSnapshot): WaitingChapter | undefined {
 export function correctWaitingText(
   runState: Pick<RunStateStore, "getChainSnapshot">,
   chain: Pick<ChapterChain, "applyEditedDraft">,
-  { projectPath, sessionId, text }: { projectPath: string; sessionId: string; text: string },
+  { projectPath, sessionId, chainId, text }: ReviewedDraft & { projectPath: string },
 ): void {
   const run = runState.getChainSnapshot(sessionId);
   const isOver = run === undefined || run.status === "completed" || isChainRunningFor(sessionId);
   // A copied project has the same sessions.
   const isElsewhere = run && normalizeProjectKey(run.projectPath) !== normalizeProjectKey(projectPath);
-  if (isOver || isElsewhere || !run.artifacts["draft.initial"]) {
+  const isOther = chainId !== undefined && run?.artifacts[CHAIN_ID_KEY] !== chainId;
+  if (isOver || isElsewhere || isOther || !run.artifacts["draft.initial"]) {
     throw new Error(`No draft waits in the session ${sessionId}`);
   }
   // A text that has landed waits no more, also where its ledgers have failed. Another one has to land again.

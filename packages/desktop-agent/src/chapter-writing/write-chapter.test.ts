@@ -112,14 +112,18 @@ it("has only another text wait once more after the first has landed", async () =
 });
 
 it("starts a chapter anew when its brief has changed", async () => {
-  await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
-  desk.runtime.correctWaitingText(desk.projectPath, { sessionId: desk.leader.id, text: "船没有靠岸。" });
+  const first = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  const chainId = String(recordOf(first.metadata?.summary)?.chainId);
+  const correct = (text: string) =>
+    desk.runtime.correctWaitingText(desk.projectPath, { sessionId: desk.leader.id, chainId, text });
+  correct("船没有靠岸。");
   desk.nodesRun.length = 0;
   const { metadata } = await desk.write({ episodeId: "ep-1", chapterBrief: { goal: "沉船" } });
   expect(desk.nodesRun).toContain("draft-writer-agent");
   expect(metadata?.type).toBe("chapter_review");
   const file = String(recordOf(metadata?.summary)?.correctedDraft);
   expect(readFileSync(join(desk.projectPath, file), "utf8")).toBe("船没有靠岸。");
+  expect(() => correct("船沉了。")).toThrow("No draft");
 });
 
 it("writes one chapter of a project at a time", async () => {

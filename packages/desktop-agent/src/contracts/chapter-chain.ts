@@ -35,6 +35,11 @@ import type { EmitChainEvent } from "./tool";
 export type CheckpointStage = "brief" | "draft" | "revision-guard" | "final" | "verdict";
 
 /** A run of the chapter chain. The engine goes on changing the record that it handed out. */
+/**
+ * The artifact that names a run through all its pauses: what the author decides on one run never reaches another.
+ */
+export const CHAIN_ID_KEY = "chain_id";
+
 export interface RunSnapshot {
   /** New for every call of the engine, a resumed run included. */
   runId: string;
@@ -287,6 +292,8 @@ export interface ChainRunSummary extends StorySyncOutcome {
   /** The text was accepted, but the ledgers were not brought up to it. */
   derivationStale?: true;
   pausedStage?: CheckpointStage;
+  /** The same at every pause of a run. */
+  chainId?: string;
   draftContent?: string;
   briefContent?: unknown;
   revisionGuard?: Record<string, unknown>;

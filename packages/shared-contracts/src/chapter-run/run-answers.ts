@@ -16,6 +16,8 @@ export interface ResumedChapterRun extends StorySyncOutcome {
   errors?: string[];
   /** "brief", "draft", "revision-guard" or "final"; older runs name others. */
   pausedStage?: string;
+  /** The same at every pause of a run. */
+  chainId?: string;
   researchSuspension?: ResearchSuspension;
   draftContent?: string;
   briefContent?: unknown;

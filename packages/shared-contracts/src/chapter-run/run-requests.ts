@@ -23,6 +23,8 @@ export const resumeChapterChainInputSchema = z
   .object({
     projectPath: nonEmptyText,
     sessionId: nonEmptyText,
+    /** The run that the decision is about. Absent in reviews of older versions. */
+    chainId: z.string().optional(),
     chapterId: z.string().optional(),
     action: z.enum(["continue", "accept", "redo", "abort"]),
     feedback: z.string().optional(),

@@ -22,5 +22,10 @@ export const waitingChapterSchema = z.object({
 export type WaitingChapter = z.infer<typeof waitingChapterSchema>;
 
 /** The draft of a run that waits for the author's decision, as they have corrected it so far. */
-export const reviewedDraftSchema = z.object({ sessionId: nonEmptyText, text: nonEmptyText });
+export const reviewedDraftSchema = z.object({
+  sessionId: nonEmptyText,
+  /** The run that has written it. Absent in reviews of older versions. */
+  chainId: z.string().optional(),
+  text: nonEmptyText,
+});
 export type ReviewedDraft = z.infer<typeof reviewedDraftSchema>;

@@ -8,7 +8,7 @@ export function pausedReviewOf(metadata: Record<string, unknown>): PausedReview 
   const { stage, chapterId, draftContent, briefContent, lintReport } = metadata;
   const options = textsIn(metadata.resumeOptions) as ReviewAction[];
   const revisionGuard = recordOf(metadata.revisionGuard);
-  const draftTitle = recordOf(metadata.summary)?.draftTitle;
+  const { draftTitle, chainId } = recordOf(metadata.summary) ?? {};
   // The run's own records, handed on as they are.
   const reviewSummary = recordOf(metadata.reviewSummary) as PausedReview["reviewSummary"];
   const researchSuspension = recordOf(metadata.researchSuspension) as ResearchSuspension | undefined;
@@ -16,6 +16,7 @@ export function pausedReviewOf(metadata: Record<string, unknown>): PausedReview 
     type: "chapter_review",
     stage: isFilledText(stage) ? stage : "draft",
     resumeOptions: options.length > 0 ? options : USUAL_OPTIONS,
+    ...(isFilledText(chainId) && { chainId }),
     ...(isFilledText(chapterId) && { chapterId }),
     ...(isFilledText(draftTitle) && { draftTitle }),
     ...(typeof draftContent === "string" && { draftContent }),

@@ -23,7 +23,8 @@ export const createCorrectionKeeping = (
     const projectPath = getSessionProject(sessionId) ?? currentProject?.path;
     if (!review || !text?.trim() || !projectPath) return undefined;
     if (text === (keptTexts.get(review) ?? review.draftContent)) return undefined;
-    const save = desktop.keepReviewedDraft(projectPath, { sessionId, text }).then(
+    const { chainId } = review;
+    const save = desktop.keepReviewedDraft(projectPath, { sessionId, ...(chainId && { chainId }), text }).then(
       () => {
         keptTexts.set(review, text);
         return true;

@@ -19,7 +19,7 @@ import { tellKeptDrafts } from "./tell-kept-drafts";
 import { withWrittenChapter } from "./written-chapter";
 
 /** The author's decision on a paused run, and what goes with it. */
-export type ReviewDecision = Omit<ResumeChapterChainInput, "projectPath" | "sessionId" | "chapterId">;
+export type ReviewDecision = Omit<ResumeChapterChainInput, "projectPath" | "sessionId" | "chainId" | "chapterId">;
 
 /**
  * Hands the author's decision to the paused run. A redo takes minutes: what the answer says of its conversation is kept
@@ -48,8 +48,9 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
     }
     let answer: ResumedChapterRun;
     try {
-      const chapter = paused?.chapterId && { chapterId: paused.chapterId };
-      answer = await desktop.resumeChapterChain({ projectPath, sessionId, ...chapter, ...decision });
+      const { chainId, chapterId } = paused ?? {};
+      const reviewed = { ...(chainId && { chainId }), ...(chapterId && { chapterId }) };
+      answer = await desktop.resumeChapterChain({ projectPath, sessionId, ...reviewed, ...decision });
     } catch (error) {
       setResuming(false);
       if (action === "abort") {

@@ -33,6 +33,7 @@ export function nextPause(answer: ResumedChapterRun, paused: PausedReview | unde
     type: "chapter_review",
     stage,
     resumeOptions: researchSuspension ? ["redo", "abort"] : [onwards, "redo", "abort"],
+    ...(answer.chainId && { chainId: answer.chainId }),
     ...(paused?.chapterId && { chapterId: paused.chapterId }),
     ...(answer.draftTitle && { draftTitle: answer.draftTitle }),
     ...(draftContent !== undefined && { draftContent }),

@@ -1,4 +1,5 @@
 import {
+  CHAIN_ID_KEY,
   type ChainRunOptions,
   type ChainRunSummary,
   createAcceptBuilder,
@@ -65,7 +66,7 @@ export function createResumeChapter(needs: ResumeChapterNeeds) {
     const { projectPath, sessionId, action } = request.data;
     const rejection = pathRejection(allowedPaths, projectPath);
     if (rejection) return refuse(rejection);
-    if (action === "abort") return abort(needs, projectPath, sessionId);
+    if (action === "abort") return abort(needs, request.data);
     if (resuming.has(sessionId)) return refuse(chapterRunBusy(sessionId));
 
     resuming.add(sessionId);
@@ -87,15 +88,24 @@ export function createResumeChapter(needs: ResumeChapterNeeds) {
   };
 }
 
-/** The session's run, if it is one of this project: chapters of different projects have the same ids. */
-function findRun({ agentHost }: ResumeChapterNeeds, projectPath: string, sessionId: string): RunSnapshot | undefined {
+/**
+ * The session's run, if it is the one that the author has decided on, and of this project: chapters of different projects
+ * have the same ids.
+ */
+function findRun(
+  { agentHost }: ResumeChapterNeeds,
+  { projectPath, sessionId, chainId }: ResumeChapterChainInput,
+): RunSnapshot | undefined {
   const record = agentHost.getAgentRuntime().getChainSnapshot(sessionId);
-  return record && normalizeProjectKey(record.projectPath) === normalizeProjectKey(projectPath) ? record : undefined;
+  const isOther = chainId !== undefined && record?.artifacts?.[CHAIN_ID_KEY] !== chainId;
+  const isHere = record && normalizeProjectKey(record.projectPath) === normalizeProjectKey(projectPath);
+  return isHere && !isOther ? record : undefined;
 }
 
-function abort(needs: ResumeChapterNeeds, projectPath: string, sessionId: string): Resumed {
+function abort(needs: ResumeChapterNeeds, input: ResumeChapterChainInput): Resumed {
+  const { projectPath, sessionId } = input;
   const runtime = needs.agentHost.getAgentRuntime();
-  const run = findRun(needs, projectPath, sessionId);
+  const run = findRun(needs, input);
   const episodeId = run && episodeOf(run).episodeId;
   const isCleared = run !== undefined && runtime.clearChainSnapshot(sessionId);
   needs.log.info({ projectPath, sessionId, isCleared }, "chapter chain aborted by the author");
@@ -115,7 +125,7 @@ async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput,
   const { agentHost, log } = needs;
   const { projectPath, sessionId, action, chapterId } = input;
   const runtime = agentHost.getAgentRuntime();
-  const record = findRun(needs, projectPath, sessionId);
+  const record = findRun(needs, input);
   const isUsable = record && Array.isArray(record.completedNodes) && isRecord(record.artifacts);
   if (!isUsable || (action !== "redo" && record.status === "completed")) {
     log.warn({ projectPath, sessionId, action, status: record?.status }, "chapter resume: nothing to go on with");

@@ -64,7 +64,7 @@ const chapterText = (id: string) => readFileSync(join(folder, "chapters", `${id}
 const chapterOf = (episode: number) => stored().novel?.episode_chapters?.[episodes[episode] ?? ""] ?? "";
 
 async function write(episode: number) {
-  await ask("tessary:run-chapter-chain", {
+  const { chainId } = await ask("tessary:run-chapter-chain", {
     ...{ projectPath: folder, episodeId: episodes[episode] ?? "", autonomy: "suggest" },
     chapterBrief: { goal: "船靠岸之前把信对上" },
   });
@@ -73,7 +73,7 @@ async function write(episode: number) {
   const decide = (decision: Omit<ResumeChapterChainInput, "projectPath" | "sessionId">) =>
     ask("tessary:resume-chapter-chain", { projectPath: folder, sessionId, ...decision });
   const correct = (text: string) => ask("tessary:keep-reviewed-draft", folder, { sessionId, text });
-  return { sessionId, decide, correct };
+  return { sessionId, chainId, decide, correct };
 }
 const waiting = async () => (await ask("tessary:waiting-chapters", folder)).map(({ data }) => data.candidate.content);
 
@@ -113,6 +113,11 @@ it("has the author decide again from the same place when a redo fails, with thei
   roles.downFrom = "draft-writer-agent";
   expect(await run.decide({ action: "redo", feedback: "再慢一点" })).toMatchObject({ status: "error" });
   roles.downFrom = undefined;
+  for (const action of ["accept", "abort"] as const) {
+    expect(await run.decide({ action, chainId: "of-an-earlier-run" })).toMatchObject({
+      errors: [expect.stringContaining("no paused chain")],
+    });
+  }
   expect(await waiting()).toEqual(["船没有靠岸。"]);
   const other = await ask("tessary:run-chapter-chain", {
     ...{ projectPath: folder, episodeId: episodes[0] ?? "", chapterBrief: { goal: "靠岸" } },
@@ -120,7 +125,7 @@ it("has the author decide again from the same place when a redo fails, with thei
   expect(other).toMatchObject({ errors: [`chain_run_active|heldBy=${run.sessionId}`] });
 
   await ask("config:save-model", await freshKey());
-  const redone = await run.decide({ action: "redo", feedback: "再慢一点" });
+  const redone = await run.decide({ action: "redo", chainId: run.chainId, feedback: "再慢一点" });
   const told = server.requests.findLast(({ prompt }) => prompt.includes("再慢一点"))?.prompt;
   expect(told).toContain("船没有靠岸。");
   expect(redone).toMatchObject({ status: "paused", pausedStage: "final", draftContent: "船又靠了岸。" });
