@@ -1,5 +1,6 @@
 import type { CraftDistillLedger, CraftDistillProgressEvent, MaterialSummary } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
+import { translate } from "../locales/translate";
 import { distillationText, distillTargets, runningDistillations } from "./distillations";
 
 const ledger = (materialId: string, status: string, phase: string | null = null) =>
@@ -23,7 +24,7 @@ it("shows each distillation once, what is heard of it first", () => {
   const progress = { a: heard("a", "running"), b: heard("b", "pending") };
   const ledgers = [ledger("c", "running", "dedup"), ledger("a", "running", "landing"), ledger("d", "done")];
   const texts = runningDistillations(progress, ledgers).map(
-    (run) => run.materialId + distillationText(run, (key) => ` ${key}`),
+    (run) => run.materialId + distillationText(run, (key) => translate("zh-CN", key)),
   );
-  expect(texts).toEqual(["a craft.phase.extracting·1m01s", "b craft.distill.pendingBadge", "c craft.phase.dedup·0s"]);
+  expect(texts).toEqual(["a切条中·1m01s", "b蒸馏排队中", "c去重中·0s"]);
 });

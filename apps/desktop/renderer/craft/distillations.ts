@@ -27,7 +27,7 @@ export function phaseAndTime({ phase, elapsedMs }: Pick<RunningDistillation, "ph
 export function distillationText(run: RunningDistillation, t: Lookup): string {
   if (run.status === "pending") return t("craft.distill.pendingBadge");
   const { phase, elapsed } = phaseAndTime(run, t);
-  return `${phase}·${elapsed}`;
+  return `${phase}${t("common.dot")}${elapsed}`;
 }
 
 export type PoolMaterial = Pick<MaterialSummary, "materialId" | "status">;

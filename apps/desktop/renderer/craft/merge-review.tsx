@@ -180,9 +180,9 @@ function Claim({ claim, tags, t }: { claim: CraftClaim; tags: readonly string[];
   return (
     <>
       <blockquote className={styles.condensed}>{claim.condensed}</blockquote>
-      <ClaimList titleKey="craft.card.points" items={claim.points} t={t} />
-      <ClaimList titleKey="craft.card.scenarios" items={claim.scenarios} t={t} />
-      <ClaimList titleKey="craft.card.counterexamples" items={claim.counterexamples} t={t} />
+      <ClaimList titleKey="craft.merge.points" items={claim.points} t={t} />
+      <ClaimList titleKey="craft.merge.scenarios" items={claim.scenarios} t={t} />
+      <ClaimList titleKey="craft.merge.counterexamples" items={claim.counterexamples} t={t} />
       {tags.length > 0 && (
         <div className={styles.chips}>
           {tags.map((tag) => (

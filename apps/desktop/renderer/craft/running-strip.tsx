@@ -19,7 +19,7 @@ export function RunningStrip({ progress, ledgers, materialNames, t }: RunningStr
     <div className={styles.chips}>
       {running.map((run) => (
         <Badge key={run.materialId} tone="work" hint={materialNames[run.materialId] || run.materialId}>
-          {`${materialLabel(materialNames, run.materialId)}·${distillationText(run, t)}`}
+          {`${materialLabel(materialNames, run.materialId)}${t("common.dot")}${distillationText(run, t)}`}
         </Badge>
       ))}
     </div>

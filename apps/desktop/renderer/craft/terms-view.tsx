@@ -28,7 +28,7 @@ export function CraftTermsView() {
     { value: "", label: t("craft.terms.mergeTargetPlaceholder") },
     ...active.map(({ termId, name, category }) => ({
       value: termId,
-      label: `${name}·${t(`craft.category.${category}`)}`,
+      label: `${name}${t("common.dot")}${t(`craft.category.${category}`)}`,
     })),
   ];
   const setTarget = (termId: string, target: string) => setMergeTargets((chosen) => ({ ...chosen, [termId]: target }));

@@ -9,13 +9,14 @@ import { deconPassText } from "./pass-labels";
 export function CostEstimate({ rows, t }: { rows: readonly DeconEstimateRow[]; t: Lookup }) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => heading.current?.focus(), []);
+  const noteAt = (at: number) => rows[at] && deconEstimateNoteKey(rows[at].pass);
   return (
     <section className={styles.estimate}>
       <h3 ref={heading} tabIndex={-1}>
         {t("decon.wizard.estimateTitle")}
       </h3>
       <ul>
-        {rows.map(({ pass, tokens, inherited }) => (
+        {rows.map(({ pass, tokens, inherited }, at) => (
           <li key={pass}>
             <span>{deconPassText(pass, t)}</span>
             <span>{tokens.toLocaleString()}</span>
@@ -24,7 +25,7 @@ export function CostEstimate({ rows, t }: { rows: readonly DeconEstimateRow[]; t
                 {t("decon.wizard.estimateInherited")}
               </Badge>
             )}
-            <small>{t(deconEstimateNoteKey(pass))}</small>
+            {deconEstimateNoteKey(pass) !== noteAt(at - 1) && <small>{t(deconEstimateNoteKey(pass))}</small>}
           </li>
         ))}
       </ul>

@@ -44,7 +44,7 @@ export function deconPassLabel(pass: string): DeconPassLabel {
 
 export function deconPassText(pass: string, t: Lookup): string {
   const { stemKey, suffixKeys } = deconPassLabel(pass);
-  return [stemKey, ...suffixKeys].map((key) => t(key)).join("·");
+  return [stemKey, ...suffixKeys].map((key) => t(key)).join(t("common.dot"));
 }
 
 export type DeconUnitLabel = { literal: string } | { key: string; index?: number } | { key: string; unit: string };

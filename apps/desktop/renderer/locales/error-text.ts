@@ -41,15 +41,20 @@ const FAILED_CHAIN = "Fallback chain exhausted: ";
  */
 export function errorText(error: string, t: Lookup): string {
   if (error.startsWith("agent.")) {
-    const [key = "", ...detail] = error.split(": ");
-    return [t(key), ...(detail.length > 0 ? [errorText(detail.join(": "), t)] : [])].join(": ");
+    const [key = "", ...rest] = error.split(": ");
+    const detail = rest.join(": ");
+    // The kind of a model's failure is only told where nothing better can be said.
+    if (/^agent\.fallbackKind/.test(key) && faultIn(detail)) return errorText(detail, t);
+    return [t(key), ...(detail ? [errorText(detail, t)] : [])].join(": ");
   }
   if (error.startsWith(FAILED_CHAIN)) {
     const attempts = error.slice(FAILED_CHAIN.length).split(/; (?=\[)/);
     return attempts.map((attempt) => errorText(attempt, t)).join(" / ");
   }
-  const key = KNOWN_FAULTS.find(([message]) => message.test(error))?.[1];
+  const key = faultIn(error);
   if (!key) return error;
   const model = NAMED_MODEL.exec(error)?.[1];
   return model ? t("errors.ofModel", { model, fault: t(key) }) : t(key);
 }
+
+const faultIn = (error: string): string | undefined => KNOWN_FAULTS.find(([message]) => message.test(error))?.[1];

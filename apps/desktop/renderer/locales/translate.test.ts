@@ -30,6 +30,9 @@ test("an error of the agent panel may be a key with a detail", () => {
   );
   expect(errorText("agent.sessionCreateFailed: no: such folder", english)).toBe(`${named}: no: such folder`);
   expect(errorText("agent.sessionCreateFailed", english)).toBe(named);
+  const refused = "agent.fallbackKindAuth: [a/x] auth: HTTP 401: no";
+  expect(errorText(refused, english), "no kind beside the fault itself").toBe(`x: ${english("errors.keyRefused")}`);
+  expect(errorText("agent.fallbackKindServer: odd", english)).toBe(`${english("agent.fallbackKindServer")}: odd`);
 });
 
 test("whoever passes on a reason, the author reads it in known words", () => {

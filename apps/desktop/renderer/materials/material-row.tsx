@@ -104,7 +104,7 @@ function Chapters({ row: { status, chapterCount, chapterMethod, chapterConfidenc
           {t("materials.chapter.lowConfidenceBadge")}
         </Badge>
       ) : (
-        <Badge tone="settled">{`${method}·${t(`materials.chapter.confidence.${chapterConfidence}`)}`}</Badge>
+        <Badge tone="settled">{`${method}${t("common.dot")}${t(`materials.chapter.confidence.${chapterConfidence}`)}`}</Badge>
       )}
     </div>
   );

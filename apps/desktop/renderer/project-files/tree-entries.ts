@@ -69,6 +69,7 @@ export const DISPLAY_NAMES: ReadonlyMap<string, string> = new Map([
   ["chapters", "projectTree.chapters"],
   ["scenes", "projectTree.scenes"],
   ["assets", "projectTree.assetsDir"],
+  ["materials", "nav.materials"],
   ["settings", "projectTree.settingsDir"],
   ["project.yaml", "projectTree.projectConfig"],
 ]);

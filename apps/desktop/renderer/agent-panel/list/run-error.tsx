@@ -42,5 +42,5 @@ export function RunError({ error, onRetry, t }: RunErrorProps) {
 const hasModel = ({ modelConfig }: AppState): boolean =>
   modelConfig.keys.some(({ models }) => models.some(({ enabled }) => enabled));
 
-/** A model that cannot be chosen is told of with the key that should have it. */
-const isAboutModelChoice = (error: string): boolean => /\bkey '/.test(error);
+/** A model that cannot be chosen is told of with the key that should have it, and one whose key is refused by that kind. */
+const isAboutModelChoice = (error: string): boolean => /\bkey '|^agent\.fallbackKindAuth/.test(error);

@@ -44,7 +44,7 @@ export function JobBanner({ detail: { job, chapterLabels, freshReason }, waiting
     if (!event?.pass) return t("decon.status.running");
     const phase = [deconPassText(event.pass, t), event.unit && unitText(event.unit, chapterLabels, t)];
     return t("decon.banner.running", {
-      phase: phase.filter(Boolean).join("·"),
+      phase: phase.filter(Boolean).join(t("common.dot")),
       elapsed: formatElapsedMs(elapsedMs),
     });
   }

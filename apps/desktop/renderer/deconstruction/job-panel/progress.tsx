@@ -80,13 +80,14 @@ function RunningPassLine({ detail: { job, chapterLabels }, summary, etaMs, t }: 
           <Progress value={now.total === 0 ? 0 : now.done / now.total} aria-label={pass} />
           <span className={styles.figures}>
             {t("decon.progress.total", { done: now.done, total: now.total })}
-            {now.leftMs !== null && `·${t("decon.progress.eta", { eta: formatElapsedMs(now.leftMs) })}`}
+            {now.leftMs !== null &&
+              `${t("common.dot")}${t("decon.progress.eta", { eta: formatElapsedMs(now.leftMs) })}`}
           </span>
         </>
       )}
       <p>
         <Icon name="progress_activity" small turning />
-        {line.filter(Boolean).join("·")}
+        {line.filter(Boolean).join(t("common.dot"))}
       </p>
     </div>
   );

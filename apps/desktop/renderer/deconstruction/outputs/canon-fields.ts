@@ -86,7 +86,7 @@ function relationshipFields({ pair }: Payload, field: FieldOf, t: Lookup): Canon
   if (!from || !to) return [];
   const { edgeCount } = isRecord(pair.evidence) ? pair.evidence : {};
   return [
-    ...field("pair", `${from} → ${to}${kind ? `·${kind}` : ""}`),
+    ...field("pair", `${from} → ${to}${kind ? `${t("common.dot")}${kind}` : ""}`),
     ...(Number.isFinite(edgeCount)
       ? field("edgeCount", t("decon.canonCard.edgeCountValue", { count: Number(edgeCount) }))
       : []),
@@ -119,7 +119,7 @@ function eventList(events: readonly unknown[], chapterLabels: ChapterLabels, t: 
     if (!isRecord(event) || !Number.isFinite(event.chapterIndex)) return [];
     const chapter = deconUnitLabelText(deconChapterUnitLabel(Number(event.chapterIndex), chapterLabels), t);
     const time = textOf(event.storyTimeLabel) ?? t("decon.canonCard.eventUndated");
-    return [{ text: [chapter, time, textOf(event.what)].filter(Boolean).join("·") }];
+    return [{ text: [chapter, time, textOf(event.what)].filter(Boolean).join(t("common.dot")) }];
   });
   return {
     label: t("decon.canonCard.events", { count: events.length }),

@@ -72,7 +72,8 @@ const CanonCard = memo(function CanonCard({ entry, chapterLabels, showsRaw, t }:
       {showsRaw ? <code>{JSON.stringify(payload)}</code> : renderCanonEntryFields(domain, payload, chapterLabels, t)}
       <p className={styles.source}>
         {t("decon.canonCard.anchorsCount", { count: anchors.length })}
-        {provenance.bookTitle !== null && `·${t("decon.canonCard.provenance", { book: provenance.bookTitle })}`}
+        {provenance.bookTitle !== null &&
+          `${t("common.dot")}${t("decon.canonCard.provenance", { book: provenance.bookTitle })}`}
       </p>
     </article>
   );

@@ -3,10 +3,12 @@ import { Tooltip } from "../../kit/tooltip";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { AUTOSAVE_RETRY_EVENT } from "../autosave";
+import { formatMoment } from "../format-moment";
 import { pageLabelKey } from "../side-nav/side-nav";
-import { formatSavedAt } from "./saved-at";
 import styles from "./status-bar.module.css";
 import { VersionNote } from "./version-note";
+
+const SAVED_AT = { hour: "2-digit", minute: "2-digit" } as const;
 
 /** The strip across the foot of the workspace. */
 export function StatusBar() {
@@ -57,7 +59,7 @@ function SaveState() {
   return (
     <>
       <Icon name="cloud_done" />
-      {t("statusBar.savedAt", { time: formatSavedAt(lastSavedAt, locale) })}
+      {t("statusBar.savedAt", { time: formatMoment(new Date(lastSavedAt).toISOString(), locale, SAVED_AT) })}
     </>
   );
 }

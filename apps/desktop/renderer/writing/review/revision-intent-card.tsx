@@ -31,10 +31,7 @@ export function RevisionIntentConfirmCard(props: RevisionIntentConfirmCardProps)
 
   return (
     <section className={styles.intent} aria-label={t("agent.intentCardTitle")}>
-      <header>
-        <h3>{t("agent.intentCardTitle")}</h3>
-        <Badge>{t("agent.insight.sourceRevisionIntent")}</Badge>
-      </header>
+      <h3>{t("agent.intentCardTitle")}</h3>
       <dl>
         <dt>{t("agent.intentChangeLabel")}</dt>
         <dd>
