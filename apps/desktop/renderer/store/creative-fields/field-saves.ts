@@ -86,14 +86,18 @@ const newVisit = (): Visit => ({
 /** Errors of the system begin with their code, as "ENOSPC: no space left on device". */
 const isFromDisk = (error: unknown): boolean => /\bE[A-Z]{3,}: /.test(errorMessage(error));
 
+const isFromLock = (error: unknown): boolean => /^Field \w+ is locked/.test(errorMessage(error));
+
 const nameOf = (item: unknown): string | undefined => [recordOf(item)?.name, recordOf(item)?.title].find(isFilledText);
 
-/** `show` gets the changed value of a field that others have written while the author did. */
-export function createFieldSaves(
-  get: GetState,
-  desktop: BrimelDesktop,
-  show: (field: CreativeFieldKey, change: (value: unknown) => unknown) => void,
-): FieldSaves {
+interface FieldsShown {
+  /** Gets the changed value of a field that others have written while the author did. */
+  show(field: CreativeFieldKey, change: (value: unknown) => unknown): void;
+  /** Somebody else has locked the field, and the window did not know it yet. */
+  takeBack(field: CreativeFieldKey, refused: unknown): void;
+}
+
+export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, takeBack }: FieldsShown): FieldSaves {
   const { ownWrite } = knownVersionOf(desktop);
   const underWay = new Set<Promise<boolean>>();
   let visit = newVisit();
@@ -215,7 +219,11 @@ export function createFieldSaves(
     sync(field, data) {
       const projectPath = get().currentProject?.path;
       if (!projectPath || !desktop.syncField) return undefined;
-      return follow(field, saveField(visit, projectPath, field, data));
+      const sentIn = visit;
+      return follow(field, saveField(visit, projectPath, field, data), (error) => {
+        if (sentIn === visit && isFromLock(error)) takeBack(field, data);
+        else reportSyncFailure(field, errorMessage(error));
+      });
     },
     unwritten: () => [...visit.unwritten],
     sendAgain(field, data) {

@@ -202,10 +202,16 @@ it("leaves a locked field alone; a lock that failed is taken back", async () => 
   // Locked by somebody else, which the window has not heard of.
   await window.desktop.toggleFieldLock(project.path, "world_setting");
   state().updateField("world_setting", { premise: "海岛" });
-  expect(await state().whenFieldsSaved()).toEqual(["world_setting"]);
-  expect(messages()).toEqual([expect.any(String), expect.stringMatching(/世设.*已锁定/)]);
-  expect(state().creativeFields.world_setting).toEqual({ premise: "海岛" });
+  state().updateField("world_setting", { premise: "海岛", era: "雾年" });
+  await state().whenFieldsSaved();
+  expect(messages().at(-1)).toBe("「世设」已锁定，请先解锁。");
+  await expect.poll(() => state().fieldMetadata.world_setting?.locked).toBe(true);
+  expect(state().creativeFields.world_setting).toMatchObject({ premise: "边城" });
   expect((await stored()).world_setting).toMatchObject({ premise: "边城" });
+  state().toggleFieldLock("world_setting");
+  for (let step = 0; step < 2; step++) state().redoField();
+  expect(await state().whenFieldsSaved()).toEqual([]);
+  expect((await stored()).world_setting).toMatchObject({ premise: "海岛", era: "雾年" });
 
   changed.toggleFieldLock = async () => {
     throw new Error("disk full");
@@ -215,10 +221,6 @@ it("leaves a locked field alone; a lock that failed is taken back", async () => 
   await state().whenFieldsSaved();
   await expect.poll(() => state().fieldMetadata.world_setting?.locked).toBe(false);
   expect(messages()).toHaveLength(3);
-
-  await refreshProjectDocument(window.store, project.path, { hydrate: false });
-  expect(state().creativeFields.world_setting).toMatchObject({ premise: "边城" });
-  expect(await state().whenFieldsSaved()).toEqual([]);
 });
 
 it("keeps what a full disk refuses until there is room, and does not leave the project before", async () => {

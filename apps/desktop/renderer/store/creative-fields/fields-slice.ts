@@ -10,6 +10,7 @@ import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
 import { flushPendingEditorContent } from "../file-tabs/editor-flush";
 import { filterKeyed } from "../keyed-records";
+import { refreshProjectDocument } from "../project/refresh-document";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
 import { createFieldSaves } from "./field-saves";
@@ -17,7 +18,7 @@ import { DEFAULT_METADATA, editField, type FieldValues } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
 import { createPendingPatches, type PendingPatches } from "./pending-patches";
 import { tellOfLock } from "./tell-of-lock";
-import { EMPTY_HISTORY, type FieldHistory, redoLast, undoLast, withNewEntries } from "./undo";
+import { EMPTY_HISTORY, type FieldHistory, redoLast, undoLast, withNewEntries, withStepToRedo } from "./undo";
 
 /** The place that the outline's editor is to show. */
 export type OutlineFocusTarget = { section: "phase"; id: string } | { section: "core" | "turningPoints" };
@@ -67,14 +68,24 @@ const NOTHING_PLANNED = {
 };
 
 export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set, get, desktop) => {
-  const saves = createFieldSaves(get, desktop, (field, change) =>
-    set((state) => {
-      const { [field]: value, ...others } = state.creativeFields;
-      const changed = change(value);
-      if (changed === value) return state;
-      return { creativeFields: changed === undefined ? others : { ...state.creativeFields, [field]: changed } };
-    }),
-  );
+  const saves = createFieldSaves(get, desktop, {
+    show: (field, change) =>
+      set((state) => {
+        const { [field]: value, ...others } = state.creativeFields;
+        const changed = change(value);
+        if (changed === value) return state;
+        return { creativeFields: changed === undefined ? others : { ...state.creativeFields, [field]: changed } };
+      }),
+    takeBack(field, refused) {
+      tellOfRefusal(field);
+      set((state) => withStepToRedo(state, refused));
+      const path = get().currentProject?.path ?? "";
+      // A document that is asked for before the last answer does not replace the field.
+      void saves
+        .onceAnswered()
+        .then(() => refreshProjectDocument({ getState: get, setState: set, desktop }, path, { hydrate: false }));
+    },
+  });
   // Other conversations' patches show again when their project is open.
   registerProjectReset(() =>
     set(({ pendingPatchBySession }) => ({
@@ -83,10 +94,14 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     })),
   );
 
+  function tellOfRefusal(field: CreativeFieldKey) {
+    const name = translate(get().resolvedLocale, `creative.tabs.${field}`);
+    tellOfLock({ getState: get }, [field], "creative.field.refusedByLock", { field: name });
+  }
+
   function edit(field: CreativeFieldKey, data: unknown, history: FieldHistory): boolean {
     if (get().fieldMetadata[field]?.locked) {
-      const name = translate(get().resolvedLocale, `creative.tabs.${field}`);
-      tellOfLock({ getState: get }, [field], "creative.field.refusedByLock", { field: name });
+      tellOfRefusal(field);
       return false;
     }
     set((state) => ({ ...editField(state, field, data), ...history }));

@@ -44,3 +44,12 @@ export function redoLast({ fieldUndoStack, fieldRedoStack }: FieldHistory, value
     history: { fieldUndoStack: [...fieldUndoStack, step], fieldRedoStack: fieldRedoStack.slice(0, -1) },
   };
 }
+
+/** The step that ended in this value was refused. The author can make it again, once it is allowed. */
+export function withStepToRedo({ fieldUndoStack, fieldRedoStack }: FieldHistory, after: unknown): FieldHistory {
+  const refused = fieldUndoStack.filter((step) => step.after === after);
+  return {
+    fieldUndoStack: fieldUndoStack.filter((step) => step.after !== after),
+    fieldRedoStack: [...refused, ...fieldRedoStack],
+  };
+}
