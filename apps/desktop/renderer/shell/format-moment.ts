@@ -11,7 +11,9 @@ export function formatMoment(text: string, locale: string, parts: Intl.DateTimeF
   if (!formatter) {
     const region = locale === "zh-CN" ? locale : undefined;
     formatter = new Intl.DateTimeFormat(region, parts);
-    if (formatter.resolvedOptions().hour12) formatter = new Intl.DateTimeFormat(region, { ...parts, hour: "numeric" });
+    if (parts.hour && formatter.resolvedOptions().hour12) {
+      formatter = new Intl.DateTimeFormat(region, { ...parts, hour: "numeric" });
+    }
     formatters.set(key, formatter);
   }
   return formatter.format(time);
