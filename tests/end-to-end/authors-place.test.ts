@@ -111,7 +111,7 @@ test("in a long chapter the caret reaches every place, and the page stands where
   const { page, read } = await openBook({ [file]: `${lines.join("\n\n")}\n`, [other]: "注" });
   const text = () => read(file).trimEnd().split("\n\n");
   await open(page, file);
-  await page.keyboard.press("Control+Shift+End");
+  await page.keyboard.press("Control+a");
   await page.keyboard.press("ArrowRight");
   await page.keyboard.type("末句。");
   await page.keyboard.press("Control+Home");
@@ -128,6 +128,16 @@ test("in a long chapter the caret reaches every place, and the page stands where
   await page.keyboard.press("Backspace");
   await expect.poll(text).toEqual([...written.slice(0, 600), "那盏"]);
   await page.keyboard.press("Control+z");
+  await expect.poll(text).toEqual(written);
+
+  // Beside the text, the line at this height is meant.
+  const place = editor(page, file).getByText("那盏");
+  await place.scrollIntoViewIfNeeded();
+  const line = await place.boundingBox();
+  const column = await editor(page, file).boundingBox();
+  await page.mouse.click((column?.x ?? 0) + 8, (line?.y ?? 0) + (line?.height ?? 0) / 2);
+  await page.keyboard.type("旁");
+  written[600] = `旁${written[600]}`;
   await expect.poll(text).toEqual(written);
 
   const scroller = () => editor(page, file).locator("..");

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef } from "react";
 import { prefersReducedMotion } from "../kit/motion";
+import { layOutWholeText } from "../rich-text/drawn-in-pieces";
 import { RichTextEditor } from "../rich-text/rich-text-editor";
 import type { ChosenPassage, SelectionAction } from "../rich-text/rich-text-editor-props";
 import type { TextEditor } from "../rich-text/text-editor";
@@ -25,7 +26,9 @@ export function MarkdownEditor({ file }: { file: FileTab }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: only an editor that comes into sight has to be scrolled
   useEffect(() => {
     const page = pageIn(root.current);
-    if (page && file.scrollTop && !file.reveal) page.scrollTop = file.scrollTop;
+    if (!page || !file.scrollTop || file.reveal) return;
+    if (written.editor.current) layOutWholeText(written.editor.current.editor.view);
+    page.scrollTop = file.scrollTop;
   }, []);
   useKeyboardRequest(path, () => written.editor.current?.editor.view.focus());
   const keepPlace = () => {
@@ -44,9 +47,10 @@ export function MarkdownEditor({ file }: { file: FileTab }) {
       const text = useAppStore.getState().openFiles.find((tab) => tab.id === id)?.content ?? "";
       const headings = pageIn(root.current)?.querySelectorAll("h1, h2, h3, h4, h5, h6");
       const behavior = prefersReducedMotion() ? "auto" : "smooth";
+      if (written.editor.current) layOutWholeText(written.editor.current.editor.view);
       headings?.[headingAt(text, line)]?.scrollIntoView({ behavior, block: "start" });
     },
-    [id],
+    [id, written],
   );
 
   return (

@@ -1,5 +1,6 @@
 import { TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
+import { layOutWholeText } from "./drawn-in-pieces";
 import { paintSelection } from "./selection-in-sight";
 
 /** Selects a range and brings it into view. The keyboard stays where it is. */
@@ -8,6 +9,7 @@ export function showRange(view: EditorView, { from, to }: { from: number; to: nu
   if (!view.hasFocus()) paintSelection(view, true);
   const scroller = scrollerOf(view.dom);
   if (!scroller) return;
+  layOutWholeText(view);
   const { top, bottom } = view.coordsAtPos(from);
   const room = scroller.getBoundingClientRect();
   const margin = room.height / 6;

@@ -7,6 +7,7 @@ import { editorHtml } from "../markdown/editor-markdown";
 import { becomeDocument } from "./become-document";
 import { selectedText } from "./chosen-passage";
 import { deliverTypedText } from "./deliver-typed-text";
+import { drawnInPieces } from "./drawn-in-pieces";
 import { textKit } from "./editor-kit";
 import { keptLineEnds } from "./kept-line-ends";
 import { putCaretBack } from "./put-caret-back";
@@ -45,6 +46,7 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
       ...textKit,
       keptLineEnds,
       selectionInSight(styles.selected ?? ""),
+      drawnInPieces,
       Placeholder.configure({ placeholder: () => host.current.placeholder }),
     ],
     editorProps: {
@@ -67,7 +69,9 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
     editor,
     show(page, shownBy) {
       host = shownBy;
-      editor.mount(page);
+      // Out of the page, so that nothing is laid out before the text is in its pieces.
+      editor.mount(document.createElement("div"));
+      page.append(editor.view.dom);
       // React notes where the caret is before it changes anything in the window, and walks through the whole text for it.
       // The editor looks after its caret itself.
       Object.defineProperty(editor.view.dom, "contentEditable", { value: "inherit", writable: true });
