@@ -97,6 +97,18 @@ it("adds a readable copy on the developer's console", () => {
   expect(readLog(logs)).toHaveLength(4);
 });
 
+it.runIf(process.platform === "linux")("makes no entries of the entries that a full disk refuses", () => {
+  const logs = join(folder, "full");
+  mkdirSync(logs);
+  for (const day of [0, 1]) {
+    const date = new Date(Date.now() + day * 24 * 60 * 60 * 1000).toISOString().slice(0, 10);
+    symlinkSync("/dev/full", join(logs, `desktop-${date}.log`));
+  }
+  const { stdout } = run({ BRIMEL_LOG_DIR: logs, BRIMEL_DEV_SERVER: "http://localhost:5173" });
+  expect(stdout).toContain("still running");
+  expect(stdout).not.toContain("ENOSPC");
+});
+
 it("writes to the standard error stream when there can be no log file", () => {
   const { stderr } = run({ BRIMEL_LOG_DIR: join(program, "below-a-file") });
   expect(stderr).toContain("still running");

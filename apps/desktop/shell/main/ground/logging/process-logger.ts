@@ -1,4 +1,4 @@
-import { lstatSync, openSync, readdirSync, rmSync } from "node:fs";
+import { appendFileSync, lstatSync, openSync, readdirSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import pino, { type DestinationStream, type LoggerOptions, type StreamEntry } from "pino";
@@ -56,10 +56,17 @@ function removeOldLogs(): void {
 /** Entries go to the standard error stream when there is no file to write to: the author can still work. */
 function openLogFile(): DestinationStream {
   try {
-    // An open descriptor, not a name: lines written just before an early exit would be lost with the name.
-    const file = pino.destination({ dest: openSync(getCurrentLogFile(), "a"), sync: false });
-    // Offered no way to flush, the logger cannot push a fatal entry ahead of those that are still being written.
-    return { write: (line) => file.write(line) };
+    const file = openSync(getCurrentLogFile(), "a");
+    return {
+      write(line) {
+        try {
+          // Not behind a buffer: with entries that a full disk refuses, it would keep the application from ending.
+          appendFileSync(file, line);
+        } catch {
+          // The entry is lost. There is no other place to write that down.
+        }
+      },
+    };
   } catch (error) {
     console.error("The log file cannot be written:", error);
     return pino.destination({ dest: process.stderr.fd, sync: true });
