@@ -291,8 +291,8 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
         const file = resolve(projectDir, PROJECT_FILE);
         const stats = statSync(file, { throwIfNoEntry: false });
         if (arrivingFiles.isArriving(file, stats) || isCutOff(file, stats)) return undefined;
-        const parts = await ahead.readForPage(file);
-        return parts && new EncodedReply(parts);
+        const document = await ahead.readForPage(file);
+        return document && new EncodedReply(document.parts, document.ahead);
       } catch (err) {
         log.warn({ projectDir, err }, "project document could not be encoded beside other work");
         return undefined;

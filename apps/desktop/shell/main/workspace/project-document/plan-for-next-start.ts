@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdirSync, type Stats, statSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import type { EncodedDocument } from "./encode-for-page";
 import { fileState } from "./recent-documents";
 
 /** A long document as a page gets it. */
@@ -9,8 +10,7 @@ export interface PlanForPage {
   file: string;
   /** Of the file that it was read from, with the time of its last change: see `planState`. */
   state: string;
-  /** None of them holds a line break. */
-  parts: readonly Uint8Array[];
+  document: EncodedDocument;
 }
 
 export type PlanForNextStart = ReturnType<typeof createPlanForNextStart>;
@@ -20,11 +20,11 @@ export type PlanForNextStart = ReturnType<typeof createPlanForNextStart>;
  * for the chapters. `program` is the built file that reads plans; what another build has kept does not count.
  */
 export function createPlanForNextStart(place: string, program: string) {
-  /** Says in one that these are the parts, whole, of just this plan. */
-  const sealOf = ({ file, state, parts }: PlanForPage): string => {
+  /** Says in one that these are the lines, all of them, of just this plan. */
+  const sealOf = (file: string, state: string, lines: readonly Uint8Array[]): string => {
     const builtAt = statSync(program, { throwIfNoEntry: false })?.mtimeMs;
     const hash = createHash("sha256").update(JSON.stringify([builtAt, file, state]));
-    for (const part of parts) hash.update(part).update("\n");
+    for (const line of lines) hash.update(line).update("\n");
     return hash.digest("hex");
   };
   let isFirst = true;
@@ -36,22 +36,20 @@ export function createPlanForNextStart(place: string, program: string) {
       if (!isFirst) return undefined;
       isFirst = false;
       const kept = await readFile(place).catch(() => undefined);
-      const [seal, ...parts] = kept ? linesOf(kept) : [];
-      if (!seal) return undefined;
-      const plan = { file, state, parts };
-      if (seal.toString() !== sealOf(plan)) return undefined;
+      const [seal, ...lines] = kept ? linesOf(kept) : [];
+      if (!seal || seal.toString() !== sealOf(file, state, lines)) return undefined;
       keptState = state;
-      return plan;
+      return { file, state, document: documentIn(lines) };
     },
 
     /** Written in one go, since the program is about to end. Half a file is as good as none. */
-    keep(plan: PlanForPage): void {
-      if (plan.state === keptState) return;
+    keep({ file, state, document }: PlanForPage): void {
+      if (state === keptState) return;
       mkdirSync(dirname(place), { recursive: true });
-      writeFileSync(place, Buffer.concat([sealOf(plan), ...plan.parts].flatMap((line) => [Buffer.from(line), BREAK])), {
-        mode: 0o600,
-      });
-      keptState = plan.state;
+      const lines = linesWith(document);
+      const text = [Buffer.from(sealOf(file, state, lines)), ...lines].flatMap((line) => [line, BREAK]);
+      writeFileSync(place, Buffer.concat(text), { mode: 0o600 });
+      keptState = state;
     },
   };
 }
@@ -67,4 +65,21 @@ function linesOf(text: Buffer): Buffer[] {
     lines.push(text.subarray(from, end));
   }
   return lines;
+}
+
+/** Where the items go that travel ahead, and how many lines they take. */
+type Contents = [place: readonly string[], lineCount: number][];
+
+/** No part of an encoded document holds a line break. */
+function linesWith({ parts, ahead }: EncodedDocument): Uint8Array[] {
+  const contents: Contents = ahead.map(({ place, items }) => [place, items.length]);
+  return [Buffer.from(JSON.stringify(contents)), ...ahead.flatMap(({ items }) => items), ...parts];
+}
+
+function documentIn([contents, ...lines]: Buffer[]): EncodedDocument {
+  const ahead = (JSON.parse(String(contents)) as Contents).map(([place, count]) => ({
+    place,
+    items: lines.splice(0, count),
+  }));
+  return { parts: lines, ahead };
 }

@@ -4,6 +4,7 @@ import type { Logger } from "../../ground/logging/process-logger";
 import { TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
+import type { EncodedDocument } from "./encode-for-page";
 import { type PlanForNextStart, type PlanForPage, planState } from "./plan-for-next-start";
 import { readAside } from "./read-aside";
 import { type DocumentReading, isSound, type SoundReading } from "./read-document";
@@ -43,13 +44,13 @@ export function createReadAhead(needs: ReadAheadNeeds) {
       if (arrivingFiles.isArriving(file, stats)) return;
       const state = fileState(stats);
       if (damaged.get(file)?.state === state) return;
-      const onForPage = (parts: readonly Uint8Array[]) => {
-        if (planState(statSync(file)) === planState(stats)) forPage = { file, state: planState(stats), parts };
+      const onForPage = (document: EncodedDocument) => {
+        if (planState(statSync(file)) === planState(stats)) forPage = { file, state: planState(stats), document };
         onEncoded();
       };
       const kept = await planForNextStart.find(file, planState(stats));
       if (kept) {
-        onForPage(kept.parts);
+        onForPage(kept.document);
         await pause(PAGE_FIRST_MS, undefined, { ref: false });
         return await read(file, onEncoded); // whatever it holds by now
       }
@@ -86,7 +87,7 @@ export function createReadAhead(needs: ReadAheadNeeds) {
   const readingOf = (file: string) => underWay.get(file) ?? begin(file);
 
   const findForPage = (file: string, stats: Stats) =>
-    forPage?.file === file && forPage.state === planState(stats) ? forPage.parts : undefined;
+    forPage?.file === file && forPage.state === planState(stats) ? forPage.document : undefined;
 
   return {
     /** Never fails: what could not be read ahead is read by the load. */
@@ -99,7 +100,7 @@ export function createReadAhead(needs: ReadAheadNeeds) {
     },
 
     /** What a page gets of a long document, as soon as it is ready. Nothing where the load has to see the file first. */
-    async readForPage(file: string): Promise<readonly Uint8Array[] | undefined> {
+    async readForPage(file: string): Promise<EncodedDocument | undefined> {
       const stats = statSync(file, { throwIfNoEntry: false });
       if (!stats || stats.size < LONG_DOCUMENT_BYTES) return undefined;
       const ready = findForPage(file, stats);
@@ -111,7 +112,7 @@ export function createReadAhead(needs: ReadAheadNeeds) {
       // Saved since it was read.
       for await (const answer of textThreads.answers(readDocumentJob, file)) {
         if (!("forPage" in answer) || planState(statSync(file)) !== planState(stats)) break;
-        forPage = { file, state: planState(stats), parts: answer.forPage };
+        forPage = { file, state: planState(stats), document: answer.forPage };
         return answer.forPage;
       }
       return undefined;

@@ -1,5 +1,6 @@
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { freeze, keepFieldText } from "./checked-document";
+import type { EncodedDocument } from "./encode-for-page";
 import { addPortion } from "./portions";
 import type { DocumentReading } from "./read-document";
 import { type ReadDocumentAnswer, readDocumentJob } from "./read-document-job";
@@ -12,7 +13,7 @@ import { type ReadDocumentAnswer, readDocumentJob } from "./read-document-job";
 export async function readAside(
   textThreads: TextThreads,
   file: string,
-  onForPage: (parts: Uint8Array[]) => void,
+  onForPage: (document: EncodedDocument) => void,
 ): Promise<{ reading: DocumentReading | undefined; isReadyToSave: Promise<void> }> {
   const answers = textThreads.answers(readDocumentJob, file);
   const whole: { reading?: DocumentReading } = {};

@@ -1,6 +1,6 @@
-import { encodeReply } from "@tessary/desktop-host";
 import type { TextJob } from "../../ground/text-thread/text-job";
 import { writeField } from "./checked-document";
+import { type EncodedDocument, encodeForPage } from "./encode-for-page";
 import { cutIntoPortions, type Portion } from "./portions";
 import { readDocumentFile } from "./read-document";
 
@@ -9,7 +9,7 @@ import { readDocumentFile } from "./read-document";
  * that will not change them.
  */
 export type ReadDocumentAnswer =
-  | { forPage: Uint8Array[] }
+  | { forPage: EncodedDocument }
   | Portion
   | { isWhole: true }
   | { field: string; text: Uint8Array };
@@ -20,7 +20,7 @@ export const readDocumentJob: TextJob<string, ReadDocumentAnswer> = {
   *answers(file) {
     const reading = readDocumentFile(file);
     const { document, damage } = reading && "document" in reading ? reading : {};
-    if (document && damage === undefined) yield { forPage: encodeReply(document) };
+    if (document && damage === undefined) yield { forPage: encodeForPage(document) };
     yield* cutIntoPortions(reading, ["reading"]);
     yield { isWhole: true };
     for (const [field, value] of Object.entries(document ?? {})) yield { field, text: writeField(field, value) };
