@@ -117,12 +117,16 @@ function pathOf({ fromCol, toCol, type }: GraphLine): string {
   return `M ${from} ${ROW_HEIGHT} C ${from} ${middle}, ${to} ${middle}, ${to} ${middle}`;
 }
 
+/** A folder is listed before what has changed in it. */
+const isFile = ({ filepath }: ChangedFile, at: number, all: readonly ChangedFile[]) =>
+  !all[at + 1]?.filepath.startsWith(`${filepath}/`);
+
 function ChangedFiles({ t, files }: { t: Lookup; files: readonly ChangedFile[] }) {
   return (
     <section className={styles.changes}>
       <h3>{t("timeline.changedFiles")}</h3>
       <ul>
-        {files.map(({ filepath, status }) => (
+        {files.filter(isFile).map(({ filepath, status }) => (
           <li key={filepath} data-status={status}>
             <b>{status.charAt(0).toUpperCase()}</b>
             <span className={styles.name}>{baseName(filepath)}</span>

@@ -8,6 +8,8 @@ import { stillOpen } from "../store/project/still-open";
 import { tellAuthor } from "../store/tell-author";
 
 const VERSIONS_PER_BRANCH = 4;
+/** As often as the status bar counts, so that both say the same. */
+const LOOK_AGAIN_MS = 30_000;
 
 export interface Health {
   status: "ok" | "warn" | "error";
@@ -22,7 +24,7 @@ export interface VersionHealth {
   health: Health | undefined;
   isSaving: boolean;
   refresh(): Promise<void>;
-  /** Looks now, and whenever anybody changes the versions, until the answered function is called. */
+  /** Looks now, every half minute, and whenever anybody changes the versions, until the answered function is called. */
   follow(): () => void;
   save(): Promise<void>;
 }
@@ -68,10 +70,22 @@ export function createVersionHealth(app: Pick<AppStore, "getState" | "desktop">)
       }),
 
     follow() {
-      void get().refresh();
-      return desktop.onToolEvent(({ type }) => {
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      let isStopped = false;
+      // The next look follows the answer: on a slow disk they would pile up.
+      const look = async () => {
+        await get().refresh();
+        if (!isStopped) timer = setTimeout(look, LOOK_AGAIN_MS);
+      };
+      void look();
+      const stopHearing = desktop.onToolEvent(({ type }) => {
         if (type === "git:changed") void get().refresh();
       });
+      return () => {
+        isStopped = true;
+        clearTimeout(timer);
+        stopHearing();
+      };
     },
 
     async save() {

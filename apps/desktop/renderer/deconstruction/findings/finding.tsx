@@ -19,7 +19,7 @@ export const Finding = memo(function Finding({ finding, t }: { finding: FindingL
       {evidence.map(({ quote, paraRange: { start, end } }, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list is only read, and may hold a passage twice
         <blockquote key={at}>
-          {quote}
+          {quote.replace(/^#+ +/gm, "") /* the source is Markdown, and a passage may begin with a heading */}
           <small>{t("decon.review.evidencePara", { start, end })}</small>
         </blockquote>
       ))}

@@ -43,15 +43,32 @@ const PEN_SIZE = { min: 2, max: 64, initial: 12 };
 /** The author paints on a picture, masks and crops it. */
 export function ImageEditDialog(props: ImageEditDialogProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const [edit] = useState(createPictureEdit);
+  async function leave() {
+    const isUntouched = edit.getState().index <= 0;
+    const isSure =
+      isUntouched ||
+      (await requestConfirm({
+        title: t("imageGen.editor.discardTitle"),
+        message: t("imageGen.editor.discardMessage"),
+        confirmLabel: t("imageGen.editor.discard"),
+        variant: "danger",
+      }));
+    if (isSure) props.onCancel();
+  }
   return (
-    <Dialog open bare title={t("imageGen.editMode")} onClose={props.onCancel}>
-      <PictureEditor {...props} t={t} />
+    <Dialog open bare title={t("imageGen.editMode")} onClose={() => void leave()}>
+      <PictureEditor {...props} edit={edit} onCancel={() => void leave()} t={t} />
     </Dialog>
   );
 }
 
-function PictureEditor({ item: { dataUrl }, onCancel, onSave, t }: ImageEditDialogProps & { t: Lookup }) {
-  const [edit] = useState(createPictureEdit);
+interface PictureEditorProps extends ImageEditDialogProps {
+  edit: ReturnType<typeof createPictureEdit>;
+  t: Lookup;
+}
+
+function PictureEditor({ item: { dataUrl }, edit, onCancel, onSave, t }: PictureEditorProps) {
   const { steps, index, crop, isMasked, showStep, applyCrop, resetCrop, ...gestures } = useStore(edit);
   const [pen, setPen] = useState<Pen>({ tool: "brush", colour: COLOR_SWATCHES[0], size: PEN_SIZE.initial });
   const [busyWith, setBusyWith] = useState<ImageEditResult["intent"]>();

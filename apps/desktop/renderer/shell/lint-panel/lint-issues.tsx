@@ -4,7 +4,7 @@ import { Tooltip } from "../../kit/tooltip";
 import type { Lookup } from "../../locales/translate";
 import { useAppStore } from "../../store/use-app-store";
 import styles from "./lint-panel.module.css";
-import type { IssueGroup } from "./lint-view";
+import { type IssueGroup, withVisibleBreaks } from "./lint-view";
 import { openIssue } from "./open-issue";
 
 const LEVEL_COLORS: Readonly<Record<LintLevel, string>> = {
@@ -90,14 +90,16 @@ function IssueRow({ issue, chapter, canOpen, t }: IssueRowProps) {
       </span>
       {suggestion !== undefined && (
         <span className={styles.suggestion}>
-          {suggestion === "" ? t("lint.suggestDelete") : t("lint.suggestReplace", { text: suggestion })}
+          {suggestion === ""
+            ? t("lint.suggestDelete")
+            : t("lint.suggestReplace", { text: withVisibleBreaks(suggestion) })}
         </span>
       )}
       {detail && <span className={styles.detail}>{detail}</span>}
       <span className={styles.context}>
-        {context.before}
-        <mark>{context.current}</mark>
-        {context.after}
+        {withVisibleBreaks(context.before)}
+        <mark>{withVisibleBreaks(context.current)}</mark>
+        {withVisibleBreaks(context.after)}
       </span>
     </button>
   );

@@ -74,7 +74,7 @@ function LintReport({ view, t }: { view: ReportView; t: Lookup }) {
     <div className={styles.report}>
       {skipped.length > 0 && (
         <p className={styles.doubtful}>
-          {t("lint.skippedSummary", { n: skipped.length, reasons: summarizeSkipped(skipped) })}
+          {t("lint.skippedSummary", { n: skipped.length, reasons: summarizeSkipped(skipped, t) })}
         </p>
       )}
       {degradedChapterIds.length > 0 && (

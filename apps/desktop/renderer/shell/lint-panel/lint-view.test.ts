@@ -1,5 +1,6 @@
 import type { LintFullReport, LintIssue, LintLevel } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
+import { translate } from "../../locales/translate";
 import { groupByRule, ofLevel, patchesByChapter, summarizeSkipped, verdictsByRule, viewOfReport } from "./lint-view";
 
 const issue = (ruleId: string, level: LintLevel, chapterId = "c1") =>
@@ -24,7 +25,9 @@ it("counts every finding, groups what is shown, and cuts a group with the list",
 
 it("sums up what was left out, and which chapters can be mended", () => {
   const reasons = ["not-landed", "multi-section", "not-landed", "not-landed"] as const;
-  expect(summarizeSkipped(reasons.map((reason) => ({ chapterId: "c", reason })))).toBe("not-landed ×3, multi-section");
+  const t = (key: string) => translate("zh-CN", key);
+  const skipped = reasons.map((reason) => ({ chapterId: "c", reason }));
+  expect(summarizeSkipped(skipped, t)).toBe("还没有写 ×3、只检查了第一节");
 
   const span = { line: 1, column: 1, endLine: 1, endColumn: 2 };
   const patch = (chapterId: string, replacement: string) => ({

@@ -11,6 +11,7 @@ import type {
   LintVerdict,
 } from "@tessary/shared-contracts";
 import { groupByKey } from "@tessary/shared-contracts";
+import type { Lookup } from "../../locales/translate";
 
 /** The heading and the line below the list still tell of all of them. */
 export const MAX_RENDERED_ISSUES = 300;
@@ -64,11 +65,14 @@ export const withAdvice = (
     return advice ? [finding, advice] : [finding];
   });
 
-/** Such as "not-landed ×3, multi-section". */
-export const summarizeSkipped = (skipped: readonly LintSkippedChapter[]): string =>
+/** Such as "not written yet ×3, only the first part was checked". */
+export const summarizeSkipped = (skipped: readonly LintSkippedChapter[], t: Lookup): string =>
   [...groupByKey(skipped, ({ reason }) => reason)]
-    .map(([reason, { length }]) => (length > 1 ? `${reason} ×${length}` : reason))
-    .join(", ");
+    .map(([reason, { length }]) => t(`lint.skipReason.${reason}`) + (length > 1 ? ` ×${length}` : ""))
+    .join(t("common.listSeparator"));
+
+/** Line breaks in a finding and in what should stand there, as signs that can be seen. */
+export const withVisibleBreaks = (text: string): string => text.replaceAll(/(\\r)?\\n|\r?\n/g, "↵");
 
 export const isDeletionPatch = (patch: LintFixPatch): boolean => patch.replacements[0] === "";
 
