@@ -7,6 +7,7 @@ import { createTextThreads } from "../apps/desktop/shell/main/ground/text-thread
 import { searchProjectFiles } from "../apps/desktop/shell/main/workspace/project-files/file-search";
 import { createKnownTexts } from "../apps/desktop/shell/main/workspace/project-files/text-facts";
 import { countWords } from "../apps/desktop/shell/main/workspace/project-files/word-count";
+import { textThreadsInPlace } from "../tests/support/text-threads-in-place";
 import { measure, record } from "./measure";
 
 const CHAPTERS = 3_000;
@@ -47,10 +48,10 @@ await search("Ferryman");
 delay.disable();
 record({ name: "longest pause of the main process meanwhile", took: delay.max / 1e6, limitMs: 50 });
 
-await measure("first word count of 3,000 chapters", () => countWords(createKnownTexts(), project), {
+await measure("first word count of 3,000 chapters", () => countWords(createKnownTexts(textThreadsInPlace()), project), {
   baseline: readEverything,
 });
-const texts = createKnownTexts();
+const texts = createKnownTexts(textThreadsInPlace());
 await countWords(texts, project);
 await measure("second word count", () => countWords(texts, project), { baseline: readEverything });
 

@@ -12,6 +12,7 @@ import { createProjectRepository } from "../apps/desktop/shell/main/workspace/pr
 import { openProjectDocuments } from "../tests/support/project-documents";
 import { createRecordedLog } from "../tests/support/recorded-log";
 import { makeSampleProject } from "../tests/support/sample-project";
+import { textThreadsInPlace } from "../tests/support/text-threads-in-place";
 import { measure, record } from "./measure";
 
 const CHAPTERS = 3_000;
@@ -46,6 +47,7 @@ const storyIndex = createStoryIndex({
     },
   },
   worldStore: createWorldStore(database),
+  textThreads: textThreadsInPlace(),
   resolveEmbeddingModel: () => ({ modelId: "embedder" }) as ResolvedModel,
   resolveSummaryModel: async () => undefined,
   log,

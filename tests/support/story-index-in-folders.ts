@@ -9,6 +9,7 @@ import { createProjectRepository } from "../../apps/desktop/shell/main/workspace
 import { startModelServer } from "./model-server";
 import { openProjectDocuments } from "./project-documents";
 import { createRecordedLog } from "./recorded-log";
+import { textThreadsInPlace } from "./text-threads-in-place";
 
 export type IndexedProjects = Awaited<ReturnType<typeof openIndexedProjects>>;
 
@@ -45,6 +46,7 @@ export async function openIndexedProjects({ dimensions = 1024 } = {}) {
     projectRepository,
     projectDocuments,
     worldStore,
+    textThreads: textThreadsInPlace(),
     resolveEmbeddingModel: () => resolve(settings.embeddingModel, "embedding"),
     resolveSummaryModel: async () => resolve(settings.summaryModel, "text"),
     log,

@@ -10,10 +10,13 @@ import { materialTextJobs } from "./library/materials/ingestion/material-text-jo
 import { materialPassagesJob } from "./library/materials/passage-text-job";
 import { pageTextJob } from "./library/research/web-pages/page-text";
 import { resultPageJob } from "./library/research/web-search/engines/result-page";
+import { chapterPassagesJob } from "./story/story-index/chapter-passages-job";
 import { repositoryJobs } from "./workspace/git-versioning/repository-jobs";
 import { readDocumentJob } from "./workspace/project-document/read-document-job";
 import { docxToHtmlJob, docxToMarkdownJob } from "./workspace/project-files/docx-jobs";
+import { fileForPageJob } from "./workspace/project-files/file-for-page-job";
 import { searchFilesJob } from "./workspace/project-files/search-files-job";
+import { textFactsJob } from "./workspace/project-files/text-facts";
 
 // A program of its own beside the main process. Its jobs are listed here, and asked for through `TextThreads`.
 serveTextJobs([
@@ -21,6 +24,9 @@ serveTextJobs([
   docxToHtmlJob,
   docxToMarkdownJob,
   searchFilesJob,
+  fileForPageJob,
+  textFactsJob,
+  chapterPassagesJob,
   ...Object.values(repositoryJobs),
   lintChaptersJob,
   mendChapterJob,

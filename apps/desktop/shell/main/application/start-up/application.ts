@@ -153,6 +153,7 @@ export function createApplication(options: ApplicationOptions) {
   });
   const storyIndex = createStoryIndex({
     ...storyIndexNeeds,
+    textThreads,
     renewCraftVectors: craft.documents.renewStaleVectors,
     renewProjectMaterials: (...renewed) => materials.materialIndexer.renewProjectMaterials(...renewed),
   });

@@ -27,6 +27,9 @@ export function shareAsFile(text: string): Uint8Array {
   return bytes;
 }
 
+/** In bytes. What is longer is read in a text thread: the author's next click would wait for it. */
+export const LONG_FILE_BYTES = 1_000_000;
+
 /** The content of a file for another thread. */
 export async function readSharedFile(path: string): Promise<Buffer> {
   // Opening a pipe never ends.

@@ -3,22 +3,22 @@ import { resolve } from "node:path";
 import {
   buildChunkIndexText,
   type ChapterChunk,
-  chapterChunkSchema,
   characterBoundary,
-  chunkChapter,
   type ResolvedModel,
 } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
-import { hashOf } from "../../ground/content-hash";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { deleteVectors } from "../../ground/database/delete-vectors";
 import { chapterChunkEntryId } from "../../ground/database/entry-ids";
 import { plainId, storedIdsIn } from "../../ground/database/stored-ids";
 import type { Logger } from "../../ground/logging/process-logger";
+import { LONG_FILE_BYTES } from "../../ground/text-thread/shared-text";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { createWorkQueues } from "../../ground/work-queues";
 import type { WorldStore } from "../world-state/world-store";
 import { askOnce } from "./ask-once";
-import { listChapterIds, readChapterSource } from "./chapter-source";
+import { chapterPassagesJob } from "./chapter-passages-job";
+import { listChapterIds, readChapterFile } from "./chapter-source";
 import type { EmbeddedTexts, EmbeddingWarnings } from "./embed-texts";
 import type { EmbeddingCalls } from "./embedding-calls";
 import { inPortions } from "./in-portions";
@@ -59,6 +59,7 @@ export interface ChapterChunksNeeds {
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   loadProject: LoadProject;
   worldStore: Pick<WorldStore, "readSynopsis">;
+  textThreads: Pick<TextThreads, "answers">;
   log: Logger;
 }
 
@@ -66,7 +67,7 @@ export type ChapterChunks = ReturnType<typeof createChapterChunks>;
 
 /** Makes the manuscript searchable, passage by passage. */
 export function createChapterChunks(needs: ChapterChunksNeeds) {
-  const { database, writer, resolveEmbeddingModel, loadProject, worldStore, log } = needs;
+  const { database, writer, resolveEmbeddingModel, loadProject, worldStore, textThreads, log } = needs;
   const inflightRebuilds = createWorkQueues();
   const inflightChapters = createWorkQueues();
 
@@ -111,21 +112,31 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
     const { force, resolveModel = resolveEmbeddingModel } = options;
     const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
     const { episodeId, episodeIndex } = await snapshot.resolveEpisodeMetaForChapter(chapterId);
-    const text = readChapterSource(projectDir, chapterId);
-    if (text === undefined) {
+    const bytes = await readChapterFile(projectDir, chapterId);
+    if (!bytes) {
       // A project that is on its way to the trash has not lost its chapters.
       if (existsSync(projectDir)) await deleteChapterChunkRows(projectId, chapterId);
       return { outcome: "missing", chunkCount: 0 };
     }
     const synopsis = episodeId === undefined ? undefined : worldStore.readSynopsis(projectId, episodeId);
-    const hash = hashOf({ synopsis: synopsis ?? null, text, chapterIndex: episodeIndex });
-    const stored = storedChunks(database.getDb(), projectId, chapterId);
-    const hasFirst = stored.some(({ id }) => id === chapterChunkEntryId(projectId, chapterId, 0));
-    if (!force && hasFirst && stored.every(({ contentHash }) => contentHash === hash)) {
-      return { outcome: "hash-skip", chunkCount: stored.length };
+    const chapter = { chapterId, bytes, synopsis, chapterIndex: episodeIndex };
+    const isLong = bytes.length > LONG_FILE_BYTES;
+    let hash = "";
+    const chunks: ChapterChunk[] = [];
+    for await (const answer of isLong
+      ? textThreads.answers(chapterPassagesJob, chapter)
+      : chapterPassagesJob.answers(chapter)) {
+      if ("chunks" in answer) {
+        chunks.push(...answer.chunks);
+        continue;
+      }
+      hash = answer.hash;
+      const stored = storedChunks(database.getDb(), projectId, chapterId);
+      const hasFirst = stored.some(({ id }) => id === chapterChunkEntryId(projectId, chapterId, 0));
+      if (!force && hasFirst && !hasOtherChunks(database.getDb(), projectId, chapterId, hash)) {
+        return { outcome: "hash-skip", chunkCount: stored.length };
+      }
     }
-
-    const chunks = checkedChunks(chapterId, text);
     if (chunks.length === 0) {
       await deleteChapterChunkRows(projectId, chapterId);
       return { outcome: "empty", chunkCount: 0 };
@@ -216,24 +227,26 @@ export function truncateSynopsisForSummary(synopsis: string | undefined): string
   return `${text.slice(0, characterBoundary(text, SHOWN_SYNOPSIS_CHARS))}…`;
 }
 
-function checkedChunks(chapterId: string, text: string): ChapterChunk[] {
-  return chunkChapter(text).map((chunk, position) => {
-    const checked = chapterChunkSchema.safeParse(chunk);
-    if (checked.success) return checked.data;
-    const issues = checked.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ");
-    throw new Error(
-      `chapter chunk reindex: chunker produced a schema-invalid chunk (chapter=${chapterId}, position=${position}): ${issues}`,
-    );
-  });
-}
+const CHUNKS_OF_CHAPTER = `project_id = ? AND chapter_id = ? AND source_kind = '${CHAPTER_SOURCE_KIND}'`;
 
+/** An index of the database holds all of it. */
 function storedChunks(db: Database, projectId: string, chapterId: string) {
   return db
-    .prepare<[string, string], { entryId: string; id: string; contentHash: string | null }>(
-      `SELECT entry_id AS entryId, ${plainId("entry_id")} AS id, content_hash AS contentHash FROM tessary_entry
-       WHERE project_id = ? AND chapter_id = ? AND source_kind = '${CHAPTER_SOURCE_KIND}'`,
+    .prepare<[string, string], { entryId: string; id: string }>(
+      `SELECT entry_id AS entryId, ${plainId("entry_id")} AS id FROM tessary_entry WHERE ${CHUNKS_OF_CHAPTER}`,
     )
     .all(projectId, chapterId);
+}
+
+/** Whether any was made of something else. */
+function hasOtherChunks(db: Database, projectId: string, chapterId: string, hash: string): boolean {
+  return (
+    db
+      .prepare<[string, string, string]>(
+        `SELECT 1 FROM tessary_entry WHERE ${CHUNKS_OF_CHAPTER} AND content_hash IS NOT ? LIMIT 1`,
+      )
+      .get(projectId, chapterId, hash) !== undefined
+  );
 }
 
 function indexedChapterIds(db: Database, projectId: string): string[] {

@@ -1,6 +1,7 @@
 import type { ModelRef, ResolvedModel } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
+import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
 import type { WorldStore } from "../world-state/world-store";
@@ -30,6 +31,7 @@ export interface StoryIndexNeeds {
     | "mergeSubjectsOfCards"
     | "backfillWorldSliceEpisodeIds"
   >;
+  textThreads: Pick<TextThreads, "answers">;
   resolveEmbeddingModel: () => ResolvedModel | undefined;
   resolveSummaryModel: () => Promise<ResolvedModel | undefined>;
   log: Logger;

@@ -2,6 +2,7 @@ import { closeSync, openSync, readSync, type Stats, statSync } from "node:fs";
 import { resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { followWrittenFiles, readRegularFileSync } from "@tessary/desktop-agent";
+import { LONG_FILE_BYTES, readSharedFile } from "../../ground/text-thread/shared-text";
 import { stateOf } from "./watch-tree";
 
 /** A program that writes a file bit by bit may rest this long between two of them. */
@@ -66,12 +67,12 @@ export function createArrivingFiles(longestRestMs = LONGEST_REST_MS) {
       return !whole.has(file) && !endsWithLineFeed(file, size) && isMoreExpected(file, size);
     },
 
-    /** The content of a file, once it is there as a whole. Throws when that takes too long. */
+    /** The content of a file, once it is there as a whole; a long one for a text thread. Throws when that takes too long. */
     async readWhole(path: string): Promise<Buffer> {
       for (let waited = 0; waited < LONGEST_WAIT_MS; waited += LOOK_AGAIN_MS) {
         const stats = statSync(path);
         if (!isArriving(path, stats)) {
-          const bytes = readRegularFileSync(path);
+          const bytes = stats.size > LONG_FILE_BYTES ? await readSharedFile(path) : readRegularFileSync(path);
           // It may have been emptied in between.
           if (bytes.length >= stats.size) {
             noteWhole(path, stats);

@@ -20,11 +20,11 @@ import type { EpisodeOutline } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { textThreadsInPlace } from "../../../../../../tests/support/text-threads-in-place";
 import { createDesktopChannels } from "../../ground/channels/desktop-channels";
 import { createToolEvents } from "../../ground/channels/tool-events";
 import { createDatabase } from "../../ground/database/connection";
 import { type AllowedPaths, createAllowedPaths } from "../../ground/path-safety/allowed-paths";
-import { createTextThreads } from "../../ground/text-thread/text-threads";
 import { createArrivingFiles } from "../folder-watching/arriving-files";
 import { createEmptyProjectDocument } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
@@ -46,6 +46,7 @@ let allowedPaths: AllowedPaths;
 let database: ReturnType<typeof createDatabase>;
 let projectDocuments: ProjectDocuments;
 let projectRepository: ProjectRepository;
+const textThreads = textThreadsInPlace();
 const registerSelfWrite = vi.fn();
 const degradeMentionLedgerForChapterFile = vi.fn(async () => undefined);
 const forgetChapter = vi.fn();
@@ -68,7 +69,7 @@ beforeEach(async () => {
     home,
     log,
     allowedPaths,
-    textThreads: createTextThreads(""),
+    textThreads,
     toolEvents: createToolEvents(channels),
     projectWatcher: { registerSelfWrite },
     arrivingFiles: createArrivingFiles(0),
@@ -104,6 +105,16 @@ function versions(path: string): string[] {
   const folder = inProject(join(".brimel/history", path));
   return existsSync(folder) ? readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8")) : [];
 }
+
+it("leaves a chapter of a megabyte to the text thread, and tells the same of it", async () => {
+  const run = vi.spyOn(textThreads, "run");
+  const text = `# 雨夜\n\n${"雨下了一夜。\n".repeat(60_000)}`;
+  const file = write("chapters/全书.md", text);
+  expect((await ask("read-file", file)) === text).toBe(true);
+  expect(await ask("read-chapters", project)).toMatchObject([{ title: "雨夜", wordCount: 360_003 }]);
+  expect(await ask("word-count", project)).toBe(360_003);
+  expect(run.mock.calls.map(([{ name }]) => name)).toEqual(["file for page", "text facts"]);
+});
 
 describe("editing", () => {
   it("keeps what a chapter held since an earlier start, then only what another program takes out if it is much", async () => {

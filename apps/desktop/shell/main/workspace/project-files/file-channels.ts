@@ -1,16 +1,19 @@
 import { existsSync, statSync } from "node:fs";
 import { extname } from "node:path";
 import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
+import { EncodedReply } from "@tessary/desktop-host";
 import { mimeTypeFromExt } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { buildProjectPath } from "../../ground/path-safety/project-paths";
+import { LONG_FILE_BYTES } from "../../ground/text-thread/shared-text";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
 import { findProjectRootFor } from "../local-history/find-project-root";
 import { isShortened, keepFormerText, mayBeOnlyCopy } from "../local-history/local-history";
 import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
+import { fileForPageJob } from "./file-for-page-job";
 import { searchProjectFiles } from "./file-search";
 import { saveBase64Image } from "./image-save";
 import { importFiles } from "./import-files";
@@ -40,7 +43,7 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   const entries = createProjectEntries(needs);
   const importSources = createImportSources(needs.home);
   const unsavedTexts = createUnsavedTexts(needs.home, needs);
-  const texts = createKnownTexts();
+  const texts = createKnownTexts(textThreads);
 
   const attempt = async <Result>(path: string, otherwise: Result, work: () => Result | Promise<Result>) => {
     try {
@@ -88,7 +91,11 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   channels.answer("project:read-file", (path) => {
     allowedPaths.assertSafePath(path);
     if (!existsSync(path)) return null;
-    return attempt(path, null, async () => decodeFileToUtf8(await arrivingFiles.readWhole(path)));
+    return attempt(path, null, async () => {
+      const bytes = await arrivingFiles.readWhole(path);
+      if (bytes.length <= LONG_FILE_BYTES) return decodeFileToUtf8(bytes);
+      return new EncodedReply(await textThreads.run(fileForPageJob, bytes));
+    });
   });
 
   channels.answer("project:read-file-binary", (path) => {

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, test } from "vitest";
+import { textThreadsInPlace } from "../../../../../../tests/support/text-threads-in-place";
 import { readChapters } from "./read-chapters";
 import { createKnownTexts, factsOf, type TextFacts } from "./text-facts";
 
@@ -19,7 +20,7 @@ function write(path: string, text: string) {
 }
 
 it("tells of the Markdown files right in the folder of chapters, also of one that cannot be read", async () => {
-  const texts = createKnownTexts();
+  const texts = createKnownTexts(textThreadsInPlace());
   expect(await readChapters(texts, project)).toEqual([]);
   const first = write("chapters/二.MD", "---\norder: 2\n---\n# 雨夜\n\n雨下了一夜。");
   for (const other of ["chapters/old/1.md", "chapters/plan.txt", "chapters/.a.md", "notes/chapters/x.md"]) {
