@@ -2,6 +2,8 @@ import type { Application } from "./application";
 import { endFailedStart } from "./failed-start";
 
 const DEVELOPER_HINT = "开发者提示：更换 Node 版本后，请用 npm start 启动，它会装好这个版本要用的数据库模块。";
+/** To open a database, even one that nothing will change, takes some room beside its file. */
+const CANNOT_WRITE = /^(SQLITE_(FULL|READONLY|IOERR_(SHM|WRITE|TRUNCATE))|ENOSPC|EDQUOT|EROFS)/;
 
 /** Without the registry there is nothing to work on, so its failure ends the start. */
 export function initProjectRegistryOrExit(application: Application): "stop" | undefined {
@@ -14,6 +16,7 @@ export function initProjectRegistryOrExit(application: Application): "stop" | un
     const code = String((error as NodeJS.ErrnoException).code ?? "");
     // The author can help it, and no stack trace would say how.
     if (/^SQLITE_(NOTADB|CORRUPT)/.test(code)) endFailedStart(application, describe(code, damagedFile(database.file)));
+    else if (CANNOT_WRITE.test(code)) endFailedStart(application, describe(code, refusedFile(database.file)));
     else endFailedStart(application, describe(code, detailsOf(error)), DEVELOPER_HINT);
     return "stop";
   }
@@ -28,6 +31,13 @@ function damagedFile(file: string): string {
     `数据库文件已损坏：${file}`,
     "请把这个文件移到别处，再重新启动：程序会重新建立索引。作品都在各自的项目文件夹里，不受影响。",
     "手艺卡和拆书结果只存在这个文件里，请留着它，也许还能找回。",
+  ].join("\n");
+}
+
+function refusedFile(file: string): string {
+  return [
+    `磁盘不让写入数据库：${file}`,
+    "多半是磁盘满了，也可能是只读的。请腾出一些空间，再重新启动。作品都在各自的项目文件夹里，没有受影响。",
   ].join("\n");
 }
 

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { installCommandLineAgent } from "../../../../../../tests/support/command-line-agent/install-agent";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { createApplication } from "./application";
+import { initProjectRegistryOrExit } from "./project-registry-opening";
 import { shutDown } from "./shut-down";
 import { startApplication } from "./start-application";
 
@@ -158,6 +159,17 @@ it("tells how to go on without a damaged database", async () => {
   const again = prepare();
   await startApplication(again.settings);
   expect(again.platform.windows.current()).toBeDefined();
+});
+
+it("tells that the disk is full, whatever the database calls it", () => {
+  const { platform, settings } = prepare();
+  const application = createApplication({ ...settings, isOnlyInstance: true });
+  const getDb = () => {
+    throw Object.assign(new Error("disk I/O error"), { code: "SQLITE_IOERR_SHMSIZE" });
+  };
+  const database = { ...application.database, getDb };
+  expect(initProjectRegistryOrExit({ ...application, database })).toBe("stop");
+  expect(platform.author.errorBoxes).toMatchObject([{ text: expect.stringContaining("请腾出一些空间") }]);
 });
 
 it("says what is wrong when there can be no window", async () => {
