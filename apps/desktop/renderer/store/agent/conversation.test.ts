@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentMessageAnswer, BrimelDesktop } from "@tessary/shared-contracts";
@@ -85,6 +85,19 @@ it("begins a conversation with its first message, and finds it again when the pr
   expect(state()).toMatchObject({ agentMode: "auto", agentBalancedAskCategories: ["direction_turn"] });
   expect(texts()).toEqual([expect.stringContaining("写一章。"), "好的。"]);
   expect(state().agentMessages.every(({ settledHistory }) => settledHistory)).toBe(true);
+});
+
+it("puts on the disk what the author sees before the leader reads it", async () => {
+  const file = join((await openProject("长夜")).path, "a.md");
+  state().openFile(file, "a.md", "");
+  state().updateFileContent(file, "刚写的。");
+  let found = "";
+  changed.streamAgentMessage = async () => {
+    found = readFileSync(file, "utf8");
+    return { status: "completed" };
+  };
+  await state().sendAgentMessage("看看这一段。");
+  await expect.poll(() => found).toBe("刚写的。");
 });
 
 it("resumes nothing when the author speaks first", async () => {

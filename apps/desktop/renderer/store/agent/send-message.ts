@@ -13,7 +13,6 @@ import {
 import type { AgentMessage, MessageReference } from "../../agent-panel/records";
 import { translate } from "../../locales/translate";
 import type { AppState } from "../app-store";
-import { flushPendingEditorContent } from "../file-tabs/editor-flush";
 import { stillOpen } from "../project/still-open";
 import { useToastStore } from "../toasts";
 import { showProjectBusyToast } from "./busy-toast";
@@ -80,10 +79,10 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
       noteSessionHeard(sessionId);
       get().setAgentRunState(sessionId, { phase: "running", projectPath: path });
 
-      // The turn may go on with a draft that the author has corrected.
-      flushPendingEditorContent();
       // Answered when the whole turn has ended, which may be many minutes later.
-      desktop.streamAgentMessage({ sessionId, content, attachments: references.map(withoutPreview) }).then(
+      const send = () =>
+        desktop.streamAgentMessage({ sessionId, content, attachments: references.map(withoutPreview) });
+      withTextsSaved(sessionId, send).then(
         (answer) => endRun(sessionId, answer, isStillOpen),
         (error) => {
           endRun(sessionId, { status: "error", message: "" }, isStillOpen);
@@ -149,6 +148,14 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
   }
 
   /** The run's record counts for every conversation of its project; the rest concerns only the one in view. */
+  /** The leader reads what the author sees: a file, or a draft that they have corrected. */
+  async function withTextsSaved(sessionId: string, send: () => Promise<AgentMessageAnswer>) {
+    if (!get().hasDirtyFiles()) return send();
+    await get().saveAllOpenFiles();
+    const isStopped = get().runOutcomeBySession[sessionId] === "aborted";
+    return isStopped ? ({ status: "aborted", message: "" } as const) : send();
+  }
+
   function endRun(sessionId: string, answer: AgentMessageAnswer, isStillOpen: () => boolean) {
     if (isSessionDeleted(sessionId)) return;
     const isRunningStill = answer.status === "rejected" && answer.code === "session_run_active";

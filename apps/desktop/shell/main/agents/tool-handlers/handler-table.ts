@@ -24,6 +24,7 @@ import { listFilesHandler } from "../agent-file-tools/list-files";
 import { readFileHandler } from "../agent-file-tools/read-file";
 import { createSearchHandler } from "../agent-file-tools/search";
 import { createWriteFileHandler } from "../agent-file-tools/write-file";
+import { withSeenTexts } from "./seen-texts";
 
 export type ToolHandlerNeeds = {
   toolEvents: Pick<ToolEvents, "notifyUI">;
@@ -47,7 +48,7 @@ export type ToolHandlerNeeds = {
 
 /** Every tool that the main process runs for an agent, by its id. */
 export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
-  return new Map([
+  const handlers: ToolHandlers = new Map([
     ["read_file", readFileHandler],
     ["write_file", createWriteFileHandler(needs.toolEvents, needs.degradeMentionLedgerForChapterFile)],
     ["list_files", listFilesHandler],
@@ -69,4 +70,5 @@ export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
     ...createResearchTools(needs),
     ...createCraftTools(needs),
   ]);
+  return withSeenTexts(handlers);
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { registerBuiltinTools, setExecuteToolFn, toolRegistry } from "@tessary/desktop-agent";
@@ -299,6 +299,21 @@ it("understands the author's names in every tool that takes an id, also within a
 it("refuses a folder outside the allowed ones before it looks at the tool", async () => {
   await expect(dispatcher()({ ...call("none"), projectDir: home })).rejects.toThrow("Path outside allowed scope");
   await expect(dispatcher()(call("write_chapter"))).rejects.toThrow("Unknown tool: write_chapter");
+});
+
+it("has an agent read again what was changed since, before it writes", async () => {
+  const filePath = "chapters/灯下.md";
+  const ask = (toolId: string, more: object = {}) =>
+    dispatcher()(call(toolId, { filePath, chapterId: "灯下", content: "统筹写的。", ...more }));
+  await ask("chapter_write");
+  writeFileSync(join(projectDir, filePath), "作者写的。\n又写了一句。");
+  await ask("read_file", { offset: 1 });
+  for (const toolId of ["write_file", "chapter_write"]) await expect(ask(toolId)).rejects.toThrow("又改过");
+  await ask("read_file");
+  await ask("write_file", { content: "作者写的。统筹接着写。" });
+  expect(readFileSync(join(projectDir, filePath), "utf8")).toBe("作者写的。统筹接着写。");
+  rmSync(join(projectDir, filePath));
+  await ask("chapter_write");
 });
 
 it("runs nothing for a stopped run, and gives it no reply", async () => {

@@ -1,0 +1,64 @@
+import { createHash } from "node:crypto";
+import { resolve } from "node:path";
+import { readRegularFileSync } from "@tessary/desktop-agent";
+import { recordOf } from "@tessary/shared-contracts";
+import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
+import type { ToolCall, ToolHandler } from "../../workspace/tool-calls/tool-handler";
+
+const READERS = ["read_file", "chapter_read"];
+const WRITERS = ["write_file", "chapter_write"];
+
+/** The texts read longest ago are forgotten, and written as if nobody had read them. */
+const MOST_REMEMBERED = 5_000;
+
+/**
+ * An agent writes a text whole, as it once read it. What the author has changed since would be gone, so the agent has to
+ * read it again first.
+ */
+export function withSeenTexts(handlers: ToolHandlers): ToolHandlers {
+  /** Fingerprints by conversation and file. */
+  const seen = new Map<string, string>();
+
+  const remember = (place: string, file: string): void => {
+    const state = stateOf(file);
+    seen.delete(place);
+    if (state !== undefined) seen.set(place, state);
+    for (const oldest of seen.keys()) {
+      if (seen.size <= MOST_REMEMBERED) break;
+      seen.delete(oldest);
+    }
+  };
+
+  const watched = (toolId: string, handler: ToolHandler): ToolHandler => {
+    const isWriter = WRITERS.includes(toolId);
+    if (!isWriter && !READERS.includes(toolId)) return handler;
+    return async (call) => {
+      const named = fileOf(call);
+      if (!named || !call.sessionId) return handler(call);
+      const place = `${call.sessionId}\n${named.file}`;
+      const known = seen.get(place);
+      if (isWriter && known !== undefined && (stateOf(named.file) ?? known) !== known) {
+        throw new Error(`没有写入：${named.name} 在你读过之后又改过。请重新读取，在现在的文字上改。`);
+      }
+      const reply = await handler(call);
+      // Of a text that is read page by page, all pages have to be of one version.
+      if (isWriter || known === undefined || !named.isLaterPage) remember(place, named.file);
+      return reply;
+    };
+  };
+  return new Map([...handlers].map(([toolId, handler]) => [toolId, watched(toolId, handler)]));
+}
+
+function fileOf({ params, projectDir }: ToolCall): { file: string; name: string; isLaterPage: boolean } | undefined {
+  const { filePath, chapterId, offset } = recordOf(params) ?? {};
+  const name = typeof filePath === "string" ? filePath : typeof chapterId === "string" && `chapters/${chapterId}.md`;
+  return name ? { file: resolve(projectDir, name), name, isLaterPage: Boolean(offset) } : undefined;
+}
+
+function stateOf(file: string): string | undefined {
+  try {
+    return createHash("sha256").update(readRegularFileSync(file)).digest("hex");
+  } catch {
+    return undefined;
+  }
+}
