@@ -56,21 +56,24 @@ function removeOldLogs(): void {
 /** Entries go to the standard error stream when there is no file to write to: the author can still work. */
 function openLogFile(): DestinationStream {
   try {
-    const file = openSync(getCurrentLogFile(), "a");
-    return {
-      write(line) {
-        try {
-          // Not behind a buffer: with entries that a full disk refuses, it would keep the application from ending.
-          appendFileSync(file, line);
-        } catch {
-          // The entry is lost. There is no other place to write that down.
-        }
-      },
-    };
+    return linesInto(openSync(getCurrentLogFile(), "a"));
   } catch (error) {
     console.error("The log file cannot be written:", error);
-    return pino.destination({ dest: process.stderr.fd, sync: true });
+    return linesInto(process.stderr.fd);
   }
+}
+
+/** Not behind a buffer: with entries that a full disk refuses, it would keep the application from ending. */
+function linesInto(descriptor: number): DestinationStream {
+  return {
+    write(line) {
+      try {
+        appendFileSync(descriptor, line);
+      } catch {
+        // The entry is lost. There is no other place to write that down.
+      }
+    },
+  };
 }
 
 /** Only development installs the pretty printer, so it is looked for only there. */
