@@ -29,8 +29,8 @@ export function WritingPage() {
 function ProjectWriting({ projectPath, t }: { projectPath: string; t: Lookup }) {
   const observedId = useAppStore((state) => resolveObservedChainSession({ ...state, projectPath }));
   const isWaiting = useAppStore((state) => observedId !== null && waitsForReview(state, observedId));
-  const reviewedChapterId = useAppStore((state) => observedId && state.pausedReviewBySession[observedId]?.chapterId);
-  const waiting = useWaitingChapters(projectPath, isWaiting ? reviewedChapterId : null);
+  const ofRun = useAppStore((state) => (observedId === null ? undefined : chapterOfRun(state, observedId)?.id));
+  const waiting = useWaitingChapters(projectPath, isWaiting ? ofRun : null);
   const isInReview = useReviewPhase(observedId, isWaiting);
   const chapters = useAppStore((state) => state.novelChapters);
   // biome-ignore lint/correctness/useExhaustiveDependencies: they say when the answer may be another

@@ -1,4 +1,3 @@
-import { isFilledText } from "@tessary/shared-contracts";
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { Icon } from "../../kit/icon";
@@ -8,7 +7,7 @@ import { isProjectRunActive } from "../../store/agent/run-records";
 import { insightDismissKey } from "../../store/insights/insights-slice";
 import { useAppStore } from "../../store/use-app-store";
 import { toolLabel, toolPresentation } from "../labels/tool-label";
-import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
+import { answerText, type ToolResultView, toolIdOf } from "../labels/tool-summary";
 import { settledMessages } from "../settled-messages";
 import styles from "./card.module.css";
 import { InsightCard } from "./insight-card";
@@ -47,6 +46,7 @@ export function ReviewFindingsCard({ messageId, result }: ReviewFindingsCardProp
 
   const toolId = toolIdOf(result);
   const routeKey = ROUTES.get(findings.route);
+  const answer = answerText(result, t);
   return (
     <section className={styles.card} data-stale={isStale || undefined}>
       <header className={styles.head}>
@@ -59,7 +59,7 @@ export function ReviewFindingsCard({ messageId, result }: ReviewFindingsCardProp
         {items.map((item) => (
           <Finding key={dismissKeyOf(item)} item={item} isStale={isStale} t={t} />
         ))}
-        {isFilledText(result.output) && <p className={styles.output}>{result.output}</p>}
+        {answer && <p className={styles.output}>{answer}</p>}
       </div>
     </section>
   );

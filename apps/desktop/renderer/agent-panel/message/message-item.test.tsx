@@ -90,3 +90,20 @@ it("asks nobody for a picture that a conversation names", () => {
   expect(picture("data:image/png;base64,AA==")).toBe("data:image/png;base64,AA==");
   expect(picture("https://books.example/seen.png")).toBeUndefined();
 });
+
+it("tells in words what a child agent advises in JSON", () => {
+  const options = ["只改码头那段", "留下正文"].map((label) => ({ label, reason: "照原计划走。" }));
+  const advice = {
+    analysis: "提前认出来了。",
+    recommendation: "revise",
+    recommendationReason: "下一章会落空。",
+    options,
+  };
+  const content = `[subagent:adjudicator]${JSON.stringify(advice)}`;
+  show(reply({ streaming: true, content: content.slice(0, 60) }));
+  expect(document.body.textContent).not.toContain("analysis");
+  show(reply({ content }));
+  for (const words of ["提前认出来了。", "下一章会落空。", "留下正文"])
+    expect(document.body.textContent).toContain(words);
+  expect(document.body.textContent).not.toContain("analysis");
+});

@@ -16,6 +16,7 @@ import { toolLabel, toolPresentation } from "../labels/tool-label";
 import type { AgentMessage } from "../records";
 import { useAgyBridgeLaneActive } from "./bridge-lane";
 import { ChildBadge } from "./child-badge";
+import { childWords } from "./child-words";
 import { LiveText } from "./live-text";
 import styles from "./message.module.css";
 import type { AgentMessageItemProps } from "./message-item";
@@ -38,7 +39,10 @@ export function Reply({
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const { content, reasoning, streaming: isStreaming = false, stalled, streamingToolName, toolCalls = [] } = message;
   const child = useMemo(() => parseChildTag(content), [content]);
-  const text = child ? child.rest : content;
+  const text = useMemo(
+    () => (child ? childWords(child.rest, isStreaming, t) : content),
+    [child, content, isStreaming, t],
+  );
   const directive = useMemo(() => (child ? parseChainDirectiveJson(child.rest) : undefined), [child]);
   const isRevealed = useRevealRequest(isStreaming);
   const pendingCalls = toolCalls.filter(({ id }) => !resolvedToolCallIds?.has(id));

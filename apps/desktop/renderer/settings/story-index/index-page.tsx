@@ -77,7 +77,7 @@ function CraftSection({ status, configuredModelId, rebuilding, onRebuild, t }: S
           {pending > 0 && t("kbIndex.pendingHint", { n: pending })}
         </CountTile>
       </div>
-      <ModelRow status={status} t={t} />
+      <ModelRow status={status} configuredModelId={configuredModelId} t={t} />
     </section>
   );
 }
@@ -121,7 +121,7 @@ function StorySection({
               <CountTile key={count} label={t(`kbIndex.${count}`)} value={status?.[count]} />
             ))}
           </div>
-          <ModelRow status={status} t={t} />
+          <ModelRow status={status} configuredModelId={configuredModelId} t={t} />
         </>
       ) : (
         <p className={styles.hint}>{t("kbIndex.noProjectHint")}</p>
@@ -171,10 +171,15 @@ function CountTile({ label, value = 0, children }: { label: string; value?: numb
 
 type VectorState = Pick<IndexStatus["craft"], "model" | "pending" | "degraded" | "storedModels">;
 
-/** Which model made the vectors. Entries that still wait for theirs are not the same as having no model. */
-function ModelRow({ status, t }: { status: VectorState | undefined; t: Lookup }) {
+/** Which model made the vectors, or will make the first. Entries that still wait for theirs are not the same as having no model. */
+function ModelRow({
+  status,
+  configuredModelId,
+  t,
+}: Pick<SectionProps<VectorState>, "status" | "configuredModelId" | "t">) {
   const { model, pending = 0 } = status ?? {};
-  const without = pending > 0 ? t("kbIndex.modelPending", { n: pending }) : t("kbIndex.modelNone");
+  const without =
+    pending > 0 ? t("kbIndex.modelPending", { n: pending }) : (configuredModelId ?? t("kbIndex.modelNone"));
   return (
     <SettingRow label={t("kbIndex.model")}>
       <Tooltip label={model} placement="top">
