@@ -132,7 +132,7 @@ test("a novel leaves craft cards and a style card, and nothing of a text that wa
   const versions = join(folder, ".brimel/history/settings/style.md");
   expect(
     existsSync(versions) && readdirSync(versions).map((name) => readFileSync(join(versions, name), "utf8")),
-  ).toEqual([expect.stringContaining("让人把话说半句。")]);
+  ).toContainEqual(expect.stringContaining("让人把话说半句。"));
 
   // The hero gets another name while the second job waits for the model.
   const [hero = ""] = sampleNames().keys();

@@ -256,7 +256,8 @@ test("the leader proposes changes of the plan and the manuscript, and makes them
   expect(setting).toBe(before[1]?.replace("## 眼下", `## 眼下${insertion}`));
   expect(chapter).toBe("---\norder: 0\n---\n灯封了。");
   const history = readdirSync(join(folder, ".brimel", "history"), { recursive: true, withFileTypes: true });
-  const copies = history.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
+  const versions = history.filter((entry) => entry.isFile() && entry.name !== "last-saved.md");
+  const copies = versions.map(({ parentPath, name }) => join(parentPath, name));
   expect(copies.map((file) => readFileSync(file, "utf8")).sort()).toEqual(before.slice(1).sort());
   const told = new Set((await heard.jsonValue()).map(({ type }) => type));
   expect([...told]).toEqual(expect.arrayContaining(["chapter:changed", "file:changed", "outline:changed"]));

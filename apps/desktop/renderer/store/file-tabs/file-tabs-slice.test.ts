@@ -57,6 +57,16 @@ function open(...files: string[]) {
 
 const type = (file: string, text: string) => state().updateFileContent(at(file), text);
 
+it("leaves what was saved last to the history, whatever another program then writes into a closed file", async () => {
+  write("project.yaml", "");
+  open("a.md");
+  type("a.md", "灯灭了。");
+  expect(await state().saveFile(at("a.md"))).toBe(true);
+  state().closeFile(at("a.md"));
+  write("a.md", "别人写的。");
+  expect(onDisk(".brimel/history/a.md/last-saved.md")).toBe("灯灭了。");
+});
+
 describe("tabs", () => {
   it("brings the neighbour to the front, and reopens what was closed last", async () => {
     open("a.md", "b.md", "c.md");

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { setKnownProjects } from "@tessary/desktop-agent";
+import { followWrittenFiles, setKnownProjects } from "@tessary/desktop-agent";
 import { setBudgetGate, setGenerationUsageSink } from "@tessary/model-protocols";
 import { LOCAL_FILE_SCHEME } from "@tessary/shared-contracts";
 import { reconcileStaleProjectRuns } from "../../agents/agent/left-runs";
@@ -8,6 +8,7 @@ import { sweepStaleAgyTempSessionDirs } from "../../agents/command-line-agent/br
 import { repairFullText } from "../../ground/database/repair-full-text";
 import { installGlobalErrorHandlers } from "../../ground/logging/global-errors";
 import { resolveBrimelFilePath } from "../../ground/path-safety/local-file-path";
+import { keepSavedText } from "../../workspace/local-history/local-history";
 import { setTurnPreparation } from "../../workspace/project-document/project-lock";
 import { finishInterruptedCopies } from "../project-lifecycle/unfinished-copies";
 import type { Application } from "./application";
@@ -75,6 +76,7 @@ export const startUpSteps: readonly Step<Application>[] = [
     },
   },
   { name: "project registry", run: initProjectRegistryOrExit },
+  { name: "copies of saved texts", run: () => followWrittenFiles(keepSavedText) },
   {
     name: "long project documents",
     run({ projectDocuments }) {

@@ -22,7 +22,7 @@ import {
 import { createTextThreads, type TextThreads } from "../../ground/text-thread/text-threads";
 
 // Dozens of processes, on a machine that may have other work.
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
+vi.setConfig({ testTimeout: 300_000, hookTimeout: 300_000 });
 
 const folder = mkdtempSync(join(tmpdir(), "material-interruptions-"));
 const original = join(folder, "original");

@@ -13,7 +13,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { findProjectRootFor } from "./find-project-root";
-import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "./local-history";
+import { keepSavedText, snapshotToLocalHistory, snapshotTreeToLocalHistory } from "./local-history";
 
 let project: string;
 beforeEach(() => {
@@ -31,7 +31,8 @@ function write(path: string, content: string): string {
 
 function versions(path: string): string[] {
   const folder = join(project, ".brimel", "history", path);
-  return existsSync(folder) ? readdirSync(folder).sort() : [];
+  const names = existsSync(folder) ? readdirSync(folder).sort() : [];
+  return names.filter((name) => name !== "last-saved.md");
 }
 
 function ageNewest(path: string, minutes: number): void {
@@ -39,10 +40,20 @@ function ageNewest(path: string, minutes: number): void {
   utimesSync(join(project, ".brimel", "history", path, versions(path).at(-1)!), moment, moment);
 }
 
+function save(file: string, text: string): void {
+  snapshotToLocalHistory(project, file, text);
+  writeFileSync(file, text);
+  keepSavedText(file);
+}
+
+const textsOf = (path: string) =>
+  [...versions(path), "last-saved.md"].map((name) =>
+    readFileSync(join(project, ".brimel/history", path, name), "utf8"),
+  );
+
 it("keeps the text that a save replaces, at most once in ten minutes", () => {
   const chapter = write("chapters/001.md", "初稿");
-  snapshotToLocalHistory(project, chapter, "二稿");
-  writeFileSync(chapter, "二稿");
+  save(chapter, "二稿");
   ageNewest("chapters/001.md", 9);
   snapshotToLocalHistory(project, chapter, "三稿");
   expect(versions("chapters/001.md")).toHaveLength(1);
@@ -57,20 +68,33 @@ it("keeps the text that a save replaces, at most once in ten minutes", () => {
   expect(readFileSync(join(project, ".brimel", ".gitignore"), "utf8").trim()).toBe("*");
 });
 
-it("keeps what another program wrote between two saves", () => {
+it("keeps what another program wrote between two saves, and what it wrote over", () => {
   const chapter = write("chapters/001.md", "初稿");
-  const save = (text: string) => {
-    snapshotToLocalHistory(project, chapter, text);
-    writeFileSync(chapter, text);
-  };
-  save("二稿");
+  save(chapter, "二稿");
   writeFileSync(chapter, "别处写的一稿");
-  save("三稿");
-  save("四稿");
-  const kept = versions("chapters/001.md").map((name) =>
-    readFileSync(join(project, ".brimel/history/chapters/001.md", name), "utf8"),
-  );
-  expect(kept).toEqual(["初稿", "别处写的一稿"]);
+  expect(textsOf("chapters/001.md")).toEqual(["初稿", "二稿"]);
+  save(chapter, "三稿");
+  save(chapter, "四稿");
+  expect(textsOf("chapters/001.md")).toEqual(["初稿", "二稿", "别处写的一稿", "四稿"]);
+});
+
+it("keeps the last text of a chapter that another program deleted when the next one gets its name", () => {
+  const chapter = write("chapters/001.md", "初稿");
+  save(chapter, "二稿");
+  rmSync(chapter);
+  for (const text of ["新的一章", "新的一章，续"]) save(chapter, text);
+  expect(textsOf("chapters/001.md")).toEqual(expect.arrayContaining(["初稿", "二稿"]));
+});
+
+it("writes its copy over no file of the author's that a received project has a link to", () => {
+  const outside = write("outside.md", "作者的");
+  const chapter = write("chapters/001.md", "初稿");
+  save(chapter, "二稿");
+  const copy = join(project, ".brimel/history/chapters/001.md/last-saved.md");
+  rmSync(copy);
+  symlinkSync(outside, copy);
+  save(chapter, "三稿");
+  expect(readFileSync(outside, "utf8")).toBe("作者的");
 });
 
 it.each([

@@ -1,8 +1,18 @@
-import { createHash } from "node:crypto";
-import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import {
+  constants,
+  copyFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import { extname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { atomicWriteFileSync, makeHiddenFolder } from "@tessary/desktop-agent";
+import { atomicWriteFileSync, decodeFileToUtf8, makeHiddenFolder } from "@tessary/desktop-agent";
 import { isSafePath } from "../../ground/path-safety/containment";
 import { listableEntries } from "../../ground/path-safety/folder-listing";
 import { stampOf, unusedStampedPath } from "../../ground/path-safety/free-name";
@@ -36,9 +46,50 @@ export function keepBeforeLoss(projectRoot: string, fullPath: string): void {
 
 /** For a file that another program has written over or taken away: keeps the text that it held before. */
 export function keepFormerText(projectRoot: string, fullPath: string, former: () => Uint8Array): void {
-  const keepFormer: Keep = (_file, version) => atomicWriteFileSync(version, former());
-  keepVersion(projectRoot, fullPath, keepFormer, { maxBytes: Number.POSITIVE_INFINITY, mayBeGone: true });
-  lastWritten.set(resolve(fullPath), BY_OTHERS);
+  keepVersion(projectRoot, fullPath, writeVersion(former), { maxBytes: Number.POSITIVE_INFINITY, mayBeGone: true });
+}
+
+/**
+ * The same for a text that the author saw there. It may be what was saved last, which is kept anyway, or come from the
+ * other program too: its frequent saves share one copy like those of this one.
+ */
+export function keepSeenText(projectRoot: string, fullPath: string, text: string): void {
+  const former = Buffer.from(text);
+  keepVersion(
+    projectRoot,
+    fullPath,
+    writeVersion(() => former),
+    { seen: former, mayBeGone: true },
+  );
+}
+
+/**
+ * To be called after a text was written over: lays a copy beside its versions, in place of the one before. Whatever other
+ * programs do to the file, the next save finds it there and makes it a version. The copy need not outlast the system: the
+ * file itself is flushed. Never throws.
+ */
+export function keepSavedText(fullPath: string): void {
+  const file = resolve(fullPath);
+  const versions = overwritten.get(file);
+  if (versions === undefined) return;
+  overwritten.delete(file);
+  try {
+    // Whoever empties a chapter may want it back.
+    if (statSync(file).size === 0) return;
+    const copy = lastSavedIn(versions, file);
+    mkdirSync(versions, { recursive: true });
+    rmSync(copy, { force: true });
+    copyFileSync(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  } catch {
+    // The history is a second net.
+  }
+}
+
+/** Undefined when it was never saved here under this name. */
+export function lastSavedText(projectRoot: string, fullPath: string): Buffer | undefined {
+  const file = resolve(fullPath);
+  const versions = versionsFolder(projectRoot, file);
+  return versions === undefined ? undefined : readSaved(versions, file);
 }
 
 /** The same for a file of any kind that is about to be deleted, such as a book that the author has imported. */
@@ -78,8 +129,18 @@ function eitherWay(first: Keep, second: Keep): Keep {
   };
 }
 
+const writeVersion =
+  (text: () => Uint8Array): Keep =>
+  (_file, version) =>
+    atomicWriteFileSync(version, text());
+
+/** Texts that may be written next, with the folders of their versions. */
+const overwritten = new Map<string, string>();
+
 interface Occasion {
   nextContent?: string;
+  /** What the author saw in the file, when another program has changed it since. */
+  seen?: Buffer;
   maxBytes?: number;
   ofAnyKind?: boolean;
   mayBeGone?: boolean;
@@ -89,31 +150,49 @@ function keepVersion(
   projectRoot: string,
   fullPath: string,
   keep: Keep,
-  { nextContent, maxBytes = MAX_SNAPSHOT_BYTES, ofAnyKind = false, mayBeGone = false }: Occasion = {},
+  { nextContent, seen, maxBytes = MAX_SNAPSHOT_BYTES, ofAnyKind = false, mayBeGone = false }: Occasion = {},
 ): void {
   try {
     const file = resolve(fullPath);
-    const path = relative(resolve(projectRoot), file);
-    if (!(ofAnyKind || TEXT_EXT_RE.test(file)) || !isPartOfWork(path)) return;
+    if (!(ofAnyKind || TEXT_EXT_RE.test(file))) return;
     const stats = statSync(file, { throwIfNoEntry: false });
-    if (stats ? !stats.isFile() || stats.size > maxBytes : !mayBeGone) return;
+    if (stats && (!stats.isFile() || stats.size > maxBytes)) return;
+    const versions = versionsFolder(projectRoot, file);
+    if (versions === undefined) return;
+    overwritten.set(file, versions);
 
-    const history = ensureHistoryBase(projectRoot);
-    const versions = join(history, path);
-    // In a received project it could be a link to any folder of the author's, whose oldest files would go.
-    if (!isSafePath(history, versions)) return;
-    if (nextContent !== undefined) {
-      const isCovered = isCoveredByNewest(versions, file, nextContent);
-      lastWritten.set(file, fingerprint(nextContent));
-      if (isCovered) return;
-    } else lastWritten.delete(file);
-    mkdirSync(versions, { recursive: true });
-    const version = unusedStampedPath((stamp) => join(versions, stamp + extname(file)));
-    keep(file, version);
-    for (const old of versionNames(versions).slice(0, -KEEP_PER_FILE)) rmSync(join(versions, old), { force: true });
+    const saved = readSaved(versions, file);
+    if (seen) {
+      const isKept = saved && decodeFileToUtf8(saved) === seen.toString();
+      if (isKept || (isNewestRecent(versions) && !isShortened(seen.length, stats?.size ?? 0))) return;
+    } else {
+      const current = stats && (saved || nextContent !== undefined) ? readFileSync(file) : undefined;
+      const isAsSaved = saved !== undefined && current?.equals(saved) === true;
+      // The next save would replace the only copy.
+      if (saved && !isAsSaved)
+        addVersion(versions, file, (version) => renameSync(lastSavedIn(versions, file), version));
+      if (current && nextContent !== undefined && isCovered(versions, current, nextContent, isAsSaved)) return;
+    }
+    if (stats || mayBeGone) addVersion(versions, file, (version) => keep(file, version));
   } catch {
     // The history is a second net. The write or removal that it was to cover goes on.
   }
+}
+
+/** Undefined for what is outside the project or the system's own. */
+function versionsFolder(projectRoot: string, file: string): string | undefined {
+  const path = relative(resolve(projectRoot), file);
+  if (!isPartOfWork(path)) return undefined;
+  const history = ensureHistoryBase(projectRoot);
+  const versions = join(history, path);
+  // In a received project it could be a link to any folder of the author's, whose oldest files would go.
+  return isSafePath(history, versions) ? versions : undefined;
+}
+
+function addVersion(versions: string, file: string, make: (version: string) => void): void {
+  mkdirSync(versions, { recursive: true });
+  make(unusedStampedPath((stamp) => join(versions, stamp + extname(file))));
+  for (const old of versionNames(versions).slice(0, -KEEP_PER_FILE)) rmSync(join(versions, old), { force: true });
 }
 
 /** The project's history folder, which git never records. */
@@ -126,37 +205,26 @@ function isPartOfWork(path: string): boolean {
   return path !== "" && !path.startsWith("..") && !isAbsolute(path) && path.split(sep)[0] !== BRIMEL_DIR;
 }
 
-/** Fingerprints of the texts that frequent saves put into their files last. Whatever else a file holds is not ours. */
-const lastWritten = new Map<string, string>();
-/** No text has this fingerprint. */
-const BY_OTHERS = "";
+const LAST_SAVED = "last-saved";
+const lastSavedIn = (versions: string, file: string): string => join(versions, LAST_SAVED + extname(file));
 
-/** Pages know a text without its byte-order mark, and no line end but the line feed. */
-const fingerprint = (text: string | Buffer): string => {
-  const known = text
-    .toString()
-    .replace(/^\uFEFF/, "")
-    .replace(/\r\n?/g, "\n");
-  return createHash("sha256").update(known).digest("hex");
-};
-
-/**
- * Whether nobody else need have another copy of this text: the author saved it in the file last, or nothing is known of the
- * file since the start, or since it got its name.
- */
-export function mayBeOnlyCopy(file: string, text: string): boolean {
-  const last = lastWritten.get(resolve(file));
-  return last === undefined || last === fingerprint(text);
+function readSaved(versions: string, file: string): Buffer | undefined {
+  try {
+    return readFileSync(lastSavedIn(versions, file));
+  } catch {
+    return undefined;
+  }
 }
 
-function isCoveredByNewest(versions: string, file: string, nextContent: string): boolean {
+/** Whether the newest version is enough of a copy for the text that a save is about to replace. */
+function isCovered(versions: string, current: Buffer, nextContent: string, isAsSaved: boolean): boolean {
+  if (!isNewestRecent(versions) || isShortened(current.length, Buffer.byteLength(nextContent))) return false;
+  return isAsSaved || current.equals(readFileSync(join(versions, versionNames(versions).at(-1) ?? "")));
+}
+
+function isNewestRecent(versions: string): boolean {
   const name = versionNames(versions).at(-1);
-  if (name === undefined) return false;
-  const newest = join(versions, name);
-  if (Math.abs(Date.now() - statSync(newest).mtimeMs) >= MIN_INTERVAL_MS) return false;
-  const current = readFileSync(file);
-  if (isShortened(current.length, Buffer.byteLength(nextContent))) return false;
-  return fingerprint(current) === lastWritten.get(file) || current.equals(readFileSync(newest));
+  return name !== undefined && Math.abs(Date.now() - statSync(join(versions, name)).mtimeMs) < MIN_INTERVAL_MS;
 }
 
 /** In bytes. */
@@ -169,7 +237,9 @@ export const isShortened = (before: number, after: number): boolean =>
  */
 function versionNames(versions: string): string[] {
   if (!existsSync(versions)) return [];
-  const names = readdirSync(versions).sort();
+  const names = readdirSync(versions)
+    .filter((name) => !name.startsWith(LAST_SAVED))
+    .sort();
   // Copies of one millisecond are named a little ahead.
   const soon = stampOf(Date.now() + 60_000);
   return [...names.filter((name) => name > soon), ...names.filter((name) => name <= soon)];

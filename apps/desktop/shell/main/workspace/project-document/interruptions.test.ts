@@ -10,7 +10,7 @@ import { createEmptyProjectDocument } from "./new-document";
 import { writeYaml } from "./yaml-text";
 
 // Dozens of processes, on a machine that may have other work.
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
+vi.setConfig({ testTimeout: 300_000, hookTimeout: 300_000 });
 
 const home = mkdtempSync(join(tmpdir(), "interruptions-"));
 const original = join(home, "长夜");

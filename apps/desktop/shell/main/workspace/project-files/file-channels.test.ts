@@ -15,6 +15,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
+import { followWrittenFiles } from "@tessary/desktop-agent";
 import { createMemoryPlatform, type MemoryPlatform } from "@tessary/desktop-host";
 import type { EpisodeOutline } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -26,6 +27,7 @@ import { createToolEvents } from "../../ground/channels/tool-events";
 import { createDatabase } from "../../ground/database/connection";
 import { type AllowedPaths, createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createArrivingFiles } from "../folder-watching/arriving-files";
+import { keepSavedText } from "../local-history/local-history";
 import { createEmptyProjectDocument } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import { createProjectRepository, type ProjectRepository } from "../project-registry/project-repository";
@@ -37,6 +39,8 @@ vi.mock("node:fs", async (original) => {
 });
 
 const MANAGED = "Managed project document must be changed through structured project APIs";
+
+followWrittenFiles(keepSavedText);
 
 let home: string;
 let projectsRoot: string;
@@ -145,7 +149,7 @@ describe("editing", () => {
       write("chapters/001.md", others);
       await ask("keep-former-text", chapter, before);
     }
-    expect(versions("chapters/001.md").sort()).toEqual(["\uFEFF灯亮了。\r\n", "灯灭了。\n"].sort());
+    expect(versions("chapters/001.md")).toEqual(["\uFEFF灯亮了。\r\n", "\uFEFF灯灭了。\r\n"]);
   });
 
   it("saves a chapter, keeps what it replaced, and tells no page of its own save", async () => {
@@ -153,7 +157,7 @@ describe("editing", () => {
     expect(await ask("write-file", chapter, "初稿")).toBe(true);
     expect(await ask("write-file", chapter, "二稿")).toBe(true);
     expect(await ask("read-file", chapter)).toBe("二稿");
-    expect(versions("chapters/001.md")).toEqual(["初稿"]);
+    expect(versions("chapters/001.md")).toEqual(["初稿", "二稿"]);
     expect(registerSelfWrite).toHaveBeenCalledWith(chapter, expect.stringContaining(".001.md.tmp-"));
     expect(degradeMentionLedgerForChapterFile).toHaveBeenCalledWith(project, "001");
     expect(platform.page.heard).toEqual([]);
@@ -204,6 +208,32 @@ describe("editing", () => {
     expect(await ask("list-unsaved-texts", project)).toEqual([]);
     await ask("keep-unsaved-text", renamed, "/卷一/001.md", null);
     expect(await ask("list-unsaved-texts", renamed)).toEqual([]);
+  });
+
+  it("offers unsaved texts at their files when these got other names meanwhile", async () => {
+    write("chapters/001.md", "别人改过的。");
+    await ask("write-file", inProject("chapters/002.md"), "存过的。");
+    write("chapters/003.md", "别的一章。");
+    await ask("keep-unsaved-text", project, "/chapters/001.md", "我写的。");
+    renameSync(inProject("chapters/002.md"), inProject("chapters/渡口.md"));
+    await ask("keep-unsaved-text", project, "/chapters/002.md", "存过的。又写了。");
+    await ask("keep-unsaved-text", project, "/chapters/003.md", "这一章删了。");
+    mkdirSync(inProject("卷一"));
+    renameSync(inProject("chapters/001.md"), inProject("卷一/第一章.md"));
+    rmSync(inProject("chapters/003.md"));
+    for (const _start of [1, 2]) {
+      expect(await ask("list-unsaved-texts", project)).toEqual(
+        expect.arrayContaining([
+          { path: "/卷一/第一章.md", text: "我写的。" },
+          { path: "/chapters/渡口.md", text: "存过的。又写了。" },
+          { path: "/chapters/003.md", text: "这一章删了。" },
+        ]),
+      );
+    }
+    for (const path of ["/卷一/第一章.md", "/chapters/渡口.md", "/chapters/003.md"]) {
+      await ask("keep-unsaved-text", project, path, null);
+    }
+    expect(await ask("list-unsaved-texts", project)).toEqual([]);
   });
 
   it("leaves a file alone that holds something else than the page takes it to hold", async () => {

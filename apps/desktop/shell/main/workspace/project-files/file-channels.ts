@@ -1,4 +1,4 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { extname } from "node:path";
 import { decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
 import { EncodedReply } from "@tessary/desktop-host";
@@ -10,7 +10,7 @@ import { LONG_FILE_BYTES } from "../../ground/text-thread/shared-text";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
 import { findProjectRootFor } from "../local-history/find-project-root";
-import { isShortened, keepFormerText, mayBeOnlyCopy } from "../local-history/local-history";
+import { keepSeenText } from "../local-history/local-history";
 import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
 import { fileForPageJob } from "./file-for-page-job";
@@ -120,11 +120,7 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   channels.answer("project:keep-former-text", (path, text) => {
     allowedPaths.assertSafePath(path);
     const projectRoot = findProjectRootFor(path);
-    const former = Buffer.from(String(text));
-    const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
-    if (projectRoot && (isShortened(former.length, size) || mayBeOnlyCopy(path, String(text)))) {
-      keepFormerText(projectRoot, path, () => former);
-    }
+    if (projectRoot) keepSeenText(projectRoot, path, String(text));
   });
 
   channels.answer("project:keep-unsaved-text", (projectDir, path, text) => {

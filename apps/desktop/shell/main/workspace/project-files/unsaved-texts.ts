@@ -1,12 +1,14 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
-import { dirname, join, relative, resolve } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { basename, dirname, join, relative, resolve } from "node:path";
 import { atomicWriteFileSync, makeHiddenFolder, readRegularFileSync } from "@tessary/desktop-agent";
 import { errorMessage, type UnsavedText } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { listableEntries } from "../../ground/path-safety/folder-listing";
 import { buildProjectPath, pathInProject } from "../../ground/path-safety/project-paths";
+import { lastSavedText } from "../local-history/local-history";
 import type { ProjectRepository } from "../project-registry/project-repository";
+import { proseFiles } from "./word-count";
 
 const FOLDER = "unsaved";
 
@@ -15,7 +17,7 @@ export type UnsavedTexts = ReturnType<typeof createUnsavedTexts>;
 /**
  * What the author has typed, for as long as it may not go into its file. It lies under the file's path in the project's
  * hidden folder; in the author's home while the project's disk is away, full or read-only, or the project has another
- * name by now.
+ * name by now. A file that gets another name before the next start is known by what it holds.
  */
 export function createUnsavedTexts(
   home: string,
@@ -51,6 +53,16 @@ export function createUnsavedTexts(
     atomicWriteFileSync(copy, text);
   };
 
+  const noteBasis = (projectDir: string, path: string, copy: string) => {
+    try {
+      const file = buildProjectPath(projectDir, path);
+      const held = existsSync(file) ? readRegularFileSync(file) : lastSavedText(projectDir, file);
+      if (held && held.length > 0) atomicWriteFileSync(basisOf(copy), fingerprint(held));
+    } catch (error) {
+      log.warn({ copy, err: errorMessage(error) }, "an unsaved text will not follow its file to another name");
+    }
+  };
+
   const textsIn = (folder: string): UnsavedText[] => {
     if (!existsSync(folder)) return [];
     const files = readdirSync(folder, { recursive: true, withFileTypes: true });
@@ -67,31 +79,80 @@ export function createUnsavedTexts(
     });
   };
 
+  /** Null: it is no longer needed. */
+  const keep = (projectDir: string, path: string, text: string | null): void => {
+    const copy = buildProjectPath(projectDir, `.brimel/${FOLDER}/${path}`);
+    const inFolder = relative(folderOf(projectDir), copy);
+    const copyAtHome = join(folderAtHome(projectDir), inFolder);
+    if (text !== null) {
+      try {
+        keepInProject(projectDir, copy, text);
+      } catch (error) {
+        log.warn({ copy, err: errorMessage(error) }, "an unsaved text is kept in the author's home");
+        mkdirSync(dirname(copyAtHome), { recursive: true });
+        atomicWriteFileSync(copyAtHome, text);
+        noteBasis(projectDir, path, copyAtHome);
+        return;
+      }
+      noteBasis(projectDir, path, copy);
+    } else remove(copy);
+    for (const former of [copyAtHome, join(byPath(projectDir), inFolder)]) remove(former);
+  };
+
+  /** Where the file of an unsaved text lies by now. */
+  const findRenamed = (projectDir: string, path: string, isTaken: (path: string) => boolean): string | undefined => {
+    const bases = foldersOf(projectDir).map((folder) => basisOf(join(folder, path)));
+    const held = bases.filter((file) => existsSync(file)).map((file) => readFileSync(file, "utf8"));
+    if (held.length === 0) return undefined;
+    const isRenamed = (file: string): boolean => {
+      const { size } = statSync(file);
+      if (isTaken(pathInProject(projectDir, file)) || !held.some((basis) => basis.startsWith(`${size} `))) return false;
+      return held.includes(fingerprint(readRegularFileSync(file)));
+    };
+    const renamed = proseFiles(projectDir).find(isRenamed);
+    return renamed && pathInProject(projectDir, renamed);
+  };
+
+  // Whatever lies at home is newer: it goes as soon as there is a copy in the project again.
+  const foldersOf = (projectDir: string): string[] => [
+    ...new Set([folderOf(projectDir), byPath(projectDir), folderAtHome(projectDir)]),
+  ];
+
   return {
-    /** Null: it is no longer needed. */
-    keep(projectDir: string, path: string, text: string | null): void {
-      const copy = buildProjectPath(projectDir, `.brimel/${FOLDER}/${path}`);
-      const inFolder = relative(folderOf(projectDir), copy);
-      const copyAtHome = join(folderAtHome(projectDir), inFolder);
-      if (text !== null) {
-        try {
-          keepInProject(projectDir, copy, text);
-        } catch (error) {
-          log.warn({ copy, err: errorMessage(error) }, "an unsaved text is kept in the author's home");
-          mkdirSync(dirname(copyAtHome), { recursive: true });
-          atomicWriteFileSync(copyAtHome, text);
-          return;
-        }
-      } else rmSync(copy, { force: true });
-      for (const former of [copyAtHome, join(byPath(projectDir), inFolder)]) rmSync(former, { force: true });
-    },
+    keep,
 
     /** What a window that ended without a word has left. */
     list(projectDir: string): UnsavedText[] {
-      // Whatever lies at home is newer: it goes as soon as there is a copy in the project again.
-      const folders = new Set([folderOf(projectDir), byPath(projectDir), folderAtHome(projectDir)]);
-      const texts = [...folders].flatMap(textsIn);
-      return [...new Map(texts.map((text) => [text.path, text])).values()];
+      const texts = new Map(
+        foldersOf(projectDir)
+          .flatMap(textsIn)
+          .map(({ path, text }) => [path, text]),
+      );
+      for (const [path, text] of [...texts]) {
+        try {
+          if (existsSync(buildProjectPath(projectDir, path))) continue;
+          const renamed = findRenamed(projectDir, path, (other) => texts.has(other));
+          if (renamed === undefined) continue;
+          keep(projectDir, renamed, text);
+          keep(projectDir, path, null);
+          texts.delete(path);
+          texts.set(renamed, text);
+        } catch (error) {
+          log.warn({ path, err: errorMessage(error) }, "an unsaved text stays under the name that its file had");
+        }
+      }
+      return Array.from(texts, ([path, text]) => ({ path, text }));
     },
   };
+}
+
+/** Lies beside a copy and tells what its file held. */
+const basisOf = (copy: string): string => join(dirname(copy), `.${basename(copy)}.basis`);
+
+/** Begins with the size, by which most other files need not be read. */
+const fingerprint = (bytes: Uint8Array): string =>
+  `${bytes.length} ${createHash("sha256").update(bytes).digest("hex")}`;
+
+function remove(copy: string): void {
+  for (const file of [copy, basisOf(copy)]) rmSync(file, { force: true });
 }

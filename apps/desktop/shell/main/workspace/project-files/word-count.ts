@@ -14,7 +14,7 @@ export async function countWords(texts: KnownTexts, projectDir: string): Promise
 }
 
 /** Every text of the work, however many a folder holds. What the author has brought in from others is not theirs. */
-function proseFiles(projectDir: string): string[] {
+export function proseFiles(projectDir: string): string[] {
   const notTheirs = ["inbox", "materials"].map((name) => join(projectDir, name));
   const visit = (folder: string, level: number): string[] => {
     if (level > DEEPEST_LEVEL || notTheirs.includes(folder)) return [];
