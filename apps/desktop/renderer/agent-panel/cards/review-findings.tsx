@@ -11,7 +11,7 @@ import { answerText, type ToolResultView, toolIdOf } from "../labels/tool-summar
 import { settledMessages } from "../settled-messages";
 import styles from "./card.module.css";
 import { InsightCard } from "./insight-card";
-import { toInsightSeverity } from "./insight-labels";
+import { findingKind, toInsightSeverity } from "./insight-labels";
 import { isLatestFindingsForChapter } from "./latest-findings";
 import { extractReaderAuditFindings, type ReaderAuditFinding } from "./result-contents";
 
@@ -75,7 +75,7 @@ function Finding({ item, isStale, t }: { item: ReaderAuditFinding; isStale: bool
       title={explanation}
       severity={toInsightSeverity(severity)}
       source={SOURCE}
-      dimension={subClass}
+      dimension={findingKind(subClass, t)}
       grounding={{ ...(quote && { quote }), ...(location && { location }) }}
       applyDisabled={isBusy || isStale}
       ignoreDisabled={isStale}

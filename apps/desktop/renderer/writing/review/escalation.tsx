@@ -54,7 +54,7 @@ function Adjudication({ sessionId, findings: { route, items, draft }, t }: Adjud
         <h2>{t("writing.review.escalate.title")}</h2>
         {isResuming && <span role="status">{t("agent.reviewResuming")}</span>}
       </header>
-      <p className={card.hint}>{t("writing.review.escalate.hint")}</p>
+      <p className={card.hint}>{t(draft ? "writing.review.escalate.hint" : "writing.review.escalate.planHint")}</p>
       {route && <p className={card.hint}>{t("writing.review.escalate.route", { route: nameOf(route, t) })}</p>}
       <h3>
         {t("writing.review.escalate.itemsTitle")}{" "}
