@@ -22,6 +22,7 @@ export default defineConfig({
           name: "unit",
           include: ["packages/**/*.test.{ts,tsx}", "apps/**/*.test.{ts,tsx}", "tests/support/**/*.test.ts"],
           ...patience,
+          setupFiles: [patience.setupFiles, "tests/support/page-without-layout.ts"],
         },
       },
       {

@@ -38,8 +38,15 @@ rmSync(home, { recursive: true });
 const patches = Array.from(
   { length: 60_000 },
   (_, at): WorldPatch => ({
-    ...{ id: `p${at}`, sliceId: "s", subjectId: `card-${at % 300}`, path: `/fact-${at % 40}`, value: `事 ${at}` },
-    ...{ op: "replace", axis: "physical", source: "derived", storyTime: Math.floor((at * 9000) / 60_000) },
+    id: `p${at}`,
+    sliceId: "s",
+    subjectId: `card-${at % 300}`,
+    path: `/fact-${at % 40}`,
+    value: `事 ${at}`,
+    op: "replace",
+    axis: "physical",
+    source: "derived",
+    storyTime: Math.floor((at * 9000) / 60_000),
   }),
 );
 await measure(

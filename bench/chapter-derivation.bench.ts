@@ -13,7 +13,9 @@ const [stored] = worldStore.listChapterSummaries(projectId);
 if (!stored) throw new Error("No summary to begin with");
 // A summary of a novel in full swing takes some 20,000 characters.
 const characterEndStates = Array.from({ length: 40 }, (_, place) => ({
-  ...{ subjectId: `character:${place}`, name: "林晚", type: "character" },
+  subjectId: `character:${place}`,
+  name: "林晚",
+  type: "character",
   state: { at: "断桥".repeat(200) },
 }));
 database.transaction(() => {

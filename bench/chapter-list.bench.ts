@@ -24,7 +24,12 @@ const dormant = Array.from({ length: 200 }, (_, at) => ({ subjectId: `subject-${
 database.transaction(() => {
   for (const [episodeIndex, { id: episodeId }] of (document.episode_outlines ?? []).entries()) {
     worldStore.upsertChapterSummary(projectId, {
-      ...{ episodeId, episodeIndex, storyTimeEnd: episodeIndex, tokenEstimate: 0, truncated: false, patchRowidHigh: 0 },
+      episodeId,
+      episodeIndex,
+      storyTimeEnd: episodeIndex,
+      tokenEstimate: 0,
+      truncated: false,
+      patchRowidHigh: 0,
       summary: { storyTimeStart: episodeIndex, dormant } as unknown as ChapterStateSummary,
     });
     worldStore.writeSynopsis(projectId, episodeId, "林晚在雨夜上岛，发现灯塔里的灯是空的。".repeat(5));

@@ -25,7 +25,13 @@ const { book } = await openPass(jobId, desk.deps, { pass: "p2", unreadable: "" }
 const han = (at: number) => String.fromCharCode(0x4e00 + (at % 20_000));
 const personAt = (at: number) => `${han(at * 7)}${han(at * 13)}`;
 const entityOf = (canonicalName: string, type: DeconEntity["type"]): DeconEntity => ({
-  ...{ materialRef, derivedHash, canonicalName, type, aliases: [], mentions: [], audit: {} },
+  materialRef,
+  derivedHash,
+  canonicalName,
+  type,
+  aliases: [],
+  mentions: [],
+  audit: {},
 });
 const entities = [
   ...Array.from({ length: PEOPLE }, (_, at) => entityOf(personAt(at), "person")),

@@ -10,24 +10,44 @@ const project = homeForProject("雾江灯谱");
 const { home, folder } = project;
 const story = makeSampleProject({ folder, chapters: 3_000, charactersPerChapter: 100 });
 const asset_cards = Array.from({ length: 2_000 }, (_, at) => ({
-  ...{ id: `card-${at}`, name: `船客${at}`, type: at % 4 === 0 ? "location" : "character" },
+  id: `card-${at}`,
+  name: `船客${at}`,
+  type: at % 4 === 0 ? "location" : "character",
   ...(at % 2 === 0 && { summary: "在雾江上来往的人。" }),
 }));
 writeFileSync(join(folder, "project.yaml"), dump({ ...story, asset_cards }, { lineWidth: -1, noRefs: true }));
 
 const axisCounts = { physical: 3, cognitive: 2, emotional: 1, relational: 0, factional: 0 };
 const anchors = Array.from({ length: 3_000 }, (_, t) => ({
-  ...{ t, label: `第 ${t} 夜`, epRange: `第${t + 1}集`, title: "封灯" },
-  ...{ subjectCount: 5, patchCount: 6, axisCounts },
+  t,
+  label: `第 ${t} 夜`,
+  epRange: `第${t + 1}集`,
+  title: "封灯",
+  subjectCount: 5,
+  patchCount: 6,
+  axisCounts,
 }));
 const subjects = Array.from({ length: 5_000 }, (_, at) => ({
-  ...{ id: `character:c${at}`, type: "character", name: `船客${at}`, firstSeenStoryTime: 0 },
-  ...{ patchCount: 4, lastStoryTime: 2_999 - (at % 3_000), axes: ["physical", "cognitive"] },
+  id: `character:c${at}`,
+  type: "character",
+  name: `船客${at}`,
+  firstSeenStoryTime: 0,
+  patchCount: 4,
+  lastStoryTime: 2_999 - (at % 3_000),
+  axes: ["physical", "cognitive"],
 }));
 const overview = { subjects, anchors, patchTotal: 20_000, latestT: 2_999 };
 const patches = Array.from({ length: 20_000 }, (_, at) => ({
-  ...{ id: `p${at}`, sliceId: "s", subjectId: "character:c0", path: `/facts/${at % 50}`, op: "replace", value: at },
-  ...{ axis: "physical", source: "derived", storyTime: Math.floor((at * 3) / 20), summary: "他换了一条船。" },
+  id: `p${at}`,
+  sliceId: "s",
+  subjectId: "character:c0",
+  path: `/facts/${at % 50}`,
+  op: "replace",
+  value: at,
+  axis: "physical",
+  source: "derived",
+  storyTime: Math.floor((at * 3) / 20),
+  summary: "他换了一条船。",
 }));
 
 const { page, kill, measureWork } = await openInWindow(
@@ -86,7 +106,7 @@ const lastMoment = world.getByText("第 2999 夜", { exact: true });
 await lastMoment.waitFor();
 await measureScroll("3,000 moments", lastMoment);
 await world.getByText("船客0").first().click();
-await world.getByText("/facts/1").first().waitFor();
+await world.getByText("/facts/4").first().waitFor();
 await measureScroll("20,000 changes of the hero", lastMoment);
 
 await kill();

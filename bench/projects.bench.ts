@@ -20,7 +20,9 @@ for (let number = 1; number <= 20; number++) {
   mkdirSync(folder, { recursive: true });
   copyFileSync(join(novel, "project.yaml"), join(folder, "project.yaml"));
   const { projectId } = await first.ask("project:ensure-registration", {
-    ...{ name, type: "novel", localFingerprint: folder },
+    name,
+    type: "novel",
+    localFingerprint: folder,
   });
   await first.ask("project:save-meta", folder, { name, projectId });
   documents.push(join(folder, "project.yaml"));

@@ -156,7 +156,9 @@ test("a lecture becomes craft cards, and the leader finds the verified one alone
     }
     const lists = { points: [], scenarios: [], counterexamples: [], tags: [] };
     const claims = said.map((text, at) => ({
-      ...{ ...lists, quote: text, condensed: text },
+      ...lists,
+      quote: text,
+      condensed: text,
       paraRange: { start: at, end: at + 1 },
     }));
     return JSON.stringify(claims);

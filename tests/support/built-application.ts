@@ -120,8 +120,12 @@ export function runBuiltApplication({ home, env, buildDir }: ApplicationSettings
     // The author's own settings and log folders stay out of it.
     env: {
       ...process.env,
-      ...{ HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: "", BRIMEL_LOG_DIR: "" },
-      ...{ APPDATA: settingsFolder(home), LOCALAPPDATA: join(home, "AppData", "Local") },
+      HOME: home,
+      USERPROFILE: home,
+      XDG_CONFIG_HOME: "",
+      BRIMEL_LOG_DIR: "",
+      APPDATA: settingsFolder(home),
+      LOCALAPPDATA: join(home, "AppData", "Local"),
       ...env,
     },
     stdio: ["ignore", "pipe", "pipe"],

@@ -18,12 +18,16 @@ const NODES: { id: string; produces: string; stage?: CheckpointStage; usually: A
   { id: "brief-reviewer-node", produces: "plan_review", usually: { verdict: "pass", summary: "能写", findings: [] } },
   { id: "revision-optimizer-node", produces: "revision_plan", usually: {} },
   {
-    ...{ id: "draft-writer-agent", produces: "draft.initial", stage: "draft" },
+    id: "draft-writer-agent",
+    produces: "draft.initial",
+    stage: "draft",
     usually: (run: RunSnapshot) => draftFor(run),
   },
   { id: "multi-review-agent", produces: "review.latest", usually: { verdict: "通过", dimensions: [] } },
   {
-    ...{ id: "route-agent", produces: "route_decision", stage: "final" },
+    id: "route-agent",
+    produces: "route_decision",
+    stage: "final",
     usually: { decision: "accept_as_truth", reason: "写成了" },
   },
   { id: "world-merge-node", produces: "world_state.events", usually: {} },
@@ -37,7 +41,10 @@ const draftFor = ({ artifacts }: RunSnapshot) => {
 export const BRIEF = { goal: "靠岸" };
 
 const scene = (id: string, chapter: number) => ({
-  ...{ id: `s-${id}`, episodeId: id, storyTime: chapter, lineTags: [] },
+  id: `s-${id}`,
+  episodeId: id,
+  storyTime: chapter,
+  lineTags: [],
   presentationOrder: { chapter, pos: 0 },
 });
 const episode = (id: string, index: number) => ({ id, index, title: `第${index + 1}集` });

@@ -75,7 +75,10 @@ test("findings that lack a part are dropped, unknown attributions left out", () 
 
 test("stored pictures come back as references behind those already there", () => {
   const message: AgentMessage = {
-    ...{ id: "m", role: "user", content: "", createdAt: 1 },
+    id: "m",
+    role: "user",
+    content: "",
+    createdAt: 1,
     references: [{ type: "chapter", id: "c1", label: "一" }],
     images: [
       { path: "images/a.png", b64hash: "ab" },

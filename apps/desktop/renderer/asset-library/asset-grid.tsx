@@ -23,22 +23,23 @@ interface AssetGridProps {
 
 /** All pictures by their group. A library can hold thousands: only the lines in view are drawn. */
 export function AssetGrid({ library, sections, t, onOpen }: AssetGridProps) {
-  const list = useRef<HTMLDivElement>(null);
+  const scroller = useRef<HTMLDivElement>(null);
   const [columns, setColumns] = useState(1);
   useEffect(() => {
     const observer = new ResizeObserver(([entry]) => {
       setColumns(Math.max(1, Math.floor((entry?.contentRect.width ?? 0) / CARD_WIDTH_PX)));
     });
-    if (list.current) observer.observe(list.current);
+    if (scroller.current) observer.observe(scroller.current);
     return () => observer.disconnect();
   }, []);
   const lines = useMemo(() => linesOf(sections, columns), [sections, columns]);
-  const { first, end, above, below } = useLinesInView(list, lines);
+  const heights = useMemo(() => lines.map(({ height }) => height), [lines]);
+  const { list, first, end, paddingBlock } = useLinesInView(lines.length, heights);
   const changes = useStore(library);
 
   return (
-    <div className={styles.scroller}>
-      <div ref={list} style={{ "--columns": columns, paddingBlock: `${above}px ${below}px` } as CSSProperties}>
+    <div ref={scroller} className={styles.scroller}>
+      <div ref={list} style={{ "--columns": columns, paddingBlock } as CSSProperties}>
         {lines.slice(first, end).map((line) =>
           "section" in line ? (
             <h2 key={`in ${line.section.group}`} style={{ height: line.height }}>

@@ -3,7 +3,7 @@ import { FilterChip } from "../kit/chip";
 import { EmptyState } from "../kit/empty-state";
 import { IconButton } from "../kit/icon-button";
 import { Notice } from "../kit/notice";
-import { scrollerOf } from "../kit/rows-on-demand";
+import { scrollerOf } from "../kit/scroller-of";
 import { TabbedPage } from "../kit/tabbed-page";
 import { WindowedRows } from "../kit/windowed-rows";
 import { useI18n } from "../locales/use-i18n";

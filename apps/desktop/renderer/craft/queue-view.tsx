@@ -8,9 +8,8 @@ import { type RefObject, useMemo } from "react";
 import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
 import { EmptyState } from "../kit/empty-state";
-import type { RowOnDemand } from "../kit/rows-on-demand";
 import { Tooltip } from "../kit/tooltip";
-import { WindowedRows } from "../kit/windowed-rows";
+import { type WindowedRow, WindowedRows } from "../kit/windowed-rows";
 import { useI18n } from "../locales/use-i18n";
 import { materialLabel } from "../material-library/material-label";
 import { useAppStore } from "../store/use-app-store";
@@ -49,7 +48,7 @@ export function CraftQueueView(props: CraftQueueViewProps) {
     return { reviews: filterCraftMergeReviews(mergeReviews, filter), groups: groupCraftCardsByMaterial(queue) };
   }, [cards, mergeReviews, tagFilter, materialFilter]);
 
-  const rows: RowOnDemand[] = [];
+  const rows: WindowedRow[] = [];
   if (reviews.length > 0) {
     const count = reviews.length;
     rows.push({

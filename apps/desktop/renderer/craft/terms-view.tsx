@@ -2,8 +2,8 @@ import type { CraftTerm } from "@tessary/shared-contracts";
 import { useMemo, useState } from "react";
 import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
-import { RowsOnDemand } from "../kit/rows-on-demand";
 import { Select } from "../kit/select";
+import { WindowedRows } from "../kit/windowed-rows";
 import { useI18n } from "../locales/use-i18n";
 import { sendAndTell } from "../shell/send-and-tell";
 import { tellAuthor } from "../store/tell-author";
@@ -73,7 +73,7 @@ export function CraftTermsView() {
         </div>
       ))}
       <h2 className={page.head}>{t("craft.terms.allTitle", { count: active.length })}</h2>
-      <RowsOnDemand
+      <WindowedRows
         rows={[...active, ...merged].map(({ termId, name, category, mergedInto }) => ({
           key: termId,
           view: () => (

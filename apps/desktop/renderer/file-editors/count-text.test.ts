@@ -25,7 +25,10 @@ test("one pass counts what these patterns find", () => {
       const western = text.match(/[A-Za-z0-9\u00c0-\u024f]+(?:['\u2019-][A-Za-z0-9\u00c0-\u024f]+)*/g)?.length;
       const paragraphs = text.split(/\n\s*\n/).filter((block) => block.trim()).length;
       expect(countText(text)).toMatchObject({
-        ...{ chars, cjkChars: cjkChars ?? 0, words: (cjkChars ?? 0) + (western ?? 0), paragraphs },
+        chars,
+        cjkChars: cjkChars ?? 0,
+        words: (cjkChars ?? 0) + (western ?? 0),
+        paragraphs,
       });
     }),
     { numRuns: 500 },

@@ -1,5 +1,5 @@
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useState } from "react";
-import { scrollerOf } from "./rows-on-demand";
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { scrollerOf } from "./scroller-of";
 
 /** Drawn beyond each edge of the box, so that nothing is missing while the list scrolls. */
 const SPARE_PX = 400;
@@ -7,45 +7,56 @@ const SPARE_PX = 400;
 const STEP_PX = 200;
 
 /**
- * For a long list whose lines have known heights, in whatever box it scrolls: the lines to draw, and the room that the
- * others take above and below them, in pixels. `WindowedRows` measures each line that it draws: a turn of the wheel
- * through thousands of cards takes it twice as long.
+ * For a long list whose lines have known heights, in whatever box it scrolls: the lines to draw, from `first` up to `end`.
+ * `list` is the ref of the element that holds them, and its padding stands for all others. `WindowedRows` measures each
+ * line that it draws, so a turn of the wheel through thousands of them takes it twice as long: it is for lines whose
+ * heights only the browser knows.
+ *
+ * `heights` are pixels: one number for every line, or one for each. Keep a list the same object while it is the same.
  */
-export function useLinesInView(list: RefObject<HTMLElement | null>, lines: readonly { height: number }[]) {
-  const tops = useMemo(() => topsOf(lines), [lines]);
-  const total = tops.at(-1) ?? 0;
+export function useLinesInView(count: number, heights: number | readonly number[]) {
+  const tops = useMemo(() => topsOf(count, heights), [count, heights]);
   /** How far the list has gone up past the box's top, and the height of the box. Out of sight until that is measured. */
   const [{ hidden, height }, setView] = useState({ hidden: Number.NEGATIVE_INFINITY, height: 0 });
+  const drawn = useRef<HTMLElement>(null);
   const measure = useCallback(() => {
-    const box = list.current && scrollerOf(list.current)?.getBoundingClientRect();
-    if (!list.current || !box) return;
-    const seen = { hidden: box.top - list.current.getBoundingClientRect().top, height: box.height };
+    const box = drawn.current && scrollerOf(drawn.current)?.getBoundingClientRect();
+    if (!drawn.current || !box) return;
+    const seen = { hidden: box.top - drawn.current.getBoundingClientRect().top, height: box.height };
     const isNear = (now: number, known: number) => Math.abs(now - known) < STEP_PX;
     setView((known) => (isNear(seen.hidden, known.hidden) && isNear(seen.height, known.height) ? known : seen));
-  }, [list]);
+  }, []);
   // After every drawing: what stands above may have grown.
   useLayoutEffect(measure);
-  useEffect(() => {
-    const box = list.current && scrollerOf(list.current);
-    if (!box) return;
-    const resizes = new ResizeObserver(measure);
-    resizes.observe(box);
-    box.addEventListener("scroll", measure, { passive: true });
-    return () => {
-      resizes.disconnect();
-      box.removeEventListener("scroll", measure);
-    };
-  }, [list, measure]);
+  const list = useCallback(
+    (element: HTMLElement | null) => {
+      drawn.current = element;
+      if (!element) return;
+      const box = scrollerOf(element);
+      const resizes = new ResizeObserver(measure);
+      if (box) resizes.observe(box);
+      box?.addEventListener("scroll", measure, { passive: true });
+      return () => {
+        drawn.current = null;
+        resizes.disconnect();
+        box?.removeEventListener("scroll", measure);
+      };
+    },
+    [measure],
+  );
 
   const { first, end } = linesWithin(tops, hidden - SPARE_PX, hidden + height + SPARE_PX);
   const above = tops[first] ?? 0;
-  return { first, end, above, below: total - (tops[end] ?? total) };
+  const below = (tops[count] ?? 0) - (tops[end] ?? 0);
+  return { list, first, end, paddingBlock: `${above}px ${below}px` };
 }
 
 /** Where each line begins, and behind them where the last one ends. */
-function topsOf(lines: readonly { height: number }[]): number[] {
+function topsOf(count: number, heights: number | readonly number[]): number[] {
   const tops = [0];
-  for (const { height } of lines) tops.push((tops.at(-1) ?? 0) + height);
+  for (let line = 0; line < count; line++) {
+    tops.push((tops[line] ?? 0) + (typeof heights === "number" ? heights : (heights[line] ?? 0)));
+  }
   return tops;
 }
 

@@ -49,8 +49,10 @@ it("stores what was typed, and keeps it when somebody else stores another part",
   type("Main Goal", "活下去");
   pause();
   expect(stored()).toEqual({
-    ...{ main_goal: "活下去", phases: [{ id: "p1", title: "卷一" }] },
-    ...{ major_turning_points: [], constraints: [] },
+    main_goal: "活下去",
+    phases: [{ id: "p1", title: "卷一" }],
+    major_turning_points: [],
+    constraints: [],
   });
   type("Main Goal", "活下去，点灯");
   press("Add: Constraints");

@@ -1,7 +1,7 @@
 import { type DragEvent, type MouseEvent, useEffect, useMemo, useState } from "react";
 import { useStore } from "zustand";
 import { IconButton } from "../kit/icon-button";
-import { useRowsInView } from "../kit/rows-in-view";
+import { useLinesInView } from "../kit/lines-in-view";
 import { SidePanel } from "../kit/side-panel";
 import { useI18n } from "../locales/use-i18n";
 import { ContextMenu } from "../shell/context-menu/context-menu";
@@ -55,7 +55,7 @@ function FolderTree() {
   }, [refresh]);
 
   const [root] = tree ?? [];
-  const { first, end, onScroll } = useRowsInView(root ? rowsOf(root, { expanded, nameField }) : 0, ROW_HEIGHT);
+  const { list, first, end } = useLinesInView(root ? rowsOf(root, { expanded, nameField }) : 0, ROW_HEIGHT);
   if (!tree || !root) return null;
 
   const openMenu = (event: MouseEvent, entry: TreeEntry) => {
@@ -109,7 +109,6 @@ function FolderTree() {
         aria-label={t("projectTree.ariaLabel")}
         className={styles.list}
         data-drop={isDropTarget || undefined}
-        onScroll={onScroll}
         onContextMenu={(event) => openMenu(event, root)}
         onDragOver={(event) => {
           if (!holdsFiles(event)) return;
@@ -122,7 +121,9 @@ function FolderTree() {
         }}
         onDrop={(event) => dropFiles(event, ROOT_PATH)}
       >
-        <Branch entries={tree} level={0} top={0} view={view} />
+        <div ref={list}>
+          <Branch entries={tree} level={0} top={0} view={view} />
+        </div>
       </div>
       {menu && (
         <ContextMenu

@@ -1,4 +1,4 @@
-import { useMemo, useRef } from "react";
+import { useMemo } from "react";
 import { FilterChip } from "../kit/chip";
 import { CodexRow } from "../kit/codex";
 import { useLinesInView } from "../kit/lines-in-view";
@@ -76,11 +76,11 @@ const linesOf = (groups: readonly CardGroup[]): Line[] =>
 
 /** A long saga has thousands of cards: only those in view are drawn. */
 function Lines({ lines, selectedId, t }: { lines: readonly Line[]; selectedId: string | undefined; t: Lookup }) {
-  const list = useRef<HTMLDivElement>(null);
-  const { first, end, above, below } = useLinesInView(list, lines);
+  const heights = useMemo(() => lines.map(({ height }) => height), [lines]);
+  const { list, first, end, paddingBlock } = useLinesInView(lines.length, heights);
   const { selectSettingCard } = useAppStore.getState();
   return (
-    <div ref={list} style={{ paddingBlock: `${above}px ${below}px` }}>
+    <div ref={list} style={{ paddingBlock }}>
       {lines.slice(first, end).map((line) => {
         if ("group" in line) {
           return (

@@ -12,7 +12,11 @@ vi.hoisted(() => Object.assign(window, { brimelDesktop: { syncField: async () =>
 
 const episode = (index: number) => ({ id: `ep-${index}`, index, title: `第 ${index} 集`, status: "planned" });
 const at = (id: string, chapter: number, more: object = {}) => ({
-  ...{ id, lineTags: [], storyTime: 0, role: "normal", presentationOrder: { chapter, pos: 0 } },
+  id,
+  lineTags: [],
+  storyTime: 0,
+  role: "normal",
+  presentationOrder: { chapter, pos: 0 },
   ...more,
 });
 

@@ -61,10 +61,14 @@ it("makes a volume that is interrupted into two bands", () => {
 it("tints a scene by its mood, or by what its characters feel", () => {
   const character = (v: number) => ({ characterId: "c", emotion: "怕", emotionEnd: "定", vad: { v, a: 1, d: 0 } });
   expect(deriveEmotionTint({ refId: "S", sceneMood: "不安", characters: [] })).toEqual({
-    ...{ tier: "semantic", opacity: 0.8, title: "不安" },
+    tier: "semantic",
+    opacity: 0.8,
+    title: "不安",
   });
   expect(deriveEmotionTint({ refId: "S", characters: [character(0.2), character(0)] })).toEqual({
-    ...{ tier: "mid", opacity: 1, title: "怕→定 · 怕→定" },
+    tier: "mid",
+    opacity: 1,
+    title: "怕→定 · 怕→定",
   });
 });
 

@@ -52,8 +52,11 @@ describe("the line diff", () => {
     expect(pairChangedLines(computeDiff("a\nb", "b\nc"))).toEqual({ left: new Map(), right: new Map() });
 
     const inRuns = ["-1", "-2", "-3", "+x", "+y"].map((row) => ({
-      ...{ type: row[0] === "-" ? ("remove" as const) : ("add" as const), lineLeft: 0, lineRight: 0 },
-      ...{ left: row[0] === "-" ? row[1]! : "", right: row[0] === "+" ? row[1]! : "" },
+      type: row[0] === "-" ? ("remove" as const) : ("add" as const),
+      lineLeft: 0,
+      lineRight: 0,
+      left: row[0] === "-" ? row[1]! : "",
+      right: row[0] === "+" ? row[1]! : "",
     }));
     expect([...pairChangedLines(inRuns).left]).toEqual([
       [0, "x"],

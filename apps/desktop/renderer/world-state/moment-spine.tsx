@@ -1,10 +1,10 @@
 import type { WorldAnchorRow, WorldSubjectRow } from "@tessary/shared-contracts";
-import { memo, useRef } from "react";
+import { memo } from "react";
+import { useLinesInView } from "../kit/lines-in-view";
 import type { Lookup } from "../locales/translate";
 import { WORLD_AXES } from "../store/world-state/world-view";
 import { AxisDot } from "./axes";
 import styles from "./moment-spine.module.css";
-import { useWindowedRows } from "./row-window";
 import { axisLabel, momentLabel, subjectDisplayName } from "./world-labels";
 
 interface MomentSpineProps {
@@ -23,10 +23,9 @@ const ROW_PX = 48;
 /** Every moment of the story at which something changed. */
 export function MomentSpine(props: MomentSpineProps) {
   const { anchors, activeSubjects, freshT, onEnterSlice, onEnterSubject, t } = props;
-  const containerRef = useRef<HTMLDivElement>(null);
-  const rows = useWindowedRows({ containerRef, rowCount: anchors.length, rowEstimates: ROW_PX });
+  const { list, first, end, paddingBlock } = useLinesInView(anchors.length, ROW_PX);
   return (
-    <div ref={containerRef} className={styles.spine} onScroll={rows.onScroll}>
+    <div className={styles.spine}>
       {activeSubjects.length > 0 && (
         <section className={styles.active} aria-label={t("worldState.activeStripLabel")}>
           <h3>{t("worldState.activeStripLabel")}</h3>
@@ -42,11 +41,11 @@ export function MomentSpine(props: MomentSpineProps) {
           ))}
         </section>
       )}
-      <div style={{ height: rows.padTop }} />
-      {anchors.slice(rows.startIndex, rows.endIndex + 1).map((anchor) => (
-        <AnchorRow key={anchor.t} anchor={anchor} isFresh={anchor.t === freshT} onEnterSlice={onEnterSlice} t={t} />
-      ))}
-      <div style={{ height: rows.padBottom }} />
+      <div ref={list} style={{ paddingBlock }}>
+        {anchors.slice(first, end).map((anchor) => (
+          <AnchorRow key={anchor.t} anchor={anchor} isFresh={anchor.t === freshT} onEnterSlice={onEnterSlice} t={t} />
+        ))}
+      </div>
     </div>
   );
 }

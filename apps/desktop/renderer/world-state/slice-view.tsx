@@ -1,9 +1,9 @@
 import type { WorldAnchorRow, WorldPatchAxis, WorldSliceDetail } from "@tessary/shared-contracts";
-import { useMemo, useRef } from "react";
+import { useMemo } from "react";
+import { WindowedRows } from "../kit/windowed-rows";
 import { AxisDots, type AxisOn, WorldAxisChips, ZERO_AXIS_COUNTS } from "./axes";
 import { WorldBlank, WorldCrumbs, WorldErrorStrip, WorldFailure, WorldLoading } from "./parts";
 import { WorldPatchRow } from "./patch-row";
-import { useWindowedRows } from "./row-window";
 import { useFlipped } from "./use-flipped";
 import type { WorldFunctions } from "./world-functions";
 import { momentLabel, subjectDisplayName } from "./world-labels";
@@ -22,8 +22,6 @@ interface WorldSliceViewProps extends WorldFunctions {
   onRetry: () => void;
 }
 
-const GROUP_HEAD_PX = 36;
-export const PATCH_ROW_PX = 48;
 const LOADING_BARS = ["60%", "90%", "70%", "80%"];
 
 /** Everything that changed at one moment of the story, by subject. */
@@ -78,12 +76,6 @@ function SliceGroups({ detail, axisOn, ...functions }: SliceGroupsProps) {
         .filter(({ patches }) => patches.length > 0),
     [detail, axisOn],
   );
-  const rowEstimates = useMemo(
-    () => groups.map(({ patches }) => GROUP_HEAD_PX + PATCH_ROW_PX * patches.length),
-    [groups],
-  );
-  const containerRef = useRef<HTMLDivElement>(null);
-  const rows = useWindowedRows({ containerRef, rowCount: groups.length, rowEstimates });
   if (groups.length === 0) {
     return (
       <WorldBlank
@@ -92,29 +84,32 @@ function SliceGroups({ detail, axisOn, ...functions }: SliceGroupsProps) {
     );
   }
   return (
-    <div ref={containerRef} className={styles.list} onScroll={rows.onScroll}>
-      <div style={{ height: rows.padTop }} />
-      {groups.slice(rows.startIndex, rows.endIndex + 1).map(({ subject, patches }) => (
-        <section key={subject.id}>
-          <button type="button" className={styles.group} onClick={() => onEnterSubject(subject.id)}>
-            <AxisDots axes={subject.axes} t={t} />
-            <b>{subjectDisplayName(subject)}</b>
-            <small>
-              {t("worldState.groupPatchesCount", { count: patches.length })} · {t("worldState.enterSubject")}
-            </small>
-          </button>
-          {patches.map((patch) => (
-            <WorldPatchRow
-              key={patch.id}
-              patch={patch}
-              open={flipped.has(patch.id)}
-              onToggle={() => flipped.flip(patch.id)}
-              {...functions}
-            />
-          ))}
-        </section>
-      ))}
-      <div style={{ height: rows.padBottom }} />
+    <div className={styles.list}>
+      <WindowedRows
+        rows={groups.map(({ subject, patches }) => ({
+          key: subject.id,
+          view: () => (
+            <section>
+              <button type="button" className={styles.group} onClick={() => onEnterSubject(subject.id)}>
+                <AxisDots axes={subject.axes} t={t} />
+                <b>{subjectDisplayName(subject)}</b>
+                <small>
+                  {t("worldState.groupPatchesCount", { count: patches.length })} · {t("worldState.enterSubject")}
+                </small>
+              </button>
+              {patches.map((patch) => (
+                <WorldPatchRow
+                  key={patch.id}
+                  patch={patch}
+                  open={flipped.has(patch.id)}
+                  onToggle={() => flipped.flip(patch.id)}
+                  {...functions}
+                />
+              ))}
+            </section>
+          ),
+        }))}
+      />
     </div>
   );
 }

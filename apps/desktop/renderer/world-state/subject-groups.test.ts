@@ -5,8 +5,13 @@ import { groupSubjects, pickActiveSubjects } from "./subject-groups";
 import { formatVad, splitSubjectRefs } from "./value-texts";
 
 const subject = (id: string, lastStoryTime: number | null, name?: string): WorldSubjectRow => ({
-  ...{ id, name, lastStoryTime, type: id.slice(0, id.indexOf(":")) },
-  ...{ firstSeenStoryTime: 0, patchCount: 0, axes: [] },
+  id,
+  name,
+  lastStoryTime,
+  type: id.slice(0, id.indexOf(":")),
+  firstSeenStoryTime: 0,
+  patchCount: 0,
+  axes: [],
 });
 const subjects = [
   subject("item:bell", null),

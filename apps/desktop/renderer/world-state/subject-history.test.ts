@@ -5,7 +5,14 @@ import { arrangeHistory, countAxes, snapshotAt } from "./subject-history";
 
 const subjectId = "character:shen";
 const patch = (id: string, storyTime: number, path: string, change: Partial<WorldPatch>): WorldPatch => ({
-  ...{ id, storyTime, path, sliceId: "s", subjectId, op: "replace", axis: "physical", source: "derived" },
+  id,
+  storyTime,
+  path,
+  sliceId: "s",
+  subjectId,
+  op: "replace",
+  axis: "physical",
+  source: "derived",
   ...change,
 });
 const patches = [

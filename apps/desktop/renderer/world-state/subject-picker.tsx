@@ -1,10 +1,10 @@
 import type { WorldSubjectRow } from "@tessary/shared-contracts";
-import { memo, useMemo, useRef, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import { Fold } from "../kit/fold";
+import { useLinesInView } from "../kit/lines-in-view";
 import { Row } from "../kit/row";
 import type { Lookup } from "../locales/translate";
 import { AxisDots } from "./axes";
-import { useWindowedRows } from "./row-window";
 import { groupSubjects, type SubjectGroup } from "./subject-groups";
 import styles from "./subject-picker.module.css";
 import { useFlipped } from "./use-flipped";
@@ -53,33 +53,32 @@ interface SubjectListProps extends Pick<SubjectPickerProps, "selectedId" | "onEn
 
 function SubjectList({ groups, foldedTypes, selectedId, onEnterSubject, t }: SubjectListProps) {
   const entries = groups.flatMap((group) => [group, ...(foldedTypes.has(group.type) ? [] : group.rows)]);
-  const containerRef = useRef<HTMLDivElement>(null);
-  const rows = useWindowedRows({ containerRef, rowCount: entries.length, rowEstimates: ROW_PX });
+  const { list, first, end, paddingBlock } = useLinesInView(entries.length, ROW_PX);
   return (
-    <div ref={containerRef} className={styles.list} onScroll={rows.onScroll}>
-      <div style={{ height: rows.padTop }} />
-      {entries.slice(rows.startIndex, rows.endIndex + 1).map((entry) =>
-        "rows" in entry ? (
-          <Fold
-            key={`type ${entry.type}`}
-            className={styles.type}
-            open={!foldedTypes.has(entry.type)}
-            onToggle={() => foldedTypes.flip(entry.type)}
-          >
-            {entry.label}
-            <small>{entry.rows.length}</small>
-          </Fold>
-        ) : (
-          <SubjectRow
-            key={entry.id}
-            subject={entry}
-            isSelected={entry.id === selectedId}
-            onEnterSubject={onEnterSubject}
-            t={t}
-          />
-        ),
-      )}
-      <div style={{ height: rows.padBottom }} />
+    <div className={styles.list}>
+      <div ref={list} style={{ paddingBlock }}>
+        {entries.slice(first, end).map((entry) =>
+          "rows" in entry ? (
+            <Fold
+              key={`type ${entry.type}`}
+              className={styles.type}
+              open={!foldedTypes.has(entry.type)}
+              onToggle={() => foldedTypes.flip(entry.type)}
+            >
+              {entry.label}
+              <small>{entry.rows.length}</small>
+            </Fold>
+          ) : (
+            <SubjectRow
+              key={entry.id}
+              subject={entry}
+              isSelected={entry.id === selectedId}
+              onEnterSubject={onEnterSubject}
+              t={t}
+            />
+          ),
+        )}
+      </div>
     </div>
   );
 }

@@ -1,13 +1,12 @@
 import type { WorldAnchorRow, WorldPatch, WorldPatchAxis, WorldSubjectDetail } from "@tessary/shared-contracts";
-import { useMemo, useRef } from "react";
+import { useMemo } from "react";
 import { Button } from "../kit/button";
 import { Fold, useFold } from "../kit/fold";
+import { WindowedRows } from "../kit/windowed-rows";
 import { type AxisOn, WorldAxisChips } from "./axes";
 import { WorldBlank, WorldCrumbs, WorldErrorStrip, WorldFailure, WorldLoading } from "./parts";
 import { WorldPatchRow } from "./patch-row";
 import { WorldPatchValue } from "./patch-value";
-import { useWindowedRows } from "./row-window";
-import { PATCH_ROW_PX } from "./slice-view";
 import { arrangeHistory, countAxes, type SubjectSnapshot, snapshotAt, type TimeBlock } from "./subject-history";
 import { useFlipped } from "./use-flipped";
 import type { WorldFunctions } from "./world-functions";
@@ -34,7 +33,6 @@ interface WorldSubjectViewProps extends WorldFunctions {
   onSetPathFilter: (pointer: string | null) => void;
 }
 
-const BLOCK_HEAD_PX = 40;
 const LOADING_BARS = ["55%", "85%", "70%", "80%"];
 const NO_PATCHES: readonly WorldPatch[] = [];
 
@@ -163,49 +161,46 @@ interface TimeBlocksProps extends WorldSubjectViewProps {
 
 function TimeBlocks({ blocks, issues, flipped, ...props }: TimeBlocksProps) {
   const { t, asOfT, pathFilter, onSetAsOf, onEnterSlice } = props;
-  const rowEstimates = useMemo(
-    () => blocks.map(({ patches }) => BLOCK_HEAD_PX + PATCH_ROW_PX * patches.length),
-    [blocks],
-  );
-  const containerRef = useRef<HTMLDivElement>(null);
-  const rows = useWindowedRows({ containerRef, rowCount: blocks.length, rowEstimates });
   const cutHere = t("worldState.cutHere");
   return (
-    <div ref={containerRef} className={styles.list} onScroll={rows.onScroll}>
-      <div style={{ height: rows.padTop }} />
-      {blocks.slice(rows.startIndex, rows.endIndex + 1).map(({ t: moment, anchor, patches }) => (
-        <section key={moment}>
-          <div className={styles.block} data-cut={moment === asOfT || undefined}>
-            <button
-              type="button"
-              className={styles.cut}
-              title={cutHere}
-              aria-label={t("worldState.cutHereAt", { t: moment })}
-              onClick={() => onSetAsOf(moment)}
-            />
-            <button type="button" className={styles.moment} onClick={() => onEnterSlice(moment)}>
-              <b>{momentLabel(moment, t)}</b>
-              {anchor?.label && <span>{anchor.label}</span>}
-              {anchor?.epRange && <small>{anchor.epRange}</small>}
-            </button>
-            <Button small quiet onClick={() => onSetAsOf(moment)}>
-              {cutHere}
-            </Button>
-          </div>
-          {patches.map((patch, at) => (
-            <WorldPatchRow
-              key={patch.id}
-              patch={patch}
-              // Whoever follows one entry wants to see its values.
-              open={(pathFilter !== null && at === 0) !== flipped.has(patch.id)}
-              onToggle={() => flipped.flip(patch.id)}
-              issue={issues.get(patch.path)}
-              {...props}
-            />
-          ))}
-        </section>
-      ))}
-      <div style={{ height: rows.padBottom }} />
+    <div className={styles.list}>
+      <WindowedRows
+        rows={blocks.map(({ t: moment, anchor, patches }) => ({
+          key: `${moment}`,
+          view: () => (
+            <section>
+              <div className={styles.block} data-cut={moment === asOfT || undefined}>
+                <button
+                  type="button"
+                  className={styles.cut}
+                  title={cutHere}
+                  aria-label={t("worldState.cutHereAt", { t: moment })}
+                  onClick={() => onSetAsOf(moment)}
+                />
+                <button type="button" className={styles.moment} onClick={() => onEnterSlice(moment)}>
+                  <b>{momentLabel(moment, t)}</b>
+                  {anchor?.label && <span>{anchor.label}</span>}
+                  {anchor?.epRange && <small>{anchor.epRange}</small>}
+                </button>
+                <Button small quiet onClick={() => onSetAsOf(moment)}>
+                  {cutHere}
+                </Button>
+              </div>
+              {patches.map((patch, at) => (
+                <WorldPatchRow
+                  key={patch.id}
+                  patch={patch}
+                  // Whoever follows one entry wants to see its values.
+                  open={(pathFilter !== null && at === 0) !== flipped.has(patch.id)}
+                  onToggle={() => flipped.flip(patch.id)}
+                  issue={issues.get(patch.path)}
+                  {...props}
+                />
+              ))}
+            </section>
+          ),
+        }))}
+      />
     </div>
   );
 }

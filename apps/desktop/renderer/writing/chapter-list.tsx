@@ -1,8 +1,8 @@
 import { memo } from "react";
 import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
+import { useLinesInView } from "../kit/lines-in-view";
 import { Row } from "../kit/row";
-import { useRowsInView } from "../kit/rows-in-view";
 import { Tooltip } from "../kit/tooltip";
 import type { Lookup } from "../locales/translate";
 import type { ChapterRecord } from "../store/chapter-files/chapter-record";
@@ -24,8 +24,7 @@ export const ChapterList = memo(function ChapterList({ waiting, t }: ChapterList
   const chapters = useAppStore((state) => state.novelChapters);
   const derivations = useAppStore((state) => state.chapterDerivationByChapter);
   const reExtracting = useAppStore((state) => state.chapterReExtracting);
-  const { first, end, onScroll } = useRowsInView(chapters.length, ROW_HEIGHT_PX);
-  const space = { paddingTop: first * ROW_HEIGHT_PX, paddingBottom: (chapters.length - end) * ROW_HEIGHT_PX };
+  const { list, first, end, paddingBlock } = useLinesInView(chapters.length, ROW_HEIGHT_PX);
   const title = t("writing.chapters.title");
   return (
     <section className={styles.chapters} aria-label={title}>
@@ -34,8 +33,8 @@ export const ChapterList = memo(function ChapterList({ waiting, t }: ChapterList
         <p className={styles.empty}>{t("writing.chapters.empty")}</p>
       ) : (
         // A box is never smaller than its own padding, so the one that scrolls has none.
-        <div className={styles.rows} onScroll={onScroll}>
-          <ol style={space}>
+        <div className={styles.rows}>
+          <ol ref={list} style={{ paddingBlock }}>
             {chapters.slice(first, end).map((chapter) => (
               <ChapterRow
                 key={chapter.id}

@@ -28,7 +28,10 @@ afterEach(() => {
 
 const state = () => running.store.getState();
 const chapter = (sortOrder: number, contentFile: string): ChapterRecord => ({
-  ...{ id: `c${sortOrder}`, title: "", sortOrder, status: "draft" },
+  id: `c${sortOrder}`,
+  title: "",
+  sortOrder,
+  status: "draft",
   sections: [{ id: "s", sortOrder: 0, contentFile }],
 });
 

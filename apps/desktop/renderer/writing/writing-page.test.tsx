@@ -28,8 +28,14 @@ beforeEach(async () => {
   vi.useFakeTimers();
   useAppStore.setState({
     currentProject: { path: "/长夜", name: "长夜", type: "novel" },
-    ...{ resolvedLocale: "zh-CN", novelChapters: [chapter], pendingPatchBySession: {}, pausedReviewBySession: {} },
-    ...{ chainRunBySession: {}, chainTimelineBySession: {}, selectedChainSessionId: null, writingPhase: "run" },
+    resolvedLocale: "zh-CN",
+    novelChapters: [chapter],
+    pendingPatchBySession: {},
+    pausedReviewBySession: {},
+    chainRunBySession: {},
+    chainTimelineBySession: {},
+    selectedChainSessionId: null,
+    writingPhase: "run",
   });
   root = createRoot(document.body.appendChild(document.createElement("div")));
   await act(async () => root.render(<WritingPage />));

@@ -24,7 +24,13 @@ afterEach(() => {
 });
 
 const decision = (id: string, status: "decided" | "open", hour: number): StoryDecision => ({
-  ...{ id, status, summary: `定 ${id}`, reason: "因", risk: "险", alternatives: [], source: "user" },
+  id,
+  status,
+  summary: `定 ${id}`,
+  reason: "因",
+  risk: "险",
+  alternatives: [],
+  source: "user",
   createdAt: `2026-01-01T${String(hour).padStart(2, "0")}:00:00Z`,
 });
 const manyDecisions = Array.from({ length: 10 }, (_, at) => [

@@ -28,8 +28,13 @@ afterEach(() => {
 });
 
 const beat = (arcRef: string, episodeIndex: number, more: Partial<ArcBeat> = {}): ArcBeat => ({
-  ...{ id: `${arcRef}-${episodeIndex}`, arcRef, arcKind: "volume", action: "advance", episodeIndex },
-  ...{ episodeId: `ep${episodeIndex}`, ...more },
+  id: `${arcRef}-${episodeIndex}`,
+  arcRef,
+  arcKind: "volume",
+  action: "advance",
+  episodeIndex,
+  episodeId: `ep${episodeIndex}`,
+  ...more,
 });
 const closes = { action: "close", grounding: "船靠了岸" } as const;
 const line = { arcKind: "line" } as const;
@@ -40,14 +45,18 @@ async function settle(episodeIndex: number, beats: ArcBeat[], { isAuto = false, 
   const lines = await runArcAuditPostSettle({
     summary: { arcEmergenceBeats: beats.filter((own) => own.episodeIndex === episodeIndex), draftText: "船靠了岸。" },
     ctx: {
-      ...{ sessionId: agents.leader.id, projectPath: story.projectDir, abort: new AbortController().signal },
+      sessionId: agents.leader.id,
+      projectPath: story.projectDir,
+      abort: new AbortController().signal,
       skillExecutor: agents.runtime,
     },
     episodeId: `ep${episodeIndex}`,
     episodeOutlines: Array.from({ length: outlined }, (_, index) => ({ id: `ep${index}`, index, title: `题${index}` })),
     sceneGraph: { nodes: [], lines: [{ id: "line-1", name: "密信" }] },
     outlinePhases: [{ id: "v1", title: "入江" }],
-    ...{ autoApplyFlag: isAuto, chapterBrief: {}, initialArtifacts: {} },
+    autoApplyFlag: isAuto,
+    chapterBrief: {},
+    initialArtifacts: {},
   });
   const requests = agents.generate.mock.calls.map(([{ messages }]) => String(messages.at(-1)?.content));
   return { lines, requests, tools: agents.generate.mock.calls.at(0)?.[0].tools?.map(({ id }) => id) };

@@ -26,8 +26,14 @@ afterEach(() => {
 });
 
 const batch = (createdAt: number, more: Partial<BatchRunState> = {}): BatchRunState => ({
-  ...{ batchId: `b${createdAt}`, createdAt, orderedSceneIds: ["s1"], doneSceneIds: [] },
-  ...{ gear: "smart", status: "running", chapterMap: { s1: "第01章" }, ...more },
+  batchId: `b${createdAt}`,
+  createdAt,
+  orderedSceneIds: ["s1"],
+  doneSceneIds: [],
+  gear: "smart",
+  status: "running",
+  chapterMap: { s1: "第01章" },
+  ...more,
 });
 
 it("keeps the ten newest batches, each once", () => {

@@ -27,8 +27,12 @@ afterEach(() => {
 /** Scenes s1, s2 and so on, two a chapter; every fourth is an anchor. Their chapters have a heading and no text. */
 function planStory(scenes = 12, { hasFiles = true } = {}) {
   const nodes = Array.from({ length: scenes }, (_, at) => ({
-    ...{ id: `s${at + 1}`, lineTags: ["main"], episodeId: `e${at >> 1}`, storyTime: at },
-    ...{ presentationOrder: { chapter: at >> 1, pos: at % 2 }, role: at % 4 === 3 ? "core-anchor" : "normal" },
+    id: `s${at + 1}`,
+    lineTags: ["main"],
+    episodeId: `e${at >> 1}`,
+    storyTime: at,
+    presentationOrder: { chapter: at >> 1, pos: at % 2 },
+    role: at % 4 === 3 ? "core-anchor" : "normal",
   }));
   const numbers = [...new Set(nodes.map(({ presentationOrder }) => presentationOrder.chapter))];
   const project = {
@@ -36,7 +40,9 @@ function planStory(scenes = 12, { hasFiles = true } = {}) {
     episode_outlines: numbers.map((index) => ({ id: `e${index}`, index, title: "集" })),
     novel: {
       chapters: (hasFiles ? numbers : []).map((index) => ({
-        ...{ id: `c${index}`, title: "章", sort_order: index },
+        id: `c${index}`,
+        title: "章",
+        sort_order: index,
         sections: [{ id: "1", sort_order: 0, content_file: `chapters/c${index}.md` }],
       })),
     },
@@ -49,7 +55,10 @@ const write = (chapter: number, text = "# 章\n\n灯灭了。\n") =>
   writeFileSync(join(projectPath, "chapters", `c${chapter}.md`), text);
 
 const contextOf = (sessionId = agents.leader.id) => ({
-  ...{ sessionId, projectPath, abort: new AbortController().signal, skillExecutor: agents.runtime },
+  sessionId,
+  projectPath,
+  abort: new AbortController().signal,
+  skillExecutor: agents.runtime,
 });
 async function call(toolId: string, parameters: object = {}, sessionId?: string): Promise<ToolResult> {
   const tool = batchTools.find(({ id }) => id === toolId);
@@ -103,7 +112,8 @@ it("takes a chapter for done when its text waits for the author, and does not wr
 
   // Also a text that no batch has written.
   keepWaitingChapter(projectPath, {
-    ...{ sessionId: "other", createdAt: "2026-01-01T00:00:00Z" },
+    sessionId: "other",
+    createdAt: "2026-01-01T00:00:00Z",
     data: { chapterId: "c1", episodeId: "e1", runId: "r", candidate: { content: "灯灭了。" } },
   });
   const next = await call("start_batch", { lineTag: "main" });

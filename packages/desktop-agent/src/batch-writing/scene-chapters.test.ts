@@ -7,7 +7,9 @@ import { logger } from "../runs/logger";
 import { chapterProseLanded, groupScenesByChapter } from "./scene-chapters";
 
 const chapter = (id: string, ...files: string[]): Chapter => ({
-  ...{ id, title: id, sort_order: 0 },
+  id,
+  title: id,
+  sort_order: 0,
   sections: files.map((content_file, at) => ({ id: `${id}-${at}`, sort_order: at, content_file })),
 });
 
@@ -15,7 +17,10 @@ it("gives a scene the chapter of its first episode that has one, and else the pl
   const episodes = episodeOutlinesSchema.parse([0, 1, 2, 3].map((index) => ({ id: `e${index}`, index, title: "集" })));
   const chapterOf = new Map([1, 2].map((number) => [`e${number}`, `c${number}`]));
   const scene = (id: string, episodeId: string, ...spans: string[]) => ({
-    ...{ id, episodeId, storyTime: 0, presentationOrder: { chapter: 0, pos: 0 } },
+    id,
+    episodeId,
+    storyTime: 0,
+    presentationOrder: { chapter: 0, pos: 0 },
     ...(spans.length > 0 && { presentationSpans: spans.map((span) => ({ episodeId: span, pos: 0 })) }),
   });
   const graph = sceneGraphSchema.parse({

@@ -11,7 +11,9 @@ function graph(scenes: readonly Scene[], edges: readonly string[] = []): SceneGr
       { id: "empty", name: "空线" },
     ],
     nodes: scenes.map((scene) => ({
-      ...{ lineTags: ["main"], storyTime: 0, presentationOrder: { chapter: 0, pos: 0 } },
+      lineTags: ["main"],
+      storyTime: 0,
+      presentationOrder: { chapter: 0, pos: 0 },
       ...scene,
     })),
     edges: edges.map((edge) => {
@@ -26,7 +28,9 @@ const orderOf = (scenes: readonly Scene[], edges?: readonly string[]) =>
 
 it("puts causes before effects, and lets story time decide between scenes that are free", () => {
   const at = (id: string, storyTime: number, chapter = 0, pos = 0): Scene => ({
-    ...{ id, storyTime, presentationOrder: { chapter, pos } },
+    id,
+    storyTime,
+    presentationOrder: { chapter, pos },
   });
   expect(orderOf([at("a", 1), at("b", 5)], ["b>a"])).toBe("ba");
   expect(orderOf([at("a", 1, 2), at("b", 1, 1, 1), at("c", 1, 1), at("d", 1, 1)])).toBe("cdba");

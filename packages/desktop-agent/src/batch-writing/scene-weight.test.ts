@@ -20,15 +20,15 @@ const sources: SignalSources = {
   sceneGraph: sceneGraphSchema.parse({
     nodes: [
       {
-        ...{
-          id: "s1",
-          episodeId: "e5",
-          storyTime: 3,
-          presentationOrder,
-          role: "core-anchor",
-          lineTags: ["main", "side"],
-        },
-        ...{ storyTimeLabel: "雨夜", pacingRole: "peak", assetRefs: ["card-a", "card-b"] },
+        id: "s1",
+        episodeId: "e5",
+        storyTime: 3,
+        presentationOrder,
+        role: "core-anchor",
+        lineTags: ["main", "side"],
+        storyTimeLabel: "雨夜",
+        pacingRole: "peak",
+        assetRefs: ["card-a", "card-b"],
       },
       { id: "s2", episodeId: "e9", storyTime: 4, presentationOrder, outcomeType: "" },
       { id: "s3", episodeId: "e5", storyTime: 5, presentationOrder, storyTimeLabel: "次日", summary: "贺四没有上船" },
@@ -41,7 +41,13 @@ const sources: SignalSources = {
   episodeOutlines: episodeOutlinesSchema.parse([
     { id: "e3", index: 3, title: "三" },
     {
-      ...{ id: "e5", index: 5, title: "五", summary: "梗概", purpose: "目的", core_event: "事", hook: "钩" },
+      id: "e5",
+      index: 5,
+      title: "五",
+      summary: "梗概",
+      purpose: "目的",
+      core_event: "事",
+      hook: "钩",
       emotional_beats: ["惧"],
     },
     { id: "e6", index: 6, title: "六" },

@@ -60,8 +60,14 @@ it.each<[ResearchSuspension, string[]]>([
 });
 
 const batch = (): BatchRunState => ({
-  ...{ batchId: "b1", createdAt: 1, orderedSceneIds: ["s1", "s3", "s4"], doneSceneIds: [], gear: "smart" },
-  ...{ status: "running", suspendedSceneIds: ["s4"], chapterMap: { s1: "c1", s3: "c2", s4: "c2" } },
+  batchId: "b1",
+  createdAt: 1,
+  orderedSceneIds: ["s1", "s3", "s4"],
+  doneSceneIds: [],
+  gear: "smart",
+  status: "running",
+  suspendedSceneIds: ["s4"],
+  chapterMap: { s1: "c1", s3: "c2", s4: "c2" },
 });
 const stored = () => loadBatchRuns(ctx.projectPath)?.[0];
 

@@ -23,7 +23,9 @@ const textOf = (
   content: string,
   more: Partial<WaitingChapter> = {},
 ): WaitingChapter => ({
-  ...{ sessionId: "s", createdAt: new Date().toISOString(), ...more },
+  sessionId: "s",
+  createdAt: new Date().toISOString(),
+  ...more,
   data: { chapterId: episodeId ?? "第01章", ...(episodeId && { episodeId }), candidate: { content } },
 });
 const waiting = () => listWaitingChapters(agents.projectPath).map(({ data }) => data.candidate.content);

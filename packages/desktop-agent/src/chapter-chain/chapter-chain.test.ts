@@ -60,15 +60,24 @@ afterEach(async () => {
 /** What the readers of an accepted text ask of the ledgers, which hold one thing that the story has kept back. */
 const ok = () => ({ ok: true, applied: true });
 const heldBack = {
-  ...{ subjectId: "柳三娘", path: "/knows/临州", op: "replace", axis: "cognitive", source: "derived", storyTime: 1 },
+  subjectId: "柳三娘",
+  path: "/knows/临州",
+  op: "replace",
+  axis: "cognitive",
+  source: "derived",
+  storyTime: 1,
   value: { objective: "去过", reader_perceived: "没去过" },
 };
 const LEDGERS = {
   query_world_slice: () => ({ ok: true, slices: [{ patches: [heldBack] }] }),
   query_promise: () => ({ ok: true, promises: [], beats: [] }),
   query_arc: () => ({ ok: true, beats: [] }),
-  ...{ write_world_events: ok, promise_ledger_update: ok, arc_ledger_update: ok, materialize_chapter_summary: ok },
-  ...{ record_episode_mentions: ok, feedback_ledger_write: ok },
+  write_world_events: ok,
+  promise_ledger_update: ok,
+  arc_ledger_update: ok,
+  materialize_chapter_summary: ok,
+  record_episode_mentions: ok,
+  feedback_ledger_write: ok,
 };
 
 function writeChapter(options: ChainRunOptions = {}) {

@@ -3,8 +3,14 @@ import type { RunSnapshot } from "../contracts/chapter-chain";
 import { discardedLegacyPause, parseChainRunActiveHolder } from "./paused-run";
 
 const RUN: RunSnapshot = {
-  ...{ runId: "r2", status: "paused", currentNodeId: "route-agent", projectPath: "/novel" },
-  ...{ completedNodes: [], pendingNodes: [], artifacts: {}, errors: [] },
+  runId: "r2",
+  status: "paused",
+  currentNodeId: "route-agent",
+  projectPath: "/novel",
+  completedNodes: [],
+  pendingNodes: [],
+  artifacts: {},
+  errors: [],
 };
 const acceptedIn = (runId: string) => ({ artifacts: { chapter_accept: { runId } } });
 

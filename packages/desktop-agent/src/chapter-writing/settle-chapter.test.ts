@@ -33,7 +33,8 @@ it.each([
 ] as const)("makes the missing chapter of an accepted text in mode %s", async (mode, content, how) => {
   desk.runtime.setSessionPermissionMode(desk.leader.id, mode);
   landChapter.mockImplementation(async (_, { candidate }) => ({
-    ...{ chapterId: "第03章-夜渡", path: "chapters/第03章-夜渡.md" },
+    chapterId: "第03章-夜渡",
+    path: "chapters/第03章-夜渡.md",
     text: `# 夜渡\n${candidate.content && `\n${candidate.content}`}`,
   }));
   const { output, metadata } = await writeToTheEnd("ep-3");
@@ -96,7 +97,10 @@ it("offers the director's plans to the author, by the version that was read", as
   desk.generate.mockResolvedValue(says(JSON.stringify({ entries: [{ sceneRef: "s-ep-1", directive }] })));
   const { output, metadata } = await write("ep-1");
   expect(metadata?.infoReleasePatch).toMatchObject({
-    ...{ type: "field_patch", field: "info_release_map", action: "edit", fieldVersion: 5 },
+    type: "field_patch",
+    field: "info_release_map",
+    action: "edit",
+    fieldVersion: 5,
     data: [{ path: ["entries", { id: "director:s-ep-1" }], value: { directive } }],
   });
   expect(output).toContain("\n\n已生成信息释放计划（info_release_map，1 条 entry）--导演产出的信息操控指令");

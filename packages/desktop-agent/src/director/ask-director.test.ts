@@ -26,7 +26,11 @@ afterEach(() => {
 });
 
 const scene = (id: string, episodeId: string, storyTime: number, more: Partial<SceneNodeWrite> = {}) => ({
-  ...{ id, episodeId, storyTime, presentationOrder: { chapter: 7, pos: storyTime }, lineTags: ["line-1"] },
+  id,
+  episodeId,
+  storyTime,
+  presentationOrder: { chapter: 7, pos: storyTime },
+  lineTags: ["line-1"],
   ...more,
 });
 const planned = { id: "r1", sceneRef: "ep7-s2", reveal: ["船很旧"], notes: "作者写的" };
@@ -57,7 +61,9 @@ async function direct(reply: string | Error, mode: "auto" | "suggest" | "readonl
   };
   const before = { ...artifacts };
   const context: ToolContext = {
-    ...{ sessionId: agents.leader.id, projectPath: story.projectDir, abort: new AbortController().signal },
+    sessionId: agents.leader.id,
+    projectPath: story.projectDir,
+    abort: new AbortController().signal,
     skillExecutor: agents.runtime,
   };
   const brief = { goal: "渡江", pov: "贺四", tone: "" };
@@ -65,7 +71,10 @@ async function direct(reply: string | Error, mode: "auto" | "suggest" | "readonl
   const outcome = await dispatchDirectorAndAuthorInfoRelease("ep7", brief, artifacts, context, isAuto, OUTLINES);
   const [call] = agents.generate.mock.lastCall ?? [];
   return {
-    ...{ outcome, artifacts, before, context },
+    outcome,
+    artifacts,
+    before,
+    context,
     request: String(call?.messages.at(-1)?.content),
     tools: call?.tools?.map(({ id }) => id) ?? [],
   };
@@ -115,7 +124,10 @@ it("stores its plans, decisions and edits where the author leaves them to the pr
   expect(stored?.scene_graph).toEqual(sceneGraphRefreshed);
   // The director names no time: the new scene follows the one that it hangs on.
   expect(stored?.scene_graph?.nodes.at(-1)).toMatchObject({
-    ...{ id: "ep7-bridge-ferry", episodeId: "ep7", storyTime: 41, lineTags: ["line-1"] },
+    id: "ep7-bridge-ferry",
+    episodeId: "ep7",
+    storyTime: 41,
+    lineTags: ["line-1"],
     presentationOrder: { chapter: 7, pos: 41 },
   });
 });

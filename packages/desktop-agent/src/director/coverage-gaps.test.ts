@@ -3,7 +3,10 @@ import { expect, it } from "vitest";
 import { formatChapterCoverageGaps } from "./coverage-gaps";
 
 const scene = (id: string, episodeId: string, assetRefs: string[] = []) => ({
-  ...{ id, episodeId, assetRefs, storyTime: 0 },
+  id,
+  episodeId,
+  assetRefs,
+  storyTime: 0,
   presentationOrder: { chapter: 0, pos: 0 },
 });
 const missing = ["a", "b", "c", "d", "e", "f", "g"];

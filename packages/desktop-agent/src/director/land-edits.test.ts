@@ -22,16 +22,15 @@ const fail = () => {
 it.each([
   {
     what: "has the edits wait for the author",
-    ...{ autoApply: false, graph: () => patch("scene_graph") },
+    autoApply: false,
+    graph: () => patch("scene_graph"),
     outcome: { sceneGraphPatch: patch("scene_graph"), promisePatch: patch("promise_registry") },
   },
   {
     what: "reports the graph that was written",
-    ...{
-      autoApply: true,
-      graph: () => ({ applied: true, data: { nodes: [] } }),
-      outcome: { sceneGraphRefreshed: { nodes: [] } },
-    },
+    autoApply: true,
+    graph: () => ({ applied: true, data: { nodes: [] } }),
+    outcome: { sceneGraphRefreshed: { nodes: [] } },
   },
   { what: "reports no graph where nothing changed", autoApply: true, graph: () => ({ applied: false }), outcome: {} },
   { what: "goes on to the promises when the graph fails", autoApply: true, graph: fail, outcome: {} },

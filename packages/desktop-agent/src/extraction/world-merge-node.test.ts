@@ -87,7 +87,10 @@ it("keeps a misdated chapter within its scenes, and remembers what the model sai
 it("dates a chapter without scenes after the nearest one before it that has some", () => {
   const outlines = [0, 1, 2, 3].map((index) => ({ id: `e${index}`, index }));
   const scene = (id: string, episodeId: string, storyTime: number) => ({
-    ...{ id, episodeId, storyTime, presentationOrder: { chapter: 0, pos: 0 } },
+    id,
+    episodeId,
+    storyTime,
+    presentationOrder: { chapter: 0, pos: 0 },
   });
   const graph = sceneGraphSchema.parse({ nodes: [scene("a", "e1", 7), scene("b", "e1", 4), scene("c", "e3", 20)] });
   const timeOf = (episodeId: string) => chapterStoryTimes(graph, outlines, episodeId);

@@ -100,7 +100,9 @@ it("deletes nothing when the author has a conversation summarised, and only the 
   expect(contents(session)).toEqual(["第1句", "第2句", "第3句", "第4句", "第5句", "第6句", "第7句"]);
   const counts = { compactionCount: 1, totalCompactedMessages: 1 };
   expect(session?.contextState).toMatchObject({
-    ...{ ...counts, compactedSummary: "前情提要", compactedThrough: "m-第1句" },
+    ...counts,
+    compactedSummary: "前情提要",
+    compactedThrough: "m-第1句",
   });
 
   generate.mockResolvedValueOnce(says("接着说"));

@@ -30,10 +30,19 @@ afterEach(() => {
 });
 
 const patch = (subjectId: string, storyTime: number, value: string): Partial<WorldPatch> => ({
-  ...{ subjectId, storyTime, value, path: "/at", op: "replace", axis: "physical", source: "derived" },
+  subjectId,
+  storyTime,
+  value,
+  path: "/at",
+  op: "replace",
+  axis: "physical",
+  source: "derived",
 });
 const scene = (id: string, storyTime: number, more: object = {}) => ({
-  ...{ id, storyTime, presentationOrder: { chapter: 0, pos: 0 }, ...more },
+  id,
+  storyTime,
+  presentationOrder: { chapter: 0, pos: 0 },
+  ...more,
 });
 
 /** `stale`: the fields that an earlier change has overtaken. */

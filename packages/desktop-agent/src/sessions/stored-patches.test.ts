@@ -3,7 +3,10 @@ import { withoutLargePatches } from "./stored-patches";
 
 const patch = (data: unknown) => ({ type: "field_patch", field: "scene_graph", action: "set", data });
 const message = (metadata: Record<string, unknown>) => ({
-  ...{ id: "m", role: "tool" as const, content: "", createdAt: 1 },
+  id: "m",
+  role: "tool" as const,
+  content: "",
+  createdAt: 1,
   toolResults: [{ toolCallId: "t", toolName: "write_chapter", output: "好", metadata }],
 });
 

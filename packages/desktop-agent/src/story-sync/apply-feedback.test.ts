@@ -11,7 +11,10 @@ afterAll(story.close);
 beforeEach(() => story.plan({}));
 
 const card = (id: string): FieldPatchEntry => ({
-  ...{ field: "asset_cards", action: "merge", fieldVersion: 0, generatedBy: "story-sync-agent" },
+  field: "asset_cards",
+  action: "merge",
+  fieldVersion: 0,
+  generatedBy: "story-sync-agent",
   data: { id, type: "character", name: id },
 });
 
@@ -22,7 +25,10 @@ function feedBack(permissionMode: PermissionMode, patches: FieldPatchEntry[], mo
       routeDecision: { decision: "accept_as_truth", reason: "" },
     },
     ctx: makeToolContext(story.projectDir),
-    ...{ permissionMode, chapterId: "12", isPaused: false, ...more },
+    permissionMode,
+    chapterId: "12",
+    isPaused: false,
+    ...more,
   });
 }
 

@@ -24,7 +24,10 @@ test("an update changes only what it names, and never the identity or the type",
     writingCheatSheet,
   });
   const patch = {
-    ...{ id: "z", type: "rule", secrets: null, summary: undefined },
+    id: "z",
+    type: "rule",
+    secrets: null,
+    summary: undefined,
     basics: { aliases: ["沈郎"], gender: "女" },
     writingCheatSheet: { vocabulary: { verbs: ["提"], forbidden: null } },
   };

@@ -7,7 +7,10 @@ const EPISODES = [0, 1, 2, 3, 4, 5].map((index) => ({ id: `e${index}`, index }))
 const SCENES = sketchGraph({ scenes: { ahead: { episodeId: "e5" }, told: { episodeId: "e2" } } }).nodes;
 
 const beat = (promiseId: string, kind: PromiseBeat["kind"], place: object) => ({
-  ...{ id: `${promiseId}-${kind}`, promiseId, kind, sceneRef: "s" },
+  id: `${promiseId}-${kind}`,
+  promiseId,
+  kind,
+  sceneRef: "s",
   ...place,
 });
 const promise = (id: string, more: object = {}) => ({ id, title: id, summary: id, ...more });

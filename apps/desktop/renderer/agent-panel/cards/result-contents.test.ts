@@ -18,10 +18,15 @@ it.each([
 
 it("findings are out of date once a later message brings others for the same chapter", () => {
   const message = (id: string, chapterId: string): AgentMessage => ({
-    ...{ id, role: "tool", content: "", createdAt: 1 },
+    id,
+    role: "tool",
+    content: "",
+    createdAt: 1,
     toolResults: [
       {
-        ...{ toolCallId: id, toolName: "write_chapter", output: "" },
+        toolCallId: id,
+        toolName: "write_chapter",
+        output: "",
         metadata: { findings: { source: "reader-audit", chapterId, items: [] } },
       },
     ],

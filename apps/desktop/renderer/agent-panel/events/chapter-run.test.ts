@@ -49,8 +49,11 @@ it("follows a run from node to node, and begins anew with the next one", () => {
   nodeDone("draft-writer-agent");
   nodeDone("lint-node", "blocked");
   expect(run()).toMatchObject({
-    ...{ completedNodes: ["draft-writer-agent"], currentNodeId: "lint-node", errorNodeId: "lint-node" },
-    ...{ streamText: "风", streaming: false },
+    completedNodes: ["draft-writer-agent"],
+    currentNodeId: "lint-node",
+    errorNodeId: "lint-node",
+    streamText: "风",
+    streaming: false,
   });
   tell("model-fallback", { nodeId: "lint-node", from: {}, to: {}, reason: "quota", attempt: 1 });
   expect(run()?.modelSwitch).toMatchObject({ nodeId: "lint-node" });

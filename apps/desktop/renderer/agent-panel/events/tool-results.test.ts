@@ -21,7 +21,9 @@ beforeEach(() => {
 const tell = (type: string, data: object, sessionId = session) =>
   handleAgentStreamEvent(store, { type, data, sessionId } as unknown as AgentStreamEvent);
 const result = (toolName: string, metadata?: object): StoredToolResult => ({
-  ...{ toolCallId: "call", toolName, output: "" },
+  toolCallId: "call",
+  toolName,
+  output: "",
   ...(metadata && { metadata: { ...metadata } }),
 });
 const answer = (...results: StoredToolResult[]) => tell("tool", { id: crypto.randomUUID(), results });
@@ -73,8 +75,11 @@ it("gathers all proposals of a conversation, each with the version and the tool 
   const data = {};
   answer(
     result("write_chapter", {
-      ...{ promiseRegistryPatch: { data }, sceneGraphPatch: { data }, infoReleasePatch: { data } },
-      ...{ emotionCurvePatch: { data }, storyDecisionsPatch: { data } },
+      promiseRegistryPatch: { data },
+      sceneGraphPatch: { data },
+      infoReleasePatch: { data },
+      emotionCurvePatch: { data },
+      storyDecisionsPatch: { data },
       storySyncPatches: [{ field: "asset_cards", fieldVersion: 7 }, { field: "creative_brief" }, { field: "fate" }, {}],
     }),
   );
@@ -108,8 +113,14 @@ it("lays before the author what the leader draws from a chapter for the plan", (
 
 describe("a paused chapter run", () => {
   const review = {
-    ...{ type: "chapter_review", stage: "revision-guard", chapterId: "1", draftContent: "雨。", resumeOptions: [] },
-    ...{ revisionGuard: { verdict: "stop" }, lintReport: "一处", reviewSummary: { verdict: "pass" } },
+    type: "chapter_review",
+    stage: "revision-guard",
+    chapterId: "1",
+    draftContent: "雨。",
+    resumeOptions: [],
+    revisionGuard: { verdict: "stop" },
+    lintReport: "一处",
+    reviewSummary: { verdict: "pass" },
   };
   const paused = (): PausedReview | undefined => state().pausedReviewBySession[session];
 

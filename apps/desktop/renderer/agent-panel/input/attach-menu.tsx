@@ -1,9 +1,9 @@
 import { Popover } from "@base-ui/react/popover";
 import { type ChangeEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
 import { IconButton } from "../../kit/icon-button";
+import { useLinesInView } from "../../kit/lines-in-view";
 import menuLayer from "../../kit/menu.module.css";
 import { MenuEntry, MenuHeading, MenuSheet } from "../../kit/menu-look";
-import { useRowsInView } from "../../kit/rows-in-view";
 import { useI18n } from "../../locales/use-i18n";
 import { CHAT_IMAGE_ACCEPT } from "../../store/attachments/compress-image";
 import { INBOX_UPLOAD_ACCEPT, listInboxFiles } from "../../store/attachments/inbox-files";
@@ -116,7 +116,7 @@ function AttachList({ ref, inboxFiles, assetImages, onChoose }: AttachListProps)
     [inboxFiles, assetImages, chapters, openFiles, t],
   );
   const [active, setActive] = useState(1);
-  const { first, end, onScroll } = useRowsInView(rows.length, ROW_PX);
+  const { list, first, end, paddingBlock } = useLinesInView(rows.length, ROW_PX);
 
   const moveTo = (place: number, step: 1 | -1, list: HTMLElement) => {
     let at = place;
@@ -149,14 +149,13 @@ function AttachList({ ref, inboxFiles, assetImages, onChoose }: AttachListProps)
       tabIndex={-1}
       aria-label={t("agent.attach")}
       aria-activedescendant={`attach-${active}`}
-      onScroll={onScroll}
       onKeyDown={hearKey}
     >
-      <div className={styles.rows} style={{ height: rows.length * ROW_PX }}>
+      <div ref={list} style={{ paddingBlock }}>
         {rows.slice(first, end).map((row, offset) => {
           const at = first + offset;
           return (
-            <div key={at} className={styles.row} style={{ top: at * ROW_PX, height: ROW_PX }}>
+            <div key={at} style={{ height: ROW_PX }}>
               {"heading" in row ? (
                 <MenuHeading>{row.heading}</MenuHeading>
               ) : (

@@ -5,7 +5,10 @@ import type { AgentMessage } from "../records";
 import { deriveChildActivity, groupMessages, type MessageGroup, regroupMessages } from "./group-messages";
 
 const message = (id: string, content = id, more: Partial<AgentMessage> = {}): AgentMessage => ({
-  ...{ id, role: "assistant", content, createdAt: 1 },
+  id,
+  role: "assistant",
+  content,
+  createdAt: 1,
   ...more,
 });
 const inBatch = (id: string, batchId: string, content?: string) =>

@@ -14,13 +14,6 @@ let root: Root;
 beforeEach(() => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.stubGlobal("matchMedia", () => Object.assign(new EventTarget(), { matches: true }));
-  vi.stubGlobal(
-    "ResizeObserver",
-    class {
-      observe = vi.fn();
-      disconnect = vi.fn();
-    },
-  );
   Element.prototype.scrollTo = vi.fn();
   vi.useFakeTimers();
   useAppStore.setState({ resolvedLocale: "zh-CN", agentSessionId: "s", agentViewReadonly: false });
@@ -32,7 +25,11 @@ afterEach(() => {
 });
 
 const says = (role: AgentMessage["role"], content: string, more: Partial<AgentMessage> = {}): AgentMessage => ({
-  ...{ id: content, role, content, createdAt: 1, settledHistory: true },
+  id: content,
+  role,
+  content,
+  createdAt: 1,
+  settledHistory: true,
   ...more,
 });
 const show = (messages: AgentMessage[], loading = false) =>

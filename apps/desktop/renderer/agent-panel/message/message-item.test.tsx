@@ -24,7 +24,10 @@ afterEach(() => {
 });
 
 const reply = (more: Partial<AgentMessage>): AgentMessage => ({
-  ...{ id: "m", role: "assistant", content: "", createdAt: 1 },
+  id: "m",
+  role: "assistant",
+  content: "",
+  createdAt: 1,
   ...more,
 });
 const show = (message: AgentMessage) => act(() => root.render(<AgentMessageItem message={message} isLatest />));

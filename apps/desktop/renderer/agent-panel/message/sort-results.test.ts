@@ -2,7 +2,10 @@ import { expect, it } from "vitest";
 import { cardOf, type ResultCard, sortResults } from "./sort-results";
 
 const setting = {
-  ...{ type: "setting_md_patch", settingId: "灯塔", before: "", after: "灯" },
+  type: "setting_md_patch",
+  settingId: "灯塔",
+  before: "",
+  after: "灯",
   actions: [{ op: "create_file", title: "灯塔", content: "" }],
 };
 const profile = { type: "author_profile_patch", note: "短句。", before: "", after: "短句。" };

@@ -19,7 +19,8 @@ beforeEach(() => {
   };
   store = createAppStore({ applyAgentFieldPatch } as unknown as BrimelDesktop);
   store.setState({
-    ...{ resolvedLocale: "zh-CN", projectDocumentHydrated: true },
+    resolvedLocale: "zh-CN",
+    projectDocumentHydrated: true,
     currentProject: { path: "/长夜", name: "长夜", type: "novel" },
     creativeFields: { outline: { phases: [{ id: "1", title: "潮信" }] } },
     fieldMetadata: { outline: { version: 2, source: "user", locked: false, dependsOn: [], stale: false } },
@@ -29,7 +30,11 @@ beforeEach(() => {
 const state = () => store.getState();
 const toasts = () => useToastStore.getState().toasts;
 const patch = (field: FieldPatchEntry["field"], data: unknown): FieldPatchEntry => ({
-  ...{ field, data, action: "set", fieldVersion: 3, generatedBy: "outline_update" },
+  field,
+  data,
+  action: "set",
+  fieldVersion: 3,
+  generatedBy: "outline_update",
 });
 const stage = (...patches: FieldPatchEntry[]) =>
   state().setPendingPatch("s1", { runId: "s1", createdAt: "2025-01-31T00:00:00.000Z", patches });

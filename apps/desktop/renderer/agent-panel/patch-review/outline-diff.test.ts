@@ -13,7 +13,9 @@ const anchor = (label: string, more: object = {}) => ({ type: "core-anchor", lab
 
 it("compares an outline with one that is missing, without tripping over what a model left out", () => {
   const proposed = {
-    ...{ main_goal: "寻灯", characters: "", constraints: ["不写战争", 7] },
+    main_goal: "寻灯",
+    characters: "",
+    constraints: ["不写战争", 7],
     phases: [phase("1"), { id: "2" }, "third", phase("4", { estimated_chapters: "很多" })],
     major_turning_points: [anchor("沉钟"), { type: "twist", label: "?" }],
   };

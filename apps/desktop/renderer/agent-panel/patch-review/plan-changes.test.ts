@@ -20,14 +20,18 @@ it("tells each thing that a proposal adds, changes or removes, and no housekeepi
   };
   expect(planChanges(before, after)).toEqual([
     {
-      ...{ kind: "changed", list: "nodes", thing: after.nodes[0] },
+      kind: "changed",
+      list: "nodes",
+      thing: after.nodes[0],
       members: [
         { path: "summary", before: "雾。", after: "雾散。" },
         { path: "presentationOrder.pos", before: 0, after: 1 },
       ],
     },
     {
-      ...{ kind: "added", list: "nodes", thing: after.nodes[1] },
+      kind: "added",
+      list: "nodes",
+      thing: after.nodes[1],
       members: [{ path: "title", before: undefined, after: "江心" }],
     },
     { kind: "removed", list: "nodes", thing: before.nodes[1], members: [] },

@@ -7,10 +7,15 @@ const issue = (severity: string, more: Partial<SceneGraphIssue> = {}) =>
 
 it("sums up issues, the worst first, and takes an unknown severity seriously", () => {
   expect(summarizeIssues([])).toEqual({
-    ...{ counts: { error: 0, warning: 0, info: 0 }, worst: undefined, count: 0, title: undefined },
+    counts: { error: 0, warning: 0, info: 0 },
+    worst: undefined,
+    count: 0,
+    title: undefined,
   });
   expect(summarizeIssues([issue("info"), issue("warning", { suggestion: "拆一条边" })])).toEqual({
-    ...{ counts: { error: 0, warning: 1, info: 1 }, worst: "warning", count: 2 },
+    counts: { error: 0, warning: 1, info: 1 },
+    worst: "warning",
+    count: 2,
     title: "因果成环\n因果成环\n→ 拆一条边",
   });
   expect(summarizeIssues([issue("fatal")]).worst).toBe("error");

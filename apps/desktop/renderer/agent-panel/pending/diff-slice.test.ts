@@ -54,8 +54,15 @@ function agentWrites(id: string, content: string): ChapterDiff {
   const previousContent = existsSync(at("chapters/c1.md")) ? onDisk("chapters/c1.md") : null;
   write("chapters/c1.md", content);
   const diff: ChapterDiff = {
-    ...{ kind: "chapter", id, toolId: "chapter_write", fileName: "c1.md", chapterId: "c1", content, previousContent },
-    ...{ existedBefore: previousContent !== null, filePath: "chapters/c1.md" },
+    kind: "chapter",
+    id,
+    toolId: "chapter_write",
+    fileName: "c1.md",
+    chapterId: "c1",
+    content,
+    previousContent,
+    existedBefore: previousContent !== null,
+    filePath: "chapters/c1.md",
   };
   state().pushPendingDiff("s", diff);
   return diff;
@@ -64,7 +71,13 @@ function agentWrites(id: string, content: string): ChapterDiff {
 function agentProposes(originalText: string, replacement: string, more: Partial<PassageDiff> = {}) {
   const source = { sourceType: "chapter", chapterId: "c1" } as const;
   state().pushPendingDiff("s", {
-    ...{ kind: "passage", id: "p", toolId: "rewrite_passage", originalText, replacement, ...source, ...more },
+    kind: "passage",
+    id: "p",
+    toolId: "rewrite_passage",
+    originalText,
+    replacement,
+    ...source,
+    ...more,
   });
 }
 

@@ -95,7 +95,12 @@ describe("the author's selection behind a passage", () => {
     references: [
       { type: "chapter" as const, id: "c", label: "c" },
       {
-        ...{ type: "selection" as const, id: `${from}`, label: "", text, sourceType: "chapter" as const, chapterId },
+        type: "selection" as const,
+        id: `${from}`,
+        label: "",
+        text,
+        sourceType: "chapter" as const,
+        chapterId,
         anchor: { quote: text, prefix: "", suffix: "", rangeHint: { from, to: from + text.length } },
       },
     ],

@@ -1,6 +1,6 @@
 import type { DeconJob } from "@tessary/shared-contracts";
 import { useMemo } from "react";
-import { RowsOnDemand } from "../../kit/rows-on-demand";
+import { WindowedRows } from "../../kit/windowed-rows";
 import type { Lookup } from "../../locales/translate";
 import { LoadFailure } from "../load-failure";
 import { Finding } from "./finding";
@@ -20,6 +20,7 @@ export function FindingsReview({ job, t }: FindingsReviewProps) {
       found.flatMap(({ dimension, findings }) => [
         {
           key: dimension,
+          isHeading: true,
           view: () => (
             <h3 className={styles.dimension}>
               {t("decon.review.findingsFor", { dim: t(`decon.dim.${dimension}`), count: findings.length })}
@@ -35,7 +36,7 @@ export function FindingsReview({ job, t }: FindingsReviewProps) {
   );
   return (
     <div className={styles.findings}>
-      <RowsOnDemand rows={rows} />
+      <WindowedRows rows={rows} />
       {error !== undefined && <LoadFailure message={error} onRetry={retry} t={t} />}
       {error === undefined && !isComplete && <p className={styles.faint}>{t("decon.output.loading")}</p>}
       {isComplete && found.length === 0 && <p className={styles.faint}>{t("decon.review.noFindings")}</p>}

@@ -157,7 +157,7 @@ it("shows the findings of a job that has any, and of a changed text says only th
   expect(document.body.textContent).toContain("c book_reading");
   const tab = [...document.querySelectorAll<HTMLElement>('[role="tab"]')].at(-1);
   await act(async () => tab?.focus());
-  expect([tab?.textContent, document.body.textContent]).toEqual(["手艺发现", expect.stringContaining("灯先灭")]);
+  expect([tab?.textContent, document.body.textContent]).toEqual(["手艺发现", expect.stringContaining("1 条发现")]);
   await act(async () => useAppStore.getState().setDeconOutputTab("reading"));
 });
 

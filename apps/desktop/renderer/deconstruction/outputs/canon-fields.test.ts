@@ -40,7 +40,11 @@ it("shows twenty events of the whole book, and counts them all", () => {
 it("lists the most frequent people first", () => {
   const provenance = { source: "decon", materialId: "mat-000000000001", bookTitle: null } as const;
   const entry = (name: string, total: number): DeconCanonEntry => ({
-    ...{ jobId: "", domain: "character", name, anchors: [], provenance },
+    jobId: "",
+    domain: "character",
+    name,
+    anchors: [],
+    provenance,
     payload: { evidence: "inferred", mentions: { total } },
   });
   const [characters] = byDomain([entry("丁", 1), entry("陆清商", 90), entry("甲", 2)]);

@@ -2,7 +2,7 @@ import type { DeconCanonEntry } from "@tessary/shared-contracts";
 import { memo, useMemo } from "react";
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
-import { RowsOnDemand } from "../../kit/rows-on-demand";
+import { WindowedRows } from "../../kit/windowed-rows";
 import type { Lookup } from "../../locales/translate";
 import type { ChapterLabels } from "../pass-labels";
 import { isDeconCanonPayloadLike } from "../payload-shapes";
@@ -45,7 +45,7 @@ export function CanonTab({ canon, chapterLabels, showsRaw, onShowRaw, t }: Canon
         {t("decon.canonCard.aiView")}
       </Button>
       <div className={styles.entries}>
-        <RowsOnDemand rows={rows} />
+        <WindowedRows rows={rows} />
       </div>
     </>
   );

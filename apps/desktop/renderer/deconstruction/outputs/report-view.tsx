@@ -1,7 +1,7 @@
 import type { DeconReportMeta, DeconTier } from "@tessary/shared-contracts";
 import { type ReactNode, useMemo } from "react";
+import { useLinesInView } from "../../kit/lines-in-view";
 import { Row } from "../../kit/row";
-import { useRowsInView } from "../../kit/rows-in-view";
 import type { Lookup } from "../../locales/translate";
 import { MarkdownBlock } from "../../markdown/markdown-block";
 import { renderMarkdown } from "../../markdown/render-markdown";
@@ -68,12 +68,11 @@ interface ReportColumnsProps extends ReportsProps {
 /** The reports of a kind, and the one that is read beside them. There may be one for each of 3,000 chapters. */
 export function ReportColumns({ jobId, metas, labelOf, hint, chapterLabels, t }: ReportColumnsProps) {
   const openKey = useAppStore((state) => state.deconReportContentKey);
-  const { first, end, onScroll } = useRowsInView(metas.length, ROW_PX);
-  const space = { paddingTop: first * ROW_PX, paddingBottom: (metas.length - end) * ROW_PX };
+  const { list, first, end, paddingBlock } = useLinesInView(metas.length, ROW_PX);
   return (
     <div className={styles.columns}>
-      <div className={styles.list} onScroll={onScroll}>
-        <div style={space}>
+      <div className={styles.list}>
+        <div ref={list} style={{ paddingBlock }}>
           {metas.slice(first, end).map((meta) => {
             const key = `${meta.kind}:${meta.unit}`;
             const label = labelOf(meta);

@@ -13,7 +13,10 @@ beforeEach(() => {
 });
 
 const bridge = (state: AgyBridgeStatusView["state"]): AgyBridgeStatusView => ({
-  ...{ state, conflicts: [], homeRoot: "/homes", consentFilePath: "/consent" },
+  state,
+  conflicts: [],
+  homeRoot: "/homes",
+  consentFilePath: "/consent",
 });
 const answering = (members: { [Member in keyof BrimelDesktop]?: unknown }) =>
   Object.fromEntries(

@@ -8,8 +8,14 @@ const headers = (...names: string[]): Partial<KeyDraft> => ({
 const model = (fields: Partial<ModelEntryDraft>): Partial<KeyDraft> => ({
   models: [
     {
-      ...{ id: "m", alias: "M", capability: "text", enabled: true, extraBody: "" },
-      ...{ defaults: emptyModelDefaults, pricing: emptyModelPricing, ...fields },
+      id: "m",
+      alias: "M",
+      capability: "text",
+      enabled: true,
+      extraBody: "",
+      defaults: emptyModelDefaults,
+      pricing: emptyModelPricing,
+      ...fields,
     },
   ],
 });

@@ -32,7 +32,10 @@ test("a provider that was only looked at is not changed, and is saved as it was"
   assert(
     property(anyKey, ({ temperature, price, ...fields }) => {
       const model: ProviderKey["models"][number] = {
-        ...{ id: "m", alias: "M", capability: "text", enabled: true },
+        id: "m",
+        alias: "M",
+        capability: "text",
+        enabled: true,
         ...(temperature !== undefined && { defaults: { temperature, contextWindow: 9000 } }),
         ...(price !== undefined && { pricing: { inputPerMillion: price } }),
         extraBody: { top: { k: 1 } },
@@ -71,7 +74,11 @@ const typed: KeyDraft = {
   verifySsl: true,
   models: [
     {
-      ...{ id: " m ", alias: " ", capability: "text", enabled: true, extraBody: '{"a":1}' },
+      id: " m ",
+      alias: " ",
+      capability: "text",
+      enabled: true,
+      extraBody: '{"a":1}',
       defaults: { ...noDefaults, temperature: "1", contextWindow: "9000" },
       pricing: { inputPerMillion: "2", outputPerMillion: "", cachedInputPerMillion: "" },
     },
@@ -83,10 +90,15 @@ describe("what is applied", () => {
 
   it("is trimmed where blanks mean nothing, and kept letter for letter where they may", () => {
     expect(draftToKey(typed, "key_007")).toEqual({
-      ...{ id: "key_007", name: "key_007", protocol: "openai-compatible", apiKey: " sk " },
+      id: "key_007",
+      name: "key_007",
+      protocol: "openai-compatible",
+      apiKey: " sk ",
       baseUrl: " http://a.example/v1",
       customHeaders: { "X-Tag": " a " },
-      ...{ timeoutSeconds: 30, streamingDisabled: true, verifySsl: true },
+      timeoutSeconds: 30,
+      streamingDisabled: true,
+      verifySsl: true,
       models: [{ ...model, defaults: { temperature: 1, contextWindow: 9000 }, extraBody: { a: 1 } }],
     });
   });
@@ -94,8 +106,12 @@ describe("what is applied", () => {
   it("holds only what a command-line agent can use, though the draft keeps the rest", () => {
     const key = draftToKey({ ...typed, protocol: "antigravity-cli" }, "key_007");
     expect(key).toEqual({
-      ...{ id: "key_007", name: "key_007", protocol: "antigravity-cli", apiKey: "" },
-      ...{ cliExecutable: "agy", verifySsl: true },
+      id: "key_007",
+      name: "key_007",
+      protocol: "antigravity-cli",
+      apiKey: "",
+      cliExecutable: "agy",
+      verifySsl: true,
       models: [{ ...model, defaults: { contextWindow: 9000 } }],
     });
     expect(modelConfigSaveSchema.safeParse({ keys: [key] }).error).toBeUndefined();

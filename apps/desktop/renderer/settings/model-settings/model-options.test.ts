@@ -3,7 +3,11 @@ import { buildEnabledModelOptions, modelOptionValue, readModelOption, staleOptio
 
 const model = (id: string, enabled = true) => ({ id, alias: `${id}!`, capability: "text" as const, enabled });
 const key = (id: string, ...models: ReturnType<typeof model>[]) => ({
-  ...{ id, name: `${id} house`, protocol: "openai-compatible" as const, apiKey: "", models },
+  id,
+  name: `${id} house`,
+  protocol: "openai-compatible" as const,
+  apiKey: "",
+  models,
 });
 
 it("reads back every model, also one with colons in its id", () => {

@@ -8,8 +8,13 @@ import { ModelRows } from "./model-rows";
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
 
 const model = (id: string, enabled: boolean): ModelEntryDraft => ({
-  ...{ id, alias: id, capability: "text", enabled, extraBody: "" },
-  ...{ defaults: emptyModelDefaults, pricing: emptyModelPricing },
+  id,
+  alias: id,
+  capability: "text",
+  enabled,
+  extraBody: "",
+  defaults: emptyModelDefaults,
+  pricing: emptyModelPricing,
 });
 
 function Rows() {

@@ -17,11 +17,18 @@ vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
 
 const listed = (id: string): ListedModel => ({ id, alias: id.toUpperCase(), capability: "text" });
 const model = (id: string): ModelEntryDraft => ({
-  ...{ ...listed(id), enabled: true, extraBody: "" },
-  ...{ defaults: emptyModelDefaults, pricing: emptyModelPricing },
+  ...listed(id),
+  enabled: true,
+  extraBody: "",
+  defaults: emptyModelDefaults,
+  pricing: emptyModelPricing,
 });
 const stored = (id: string): ProviderKey => ({
-  ...{ id, name: id, protocol: "openai-compatible", baseUrl: "http://127.0.0.1:9", apiKey: "" },
+  id,
+  name: id,
+  protocol: "openai-compatible",
+  baseUrl: "http://127.0.0.1:9",
+  apiKey: "",
   models: [{ ...listed("old"), enabled: true }],
 });
 

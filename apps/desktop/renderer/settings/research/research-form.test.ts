@@ -11,15 +11,22 @@ import {
 } from "./research-form";
 
 const wiki = {
-  ...{ id: "w", name: "作品百科", apiBaseUrl: "https://wiki.example" },
-  ...{ searchKind: "fulltext" as const, fulltextOnMirror: true },
+  id: "w",
+  name: "作品百科",
+  apiBaseUrl: "https://wiki.example",
+  searchKind: "fulltext" as const,
+  fulltextOnMirror: true,
 };
 const loaded: ResearchConfigView = {
   net: { proxyMode: "custom", proxyUrl: "http://127.0.0.1:7890" },
   docParser: { type: "mineru", baseUrl: "http://127.0.0.1:8000" },
   search: {
-    ...{ searxngLocalhostProbe: true, searxngUrls: ["http://127.0.0.1:8888"], wikiSitesOverrides: [wiki] },
-    ...{ tavilyApiKeySet: true, bochaApiKeySet: false, anysearchApiKeySet: false },
+    searxngLocalhostProbe: true,
+    searxngUrls: ["http://127.0.0.1:8888"],
+    wikiSitesOverrides: [wiki],
+    tavilyApiKeySet: true,
+    bochaApiKeySet: false,
+    anysearchApiKeySet: false,
   },
   wikiPresets: [],
 };

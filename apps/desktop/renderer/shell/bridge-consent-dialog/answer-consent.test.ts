@@ -5,7 +5,10 @@ import { answerConsent, refreshAsk } from "./answer-consent";
 
 const question = { state: "missing-consent", conflicts: [] } as const;
 const view = (state: AgyBridgeStatusView["state"], conflicts: string[] = []): AgyBridgeStatusView => ({
-  ...{ state, conflicts, homeRoot: "/homes", consentFilePath: "/consent" },
+  state,
+  conflicts,
+  homeRoot: "/homes",
+  consentFilePath: "/consent",
 });
 const ask = () => useAgyBridgeStore.getState().ask;
 

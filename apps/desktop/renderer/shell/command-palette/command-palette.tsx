@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Dialog } from "../../kit/dialog";
+import { useLinesInView } from "../../kit/lines-in-view";
 import { MenuEntry, MenuSheet } from "../../kit/menu-look";
-import { useRowsInView } from "../../kit/rows-in-view";
 import { useI18n } from "../../locales/use-i18n";
 import { openProjectFile } from "../../project-files/open-project-file";
 import { normalizePath } from "../../store/project/project-paths";
@@ -28,7 +28,7 @@ function OpenPalette() {
   const mode = useAppStore((state) => state.paletteMode);
   const closePalette = useAppStore((state) => state.closePalette);
   const input = useRef<HTMLInputElement>(null);
-  const list = useRef<HTMLDivElement>(null);
+  const sheet = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState("");
   const files = useProjectFiles(mode === "files");
 
@@ -49,9 +49,9 @@ function OpenPalette() {
   if (selection.count !== count) setSelection({ place: 0, count });
   const select = (place: number) =>
     setSelection({ place: Math.min(Math.max(place, 0), Math.max(count - 1, 0)), count });
-  const { first, end, onScroll } = useRowsInView(count, ROW_PX);
+  const { list, first, end, paddingBlock } = useLinesInView(count, ROW_PX);
   useLayoutEffect(() => {
-    if (list.current) keepInView(list.current, selection.place);
+    if (sheet.current) keepInView(sheet.current, selection.place);
   }, [selection]);
 
   async function run(item: Command | undefined) {
@@ -93,31 +93,31 @@ function OpenPalette() {
         onChange={(event) => setQuery(event.target.value)}
         onKeyDown={hearKey}
       />
-      <MenuSheet ref={list} id="palette-items" role="listbox" className={styles.list} onScroll={onScroll}>
+      <MenuSheet ref={sheet} id="palette-items" role="listbox" className={styles.list}>
         {count === 0 && <p>{t("commandPalette.noResults")}</p>}
-        <div style={{ height: first * ROW_PX }} />
-        {places.map((place) => {
-          const item = itemAt(place);
-          return (
-            item && (
-              <MenuEntry
-                key={item.id}
-                id={`palette-item-${place}`}
-                role="option"
-                tabIndex={-1}
-                aria-selected={place === selection.place}
-                data-highlighted={place === selection.place || undefined}
-                icon={item.icon}
-                shortcut={item.shortcut}
-                onPointerMove={() => place !== selection.place && select(place)}
-                onClick={() => void run(item)}
-              >
-                {item.label}
-              </MenuEntry>
-            )
-          );
-        })}
-        <div style={{ height: (count - end) * ROW_PX }} />
+        <div ref={list} style={{ paddingBlock }}>
+          {places.map((place) => {
+            const item = itemAt(place);
+            return (
+              item && (
+                <MenuEntry
+                  key={item.id}
+                  id={`palette-item-${place}`}
+                  role="option"
+                  tabIndex={-1}
+                  aria-selected={place === selection.place}
+                  data-highlighted={place === selection.place || undefined}
+                  icon={item.icon}
+                  shortcut={item.shortcut}
+                  onPointerMove={() => place !== selection.place && select(place)}
+                  onClick={() => void run(item)}
+                >
+                  {item.label}
+                </MenuEntry>
+              )
+            );
+          })}
+        </div>
       </MenuSheet>
     </Dialog>
   );

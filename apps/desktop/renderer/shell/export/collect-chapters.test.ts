@@ -23,7 +23,8 @@ it("reads the chapters in their order, with what is typed, and leaves none out u
   const chapter = (title: string, sortOrder: number, ...sections: ReturnType<typeof section>[]) =>
     ({ id: title, title, sortOrder, sections }) as never;
   store.setState({
-    ...{ resolvedLocale: "zh-CN", currentProject: { path: "D:\\长夜", name: "长夜", type: "novel" } },
+    resolvedLocale: "zh-CN",
+    currentProject: { path: "D:\\长夜", name: "长夜", type: "novel" },
     novelChapters: [chapter("二", 2, section("missing.md")), chapter("一", 1, section("b.md", 1), section("a.md", 0))],
   });
   store.getState().openFile("D:/长夜/b.md", "b.md", "旧");

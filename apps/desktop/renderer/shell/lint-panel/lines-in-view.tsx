@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useRef } from "react";
+import type { ReactNode } from "react";
 import { useLinesInView } from "../../kit/lines-in-view";
 import styles from "./lint-panel.module.css";
 
@@ -12,12 +12,10 @@ interface LinesInViewProps<Line> {
 
 /** Lines of one height, of which only those are drawn that can be seen: there may be fifty thousand. */
 export function LinesInView<Line>({ lines, children: draw }: LinesInViewProps<Line>) {
-  const list = useRef<HTMLUListElement>(null);
-  const heights = useMemo(() => lines.map(() => ({ height: LINE_PX })), [lines]);
-  const { first, end, above, below } = useLinesInView(list, heights);
+  const { list, first, end, paddingBlock } = useLinesInView(lines.length, LINE_PX);
   const shown = lines.slice(first, end).map((line, at) => ({ line, place: first + at }));
   return (
-    <ul ref={list} className={styles.lines} style={{ paddingBlock: `${above}px ${below}px` }}>
+    <ul ref={list} className={styles.lines} style={{ paddingBlock }}>
       {shown.map(({ line, place }) => (
         <li key={place} style={{ height: LINE_PX }}>
           {draw(line)}

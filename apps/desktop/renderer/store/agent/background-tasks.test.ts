@@ -7,8 +7,17 @@ import { useToastStore } from "../toasts";
 it("brings child agents up to date, and tells once a project of those that the last exit cut off", async () => {
   installLocalStorage();
   const task = (childSessionId: string, status: BgTaskRecord["status"]): BgTaskRecord => ({
-    ...{ taskId: `bg_${childSessionId}`, childSessionId, status, parentSessionId: "s1", role: "researcher" },
-    ...{ projectPath: "/a", promptDigest: "", startedAt: 1, updatedAt: 2, notify: "toast", claimed: true },
+    taskId: `bg_${childSessionId}`,
+    childSessionId,
+    status,
+    parentSessionId: "s1",
+    role: "researcher",
+    projectPath: "/a",
+    promptDigest: "",
+    startedAt: 1,
+    updatedAt: 2,
+    notify: "toast",
+    claimed: true,
   });
   let tasks = [task("c1", "interrupted"), task("c2", "interrupted"), task("c3", "running")];
   const desktop = { listAgentBgTasks: async () => ({ tasks }) };

@@ -74,7 +74,9 @@ it("begins a conversation with its first message, and finds it again when the pr
   expect(state()).toMatchObject({ draftSession: false, activeSessionRunning: false, pendingAttachments: [] });
   expect(state().agentMessages[0]).toMatchObject({ content: "写一章。", references: [{ id: "c1" }] });
   expect(await window.desktop.getAgentSession(sessionId, project.path)).toMatchObject({
-    ...{ permissionMode: "auto", participationGear: "balanced", balancedAskCategories: ["direction_turn"] },
+    permissionMode: "auto",
+    participationGear: "balanced",
+    balancedAskCategories: ["direction_turn"],
   });
 
   await openProject("晴日");
@@ -243,9 +245,14 @@ it("forgets a deleted conversation whole, and nothing when it was not deleted", 
   changed = {};
   await state().deleteAgentSession(sessionId);
   expect(state()).toMatchObject({
-    ...{ agentSessionId: null, agentMessages: [], agentSessions: [], agentRunStates: {} },
-    ...{ runOutcomeBySession: { other: "ok" }, chainRunAnchorByProject: { "/b": "other" } },
-    ...{ pendingDiffsBySession: {}, bgTasksByChildSession: {} },
+    agentSessionId: null,
+    agentMessages: [],
+    agentSessions: [],
+    agentRunStates: {},
+    runOutcomeBySession: { other: "ok" },
+    chainRunAnchorByProject: { "/b": "other" },
+    pendingDiffsBySession: {},
+    bgTasksByChildSession: {},
   });
   expect(isSessionDeleted(sessionId)).toBe(true);
 });

@@ -5,7 +5,9 @@ test("an event that names the state as it is changes nothing; a field named with
   const running = patchRunRecord({}, "s1", { phase: "running", activity: "draft", projectPath: "/a" });
   expect(patchRunRecord(running, "s1", { phase: "running" })).toBe(running);
   expect(patchRunRecord(running, "s1", { activity: undefined }).s1).toMatchObject({
-    ...{ phase: "running", activity: undefined, projectPath: "/a" },
+    phase: "running",
+    activity: undefined,
+    projectPath: "/a",
   });
 });
 

@@ -51,7 +51,12 @@ const chips = () =>
     [label, state, errorKind].filter(Boolean).join(" "),
   );
 const document = (derivedPath: string, more: object = {}): InboxAttachmentAnswer => ({
-  ...{ ok: true, contentHash: "", mtime: 7, preview: "雨下了", derivedPath, reused: false },
+  ok: true,
+  contentHash: "",
+  mtime: 7,
+  preview: "雨下了",
+  derivedPath,
+  reused: false,
   ...more,
 });
 

@@ -20,11 +20,19 @@ test("editors get the prose alone and put the rest back as it was", () => {
 });
 
 const disk = (id: string, explicitOrder: number | null = null): DiskChapter => ({
-  ...{ id, explicitOrder, title: id, wordCount: 9 },
-  ...{ fileName: `${id}.md`, contentFile: `chapters/${id}.md` },
+  id,
+  explicitOrder,
+  title: id,
+  wordCount: 9,
+  fileName: `${id}.md`,
+  contentFile: `chapters/${id}.md`,
 });
 const stored = (id: string, sortOrder: number, changes: Partial<ChapterRecord> = {}): ChapterRecord => ({
-  ...{ id, sortOrder, title: `《${id}》`, status: "final", summary: "梗概" },
+  id,
+  sortOrder,
+  title: `《${id}》`,
+  status: "final",
+  summary: "梗概",
   sections: [{ id: "s", sortOrder: 0, contentFile: "old.md", wordCount: 5 }],
   ...changes,
 });

@@ -168,7 +168,11 @@ it("keeps what a run answers after its project was left, without a word to the a
   const draft = { status: "paused", pausedStage: "final", draftContent: "新稿" } as const;
   await answer({ ...draft, planEscalate: {}, escalateFindings: [finding], lintReport: "无" });
   expect(state().pausedReviewBySession.s1).toEqual({
-    ...{ type: "chapter_review", stage: "final", chapterId: "c1", draftContent: "新稿", lintReport: "无" },
+    type: "chapter_review",
+    stage: "final",
+    chapterId: "c1",
+    draftContent: "新稿",
+    lintReport: "无",
     resumeOptions: ["accept", "redo", "abort"],
   });
   const findings = { source: "plan-review", route: "escalate", chapterId: "c1", items: [finding] };

@@ -53,7 +53,11 @@ const stored = () => window.desktop.loadProjectDocument(path);
 const messages = () => useToastStore.getState().toasts.map(({ message }) => message);
 
 const patch = (field: FieldPatchEntry["field"], data: unknown, action: FieldPatchEntry["action"] = "set") => ({
-  ...{ field, data, action, fieldVersion: 9, generatedBy: "test" },
+  field,
+  data,
+  action,
+  fieldVersion: 9,
+  generatedBy: "test",
 });
 /** As tools propose the change from what is stored now. */
 const change = (field: CreativeFieldKey, next: unknown) =>
@@ -255,7 +259,8 @@ it("offers written chapters again after a restart, until the author has decided 
   const [first, second] = book.novel?.chapters.map(({ id }) => id) ?? [];
   const offer = (sessionId: string, chapterId = "", content = "雨停了。") =>
     keepWaitingChapter(path, {
-      ...{ sessionId, createdAt: new Date().toISOString() },
+      sessionId,
+      createdAt: new Date().toISOString(),
       data: { chapterId, runId: "run", candidate: { content } },
     });
   const waitingBySession = () =>

@@ -5,11 +5,17 @@ import { diffAddedNodeIds } from "./added-scenes";
 import { type PendingPatchEntry, putBackPatches, stagePatches } from "./staged-patches";
 
 const patch = (field: FieldPatchEntry["field"], data: unknown): FieldPatchEntry => ({
-  ...{ field, data, action: "set", fieldVersion: 1, generatedBy: "test" },
+  field,
+  data,
+  action: "set",
+  fieldVersion: 1,
+  generatedBy: "test",
 });
 const draft = (chapterId: string, content = "") => patch("chapter_candidate", { chapterId, candidate: { content } });
 const set = (runId: string, ...patches: FieldPatchEntry[]): FieldPatchSet => ({
-  ...{ runId, patches, createdAt: `2025-01-01T00:00:0${patches.length}Z` },
+  runId,
+  patches,
+  createdAt: `2025-01-01T00:00:0${patches.length}Z`,
 });
 const untick = ({ patch }: PendingPatchEntry, place: number): PendingPatchEntry => ({
   patch: { ...patch, patches: patch.patches.map((one, at) => (at === place ? { ...one, isSelected: false } : one)) },
@@ -20,7 +26,8 @@ test("proposals stand side by side, each with its tick; only a newer draft of a 
   const first = untick(stagePatches(undefined, set("run", patch("asset_cards", 1), draft("c1"), draft("c2"))), 1);
   const joined = stagePatches(first, set("other", draft("c1", "二稿"), patch("asset_cards", 2)));
   expect(joined.patch).toMatchObject({
-    ...{ runId: "run", createdAt: first.patch.createdAt },
+    runId: "run",
+    createdAt: first.patch.createdAt,
     patches: [patch("asset_cards", 1), draft("c1", "二稿"), draft("c2"), patch("asset_cards", 2)],
   });
   expect(ticks(joined)).toEqual([true, false, true, true]);
@@ -47,7 +54,9 @@ test("what could not be stored waits again, selected, except a draft of which a 
 
 test("an accepted error is exempt once, for the scenes that it names", () => {
   const issue = (code: string, ...ids: string[]): SceneGraphIssue => ({
-    ...{ code, severity: "error", message: "" },
+    code,
+    severity: "error",
+    message: "",
     targets: ids.map((id) => ({ kind: "node", id })),
   });
   const issues = [issue("cycle", "b", "a", "b"), issue("cycle", "a", "b"), issue("empty"), issue("cycle", "c")];

@@ -53,7 +53,10 @@ const statuses = () => [
 it("keeps what waits and what became of the rest over a restart, also where call ids repeat", async () => {
   const preferences = { type: "field_patch", field: "creative_preferences", data: { note: "慢热" }, fieldVersion: 9 };
   const setting = {
-    ...{ type: "setting_md_patch", settingId: "灯塔", before: "", after: "灯" },
+    type: "setting_md_patch",
+    settingId: "灯塔",
+    before: "",
+    after: "灯",
     actions: [{ op: "create_file", title: "灯塔", content: "灯" }],
   };
   proposes("s1", "creative_preferences_update", preferences);

@@ -6,7 +6,13 @@ import { diagnosticText, projectOutcomeErrorLines, projectOutcomeRows } from "./
 
 type Status = ChainTimelineEntry["status"];
 const entry = (nodeId: string, summary: ChainNodeArtifactSummary, status: Status = "done"): ChainTimelineEntry => ({
-  ...{ nodeId, summary, status, seq: 1, tools: [], reasoning: [], at: 1 },
+  nodeId,
+  summary,
+  status,
+  seq: 1,
+  tools: [],
+  reasoning: [],
+  at: 1,
 });
 const items = (total: number): ChainNodeArtifactSummary => ({ kind: "items", label: "", items: [], total });
 const line = (text: string): ChainNodeArtifactSummary => ({ kind: "line", line: text });

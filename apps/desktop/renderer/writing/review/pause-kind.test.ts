@@ -4,7 +4,9 @@ import type { PausedReview } from "../../agent-panel/records";
 import { resolveReviewPauseKind } from "./pause-kind";
 
 const review = (stage: string, more?: object): PausedReview => ({
-  ...{ type: "chapter_review", stage, resumeOptions: [] },
+  type: "chapter_review",
+  stage,
+  resumeOptions: [],
   ...more,
 });
 const suspended = { researchSuspension: {} };
@@ -26,8 +28,11 @@ it.each([
 it("waits eight seconds for what there is to decide", () => {
   const kindAt = (now: number) =>
     resolveReviewPauseKind({
-      ...{ paused: true, pausedReview: undefined, escalateFindings: undefined },
-      ...{ pausedUpdatedAt: 1000, now },
+      paused: true,
+      pausedReview: undefined,
+      escalateFindings: undefined,
+      pausedUpdatedAt: 1000,
+      now,
     });
   expect([999, 1000, 8999, 9000].map(kindAt)).toEqual(["stub", "pending", "pending", "stub"]);
 });

@@ -9,7 +9,10 @@ import { type LiveProse, nodeText, summarizeNode } from "./node-summary";
 const t = (key: string, vars?: Record<string, string | number>) => translate("zh-CN", key, vars);
 const finding = (severity: string) => ({ label: "", severity, quote: "", note: "" });
 const findings = (...severities: string[]): ChainNodeArtifactSummary => ({
-  ...{ kind: "findings", summary: "", findings: severities.map(finding), total: 73 },
+  kind: "findings",
+  summary: "",
+  findings: severities.map(finding),
+  total: 73,
 });
 
 it.each<[string, ChainNodeArtifactSummary, unknown]>([

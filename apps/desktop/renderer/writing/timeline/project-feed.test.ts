@@ -7,7 +7,12 @@ import { projectTimelineFeed, projectTimelineFeedMeta } from "./project-feed";
 
 let at = 100;
 const worked = (nodeId: string, summary?: ChainNodeArtifactSummary): ChainTimelineEntry => ({
-  ...{ nodeId, seq: -1, status: "done", tools: [], reasoning: [], at: at++ },
+  nodeId,
+  seq: -1,
+  status: "done",
+  tools: [],
+  reasoning: [],
+  at: at++,
   ...(summary && { summary }),
 });
 const routed = (decision: string) => worked("route-agent", { kind: "route-decision", decision, reason: "" });
@@ -20,7 +25,10 @@ it("knows every node of a run, in running order", () => {
   expect([...CHAIN_NODE_CATALOG.keys()]).toEqual(CHAIN_NODE_ORDER);
   expect(projectTimelineFeed([]).map(({ pendingNodeIds }) => pendingNodeIds.length)).toEqual([2, 7, 14]);
   expect(projectTimelineFeedMeta([])).toEqual({
-    ...{ startedAt: null, activeSegment: null, currentLap: null, completedLaps: 0 },
+    startedAt: null,
+    activeSegment: null,
+    currentLap: null,
+    completedLaps: 0,
   });
 });
 

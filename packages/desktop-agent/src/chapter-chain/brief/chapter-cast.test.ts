@@ -35,8 +35,15 @@ test("knows whom the plan names, then whom its texts speak of", () => {
 
 test("tells of a long life what touches the others, then what is newest", () => {
   const learn = (fact: string, value: string, storyTime: number): WorldPatch => ({
-    ...{ id: "", sliceId: "", subjectId: "hero", op: "replace", axis: "cognitive", source: "derived" },
-    ...{ path: `/knows/${fact}`, value, storyTime },
+    id: "",
+    sliceId: "",
+    subjectId: "hero",
+    op: "replace",
+    axis: "cognitive",
+    source: "derived",
+    path: `/knows/${fact}`,
+    value,
+    storyTime,
   });
   const patches = Array.from({ length: 40 }, (_, at) => learn(`f${at}`, at === 1 ? "老秦卖过假灯" : "旧事", at));
   // What is heard again is news.

@@ -11,7 +11,9 @@ describe("the catalogue", () => {
     [
       "gpt-5.1",
       {
-        ...{ capability: "text", alias: "GPT-5.1", thinking: "gpt5" },
+        capability: "text",
+        alias: "GPT-5.1",
+        thinking: "gpt5",
         limits: { contextWindow: 400_000, maxOutputTokens: 128_000 },
       },
     ],

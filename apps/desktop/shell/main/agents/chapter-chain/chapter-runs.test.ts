@@ -250,8 +250,14 @@ it("says why an instruction could not be compiled", async () => {
   const { id: session } = await ask("agent:create-session", { agentName: "writer", projectPath: folder });
   const compile = (more: object = {}) =>
     ask("tessary:compile-revision-intent", {
-      ...{ projectPath: folder, sessionId: session, selectedPassage: "灯灭了。", userInstruction: "慢一点" },
-      ...{ selectionFrom: 90, selectionTo: 99, draftText: "灯灭了。", ...more },
+      projectPath: folder,
+      sessionId: session,
+      selectedPassage: "灯灭了。",
+      userInstruction: "慢一点",
+      selectionFrom: 90,
+      selectionTo: 99,
+      draftText: "灯灭了。",
+      ...more,
     });
   const failure = (error: unknown) => ({ intent: null, error });
   expect(await compile({ selectedPassage: "" })).toEqual(failure(expect.stringMatching(/^selectedPassage: /)));

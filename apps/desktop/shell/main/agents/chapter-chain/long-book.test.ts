@@ -29,7 +29,10 @@ function withOldMan(project: ProjectDocument): ProjectDocument {
   const { asset_cards = [], promise_registry, scene_graph } = project;
   const beat = (kind: string, number: number) =>
     promiseBeatSchema.parse({
-      ...{ id: `debt-${kind}`, promiseId: "debt", kind, episodeId: episodeOf(number) },
+      id: `debt-${kind}`,
+      promiseId: "debt",
+      kind,
+      episodeId: episodeOf(number),
       sceneRef: `scene-${String(number).padStart(4, "0")}-1`,
     });
   for (const scene of scene_graph?.nodes ?? []) {
@@ -51,11 +54,17 @@ function fillLedger(home: string, folder: string, project: ProjectDocument): voi
     log: createRecordedLog().log,
   });
   const { projectId } = createProjectRepository(database).ensureProject({
-    ...{ name: "长夜", type: "novel", localFingerprint: folder },
+    name: "长夜",
+    type: "novel",
+    localFingerprint: folder,
   });
   const worldStore = createWorldStore(database);
   const learns = (subjectId: string, fact: string, value: string): WorldPatchInput => ({
-    ...{ subjectId, path: `/knows/${fact}`, op: "replace", value, axis: "cognitive" },
+    subjectId,
+    path: `/knows/${fact}`,
+    op: "replace",
+    value,
+    axis: "cognitive",
   });
   database.transaction(() => {
     for (const [episodeIndex, { id: episodeId }] of (project.episode_outlines ?? []).slice(0, -1).entries()) {
@@ -73,7 +82,9 @@ function fillLedger(home: string, folder: string, project: ProjectDocument): voi
         title: "夜",
       };
       const subjects = [...new Set(patches.map(({ subjectId }) => subjectId))].map((id) => ({
-        ...{ id, sourceCardId: id, type: "character" },
+        id,
+        sourceCardId: id,
+        type: "character",
       }));
       worldStore.insertWorldSlice(projectId, slice, patches, subjects, "derived");
     }

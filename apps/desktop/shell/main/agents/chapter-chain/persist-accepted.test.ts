@@ -30,7 +30,9 @@ afterEach(() => rmSync(home, { recursive: true }));
 
 // As in projects that were made by earlier versions.
 const chapter: Chapter = {
-  ...{ id: "c1", title: "旧题", sort_order: 0 },
+  id: "c1",
+  title: "旧题",
+  sort_order: 0,
   sections: [{ id: "s1", sort_order: 0, content_file: "chapters/001.md" }],
 };
 
@@ -50,13 +52,11 @@ async function persist(summary: Partial<ChainRunSummary>, options: PersistenceOp
   const draft = { title: "雨夜", text: "雨下了一夜。", wordCount: 6 };
   const record = { runId: "r1", projectPath, status: "error", artifacts: { "draft.initial": draft } };
   const run = {
-    ...{
-      sessionId: "s",
-      projectPath,
-      tag: "test",
-      stop: new AbortController().signal,
-      emitChainEvent: () => undefined,
-    },
+    sessionId: "s",
+    projectPath,
+    tag: "test",
+    stop: new AbortController().signal,
+    emitChainEvent: () => undefined,
     runtime: { getChainSnapshot: () => record as unknown as RunSnapshot } as unknown as WorkflowRuntime,
     acceptance: createAcceptBuilder({
       episodeId: "e1",

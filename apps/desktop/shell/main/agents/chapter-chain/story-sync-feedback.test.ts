@@ -5,8 +5,11 @@ import type { ToolDispatcher } from "../tool-handlers/tool-dispatcher";
 import { stageStorySyncFeedback } from "./story-sync-feedback";
 
 const patch: FieldPatchEntry = {
-  ...{ field: "asset_cards", action: "merge", data: { id: "lamp" } },
-  ...{ fieldVersion: 3, generatedBy: "story-sync-agent" },
+  field: "asset_cards",
+  action: "merge",
+  data: { id: "lamp" },
+  fieldVersion: 3,
+  generatedBy: "story-sync-agent",
 };
 const { log, entries } = createRecordedLog();
 

@@ -65,7 +65,9 @@ const chapterOf = (episode: number) => stored().novel?.episode_chapters?.[episod
 
 async function write(episode: number) {
   const { chainId } = await ask("tessary:run-chapter-chain", {
-    ...{ projectPath: folder, episodeId: episodes[episode] ?? "", autonomy: "suggest" },
+    projectPath: folder,
+    episodeId: episodes[episode] ?? "",
+    autonomy: "suggest",
     chapterBrief: { goal: "船靠岸之前把信对上" },
   });
   const last = application.platform.page.heard.findLast(({ channel }) => channel === "agent:stream-event");
@@ -120,7 +122,9 @@ it("has the author decide again from the same place when a redo fails, with thei
   }
   expect(await waiting()).toEqual(["船没有靠岸。"]);
   const other = await ask("tessary:run-chapter-chain", {
-    ...{ projectPath: folder, episodeId: episodes[0] ?? "", chapterBrief: { goal: "靠岸" } },
+    projectPath: folder,
+    episodeId: episodes[0] ?? "",
+    chapterBrief: { goal: "靠岸" },
   });
   expect(other).toMatchObject({ errors: [`chain_run_active|heldBy=${run.sessionId}`] });
 

@@ -104,7 +104,9 @@ it("tells a conversation's process only what is new, and begins anew where the p
   const past = [user("开场")];
   const options: Asked = { sessionKey: "dialogue:1", lane: "dialogue", thinking: { level: "medium" } };
   expect(await ask(past, options)).toEqual({
-    ...{ model: "m", text: "雾起了。", finishReason: "stop" },
+    model: "m",
+    text: "雾起了。",
+    finishReason: "stop",
     usage: { promptTokens: 7, completionTokens: 2 },
   });
   expect(told()).toBe("雾起了。");

@@ -45,7 +45,10 @@ it("adds dated entries one blank line apart, and no line of a note opens one of 
 it("shows the author the last entry, and the new one after it", async () => {
   const proposal = async () => (await call({ note: "# 新手", autoApply: "true" }))?.metadata;
   expect(await proposal()).toEqual({
-    ...{ type: "author_profile_patch", note: "\\# 新手", before: "", filePath: file },
+    type: "author_profile_patch",
+    note: "\\# 新手",
+    before: "",
+    filePath: file,
     after: expect.stringMatching(/^## \d{4}-\d\d-\d\d \d\d:\d\d\n\\# 新手$/),
   });
   appendAuthorProfileNote(log, "旧一", evening);

@@ -51,7 +51,9 @@ it("writes a chapter under the notes that stand above it, and keeps the former t
   // Right after another write, too: the author may have typed in between.
   project.write("chapters/ch-012.md", `${whole}作者的话`);
   expect((await write("ch-012", "雨　停了。")).metadata).toEqual({
-    ...{ wordCount: 18, previousContent: `${whole}作者的话`, existedBefore: true },
+    wordCount: 18,
+    previousContent: `${whole}作者的话`,
+    existedBefore: true,
   });
   expect(textOf("chapters/ch-012.md")).toBe("---\norder: 12\n---\n雨　停了。");
   const history = ".brimel/history/chapters/ch-012.md";
@@ -127,7 +129,9 @@ it("lists the chapters with what the ledgers know of them", async () => {
     metadata: { count: 0 },
   });
   const chapter = (id: string, sort_order: number, content_file: string) => ({
-    ...{ id, title: id, sort_order },
+    id,
+    title: id,
+    sort_order,
     sections: [{ id: `${id}-s`, sort_order: 0, content_file }],
   });
   const episode = (id: string, index: number) => ({ id, index, title: id });
@@ -145,7 +149,12 @@ it("lists the chapters with what the ledgers know of them", async () => {
   } as Parameters<typeof projects.projectDocuments.saveProject>[1]);
   const summarise = (episodeId: string, storyTimeStart: number, storyTimeEnd: number) =>
     projects.worldStore.upsertChapterSummary(project.projectId, {
-      ...{ episodeId, episodeIndex: 0, storyTimeEnd, tokenEstimate: 0, truncated: false, patchRowidHigh: 0 },
+      episodeId,
+      episodeIndex: 0,
+      storyTimeEnd,
+      tokenEstimate: 0,
+      truncated: false,
+      patchRowidHigh: 0,
       summary: { storyTimeStart } as ChapterStateSummary,
     });
   summarise("ep-1", 3, 5);

@@ -61,14 +61,12 @@ it("shows the model the scenes read last when all would fill its window", async 
   const ids = Array.from({ length: count }, (_, number) => `s${number}`);
   // Stored against the order of reading, as when the beginning was planned last.
   const nodes = ids.map((id, number) => ({
-    ...{
-      id,
-      episodeId: `e${number}`,
-      storyTime: 0,
-      lineTags: ["main"],
-      role: "normal" as const,
-      summary: "雨".repeat(300),
-    },
+    id,
+    episodeId: `e${number}`,
+    storyTime: 0,
+    lineTags: ["main"],
+    role: "normal" as const,
+    summary: "雨".repeat(300),
     presentationOrder: { chapter: count - number, pos: 0 },
   }));
   const edges = ids.slice(1).map((to, number) => ({ id: `to-${to}`, from: `s${number}`, to, type: "CAUSAL" as const }));

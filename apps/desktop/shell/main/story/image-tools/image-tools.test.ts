@@ -32,7 +32,11 @@ beforeEach(async () => {
   const models = modelsInMemory(() => ({
     keys: [
       {
-        ...{ id: "k", name: "k", protocol: "openai-compatible", baseUrl: server.address, apiKey: "secret" },
+        id: "k",
+        name: "k",
+        protocol: "openai-compatible",
+        baseUrl: server.address,
+        apiKey: "secret",
         models: [model("writer", "text"), model("painter", "image")],
       },
     ],

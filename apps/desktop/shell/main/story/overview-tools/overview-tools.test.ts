@@ -23,7 +23,11 @@ beforeEach(() => {
 afterAll(close);
 
 const metadata = (more: Partial<FieldMetadata>): FieldMetadata => ({
-  ...{ version: 3, source: "agent", locked: false, dependsOn: [], stale: false },
+  version: 3,
+  source: "agent",
+  locked: false,
+  dependsOn: [],
+  stale: false,
   ...more,
 });
 
@@ -53,8 +57,11 @@ it("reads the outline back as it is stored, and proposes only the members that w
     metadata: { type: "field_patch", field: "outline", fieldVersion: 4 },
   });
   expect(accepted(proposed, outline)).toEqual({
-    ...{ phases: next.phases, central_conflict: "灯与海", ending_direction: "灯灭" },
-    ...{ constraints: [], major_turning_points: [] },
+    phases: next.phases,
+    central_conflict: "灯与海",
+    ending_direction: "灯灭",
+    constraints: [],
+    major_turning_points: [],
   });
   const refused = await call("outline_update", { outline: { phases: [{}] } });
   expect(refused).toMatchObject({
@@ -107,7 +114,9 @@ it("proposes what the genre promises as parts of the brief and of the world", as
     },
   });
   expect(accepted(proposed, undefined)).toMatchObject({
-    ...{ rawRequirement: "", genre_tags: [], commitments: [{ type: "结局", content: "圆满" }] },
+    rawRequirement: "",
+    genre_tags: [],
+    commitments: [{ type: "结局", content: "圆满" }],
   });
 
   const brief = creativeBriefSchema.parse({ rawRequirement: "写灯塔", genre_tags: ["悬疑"], tone: "冷" });
@@ -162,7 +171,9 @@ it("clears the marks of stale fields, but not those of fields that the author ha
     output:
       "已清除 1 个字段的 stale 标记：outline。\n⚠️ 1 个字段被作者锁定，未清除 stale（需作者先解锁）：scene_graph。\n剩余 stale 字段（2）：asset_cards, scene_graph。",
     metadata: {
-      ...{ ok: true, dismissed: ["outline"], skipped: ["scene_graph"] },
+      ok: true,
+      dismissed: ["outline"],
+      skipped: ["scene_graph"],
       remainingStale: ["asset_cards", "scene_graph"],
     },
   });
@@ -180,6 +191,8 @@ it("says why no mark was cleared", async () => {
   findPlan("- 不是设定");
   expect(await reasonFor(["outline"])).toBe("project_missing");
   expect((await call("list_stale_fields", {})).metadata).toEqual({
-    ...{ ok: false, reason: "project_missing", staleFields: [] },
+    ok: false,
+    reason: "project_missing",
+    staleFields: [],
   });
 });

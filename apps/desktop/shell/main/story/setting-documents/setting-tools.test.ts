@@ -76,8 +76,13 @@ it("proposes a document, and writes it as soon as it may", async () => {
     output:
       "设定文档更新已备好（新建文档：create_file×1）。请在对话内的对照卡审阅——确认后写入 settings/灯塔.md 并同步更新检索。",
     metadata: {
-      ...{ type: "setting_md_patch", settingId: "灯塔", filePath, before: "", created: true },
-      ...{ summary: "settings/灯塔.md · 新建 · create_file×1", actions: [create("灯塔")] },
+      type: "setting_md_patch",
+      settingId: "灯塔",
+      filePath,
+      before: "",
+      created: true,
+      summary: "settings/灯塔.md · 新建 · create_file×1",
+      actions: [create("灯塔")],
     },
   });
   expect(existsSync(filePath)).toBe(false);
@@ -86,7 +91,12 @@ it("proposes a document, and writes it as soon as it may", async () => {
     title: "setting_md_update: 灯塔",
     output: `设定文档已生效（create_file×1）→ ${filePath}。已同步更新检索，现在可检索到该文档。`,
     metadata: {
-      ...{ ok: true, applied: true, settingId: "灯塔", filePath, appliedCount: 1, indexed: true },
+      ok: true,
+      applied: true,
+      settingId: "灯塔",
+      filePath,
+      appliedCount: 1,
+      indexed: true,
       summary: "settings/灯塔.md · create_file×1",
     },
   });

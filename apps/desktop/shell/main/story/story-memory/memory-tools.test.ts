@@ -15,7 +15,9 @@ it("replaces the notes and keeps what they held", async () => {
   await call("memory_update", { content: "灯塔: 空的\nLin: 畏光\n" });
   await expect(call("memory_update", {})).rejects.toThrow("content must be a string");
   expect(await call("memory_query", { query: "LIN" })).toEqual({
-    ...{ title: "memory_query: LIN", output: "Lin: 畏光", metadata: { count: 1 } },
+    title: "memory_query: LIN",
+    output: "Lin: 畏光",
+    metadata: { count: 1 },
   });
   expect((await call("memory_query", { query: "海" })).output).toBe("未找到与「海」相关的记忆条目。");
 

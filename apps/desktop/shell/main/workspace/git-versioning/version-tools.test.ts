@@ -47,7 +47,9 @@ async function call(toolId: string, params: object = {}) {
 it("shows what changed, and records it under the agent's name", async () => {
   await gitVersioning.initRepo(projectDir);
   expect(await call("git_status")).toEqual({
-    ...{ title: "git_status", output: "工作区干净，没有待提交的改动。", metadata: { count: 0 } },
+    title: "git_status",
+    output: "工作区干净，没有待提交的改动。",
+    metadata: { count: 0 },
   });
   expect((await call("git_diff")).output).toBe("没有变更。");
 

@@ -45,7 +45,9 @@ function startAgain(longestRestMs = 0) {
 /** A plan of many fields, as it was saved last. */
 function savePlan(): string {
   const asset_cards = Array.from({ length: 48 }, (_, at) => ({
-    ...{ id: `c${at}`, name: `人物${at}`, type: "character" },
+    id: `c${at}`,
+    name: `人物${at}`,
+    type: "character",
   }));
   const promise_registry = { items: [{ id: "p1", title: "谁点了灯" }] };
   documents.saveProject(project, projectDocumentSchema.parse({ ...document, asset_cards, promise_registry }));

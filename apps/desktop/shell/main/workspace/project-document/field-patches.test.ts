@@ -89,11 +89,17 @@ it("writes fields under the agent's name and marks what builds on them", () => {
 it("makes edits in whatever is stored by then, and refuses alone those that no longer fit", () => {
   const card = (id: string, name = id) => ({ type: "prop", id, name }) as const;
   const add = (id: string): Partial<FieldPatchEntry> => ({
-    ...{ id: `add ${id}`, field: "asset_cards", action: "edit", fieldVersion: 0 },
+    id: `add ${id}`,
+    field: "asset_cards",
+    action: "edit",
+    fieldVersion: 0,
     data: [{ path: [{ id }], value: card(id), behind: null }],
   });
   const rename = (id: string, name: unknown): Partial<FieldPatchEntry> => ({
-    ...{ id: `rename ${id}`, field: "asset_cards", action: "edit", fieldVersion: 0 },
+    id: `rename ${id}`,
+    field: "asset_cards",
+    action: "edit",
+    fieldVersion: 0,
     data: [{ path: [{ id }, "name"], value: name }],
   });
   expect(apply(add("灯"), add("锁")).applied.asset_cards).toMatchObject([card("锁"), card("灯")]);

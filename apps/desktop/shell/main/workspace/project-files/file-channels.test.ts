@@ -362,7 +362,10 @@ describe("editing", () => {
 
 describe("chapters", () => {
   const chapter = (id: string, sort_order: number) => ({
-    ...{ id, title: id, sort_order, summary: `${id}的梗概` },
+    id,
+    title: id,
+    sort_order,
+    summary: `${id}的梗概`,
     sections: [{ id: "s", sort_order: 0, content_file: write(`chapters/${id}.md`, "雨。").slice(project.length + 1) }],
   });
   const episode = (id: string, index: number) => ({ id, index, title: id }) as EpisodeOutline;

@@ -130,7 +130,9 @@ it("prepares a home once for the processes that share it, and anew when its sess
   let prepared = 0;
   const atHome = (homeToken: string, homeOwner = "s1") =>
     spec({
-      ...{ homeDir, homeOwner, homeToken },
+      homeDir,
+      homeOwner,
+      homeToken,
       async prepareHome(dir) {
         mkdirSync(dir);
         await new Promise((resolve) => setTimeout(resolve, 20));

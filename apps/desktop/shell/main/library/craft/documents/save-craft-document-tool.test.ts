@@ -30,8 +30,12 @@ it("keeps a finding for all projects, found at once, and never over an earlier o
   writeFileSync(join(shipped, "灯.md"), "---\nid: 渡船-夜灯-2\n---\n旧文");
   const date = new Date().toISOString().slice(0, 10);
   const finding = {
-    ...{ craft_type: " 题材 ", title: "渡船：\n夜灯", content: "  红灯在左。\n## 号令", tags: [" 河运 ", "", 3] },
-    ...{ sourceUrl: "https://example.org/a#b", sourceNote: "县志\n---\nid: 冒名" },
+    craft_type: " 题材 ",
+    title: "渡船：\n夜灯",
+    content: "  红灯在左。\n## 号令",
+    tags: [" 河运 ", "", 3],
+    sourceUrl: "https://example.org/a#b",
+    sourceNote: "县志\n---\nid: 冒名",
   };
   const filePath = join(folder, "渡船-夜灯.md");
   expect(await save(finding)).toEqual({

@@ -8,7 +8,11 @@ import {
 
 const span = { chapterIndex: 0, charStart: 0, charEnd: 1, paraStart: 0, paraEnd: 1 };
 const eventAt = (at: number, kernel = false): TimelineEvent => ({
-  ...{ eventId: `e${at}`, chapterIndex: at, what: "有事", span, kernel },
+  eventId: `e${at}`,
+  chapterIndex: at,
+  what: "有事",
+  span,
+  kernel,
 });
 
 test.each([

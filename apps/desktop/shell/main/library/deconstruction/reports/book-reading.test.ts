@@ -112,8 +112,13 @@ test("a question is asked whole as long as it fits", async () => {
     desk.questions.length = 0;
     desk.storeFacts(0, { synopsis: "长".repeat(length) });
     desk.records.upsertDeconPassState({
-      ...{ jobId: desk.jobId, pass: "p5:book_reading", unit: "all", status: "pending" },
-      ...{ outputRef: null, outputHash: null, updatedAt },
+      jobId: desk.jobId,
+      pass: "p5:book_reading",
+      unit: "all",
+      status: "pending",
+      outputRef: null,
+      outputHash: null,
+      updatedAt,
     });
     expect(await run()).toMatchObject({ status: "done", stats: { generated: 1 } });
     return desk.questions.map(({ system }) => system);
