@@ -1,6 +1,7 @@
 import { type DeconListedJob, parseDeconMaterialRef } from "@tessary/shared-contracts";
 import { memo } from "react";
 import { CodexRow } from "../kit/codex";
+import { errorText } from "../locales/error-text";
 import { useI18n } from "../locales/use-i18n";
 import { materialLabel } from "../material-library/material-label";
 import { formatMoment } from "../shell/format-moment";
@@ -46,7 +47,7 @@ const CREATED_AT = { dateStyle: "short", timeStyle: "short" } as const;
 const JobRow = memo(({ job, name, isSelected }: { job: DeconListedJob; name: string; isSelected: boolean }) => {
   const locale = useAppStore((state) => state.resolvedLocale);
   const { t } = useI18n(locale);
-  const failure = job.status === "failed" && job.error;
+  const failure = job.status === "failed" && job.error && errorText(job.error, t);
   return (
     <CodexRow
       name={name}

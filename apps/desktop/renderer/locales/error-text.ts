@@ -1,3 +1,4 @@
+import { toldText } from "./told-text";
 import type { Lookup } from "./translate";
 
 /** Such words also stand in file names, so they count only in what a model has answered. */
@@ -51,6 +52,8 @@ export function errorText(error: string, t: Lookup): string {
     const attempts = error.slice(FAILED_CHAIN.length).split(/; (?=\[)/);
     return attempts.map((attempt) => errorText(attempt, t)).join(" / ");
   }
+  const told = toldText(error, t);
+  if (told !== undefined) return told;
   const key = faultIn(error);
   if (!key) return error;
   const model = NAMED_MODEL.exec(error)?.[1];

@@ -28,6 +28,7 @@ import { expect, test } from "vitest";
 import { CATALOGUE_ORDER } from "../../../../packages/desktop-agent/src/built-in-tools/catalogue-order";
 import { TOOL_META } from "../agent-panel/labels/tool-table";
 import { getMessages, type Messages } from "./message-modules";
+import { wordsOf } from "./told-text";
 
 const english = textsOf(getMessages("en-US"));
 const chinese = textsOf(getMessages("zh-CN"));
@@ -66,6 +67,20 @@ test("every key in the pages has a text", () => {
       .map(([, , key]) => `${file}: ${key}`),
   );
   expect(unknown).toEqual([]);
+});
+
+test("what the main process writes is known to the window word for word", () => {
+  const sources = import.meta.glob<string>(
+    ["../../shell/**/*.ts", "../../../../packages/*/src/**/*.ts", "!../../**/*.test.ts"],
+    { query: "?raw", import: "default", eager: true },
+  );
+  const written = Object.values(sources)
+    .join("\n")
+    .replaceAll(/" \+\s*"/g, "");
+  const parts = [...chinese].flatMap(([key, text]) => (key.startsWith("told.") ? wordsOf(String(text)) : []));
+  // Some sentences are put together from pieces.
+  const pieces = parts.flatMap((part) => part.replaceAll("\\", "\\\\").split(/[\s）]+/));
+  expect(pieces.filter((piece) => !written.includes(piece))).toEqual([]);
 });
 
 test("whatever the contracts can name has a text", () => {

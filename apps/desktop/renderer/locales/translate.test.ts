@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { errorText } from "./error-text";
 import { resolveLocale } from "./resolve-locale";
+import { toldText } from "./told-text";
 import { interpolate, type TextValues, translate } from "./translate";
 
+const t = (locale: string) => (key: string, values?: TextValues) => translate(locale, key, values);
 const english = (key: string, values?: TextValues) => translate("en-US", key, values);
 
 test("looks up own texts only; whatever has none is shown by its key", () => {
@@ -67,6 +69,22 @@ test("a fault keeps the name of its model, and a chain those of all", () => {
   expect(errorText(chain, english)).toBe(
     `x: ${english("errors.keyRefused")} / y: ${english("errors.serverUnreachable")}`,
   );
-  for (const unknown of ["已有同名文件“敏感.md”", "[a/x] 模型不存在", "抓取失败：HTTP 401（https://a.b）"])
+  for (const unknown of ["已有同名文件“敏感.md”", "[a/x] 模型不存在"])
     expect(errorText(unknown, english)).toBe(unknown);
+});
+
+test("what the main process has written is told in the language of the window", () => {
+  const told: [string, string][] = [
+    ["标题不能为空", "The title cannot be empty"],
+    ["抓取失败：HTTP 401（https://a.b）", "The page could not be loaded: HTTP 401 (https://a.b)"],
+    ["名称“夜{雨}$&”已经用过了，请换一个。", "The name “夜{雨}$&” is already taken."],
+    ["摄取失败：文件为空：/书/夜.txt", "The material could not be read: The file is empty: /书/夜.txt"],
+    ["登记失败：ENOSPC: no space left on device", "The material could not be added: The disk is full"],
+    ["世界状态的物理、认知轴没有读成，这部分记录缺失——可重新提取", "Part of the world state (physical, knowledge)"],
+  ];
+  for (const [text, english] of told) expect(errorText(text, t("en-US"))).toContain(english);
+  for (const [text] of told.slice(0, 3)) expect(errorText(text, t("zh-CN"))).toBe(text);
+  const answer = "灯灭了。\n\n（回答太长，到这里停下了。）";
+  expect(toldText(answer, t("en-US"), "answer.")).toBe("灯灭了。\n\n(The answer was too long and stops here.)");
+  expect(toldText("标题不能为空", t("en-US"), "answer.")).toBeUndefined();
 });

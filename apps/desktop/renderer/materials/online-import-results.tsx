@@ -1,4 +1,5 @@
 import { Badge } from "../kit/badge";
+import { errorText } from "../locales/error-text";
 import type { Lookup } from "../locales/translate";
 import type { ImportedPage } from "./online-import-batch";
 import styles from "./online-import-dialog.module.css";
@@ -37,7 +38,7 @@ function Result({ page, t }: { page: ImportedPage; t: Lookup }) {
     <>
       <Badge tone="danger">{t("materials.online.resultFailed")}</Badge>
       <span>{t(`materials.online.failureKind.${page.error}`)}</span>
-      {page.message && <span className={styles.reason}>{page.message}</span>}
+      {page.message && <span className={styles.reason}>{errorText(page.message, t)}</span>}
     </>
   );
 }

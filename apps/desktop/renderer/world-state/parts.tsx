@@ -3,6 +3,7 @@ import { Button } from "../kit/button";
 import { Icon, type IconName } from "../kit/icon";
 import { Notice } from "../kit/notice";
 import { SkeletonLines } from "../kit/skeleton";
+import { errorText } from "../locales/error-text";
 import type { Lookup } from "../locales/translate";
 import styles from "./parts.module.css";
 
@@ -34,13 +35,13 @@ interface FailureProps {
 /** Above data that are still shown: they may be out of date. */
 export const WorldErrorStrip = ({ error, onRetry, t }: FailureProps) => (
   <Notice tone="danger" role="alert" actions={<Retry onRetry={onRetry} t={t} />}>
-    {error}
+    {errorText(error, t)}
   </Notice>
 );
 
 export const WorldFailure = ({ error, onRetry, t }: FailureProps) => (
   <WorldBlank icon="cloud_off" title={t("worldState.errorTitle")} role="alert">
-    <p>{error}</p>
+    <p>{errorText(error, t)}</p>
     <Retry onRetry={onRetry} t={t} />
   </WorldBlank>
 );

@@ -3,6 +3,7 @@ import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { Dots } from "../../kit/dots";
 import { Icon } from "../../kit/icon";
+import { toldText } from "../../locales/told-text";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { MarkdownBlock } from "../../markdown/markdown-block";
@@ -101,8 +102,9 @@ interface ReplyTextProps {
   t: Lookup;
 }
 
-function ReplyText({ message, text, isLatest, isRevealed, t }: ReplyTextProps) {
+function ReplyText({ message, text: written, isLatest, isRevealed, t }: ReplyTextProps) {
   const { streaming: isStreaming = false, kind, settledHistory, role } = message;
+  const text = isStreaming ? written : (toldText(written, t, "answer.") ?? written);
   const typing = useTyping(text, {
     isWanted: role === "assistant" && isLatest && kind !== "aborted_partial" && !settledHistory,
     isStreaming,

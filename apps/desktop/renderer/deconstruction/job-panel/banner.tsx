@@ -2,6 +2,7 @@ import type { DeconJobDetail, DeconReviewRow } from "@tessary/shared-contracts";
 import { Button } from "../../kit/button";
 import type { IconName } from "../../kit/icon";
 import { Notice, type NoticeTone } from "../../kit/notice";
+import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
 import { formatElapsedMs } from "../../shell/format-elapsed";
 import { type DeconBannerKind, deconBannerKind } from "../job-rules";
@@ -60,7 +61,7 @@ export function JobBanner({ detail: { job, chapterLabels, freshReason }, waiting
       }
     >
       {text()}
-      {!waiting && event?.note && <span className={styles.note}>{event.note}</span>}
+      {!waiting && event?.note && <span className={styles.note}>{errorText(event.note, t)}</span>}
       {freshReason === "stale" && <span className={styles.note}>{t("decon.banner.textChanged")}</span>}
     </Notice>
   );

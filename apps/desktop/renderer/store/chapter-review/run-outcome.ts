@@ -1,6 +1,7 @@
 import type { ChapterAcceptance, FieldPatchSet, ResumedChapterRun } from "@tessary/shared-contracts";
 import type { PausedReview, ReviewAction } from "../../agent-panel/records";
-import { type TextValues, translate } from "../../locales/translate";
+import { toldText } from "../../locales/told-text";
+import { type Lookup, type TextValues, translate } from "../../locales/translate";
 import type { ToastLevel } from "../toasts";
 
 export interface OutcomeToast {
@@ -112,13 +113,15 @@ function chapterWritten(answer: ResumedChapterRun, next: string, locale: string)
 
 function storySyncToast({ answer, locale }: AnsweredReview): OutcomeToast | undefined {
   const { storySyncReview, storySyncLanded } = answer;
+  const t: Lookup = (key, values) => translate(locale, key, values);
   if (storySyncReview?.patches.length) {
     const { note, patches } = storySyncReview;
-    return { message: translate(locale, "agent.storySyncToReview", { note, n: patches.length }), level: "info" };
+    const values = { note: toldText(note, t) ?? note, n: patches.length };
+    return { message: t("agent.storySyncToReview", values), level: "info" };
   }
   if (!storySyncLanded?.fields.length) return undefined;
   const { note, fields } = storySyncLanded;
-  const named = fields.map((field) => translate(locale, `creative.tabs.${field}`));
-  const values = { note, fields: named.join(translate(locale, "common.listSeparator")) };
-  return { message: translate(locale, "agent.storySyncStored", values), level: "success" };
+  const named = fields.map((field) => t(`creative.tabs.${field}`));
+  const values = { note: toldText(note, t) ?? note, fields: named.join(t("common.listSeparator")) };
+  return { message: t("agent.storySyncStored", values), level: "success" };
 }

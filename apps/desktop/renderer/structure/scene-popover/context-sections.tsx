@@ -8,6 +8,7 @@ import {
 } from "@tessary/shared-contracts";
 import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "../../kit/button";
+import { toldText } from "../../locales/told-text";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { DeleteConfirmDialog } from "../../shell/dialogs/delete-confirm-dialog";
@@ -32,8 +33,8 @@ export function IssuesSection({ scene }: SceneOnly) {
         <ul className={styles.issues}>
           {issues.map(({ code, severity, message, suggestion }) => (
             <li key={`${code} ${message}`} data-severity={severity}>
-              {message}
-              {suggestion && <small>→ {suggestion}</small>}
+              {toldText(message, t) ?? message}
+              {suggestion && <small>→ {toldText(suggestion, t) ?? suggestion}</small>}
             </li>
           ))}
         </ul>
