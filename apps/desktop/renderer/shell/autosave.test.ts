@@ -113,11 +113,13 @@ it("never writes over a file that somebody else changed, before the author has c
   await status().toBe("idle");
 });
 
-it("does nothing when it is switched off, and leaves no trace of a save in the next project", async () => {
+it("leaves the files alone when it is switched off, and no trace of a save in the next project", async () => {
   state().setAutoSaveEnabled(false);
   type("雨停了。");
-  window.dispatchEvent(new Event("blur"));
-  expect(state().saveStatus).toBe("idle");
+  // The application may end at any moment.
+  const kept = () => running.store.desktop.listUnsavedTexts(join(home, "Documents", "Tessary", "长夜"));
+  await expect.poll(kept).toEqual([{ path: "/001.md", text: "雨停了。" }]);
+  expect([state().saveStatus, writes]).toEqual(["idle", []]);
 
   state().setAutoSaveEnabled(true);
   const next = project("晴日");

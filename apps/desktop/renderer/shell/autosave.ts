@@ -15,7 +15,10 @@ const MAX_INTERVALS_PUT_OFF = 4;
 /** A disk that was full or away may take what is left by now. */
 const RETRY_MS = 5000;
 
-/** Saves edited tabs once the typing pauses and when the author turns to another program. Ends with the returned function. */
+/**
+ * Saves edited tabs once the typing pauses and when the author turns to another program. For authors who save by hand, a
+ * copy beside the file then keeps what they typed. Ends with the returned function.
+ */
 export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): () => void {
   const { getState } = store;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -34,8 +37,12 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
   function saveNow() {
     clearTimeout(timer);
     firstPutOffAt = undefined;
-    const { autoSaveEnabled, currentProject, hasDirtyFiles, saveStatus } = getState();
-    if (isSaving || !autoSaveEnabled || !currentProject) return;
+    const { autoSaveEnabled, currentProject, hasDirtyFiles, keepUnsavedCopies, saveStatus } = getState();
+    if (isSaving || !currentProject) return;
+    if (!autoSaveEnabled) {
+      keepUnsavedCopies();
+      return;
+    }
     if (!hasDirtyFiles()) {
       // The tab that could not be saved may have been closed, or have taken the text from the disk.
       if (saveStatus === "error") void saveTheRest();

@@ -8,11 +8,13 @@ export interface FolderEntry {
   children?: FolderEntry[];
 }
 
-/** What the author has typed into a file that somebody else changed or deleted, or that cannot be written. */
+/** What the author has typed and not saved, or could not: somebody else changed the file, or it cannot be written. */
 export interface UnsavedText {
   /** From the project folder on, beginning with "/". */
   path: string;
   text: string;
+  /** The file still holds what the author wrote this over: nobody needs to be asked which text is to stay. */
+  isFileUntouched?: true;
 }
 
 export interface SearchHit {

@@ -289,6 +289,20 @@ describe("from one opening to the next", () => {
     expect([kept("a.md"), kept("卷一/b.md")]).toEqual([false, false]);
   });
 
+  it("brings back what an author who saves by hand had not saved, and asks only where others have written", async () => {
+    open("a.md", "b.md");
+    for (const file of ["a.md", "b.md"]) type(file, "mine");
+    state().keepUnsavedCopies();
+    write("b.md", "theirs");
+    enter(project);
+    open("a.md");
+    await state().restoreProjectTabs(project);
+    expect(tabOf("a.md")).toMatchObject({ content: "mine", savedContent: "a.md" });
+    expect([tabOf("a.md")?.externalState, tabOf("b.md")?.externalState]).toEqual([undefined, "changed"]);
+    expect(await state().saveAllOpenFiles()).toEqual({ failed: [at("b.md")] });
+    expect([onDisk("a.md"), onDisk("b.md")]).toEqual(["mine", "theirs"]);
+  });
+
   it("keeps what the author opens and types before the tabs are back", async () => {
     open("a.md", "b.md", "c.md");
     enter(project);

@@ -268,7 +268,8 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       set(({ openFiles, activeFilePath, pinnedPaths, mainView, activePage }) => {
         // A long work takes seconds to open, and the author may have turned to a page meanwhile.
         const showsFormerTabs = restored.size > 0 && activePage === pageAtOpening;
-        const isOlder = (tab: FileTab) => !isUnsaved(tab) && restored.get(tab.path)?.externalState;
+        const holdsMore = (tab?: FileTab) => tab !== undefined && (tab.externalState !== undefined || isUnsaved(tab));
+        const isOlder = (tab: FileTab) => !isUnsaved(tab) && holdsMore(restored.get(tab.path));
         const opened = new Map(openFiles.filter((tab) => !isOlder(tab)).map((tab) => [tab.path, tab]));
         const formerActive = saved?.activeFilePath ?? "";
         return {

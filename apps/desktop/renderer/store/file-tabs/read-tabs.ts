@@ -1,4 +1,4 @@
-import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
+import { type BrimelDesktop, errorMessage, type UnsavedText } from "@tessary/shared-contracts";
 import { isNeverText } from "../../project-files/file-kinds";
 import type { FileTab } from "./file-tab";
 import type { SavedTab } from "./tab-session";
@@ -10,22 +10,23 @@ export async function readTabText(desktop: BrimelDesktop, path: string): Promise
 
 /**
  * What a remembered tab shows today. Pictures do not come back, and neither does a text whose file is gone. What the author
- * had typed there and could not be saved does: which text is to stay is still for them to decide.
+ * had typed there and was not saved does. Where others have changed the file too, which text is to stay is for them to decide.
  */
 export async function readSavedTab(
   desktop: BrimelDesktop,
   saved: SavedTab,
-  unsavedText?: string,
+  unsaved?: UnsavedText,
 ): Promise<Omit<FileTab, "id"> | null> {
   if (saved.kind === "image") return null;
   const content =
     saved.kind === "docx"
       ? ((await orNull(saved.path, desktop.docxToHtml(saved.path))) ?? "")
       : await readTabText(desktop, saved.path);
-  if (saved.kind === "text" && unsavedText !== undefined && unsavedText !== content) {
+  if (saved.kind === "text" && unsaved && unsaved.text !== content) {
+    if (unsaved.isFileUntouched && content !== null) return { ...saved, content: unsaved.text, savedContent: content };
     const othersText = content ?? "";
     const externalState = content === null ? "deleted" : "changed";
-    return { ...saved, content: unsavedText, savedContent: othersText, externalState, othersText };
+    return { ...saved, content: unsaved.text, savedContent: othersText, externalState, othersText };
   }
   return content === null ? null : { ...saved, content, savedContent: content };
 }

@@ -17,6 +17,8 @@ export interface TabSaving {
   /** `failed` also names the unsaved tabs with an `externalState`: which text is to stay is for the author to decide. */
   saveAllOpenFiles(): Promise<{ failed: string[] }>;
   hasDirtyFiles(): boolean;
+  /** What is typed outlasts the window, while the author saves their files by hand. */
+  keepUnsavedCopies(): void;
 }
 
 export const createTabSaving =
@@ -95,6 +97,12 @@ export const createTabSaving =
       hasDirtyFiles() {
         flushPendingEditorContent();
         return get().openFiles.some(isUnsaved);
+      },
+
+      keepUnsavedCopies() {
+        flushPendingEditorContent();
+        copies.keep(get().openFiles.filter(isUnsaved));
+        copies.dropSettled();
       },
     };
   };

@@ -1,4 +1,4 @@
-import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
+import { type BrimelDesktop, errorMessage, type UnsavedText } from "@tessary/shared-contracts";
 import type { GetState } from "../create-slice";
 import { baseName, normalizePath } from "../project/project-paths";
 import { registerProjectReset } from "../project-reset";
@@ -8,20 +8,23 @@ import type { SavedTab } from "./tab-session";
 
 /** What may not go into its file yet lies beside it, so that it outlasts the window. */
 export interface UnsavedCopies {
-  /** For tabs whose save has failed. A copy is written only when the tab says something new. */
-  keep(refused: readonly FileTab[]): void;
+  /** For tabs that are not to be saved now, or whose save has failed. A copy is written only when the tab says something new. */
+  keep(unsaved: readonly FileTab[]): void;
   /** The copies of tabs that have been saved, reloaded or closed are not needed any more. */
   dropSettled(): void;
   /** The texts that were kept when the project was last open, by their full path. */
-  readKept(projectPath: string): Promise<Map<string, string>>;
+  readKept(projectPath: string): Promise<KeptTexts>;
   /** They are in these tabs again. */
-  takeUp(kept: ReadonlyMap<string, string>, restored: readonly FileTab[]): void;
+  takeUp(kept: KeptTexts, restored: readonly FileTab[]): void;
 }
+
+type KeptTexts = ReadonlyMap<string, UnsavedText>;
 
 interface Copy {
   path: string;
   /** Missing when it could not be written: the next save tries again. */
   text?: string;
+  isUndisputed?: boolean;
 }
 
 export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): UnsavedCopies {
@@ -30,11 +33,11 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
   // Whoever leaves a project with unsaved texts finds them there again.
   registerProjectReset(() => copies.clear());
 
-  function write(path: string, text: string | null) {
+  function write(path: string, text: string | null, isUndisputed = false) {
     const projectPath = get().currentProject?.path;
     if (!projectPath) return;
     const inProject = path.slice(normalizePath(projectPath).length);
-    desktop.keepUnsavedText(projectPath, inProject, text).catch((error) => {
+    desktop.keepUnsavedText(projectPath, inProject, text, isUndisputed).catch((error) => {
       console.warn(`[file-tabs] the unsaved text of "${path}" lies only here:`, errorMessage(error));
       for (const copy of copies.values()) if (copy.path === path) copy.text = undefined;
     });
@@ -55,19 +58,20 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
   }
 
   return {
-    keep(refused) {
+    keep(unsavedTabs) {
       const { currentProject, openFiles } = get();
       if (!currentProject?.path) return;
-      for (const { id, savedContent } of refused) {
+      for (const { id, savedContent } of unsavedTabs) {
         const tab = openFiles.find((open) => open.id === id);
         // Where only more was typed during the save, the next one comes soon.
         if (!tab || !isUnsaved(tab) || tab.savedContent !== savedContent) continue;
         if (!isAtOrUnder(tab.path, normalizePath(currentProject.path))) continue;
         const copy = copies.get(id);
-        if (copy?.path === tab.path && copy.text === tab.content) continue;
+        const isUndisputed = tab.externalState === undefined;
+        if (copy?.path === tab.path && copy.text === tab.content && copy.isUndisputed === isUndisputed) continue;
         if (copy && copy.path !== tab.path) write(copy.path, null);
-        write(tab.path, tab.content);
-        copies.set(id, { path: tab.path, text: tab.content });
+        write(tab.path, tab.content, isUndisputed);
+        copies.set(id, { path: tab.path, text: tab.content, isUndisputed });
       }
     },
 
@@ -76,7 +80,7 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
     async readKept(projectPath) {
       try {
         const texts = await desktop.listUnsavedTexts(projectPath);
-        return new Map(texts.map(({ path, text }) => [normalizePath(projectPath) + path, text]));
+        return new Map(texts.map((kept) => [normalizePath(projectPath) + kept.path, kept]));
       } catch (error) {
         console.warn("[file-tabs] what was not saved is not known:", errorMessage(error));
         return new Map();
@@ -86,7 +90,7 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
     takeUp(kept, restored) {
       const { openFiles } = get();
       for (const { id, path } of restored) {
-        const text = kept.get(path);
+        const text = kept.get(path)?.text;
         // In the place of a tab in which the author has typed meanwhile, it waits for the next opening.
         if (text !== undefined && openFiles.some((tab) => tab.id === id)) copies.set(id, { path, text });
       }
@@ -96,7 +100,7 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
 }
 
 /** Where the tabs of a project are not remembered any more, its unsaved texts still open. */
-export const withKeptTexts = (tabs: readonly SavedTab[], kept: ReadonlyMap<string, string>): SavedTab[] => {
+export const withKeptTexts = (tabs: readonly SavedTab[], kept: KeptTexts): SavedTab[] => {
   const known = new Set(tabs.map(({ path }) => path));
   const forgotten = [...kept.keys()].filter((path) => !known.has(path));
   return [...tabs, ...forgotten.map((path) => ({ path, name: baseName(path), kind: "text" as const }))];

@@ -61,9 +61,14 @@ export const projectsMembers = {
   writeFile: request("project:write-file").as<(fullPath: string, content: string, expectedText?: string) => boolean>(),
   /** Keeps what a file held before another program wrote over it. */
   keepFormerText: request("project:keep-former-text").as<(fullPath: string, text: string) => void>(),
-  /** Keeps a text beside its file, until another one or null takes its place. `path` leads from the project folder on. */
+  /**
+   * Keeps a text beside its file, until another one or null takes its place. `path` leads from the project folder on.
+   * `isUndisputed`: the author knows of nobody else who has changed the file.
+   */
   keepUnsavedText:
-    request("project:keep-unsaved-text").as<(projectDir: string, path: string, text: string | null) => void>(),
+    request("project:keep-unsaved-text").as<
+      (projectDir: string, path: string, text: string | null, isUndisputed?: boolean) => void
+    >(),
   listUnsavedTexts: request("project:list-unsaved-texts").as<(projectDir: string) => UnsavedText[]>(),
   /** What the chapters' files say of them, without their texts. */
   readChapters: request("project:read-chapters").as<(projectDir: string) => DiskChapter[]>(),

@@ -123,9 +123,9 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
     if (projectRoot) keepSeenText(projectRoot, path, String(text));
   });
 
-  channels.answer("project:keep-unsaved-text", (projectDir, path, text) => {
+  channels.answer("project:keep-unsaved-text", (projectDir, path, text, isUndisputed) => {
     allowedPaths.assertSafePath(projectDir);
-    unsavedTexts.keep(projectDir, path, text);
+    unsavedTexts.keep(projectDir, path, text, isUndisputed);
   });
 
   channels.answer("project:list-unsaved-texts", (projectDir) => {

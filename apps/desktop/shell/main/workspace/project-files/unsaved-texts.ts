@@ -53,11 +53,11 @@ export function createUnsavedTexts(
     atomicWriteFileSync(copy, text);
   };
 
-  const noteBasis = (projectDir: string, path: string, copy: string) => {
+  const noteBasis = (projectDir: string, path: string, copy: string, isUndisputed: boolean) => {
     try {
       const file = buildProjectPath(projectDir, path);
       const held = existsSync(file) ? readRegularFileSync(file) : lastSavedText(projectDir, file);
-      if (held && held.length > 0) atomicWriteFileSync(basisOf(copy), fingerprint(held));
+      if (held) atomicWriteFileSync(basisOf(copy), fingerprint(held) + (isUndisputed ? UNDISPUTED : ""));
     } catch (error) {
       log.warn({ copy, err: errorMessage(error) }, "an unsaved text will not follow its file to another name");
     }
@@ -80,7 +80,7 @@ export function createUnsavedTexts(
   };
 
   /** Null: it is no longer needed. */
-  const keep = (projectDir: string, path: string, text: string | null): void => {
+  const keep = (projectDir: string, path: string, text: string | null, isUndisputed = false): void => {
     const copy = buildProjectPath(projectDir, `.brimel/${FOLDER}/${path}`);
     const inFolder = relative(folderOf(projectDir), copy);
     const copyAtHome = join(folderAtHome(projectDir), inFolder);
@@ -91,26 +91,41 @@ export function createUnsavedTexts(
         log.warn({ copy, err: errorMessage(error) }, "an unsaved text is kept in the author's home");
         mkdirSync(dirname(copyAtHome), { recursive: true });
         atomicWriteFileSync(copyAtHome, text);
-        noteBasis(projectDir, path, copyAtHome);
+        noteBasis(projectDir, path, copyAtHome, isUndisputed);
         return;
       }
-      noteBasis(projectDir, path, copy);
+      noteBasis(projectDir, path, copy, isUndisputed);
     } else remove(copy);
     for (const former of [copyAtHome, join(byPath(projectDir), inFolder)]) remove(former);
   };
 
   /** Where the file of an unsaved text lies by now. */
   const findRenamed = (projectDir: string, path: string, isTaken: (path: string) => boolean): string | undefined => {
-    const bases = foldersOf(projectDir).map((folder) => basisOf(join(folder, path)));
-    const held = bases.filter((file) => existsSync(file)).map((file) => readFileSync(file, "utf8"));
+    const held = basesOf(projectDir, path).map((basis) => basis.replace(UNDISPUTED, ""));
     if (held.length === 0) return undefined;
     const isRenamed = (file: string): boolean => {
       const { size } = statSync(file);
-      if (isTaken(pathInProject(projectDir, file)) || !held.some((basis) => basis.startsWith(`${size} `))) return false;
+      if (size === 0 || isTaken(pathInProject(projectDir, file))) return false;
+      if (!held.some((basis) => basis.startsWith(`${size} `))) return false;
       return held.includes(fingerprint(readRegularFileSync(file)));
     };
     const renamed = proseFiles(projectDir).find(isRenamed);
     return renamed && pathInProject(projectDir, renamed);
+  };
+
+  const basesOf = (projectDir: string, path: string): string[] =>
+    foldersOf(projectDir)
+      .map((folder) => basisOf(join(folder, path)))
+      .filter((file) => existsSync(file))
+      .map((file) => readFileSync(file, "utf8"));
+
+  const isFileUntouched = (projectDir: string, path: string): boolean => {
+    try {
+      const held = readRegularFileSync(buildProjectPath(projectDir, path));
+      return basesOf(projectDir, path).at(-1) === fingerprint(held) + UNDISPUTED;
+    } catch {
+      return false; // It is gone.
+    }
   };
 
   // Whatever lies at home is newer: it goes as soon as there is a copy in the project again.
@@ -133,7 +148,7 @@ export function createUnsavedTexts(
           if (existsSync(buildProjectPath(projectDir, path))) continue;
           const renamed = findRenamed(projectDir, path, (other) => texts.has(other));
           if (renamed === undefined) continue;
-          keep(projectDir, renamed, text);
+          keep(projectDir, renamed, text, basesOf(projectDir, path).at(-1)?.endsWith(UNDISPUTED));
           keep(projectDir, path, null);
           texts.delete(path);
           texts.set(renamed, text);
@@ -141,10 +156,17 @@ export function createUnsavedTexts(
           log.warn({ path, err: errorMessage(error) }, "an unsaved text stays under the name that its file had");
         }
       }
-      return Array.from(texts, ([path, text]) => ({ path, text }));
+      return Array.from(texts, ([path, text]) => ({
+        path,
+        text,
+        ...(isFileUntouched(projectDir, path) && { isFileUntouched: true }),
+      }));
     },
   };
 }
+
+/** Ends the basis where nobody else had changed the file. */
+const UNDISPUTED = " undisputed";
 
 /** Lies beside a copy and tells what its file held. */
 const basisOf = (copy: string): string => join(dirname(copy), `.${basename(copy)}.basis`);
