@@ -1,21 +1,11 @@
 import {
+  type EscalateFinding,
   isFilledText,
   isRecord,
   REVIEW_ATTRIBUTION_VALUES,
-  type ReviewAttribution,
   recordOf,
   recordsIn,
 } from "@tessary/shared-contracts";
-
-/** What a review found so grave that the chapter run asks the author. */
-export interface EscalateFinding {
-  severity: "block" | "warn";
-  quote: string;
-  location: string;
-  explanation: string;
-  subClass?: string;
-  attribution?: ReviewAttribution;
-}
 
 export interface EscalateFindingsEntry {
   /** Missing when the run did not say which review it was. */

@@ -55,7 +55,7 @@ beforeEach(async () => {
   vi.stubGlobal("window", new EventTarget());
   folder = join(home, "Documents", "Tessary", "长夜");
   mkdirSync(join(folder, "temp/images/generation"), { recursive: true });
-  state().setLocale("zh-CN");
+  state().setPreferences({ locale: "zh-CN" });
   open(folder);
   state().setImageGenPrompt(" Red fox, at dusk! ");
   page = { app: running.store, gallery: createGallery(running.store) };

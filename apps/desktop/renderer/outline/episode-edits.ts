@@ -3,6 +3,7 @@ import {
   type EpisodeOutline,
   type EpisodeUpdatePatch,
   groupByKey,
+  newEpisode,
 } from "@tessary/shared-contracts";
 import { oncePerValue } from "../store/creative-fields/once-per-value";
 import { numOrZero } from "./phase-scenes";
@@ -37,19 +38,7 @@ export function projectEpisodeAdd(current: unknown, phaseId: string, title: stri
   const episodes = coerceEpisodeList(current);
   if (!episodes) return null;
   const last = episodes.reduce((highest, { index }) => Math.max(highest, numOrZero(index)), -1);
-  const episode: EpisodeOutline = {
-    id: `ep-${crypto.randomUUID()}`,
-    index: last + 1,
-    title,
-    character_progressions: [],
-    emotional_beats: [],
-    pacing_beats: [],
-    foreshadowing: [],
-    payoffs: [],
-    dependsOn: [],
-    phase_ref: phaseId,
-    status: "planned",
-  };
+  const episode = newEpisode({ id: `ep-${crypto.randomUUID()}`, index: last + 1, title, phase_ref: phaseId });
   return applyEpisodeActions(episodes, [{ op: "add_episode", episode }]);
 }
 

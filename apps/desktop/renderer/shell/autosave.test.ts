@@ -114,14 +114,14 @@ it("never writes over a file that somebody else changed, before the author has c
 });
 
 it("leaves the files alone when it is switched off, and no trace of a save in the next project", async () => {
-  state().setAutoSaveEnabled(false);
+  state().setPreferences({ autoSaveEnabled: false });
   type("雨停了。");
   // The application may end at any moment.
   const kept = () => running.store.desktop.listUnsavedTexts(join(home, "Documents", "Tessary", "长夜"));
   await expect.poll(kept).toEqual([{ path: "/001.md", text: "雨停了。" }]);
   expect([state().saveStatus, writes]).toEqual(["idle", []]);
 
-  state().setAutoSaveEnabled(true);
+  state().setPreferences({ autoSaveEnabled: true });
   const next = project("晴日");
   beforeWrite = async () => {
     running.store.setState({ currentProject: next });

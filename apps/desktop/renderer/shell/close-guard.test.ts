@@ -81,7 +81,7 @@ it("lets the window close once the last words are on the disk, also those typed 
 });
 
 it("names what a full disk refuses, and closes only when the author accepts the loss", async () => {
-  state().setLocale("zh-CN");
+  state().setPreferences({ locale: "zh-CN" });
   outside = {
     writeFile: async () => false,
     saveProjectMeta: async () => ({ ok: false, error: "disk full" }),

@@ -1,8 +1,17 @@
 import { lazy, type ReactNode } from "react";
+import type { IconName } from "../kit/icon";
 import type { PageId, SidebarPanel } from "../store/panels/panels-slice";
 
-interface MainPage {
+interface SidePanel {
+  /** On its button of the rail, with the key of its name. */
+  icon: IconName;
+  i18nKey: string;
   view: ReactNode;
+}
+
+interface MainPage extends SidePanel {
+  /** A line stands above its button. */
+  startsGroup?: boolean;
   /** Fills the main column by itself; the others lie in a panel with margins that scrolls. */
   edgeToEdge?: boolean;
 }
@@ -30,29 +39,39 @@ const MaterialsPage = lazy(async () => ({ default: (await import("../materials/m
 const DeconPage = lazy(async () => ({ default: (await import("../deconstruction/deconstruction-page")).DeconPage }));
 const CraftPage = lazy(async () => ({ default: (await import("../craft/craft-page")).CraftPage }));
 
-/** The page behind each button of the rail. */
-const pages = {
-  overview: { view: <OverviewPage />, edgeToEdge: true },
-  outline: { view: <OutlineEditor />, edgeToEdge: true },
-  structure: { view: <StructurePage />, edgeToEdge: true },
-  writing: { view: <WritingPage />, edgeToEdge: true },
-  assets: { view: <AssetsPanel />, edgeToEdge: true },
-  setting: { view: <SettingPage />, edgeToEdge: true },
-  materials: { view: <MaterialsPage /> },
-  craft: { view: <CraftPage /> },
-  decon: { view: <DeconPage />, edgeToEdge: true },
-  image_gen: { view: <ImageGenEditor />, edgeToEdge: true },
-} satisfies Partial<Record<PageId, MainPage>>;
+/** In the order of the rail. */
+export const mainPages: Readonly<Record<PageId, MainPage>> = {
+  overview: {
+    icon: "dashboard",
+    i18nKey: "nav.overview",
+    view: <OverviewPage />,
+    edgeToEdge: true,
+    startsGroup: true,
+  },
+  outline: { icon: "auto_stories", i18nKey: "nav.outline", view: <OutlineEditor />, edgeToEdge: true },
+  structure: { icon: "account_tree", i18nKey: "nav.structure", view: <StructurePage />, edgeToEdge: true },
+  writing: { icon: "edit_note", i18nKey: "nav.writing", view: <WritingPage />, edgeToEdge: true },
+  assets: { icon: "perm_media", i18nKey: "nav.assets", view: <AssetsPanel />, edgeToEdge: true },
+  setting: { icon: "menu_book", i18nKey: "nav.setting", view: <SettingPage />, edgeToEdge: true },
+  materials: { icon: "inventory_2", i18nKey: "nav.materials", view: <MaterialsPage /> },
+  craft: { icon: "science", i18nKey: "nav.craft", view: <CraftPage /> },
+  decon: { icon: "school", i18nKey: "nav.decon", view: <DeconPage />, edgeToEdge: true },
+  image_gen: {
+    icon: "image",
+    i18nKey: "nav.imageGen",
+    view: <ImageGenEditor />,
+    edgeToEdge: true,
+    startsGroup: true,
+  },
+};
 
 /** What stands beside the rail. */
-const sidePanels: Record<SidebarPanel, ReactNode> = {
-  explorer: <ProjectTree />,
-  search: <SearchPanel />,
-  timeline: <TimelinePanel />,
-  world: <WorldStatePanel />,
+export const sidePanels: Readonly<Record<SidebarPanel, SidePanel>> = {
+  explorer: { icon: "folder_open", i18nKey: "nav.explorer", view: <ProjectTree /> },
+  search: { icon: "search", i18nKey: "nav.search", view: <SearchPanel /> },
+  timeline: { icon: "history", i18nKey: "nav.timeline", view: <TimelinePanel /> },
+  world: { icon: "public", i18nKey: "nav.world", view: <WorldStatePanel /> },
 };
 
 /** The last page is remembered over versions: an id without a page shows the overview. */
-export const pageOf = (id: PageId): MainPage => (pages as Partial<Record<PageId, MainPage>>)[id] ?? pages.overview;
-
-export const sidePanelOf = (id: SidebarPanel): ReactNode => sidePanels[id];
+export const pageOf = (id: PageId): MainPage => mainPages[id] ?? mainPages.overview;

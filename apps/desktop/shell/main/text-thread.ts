@@ -5,7 +5,7 @@ import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
 import { nameCandidatesJob } from "./library/deconstruction/first-passes/name-candidates";
 import { deconstructionTextJobs } from "./library/deconstruction/pass-frame/book-text-job";
 import { bookStatisticsJob } from "./library/deconstruction/statistics/book-statistics";
-import { epubTextJob, pdfTextJob, plainTextJob, wordTextJob } from "./library/document-reading/extract-jobs";
+import { documentJobs } from "./library/document-reading/extract-jobs";
 import { materialTextJobs } from "./library/materials/ingestion/material-text-jobs";
 import { materialPassagesJob } from "./library/materials/passage-text-job";
 import { pageTextJob } from "./library/research/web-pages/page-text";
@@ -34,10 +34,7 @@ serveTextJobs([
   projectReportJob,
   resultPageJob,
   pageTextJob,
-  pdfTextJob,
-  wordTextJob,
-  epubTextJob,
-  plainTextJob,
+  ...Object.values(documentJobs),
   ...materialTextJobs,
   materialPassagesJob,
   ...deconstructionTextJobs,

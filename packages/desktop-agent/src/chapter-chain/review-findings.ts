@@ -1,5 +1,11 @@
-import { givenFields, isFilledText, REVIEW_ATTRIBUTION_VALUES, recordOf, recordsIn } from "@tessary/shared-contracts";
-import type { EscalateFinding } from "../contracts/chapter-chain";
+import {
+  type EscalateFinding,
+  givenFields,
+  isFilledText,
+  REVIEW_ATTRIBUTION_VALUES,
+  recordOf,
+  recordsIn,
+} from "@tessary/shared-contracts";
 
 export const MAX_AUDIT_FINDINGS = 8;
 

@@ -1,8 +1,8 @@
-import { type Adjudication, errorMessage } from "@tessary/shared-contracts";
+import { type Adjudication, type EscalateFinding, errorMessage } from "@tessary/shared-contracts";
 import { dispatchAdjudicator } from "../adjudication/dispatch-adjudicator";
 import { peekSuspensionStreak } from "../batch-writing/suspension";
 import { isAuditLoopCapError, isPlanLoopCapError } from "../chapter-chain/loop-cap-errors";
-import type { ChainRunOptions, ChainRunSummary, EscalateFinding } from "../contracts/chapter-chain";
+import type { ChainRunOptions, ChainRunSummary } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { type ChapterCall, runChain } from "./chapter-call";
 

@@ -11,6 +11,7 @@ import type {
   ChainToolCall,
   ChapterAcceptance,
   CompileReport,
+  EscalateFinding,
   FieldPatchEntry,
   GenerateFallbackEntry,
   ModelFallback,
@@ -300,15 +301,6 @@ export interface ChainRunSummary extends StorySyncOutcome {
   researchSuspension?: ResearchSuspension;
   reviewSummary?: { verdict: string; reasons: string[]; loopCount: number; capExhausted: boolean };
   lintReport?: string;
-}
-
-export interface EscalateFinding {
-  severity: "block" | "warn";
-  quote: string;
-  location: string;
-  explanation: string;
-  subClass?: string;
-  attribution?: "execution_gap" | "planning_blind" | "plan_level";
 }
 
 export interface PlanEscalation {

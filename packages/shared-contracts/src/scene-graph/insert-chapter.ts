@@ -1,4 +1,4 @@
-import type { EpisodeAction, EpisodeOutline } from "../story-planning/episode-outlines";
+import { type EpisodeAction, type EpisodeOutline, newEpisode } from "../story-planning/episode-outlines";
 import type { SceneGraphAction } from "./scene-actions";
 import type { SceneNode } from "./scene-records";
 
@@ -51,19 +51,13 @@ export function buildInsertChapterActions(
   );
   episodeActions.push({
     op: "add_episode",
-    episode: {
+    episode: newEpisode({
       id: episodeId,
       index: chapter,
       title,
-      character_progressions: [],
-      emotional_beats: [],
-      pacing_beats: [],
-      foreshadowing: [],
-      payoffs: [],
-      dependsOn: [],
       ...(next?.phase_ref && { phase_ref: next.phase_ref }),
       status,
-    },
+    }),
   });
 
   const sceneActions: SceneGraphAction[] = [];

@@ -34,6 +34,19 @@ export const episodeOutlineSchema = z.object({
 });
 export type EpisodeOutline = z.infer<typeof episodeOutlineSchema>;
 
+export const newEpisode = (
+  planned: Pick<EpisodeOutline, "id" | "index" | "title"> & Partial<EpisodeOutline>,
+): EpisodeOutline => ({
+  character_progressions: [],
+  emotional_beats: [],
+  pacing_beats: [],
+  foreshadowing: [],
+  payoffs: [],
+  dependsOn: [],
+  status: "planned",
+  ...planned,
+});
+
 export const episodeOutlinesSchema = z.array(episodeOutlineSchema);
 
 /** A null `phase_ref` detaches the episode from its phase. */

@@ -31,15 +31,21 @@ export function LookSwitches() {
       readingFontFamily: state.readingFontFamily,
     })),
   );
-  const { setTheme, setWallpaperUrl, setInterfaceScale, setLocale, setReadingFontFamily } = useAppStore.getState();
+  const { setPreferences } = useAppStore.getState();
   return (
     <div className={styles.looks}>
-      <Segmented small aria-label="主题 Theme" value={look.theme} onValueChange={setTheme} options={THEMES} />
+      <Segmented
+        small
+        aria-label="主题 Theme"
+        value={look.theme}
+        onValueChange={(theme) => setPreferences({ theme })}
+        options={THEMES}
+      />
       <Segmented
         small
         aria-label="壁纸 Wallpaper"
         value={look.wallpaperUrl ? "picture" : "none"}
-        onValueChange={(choice) => setWallpaperUrl(choice === "picture" ? PICTURE : "")}
+        onValueChange={(choice) => setPreferences({ wallpaperUrl: choice === "picture" ? PICTURE : "" })}
         options={[
           { value: "none", label: "无壁纸 Plain" },
           { value: "picture", label: "壁纸 Picture" },
@@ -49,14 +55,14 @@ export function LookSwitches() {
         small
         aria-label="缩放 Scale"
         value={String(look.interfaceScale)}
-        onValueChange={(scale) => setInterfaceScale(Number(scale))}
+        onValueChange={(scale) => setPreferences({ interfaceScale: Number(scale) })}
         options={SCALES}
       />
       <Segmented
         small
         aria-label="语言 Language"
         value={look.resolvedLocale}
-        onValueChange={setLocale}
+        onValueChange={(locale) => setPreferences({ locale })}
         options={[
           { value: "zh-CN", label: "中文" },
           { value: "en-US", label: "English" },
@@ -65,7 +71,7 @@ export function LookSwitches() {
       <Select
         aria-label="正文字体 Reading font"
         value={look.readingFontFamily}
-        onValueChange={setReadingFontFamily}
+        onValueChange={(readingFontFamily) => setPreferences({ readingFontFamily })}
         options={FONTS}
         style={{ width: "9rem" }}
       />

@@ -33,7 +33,7 @@ const SCALE_OPTIONS = [
 export function AppearanceSettingsPage({ t }: { t: Lookup }) {
   const lineHeight = useAppStore((state) => state.editorLineHeight);
   const interfaceScale = useAppStore((state) => state.interfaceScale);
-  const { setEditorLineHeight, setInterfaceScale } = useAppStore.getState();
+  const { setPreferences } = useAppStore.getState();
   return (
     <>
       <SettingsHeader title={t("settings.appearance")} />
@@ -42,7 +42,7 @@ export function AppearanceSettingsPage({ t }: { t: Lookup }) {
           aria-label={t("settings.editorLineHeight")}
           options={LINE_HEIGHT_OPTIONS}
           value={lineHeight}
-          onChoose={setEditorLineHeight}
+          onChoose={(editorLineHeight) => setPreferences({ editorLineHeight })}
         />
       </SettingRow>
 
@@ -52,7 +52,7 @@ export function AppearanceSettingsPage({ t }: { t: Lookup }) {
           aria-label={t("settings.interfaceScale")}
           options={INTERFACE_SCALE_PRESETS.map((scale) => ({ value: scale, label: `${Math.round(scale * 100)}%` }))}
           value={nearestPreset(interfaceScale, INTERFACE_SCALE_PRESETS)}
-          onChoose={setInterfaceScale}
+          onChoose={(interfaceScale) => setPreferences({ interfaceScale })}
         />
       </SettingRow>
 
@@ -67,7 +67,7 @@ function ReadingFontSection({ t }: { t: Lookup }) {
   const weight = useAppStore((state) => state.readingFontWeight);
   const scale = useAppStore((state) => state.readingFontScale);
   const imported = useAppStore((state) => state.importedFontFamilies);
-  const { setReadingFontFamily, setReadingFontWeight, setReadingFontScale, importFonts } = useAppStore.getState();
+  const { setPreferences, importFonts } = useAppStore.getState();
   const installed = useMemo(() => CHINESE_FONT_PRESETS.filter((preset) => isFontInstalled(preset.family)), []);
   return (
     <>
@@ -76,7 +76,7 @@ function ReadingFontSection({ t }: { t: Lookup }) {
         <FontPicker
           aria-label={t("settings.fontFamily")}
           value={family}
-          onChange={setReadingFontFamily}
+          onChange={(readingFontFamily) => setPreferences({ readingFontFamily })}
           options={[...installed, ...imported.map((name) => ({ value: name, label: name }))]}
           defaultLabel={t("settings.fontFamilyDefault")}
           sampleText={t("settings.fontSample")}
@@ -92,7 +92,7 @@ function ReadingFontSection({ t }: { t: Lookup }) {
             label: <span style={{ fontWeight: value }}>{t(labelKey)}</span>,
           }))}
           value={weight}
-          onChoose={setReadingFontWeight}
+          onChoose={(readingFontWeight) => setPreferences({ readingFontWeight })}
         />
       </SettingRow>
       <SettingRow label={t("settings.fontSize")}>
@@ -100,7 +100,7 @@ function ReadingFontSection({ t }: { t: Lookup }) {
           aria-label={t("settings.fontSize")}
           options={SCALE_OPTIONS.map(({ value, labelKey }) => ({ value, label: t(labelKey) }))}
           value={scale}
-          onChoose={setReadingFontScale}
+          onChoose={(readingFontScale) => setPreferences({ readingFontScale })}
         />
       </SettingRow>
     </>

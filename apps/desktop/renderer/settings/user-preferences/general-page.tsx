@@ -13,7 +13,7 @@ export function GeneralSettingsPage({ t }: { t: Lookup }) {
   const autoCheckUpdates = useAppStore((state) => state.autoCheckUpdates);
   const appVersion = useAppStore((state) => state.appVersion);
   const redlinePercent = useAppStore((state) => state.contextRedlinePercent);
-  const { setTheme, setLocale, setAutoCheckUpdates, setContextRedlinePercent, checkForUpdate } = useAppStore.getState();
+  const { setPreferences, checkForUpdate } = useAppStore.getState();
   const currentVersion = t("settings.currentVersion");
   return (
     <>
@@ -27,7 +27,7 @@ export function GeneralSettingsPage({ t }: { t: Lookup }) {
             { value: "dark", label: t("settings.themeDark") },
           ]}
           value={theme}
-          onChoose={setTheme}
+          onChoose={(theme) => setPreferences({ theme })}
         />
       </SettingRow>
       <SettingRow label={t("settings.language")}>
@@ -39,7 +39,7 @@ export function GeneralSettingsPage({ t }: { t: Lookup }) {
             { value: "zh-CN", label: "中文" },
           ]}
           value={locale}
-          onChoose={setLocale}
+          onChoose={(locale) => setPreferences({ locale })}
         />
       </SettingRow>
 
@@ -52,7 +52,7 @@ export function GeneralSettingsPage({ t }: { t: Lookup }) {
             { value: false, label: t("settings.off") },
           ]}
           value={autoCheckUpdates}
-          onChoose={setAutoCheckUpdates}
+          onChoose={(autoCheckUpdates) => setPreferences({ autoCheckUpdates })}
         />
       </SettingRow>
       <SettingRow label={appVersion ? `${currentVersion} v${appVersion}` : currentVersion}>
@@ -67,7 +67,7 @@ export function GeneralSettingsPage({ t }: { t: Lookup }) {
         min={REDLINE_PERCENT_MIN}
         max={REDLINE_PERCENT_MAX}
         unit="%"
-        onChange={setContextRedlinePercent}
+        onChange={(redlinePercent) => setPreferences({ contextCompaction: { redlinePercent } })}
       />
     </>
   );

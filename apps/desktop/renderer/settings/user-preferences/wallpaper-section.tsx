@@ -12,7 +12,7 @@ export function WallpaperSection({ t }: { t: Lookup }) {
   const url = useAppStore((state) => state.wallpaperUrl);
   const opacity = useAppStore((state) => state.wallpaperOpacity);
   const frostBlur = useAppStore((state) => state.wallpaperFrostBlur);
-  const { setWallpaperOpacity, setWallpaperFrostBlur } = useAppStore.getState();
+  const { setPreferences } = useAppStore.getState();
   return (
     <>
       <SettingsHeader title={t("settings.background")} subtitle={t("settings.backgroundDesc")} />
@@ -35,7 +35,7 @@ export function WallpaperSection({ t }: { t: Lookup }) {
             min={10}
             max={100}
             unit="%"
-            onChange={(percent) => setWallpaperOpacity(percent / 100)}
+            onChange={(percent) => setPreferences({ wallpaperOpacity: percent / 100 })}
           />
           <SliderRow
             label={t("settings.backgroundFrost")}
@@ -43,7 +43,7 @@ export function WallpaperSection({ t }: { t: Lookup }) {
             min={0}
             max={50}
             unit="px"
-            onChange={setWallpaperFrostBlur}
+            onChange={(wallpaperFrostBlur) => setPreferences({ wallpaperFrostBlur })}
           />
         </>
       )}
@@ -59,12 +59,12 @@ function Preview({ url }: { url: string }) {
 async function chooseWallpaper() {
   const picked = await useAppStore.desktop.importWallpaper().catch(warn);
   // Another picture under the old name would have the old address, and the page would show the old one from memory.
-  if (picked) useAppStore.getState().setWallpaperUrl(`${picked.url}?v=${Date.now()}`);
+  if (picked) useAppStore.getState().setPreferences({ wallpaperUrl: `${picked.url}?v=${Date.now()}` });
 }
 
 async function resetWallpaper() {
   await useAppStore.desktop.clearWallpaper().catch(warn);
-  useAppStore.getState().setWallpaperUrl("");
+  useAppStore.getState().setPreferences({ wallpaperUrl: "" });
 }
 
 const warn = (error: unknown) => console.warn("[preferences] the wallpaper's file:", error);

@@ -20,46 +20,60 @@ const INTERVAL_OPTIONS = [
 export function WritingSettingsPage({ t }: { t: Lookup }) {
   const autoSaveEnabled = useAppStore((state) => state.autoSaveEnabled);
   const autoSaveInterval = useAppStore((state) => state.autoSaveInterval);
-  const paragraphIndent = useAppStore((state) => state.paragraphIndent);
-  const showWordCount = useAppStore((state) => state.showWordCount);
-  const spellCheck = useAppStore((state) => state.spellCheck);
-  const settings = useAppStore.getState();
-  const tickBox = (label: string, hint: string, checked: boolean, onCheckedChange: (checked: boolean) => void) => (
-    <SettingRow label={t(label)} hint={t(hint)}>
-      <Checkbox checked={checked} onCheckedChange={onCheckedChange} />
-    </SettingRow>
-  );
+  const { setPreferences } = useAppStore.getState();
   return (
     <>
       <SettingsHeader title={t("settings.writing")} />
       <SettingsHeader minor title={t("settings.autoSave")} />
-      {tickBox("settings.autoSaveEnabled", "settings.autoSaveEnabledHint", autoSaveEnabled, (isOn) => {
-        settings.setAutoSaveEnabled(isOn);
-        settings.persistPreferences();
-      })}
+      <PreferenceSwitch
+        name="autoSaveEnabled"
+        label={t("settings.autoSaveEnabled")}
+        hint={t("settings.autoSaveEnabledHint")}
+      />
       <SettingRow label={t("settings.autoSaveInterval")} hint={t("settings.autoSaveIntervalHint")}>
         <OptionButtons
           aria-label={t("settings.autoSaveInterval")}
           options={INTERVAL_OPTIONS.map(({ value, labelKey }) => ({ value, label: t(labelKey) }))}
           value={autoSaveInterval}
-          onChoose={settings.setAutoSaveInterval}
+          onChoose={(autoSaveInterval) => setPreferences({ autoSaveInterval })}
           disabled={!autoSaveEnabled}
         />
       </SettingRow>
 
       <SettingsHeader minor title={t("settings.editor")} />
-      {tickBox(
-        "settings.paragraphIndent",
-        "settings.paragraphIndentHint",
-        paragraphIndent,
-        settings.setParagraphIndent,
-      )}
-      {tickBox("settings.showWordCount", "settings.showWordCountHint", showWordCount, settings.setShowWordCount)}
-      {tickBox("settings.spellCheck", "settings.spellCheckHint", spellCheck, settings.setSpellCheck)}
+      <PreferenceSwitch
+        name="paragraphIndent"
+        label={t("settings.paragraphIndent")}
+        hint={t("settings.paragraphIndentHint")}
+      />
+      <PreferenceSwitch
+        name="showWordCount"
+        label={t("settings.showWordCount")}
+        hint={t("settings.showWordCountHint")}
+      />
+      <PreferenceSwitch name="spellCheck" label={t("settings.spellCheck")} hint={t("settings.spellCheckHint")} />
       <SettingRow label={t("settings.wordCountGoal")} hint={t("settings.wordCountGoalHint")}>
         <GoalField />
       </SettingRow>
     </>
+  );
+}
+
+interface PreferenceSwitchProps {
+  name: "autoSaveEnabled" | "paragraphIndent" | "showWordCount" | "spellCheck";
+  label: string;
+  hint: string;
+}
+
+function PreferenceSwitch({ name, label, hint }: PreferenceSwitchProps) {
+  const isOn = useAppStore((state) => state[name]);
+  return (
+    <SettingRow label={label} hint={hint}>
+      <Checkbox
+        checked={isOn}
+        onCheckedChange={(checked) => useAppStore.getState().setPreferences({ [name]: checked })}
+      />
+    </SettingRow>
   );
 }
 
@@ -74,7 +88,7 @@ function GoalField() {
       value={typed ?? String(goal)}
       onValueChange={(text) => {
         setTyped(text);
-        useAppStore.getState().setWordCountGoal(Math.max(0, Number(text) || 0));
+        useAppStore.getState().setPreferences({ wordCountGoal: Math.max(0, Number(text) || 0) });
       }}
       onBlur={() => setTyped(undefined)}
     />

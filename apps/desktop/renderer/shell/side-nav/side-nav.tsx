@@ -1,41 +1,10 @@
-import type { ComponentProps } from "react";
+import { type ComponentProps, Fragment } from "react";
 import { Icon, type IconName } from "../../kit/icon";
 import { Tooltip } from "../../kit/tooltip";
 import { useI18n } from "../../locales/use-i18n";
-import type { PageId, SidebarPanel } from "../../store/panels/panels-slice";
 import { useAppStore } from "../../store/use-app-store";
+import { mainPages, sidePanels } from "../lazy-pages";
 import styles from "./side-nav.module.css";
-
-interface NavItem<Id> {
-  id: Id;
-  icon: IconName;
-  i18nKey: string;
-}
-
-const panelItems: readonly NavItem<SidebarPanel>[] = [
-  { id: "explorer", icon: "folder_open", i18nKey: "nav.explorer" },
-  { id: "search", icon: "search", i18nKey: "nav.search" },
-  { id: "timeline", icon: "history", i18nKey: "nav.timeline" },
-  { id: "world", icon: "public", i18nKey: "nav.world" },
-];
-
-const storyItems: readonly NavItem<PageId>[] = [
-  { id: "overview", icon: "dashboard", i18nKey: "nav.overview" },
-  { id: "outline", icon: "auto_stories", i18nKey: "nav.outline" },
-  { id: "structure", icon: "account_tree", i18nKey: "nav.structure" },
-  { id: "writing", icon: "edit_note", i18nKey: "nav.writing" },
-  { id: "assets", icon: "perm_media", i18nKey: "nav.assets" },
-  { id: "setting", icon: "menu_book", i18nKey: "nav.setting" },
-  { id: "materials", icon: "inventory_2", i18nKey: "nav.materials" },
-  { id: "craft", icon: "science", i18nKey: "nav.craft" },
-  { id: "decon", icon: "school", i18nKey: "nav.decon" },
-];
-
-const productionItems: readonly NavItem<PageId>[] = [{ id: "image_gen", icon: "image", i18nKey: "nav.imageGen" }];
-
-/** The last page is remembered over versions: an id without a page shows the overview. */
-export const pageLabelKey = (page: PageId): string =>
-  [...storyItems, ...productionItems].find(({ id }) => id === page)?.i18nKey ?? "nav.overview";
 
 /** The rail at the left edge: side panels, pages, the agent panel and the settings. */
 export function SideNav() {
@@ -46,33 +15,29 @@ export function SideNav() {
   const settingsOpen = useAppStore((state) => state.settingsDialogOpen);
   const { setActiveSidebarPanel, setActivePage, toggleAgentPanel, setSettingsDialogOpen } = useAppStore.getState();
 
-  const pageButtons = (items: readonly NavItem<PageId>[]) =>
-    items.map((item) => (
-      <NavButton
-        key={item.id}
-        icon={item.icon}
-        label={t(item.i18nKey)}
-        aria-current={item.id === shownPage ? "page" : undefined}
-        onClick={() => setActivePage(item.id)}
-      />
-    ));
-
   return (
     <nav className={styles.rail} aria-label="Main Navigation">
-      {panelItems.map((item) => (
+      {keysOf(sidePanels).map((id) => (
         <NavButton
-          key={item.id}
-          icon={item.icon}
-          label={t(item.i18nKey)}
-          aria-pressed={item.id === activePanel}
+          key={id}
+          icon={sidePanels[id].icon}
+          label={t(sidePanels[id].i18nKey)}
+          aria-pressed={id === activePanel}
           // Pressed again, a panel gives way to the project's files.
-          onClick={() => setActiveSidebarPanel(item.id === activePanel ? "explorer" : item.id)}
+          onClick={() => setActiveSidebarPanel(id === activePanel ? "explorer" : id)}
         />
       ))}
-      <hr />
-      {pageButtons(storyItems)}
-      <hr />
-      {pageButtons(productionItems)}
+      {keysOf(mainPages).map((id) => (
+        <Fragment key={id}>
+          {mainPages[id].startsGroup && <hr />}
+          <NavButton
+            icon={mainPages[id].icon}
+            label={t(mainPages[id].i18nKey)}
+            aria-current={id === shownPage ? "page" : undefined}
+            onClick={() => setActivePage(id)}
+          />
+        </Fragment>
+      ))}
       <hr />
       <NavButton
         icon="assistant"
@@ -104,3 +69,5 @@ function NavButton({ icon, label, ...rest }: NavButtonProps) {
     </Tooltip>
   );
 }
+
+const keysOf = <Key extends string>(record: Readonly<Record<Key, unknown>>) => Object.keys(record) as Key[];

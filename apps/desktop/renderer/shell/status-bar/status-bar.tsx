@@ -4,7 +4,7 @@ import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { AUTOSAVE_RETRY_EVENT } from "../autosave";
 import { formatMoment } from "../format-moment";
-import { pageLabelKey } from "../side-nav/side-nav";
+import { pageOf } from "../lazy-pages";
 import styles from "./status-bar.module.css";
 import { VersionNote } from "./version-note";
 
@@ -18,7 +18,7 @@ export function StatusBar() {
   const showsFile = useAppStore((state) => state.openFiles.some((tab) => tab.path === state.activeFilePath));
   return (
     <footer className={styles.bar}>
-      {!showsFile && <span>{t(pageLabelKey(activePage))}</span>}
+      {!showsFile && <span>{t(pageOf(activePage).i18nKey)}</span>}
       {projectPath && <VersionNote key={projectPath} projectPath={projectPath} />}
       <span className={styles.end}>
         <SaveState />

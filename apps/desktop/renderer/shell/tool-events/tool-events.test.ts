@@ -63,7 +63,7 @@ beforeEach(async () => {
   lists = 0;
   await state().openProject({ path: folder, name: "长夜", type: "novel" });
   await expect.poll(() => counts).toBe(1);
-  state().setLocale("zh-CN");
+  state().setPreferences({ locale: "zh-CN" });
   useToastStore.setState({ toasts: [] });
   reads = [];
   counts = 0;

@@ -10,7 +10,7 @@ import { watchProject } from "../../store/project/watch-project";
 import { useAppStore } from "../../store/use-app-store";
 import { BottomPanel } from "../bottom-panel/bottom-panel";
 import { ErrorBoundary } from "../error-boundary";
-import { sidePanelOf } from "../lazy-pages";
+import { sidePanels } from "../lazy-pages";
 import { PageSkeleton } from "../page-skeleton";
 import { SideNav } from "../side-nav/side-nav";
 import { StatusBar } from "../status-bar/status-bar";
@@ -59,7 +59,7 @@ function SidePanel() {
     <>
       <aside className={styles.side} style={{ width }}>
         <ErrorBoundary>
-          <Suspense fallback={<PageSkeleton variant="sidebar" />}>{sidePanelOf(panel)}</Suspense>
+          <Suspense fallback={<PageSkeleton variant="sidebar" />}>{sidePanels[panel].view}</Suspense>
         </ErrorBoundary>
       </aside>
       <ResizeHandle label={t("workspace.projectTreeWidth")} size={width} onResize={resizeProjectTree} />

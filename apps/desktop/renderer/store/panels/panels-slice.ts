@@ -5,7 +5,6 @@ import { storage } from "../storage";
 import { useToastStore } from "../toasts";
 import { AGENT_PANEL_WIDTH, PROJECT_TREE_WIDTH, type SizeLimits, withinLimits } from "./panel-sizes";
 
-/** "novel" and "script" come from older windows and show the overview. */
 export type PageId =
   | "overview"
   | "outline"
@@ -16,9 +15,7 @@ export type PageId =
   | "craft"
   | "decon"
   | "writing"
-  | "image_gen"
-  | "novel"
-  | "script";
+  | "image_gen";
 export type SidebarPanel = "explorer" | "search" | "timeline" | "world";
 export type SettingsStartPage = "general" | "model";
 export type BottomTab = "output" | "tasks" | "lint";

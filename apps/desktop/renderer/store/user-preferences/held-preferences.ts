@@ -1,4 +1,4 @@
-import { clampRedlinePercent, type UserPreferences, userPreferencesSchema } from "@tessary/shared-contracts";
+import { type UserPreferences, userPreferencesSchema } from "@tessary/shared-contracts";
 
 export type HeldPreferences = ReturnType<typeof heldPreferences>;
 
@@ -17,10 +17,6 @@ export function heldPreferences(stored: Partial<UserPreferences>) {
     ...held,
     readingFontFamily: held.readingFontFamily ?? "",
     wallpaperUrl: held.wallpaperUrl ?? "",
-    contextRedlinePercent: wholeRedlinePercent(contextCompaction.redlinePercent),
+    contextRedlinePercent: Math.round(contextCompaction.redlinePercent),
   };
-}
-
-export function wholeRedlinePercent(value: unknown): number {
-  return Math.round(clampRedlinePercent(value));
 }

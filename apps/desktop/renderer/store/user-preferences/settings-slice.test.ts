@@ -25,16 +25,10 @@ test("every setting is back at the next start, beside what others stored", async
   await changePreferences(first.desktop, { budgetHardCny: 40, usageRetentionDays: 30, readingFontFamily: "KaiTi" });
   await first.store.getState().loadUserPreferences();
   await changePreferences(first.desktop, { wordCountGoal: 900 }); // such as by hand, in the file
-  const settings = first.store.getState();
-  settings.setTheme("dark");
-  settings.setLocale("fr-FR");
-  settings.setReadingFontFamily("  ");
-  settings.setContextRedlinePercent(49.6);
-  settings.setWallpaperOpacity(0);
-  settings.setWallpaperFrostBlur(12.5);
-  settings.setInterfaceScale(2);
-  settings.setAutoSaveEnabled(false);
-  settings.persistPreferences();
+  const { setPreferences } = first.store.getState();
+  setPreferences({ theme: "dark", locale: "fr-FR", readingFontFamily: "", autoSaveEnabled: false });
+  setPreferences({ contextCompaction: { redlinePercent: 49.6 }, interfaceScale: 2 });
+  setPreferences({ wallpaperOpacity: 0, wallpaperFrostBlur: 12.5 });
 
   const chosen = {
     theme: "dark",
@@ -64,7 +58,7 @@ test("a setting changed before the preferences have arrived stays, and saves no 
   await changePreferences(desktop, { theme: "light", spellCheck: true, wordCountGoal: 2000 });
 
   const arriving = store.getState().loadUserPreferences();
-  store.getState().setTheme("dark");
+  store.getState().setPreferences({ theme: "dark" });
   await changePreferences(desktop, {});
   expect(await desktop.loadUserPreferences()).toMatchObject({ theme: "dark", spellCheck: true, wordCountGoal: 2000 });
   await arriving;
@@ -91,7 +85,9 @@ test("while a slider moves, its steps share their writes; a request without an a
     saveUserPreferences: async (preferences: object) => saved.push(preferences),
   } as unknown as BrimelDesktop;
   const store = createAppStore(desktop);
-  for (let percent = 60; percent <= 90; percent++) store.getState().setContextRedlinePercent(percent);
+  for (let redlinePercent = 60; redlinePercent <= 90; redlinePercent++) {
+    store.getState().setPreferences({ contextCompaction: { redlinePercent } });
+  }
   await changePreferences(desktop, {});
   expect(saved.length).toBeLessThan(4);
   expect(saved.at(-1)).toMatchObject({ budgetHardCny: 40 });

@@ -1,19 +1,16 @@
-import {
-  type BrimelDesktop,
-  clampInterfaceScale,
-  clampWallpaperFrostBlur,
-  clampWallpaperOpacity,
-  type ImportedFont,
-  type ModelConfigSave,
-  type RedactedModelConfig,
-  type UserPreferences,
+import type {
+  BrimelDesktop,
+  ImportedFont,
+  ModelConfigSave,
+  RedactedModelConfig,
+  UserPreferences,
 } from "@tessary/shared-contracts";
 import { resolveLocale } from "../../locales/resolve-locale";
 import type { CreateSlice } from "../create-slice";
 import { createLatestRequest } from "../latest-request";
 import { changePreferences } from "./change-preferences";
 import { injectImportedFonts } from "./fonts";
-import { type HeldPreferences, heldPreferences, wholeRedlinePercent } from "./held-preferences";
+import { type HeldPreferences, heldPreferences } from "./held-preferences";
 import {
   applyEditorLineHeight,
   applyLanguage,
@@ -23,7 +20,6 @@ import {
   applyWallpaper,
 } from "./page-appearance";
 
-/** Each setter shows its value at once and saves it in the background. */
 export interface SettingsSlice extends HeldPreferences {
   /** The language that every text is looked up in. */
   resolvedLocale: string;
@@ -32,27 +28,10 @@ export interface SettingsSlice extends HeldPreferences {
   appVersion: string;
   /** In the order of their list. Their bytes are read once a window. */
   importedFontFamilies: readonly string[];
-  setTheme(theme: string): void;
-  setLocale(locale: string): void;
-  setReadingFontFamily(family: string): void;
-  setReadingFontWeight(weight: number): void;
-  setReadingFontScale(scale: number): void;
-  setAutoCheckUpdates(on: boolean): void;
-  setParagraphIndent(on: boolean): void;
-  setShowWordCount(on: boolean): void;
-  setAutoSaveInterval(milliseconds: number): void;
-  setSpellCheck(on: boolean): void;
-  setWordCountGoal(words: number): void;
-  setEditorLineHeight(value: number): void;
+  /** Shows the change at once and saves it in the background. */
+  setPreferences(change: Partial<UserPreferences>): void;
   /** Lets the author pick font files. The reading font stays as it is. */
   importFonts(): Promise<void>;
-  setWallpaperUrl(url: string): void;
-  setWallpaperOpacity(opacity: number): void;
-  setWallpaperFrostBlur(pixels: number): void;
-  setInterfaceScale(scale: number): void;
-  setContextRedlinePercent(percent: number): void;
-  /** Saves the switch for automatic saving, which `setAutoSaveEnabled` only turns. */
-  persistPreferences(): void;
   loadUserPreferences(): Promise<void>;
   /** Fails when the configuration is refused; then the stored one is back. */
   setModelConfig(config: ModelConfigSave): Promise<void>;
@@ -60,9 +39,8 @@ export interface SettingsSlice extends HeldPreferences {
   loadAppVersion(): Promise<void>;
 }
 
-type HeldAsStored = Omit<HeldPreferences, "readingFontFamily" | "wallpaperUrl" | "contextRedlinePercent">;
-
 export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, desktop) => {
+  let stored: Partial<UserPreferences> = {};
   /** Since the window came up. Every save carries all of it, and so makes up for one that failed. */
   const changedByAuthor: Partial<UserPreferences> = {};
   let isSaveWaiting = false;
@@ -87,9 +65,16 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
     set({ importedFontFamilies: fonts.map(({ family }) => family) });
   }
 
-  function keep(change: Partial<HeldAsStored>) {
-    set(change);
-    save(change);
+  function showPreferences() {
+    const held = heldPreferences({ ...stored, ...changedByAuthor });
+    const resolvedLocale = resolveLocale(held.locale);
+    applyTheme(held.theme);
+    applyLanguage(resolvedLocale);
+    applyReadingFont(held.readingFontFamily, held.readingFontWeight, held.readingFontScale);
+    applyEditorLineHeight(held.editorLineHeight);
+    applyParagraphIndent(held.paragraphIndent);
+    applyWallpaper(held.wallpaperUrl);
+    set({ ...held, resolvedLocale });
   }
 
   const initial = heldPreferences({});
@@ -104,42 +89,10 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
     appVersion: "",
     importedFontFamilies: [],
 
-    setTheme(theme) {
-      applyTheme(theme);
-      keep({ theme });
-    },
-    setLocale(locale) {
-      const resolvedLocale = resolveLocale(locale);
-      applyLanguage(resolvedLocale);
-      set({ locale, resolvedLocale });
-      save({ locale });
-    },
-    setReadingFontFamily(family) {
-      const readingFontFamily = family.trim();
-      set({ readingFontFamily });
-      showReadingFont(get());
-      save({ readingFontFamily: readingFontFamily || undefined });
-    },
-    setReadingFontWeight(readingFontWeight) {
-      keep({ readingFontWeight });
-      showReadingFont(get());
-    },
-    setReadingFontScale(readingFontScale) {
-      keep({ readingFontScale });
-      showReadingFont(get());
-    },
-    setAutoCheckUpdates: (autoCheckUpdates) => keep({ autoCheckUpdates }),
-    setParagraphIndent(paragraphIndent) {
-      applyParagraphIndent(paragraphIndent);
-      keep({ paragraphIndent });
-    },
-    setShowWordCount: (showWordCount) => keep({ showWordCount }),
-    setAutoSaveInterval: (autoSaveInterval) => keep({ autoSaveInterval }),
-    setSpellCheck: (spellCheck) => keep({ spellCheck }),
-    setWordCountGoal: (wordCountGoal) => keep({ wordCountGoal }),
-    setEditorLineHeight(editorLineHeight) {
-      applyEditorLineHeight(editorLineHeight);
-      keep({ editorLineHeight });
+    // The main process scales the window as soon as the save arrives.
+    setPreferences(change) {
+      save(change);
+      showPreferences();
     },
     async importFonts() {
       try {
@@ -148,34 +101,10 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
         console.warn("[preferences] no fonts were imported:", error);
       }
     },
-    setWallpaperUrl(wallpaperUrl) {
-      applyWallpaper(wallpaperUrl);
-      set({ wallpaperUrl });
-      save({ wallpaperUrl: wallpaperUrl || undefined });
-    },
-    setWallpaperOpacity: (opacity) => keep({ wallpaperOpacity: clampWallpaperOpacity(opacity) }),
-    setWallpaperFrostBlur: (pixels) => keep({ wallpaperFrostBlur: clampWallpaperFrostBlur(pixels) }),
-    // The main process scales the window as soon as the save arrives.
-    setInterfaceScale: (scale) => keep({ interfaceScale: clampInterfaceScale(scale) }),
-    setContextRedlinePercent(percent) {
-      const redlinePercent = wholeRedlinePercent(percent);
-      set({ contextRedlinePercent: redlinePercent });
-      save({ contextCompaction: { redlinePercent } });
-    },
-    persistPreferences: () => save({ autoSaveEnabled: get().autoSaveEnabled }),
-
     async loadUserPreferences() {
       try {
-        const stored = await desktop.loadUserPreferences();
-        const held = heldPreferences({ ...stored, ...changedByAuthor });
-        const resolvedLocale = resolveLocale(held.locale);
-        applyTheme(held.theme);
-        applyLanguage(resolvedLocale);
-        showReadingFont(held);
-        applyEditorLineHeight(held.editorLineHeight);
-        applyParagraphIndent(held.paragraphIndent);
-        applyWallpaper(held.wallpaperUrl);
-        set({ ...held, resolvedLocale });
+        stored = await desktop.loadUserPreferences();
+        showPreferences();
         void loadImportedFonts(desktop).then((fonts) => fonts && showImportedFonts(fonts));
       } catch (error) {
         console.warn("[preferences] the window keeps its defaults:", error);
@@ -211,10 +140,6 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
     },
   };
 };
-
-function showReadingFont({ readingFontFamily, readingFontWeight, readingFontScale }: HeldPreferences): void {
-  applyReadingFont(readingFontFamily, readingFontWeight, readingFontScale);
-}
 
 /** A few fonts have a hundred megabytes: the page is drawn first. */
 async function loadImportedFonts(desktop: BrimelDesktop): Promise<ImportedFont[] | undefined> {

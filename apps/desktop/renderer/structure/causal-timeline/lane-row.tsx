@@ -12,6 +12,7 @@ import { lineHueClass } from "../line-colour";
 import { SceneCard } from "../scene-card";
 import { startSceneDrag } from "../scene-drag";
 import { drawsEmptyCells, isInRange, type TrackRange } from "../tracks-in-view";
+import { WaitingCount } from "../waiting-count";
 import { type Lane, marksOf, type SceneMarks, showSameMarks } from "./lanes";
 import { cancelLineRename, commitLineRename } from "./line-edits";
 import styles from "./timeline-panel.module.css";
@@ -44,7 +45,6 @@ const NEUTRAL_VISIBILITY: LineVisibility = { status: "open" };
 /** One story line: its label, a cell for each chapter, and the scenes that wait for one. */
 export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
   const { lane, position, line, placeOf, columnsInView, overlays, marks, focus, openSceneMenu } = props;
-  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const gridRow = position + 2;
   const isOther = focus === "other";
   const isNear = columnsInView.to > 0;
@@ -91,15 +91,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
           data-chapter="pending"
           data-out-of-focus={isOther}
         >
-          {lane.pending.length > 0 && (
-            <span
-              className={styles.count}
-              role="img"
-              aria-label={t("structure.lane.pendingCount", { n: lane.pending.length })}
-            >
-              {lane.pending.length}
-            </span>
-          )}
+          {lane.pending.length > 0 && <WaitingCount count={lane.pending.length} />}
           <WaitingCards cards={lane.pending} selectedNodeId={marks.selectedNodeId} drawCard={drawCard} />
         </div>
       )}

@@ -1,5 +1,4 @@
-import { cutText } from "@tessary/shared-contracts";
-import type { EscalateFinding } from "../../agent-panel/escalate-findings";
+import { cutText, type EscalateFinding } from "@tessary/shared-contracts";
 
 /** What the author makes of a finding: the story's truth, something to revise, or nothing. */
 export type Disposition = "accept" | "revise" | "ignore";

@@ -189,7 +189,10 @@ it("has a model judge the findings of the last scan", async () => {
   const keys = (apiKey: string) => ({
     keys: [
       {
-        ...({ id: "house", name: "主力", protocol: "openai-compatible", apiKey } as const),
+        id: "house",
+        name: "主力",
+        protocol: "openai-compatible" as const,
+        apiKey,
         baseUrl: provider.address,
         models: [{ id: "judge", alias: "审", capability: "text", enabled: true } as const],
       },

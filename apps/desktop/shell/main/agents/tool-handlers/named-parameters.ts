@@ -60,13 +60,15 @@ const SCENE: Meaning = { list: (_needs, _dir, document) => namedScenes(document?
 const LINE: Meaning = { list: (_needs, _dir, document) => namedLines(document?.scene_graph ?? NO_SCENES) };
 const CARD: Meaning = { list: (_needs, _dir, document) => cardsOf(document) };
 const ENTRY: Meaning = { list: entriesOf };
+const PHASE: Meaning = { list: (_needs, _dir, document) => phasesOf(document) };
+const ARC: Meaning = { list: (_needs, _dir, document) => arcsOf(document) };
 const PROMISE: Meaning = {
   list: (_needs, _dir, document) =>
     (document?.promise_registry?.promises ?? []).map(({ id, title }) => ({ id, names: [title] })),
 };
 const NO_SCENES = { nodes: [], lines: [] };
 
-const MEANINGS: Readonly<Record<string, Meaning>> = {
+export const MEANINGS: Readonly<Record<string, Meaning>> = {
   chapterId: CHAPTER,
   subjectId: SUBJECT,
   subjectIds: SUBJECT,
@@ -80,6 +82,8 @@ const MEANINGS: Readonly<Record<string, Meaning>> = {
   relatedEpisodeId: EPISODE,
   sceneId: SCENE,
   sceneRef: SCENE,
+  origin_ref: SCENE,
+  convergence_target: SCENE,
   fork_from_scene_id: SCENE,
   evidenceSceneId: SCENE,
   lineTags: LINE,
@@ -89,8 +93,12 @@ const MEANINGS: Readonly<Record<string, Meaning>> = {
   assetRefs: CARD,
   related_asset_ids: CARD,
   targetId: CARD,
+  sourceCardId: CARD,
+  thread_ref: CARD,
   entry_id: ENTRY,
   seed_entry_id: ENTRY,
+  phase_ref: PHASE,
+  arcRef: ARC,
   promiseId: PROMISE,
   related_promise_ids: PROMISE,
 };
@@ -208,6 +216,21 @@ function cardsOf(document: ProjectDocument | null): Named[] {
   const ids = new Set(cards.map(({ id }) => id));
   const others = (document?.growth_curve ?? []).filter(({ character_id }) => !ids.has(character_id));
   return [...cards, ...others.map(({ character_id }) => ({ id: character_id, names: [] }))];
+}
+
+const phasesOf = (document: ProjectDocument | null): Named[] =>
+  (document?.outline_v2?.phases ?? []).map(({ id, title }) => ({ id, names: [title] }));
+
+/** Volumes, lines and the growth of characters, also those that only the ledger still knows. */
+function arcsOf(document: ProjectDocument | null): Named[] {
+  const arcs: Named[] = [
+    ...phasesOf(document),
+    ...namedLines(document?.scene_graph ?? NO_SCENES),
+    ...cardsOf(document).map(({ id, names }) => ({ id: `growth:${id}`, names })),
+  ];
+  const ids = new Set(arcs.map(({ id }) => id));
+  const gone = new Set((document?.arc_registry?.beats ?? []).map(({ arcRef }) => arcRef).filter((id) => !ids.has(id)));
+  return [...arcs, ...[...gone].map((id) => ({ id, names: [] }))];
 }
 
 function entriesOf(

@@ -2,11 +2,12 @@ import { createHash } from "node:crypto";
 import { resolve } from "node:path";
 import { readRegularFileSync } from "@tessary/desktop-agent";
 import { recordOf } from "@tessary/shared-contracts";
+import { NOTES_FILE } from "../../story/story-memory/memory-tools";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolCall, ToolHandler } from "../../workspace/tool-calls/tool-handler";
 
-const READERS = ["read_file", "chapter_read"];
-const WRITERS = ["write_file", "chapter_write"];
+const READERS = ["read_file", "chapter_read", "memory_query"];
+const WRITERS = ["write_file", "chapter_write", "memory_update"];
 
 /** The texts read longest ago are forgotten, and written as if nobody had read them. */
 const MOST_REMEMBERED = 5_000;
@@ -33,7 +34,7 @@ export function withSeenTexts(handlers: ToolHandlers): ToolHandlers {
     const isWriter = WRITERS.includes(toolId);
     if (!isWriter && !READERS.includes(toolId)) return handler;
     return async (call) => {
-      const named = fileOf(call);
+      const named = fileOf(toolId, call);
       if (!named || !call.sessionId) return handler(call);
       const place = `${call.sessionId}\n${named.file}`;
       const known = seen.get(place);
@@ -41,18 +42,19 @@ export function withSeenTexts(handlers: ToolHandlers): ToolHandlers {
         throw new Error(`没有写入：${named.name} 在你读过之后又改过。请重新读取，在现在的文字上改。`);
       }
       const reply = await handler(call);
-      // Of a text that is read page by page, all pages have to be of one version.
-      if (isWriter || known === undefined || !named.isLaterPage) remember(place, named.file);
+      // Of a text that is read in parts, all parts have to be of one version.
+      if (isWriter || known === undefined || !named.isPart) remember(place, named.file);
       return reply;
     };
   };
   return new Map([...handlers].map(([toolId, handler]) => [toolId, watched(toolId, handler)]));
 }
 
-function fileOf({ params, projectDir }: ToolCall): { file: string; name: string; isLaterPage: boolean } | undefined {
-  const { filePath, chapterId, offset } = recordOf(params) ?? {};
-  const name = typeof filePath === "string" ? filePath : typeof chapterId === "string" && `chapters/${chapterId}.md`;
-  return name ? { file: resolve(projectDir, name), name, isLaterPage: Boolean(offset) } : undefined;
+function fileOf(toolId: string, { params, projectDir }: ToolCall) {
+  const { filePath, chapterId, offset, query } = recordOf(params) ?? {};
+  const given = typeof filePath === "string" ? filePath : typeof chapterId === "string" && `chapters/${chapterId}.md`;
+  const name = toolId.startsWith("memory_") ? NOTES_FILE : given;
+  return name ? { file: resolve(projectDir, name), name, isPart: Boolean(offset || query) } : undefined;
 }
 
 function stateOf(file: string): string | undefined {

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { registerBuiltinTools, setExecuteToolFn, toolRegistry } from "@tessary/desktop-agent";
+import { registerBuiltinTools, setExecuteToolFn, type ToolDefinition, toolRegistry } from "@tessary/desktop-agent";
 import { createMemoryPlatform } from "@tessary/desktop-host";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { z } from "zod";
 import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
 import { makeSampleProject } from "../../../../../../tests/support/sample-project";
@@ -12,6 +13,7 @@ import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { createToolHandlers } from "./handler-table";
+import { MEANINGS } from "./named-parameters";
 import { createToolDispatcher } from "./tool-dispatcher";
 
 const home = mkdtempSync(join(tmpdir(), "tool-dispatcher-"));
@@ -36,6 +38,7 @@ beforeAll(async () => {
     bridge: "",
   });
   handlers = createToolHandlers(application);
+  registerBuiltinTools();
 });
 beforeEach(() => mkdirSync(projectDir, { recursive: true }));
 afterAll(() => {
@@ -217,13 +220,34 @@ const CALLS: readonly [toolId: string, parameters: unknown, answer: string][] = 
   ["feedback_ledger_read", { episodeId: "episode-0001", artifactKey: "review.latest" }, "pass"],
 ];
 
-it("has a handler for every tool that agents are offered, which takes what the tool declares", async () => {
-  registerBuiltinTools();
+/** They ask the network, a model or the author's home, and are tried beside their handlers. */
+const TRIED_ELSEWHERE = [
+  ...["generate_image", "edit_image", "analyze_image", "wiki_search", "wiki_read", "web_search", "web_fetch"],
+  ...["render_page", "parse_document", "save_craft_doc", "author_profile_update"],
+];
+
+const forwardedTools = () => toolRegistry.all().filter(({ id }) => !toolRegistry.getLocalToolDefinition(id));
+
+/** The names of all parameters, also within records. */
+function parametersOf({ parameters }: ToolDefinition): string[] {
+  const names: string[] = [];
+  JSON.stringify(z.toJSONSchema(parameters, { io: "input" }), (key, value) => {
+    if (key === "properties") names.push(...Object.keys(value));
+    return value;
+  });
+  return names;
+}
+
+it("has a handler for every tool that agents are offered, and each is tried", () => {
+  const forwarded = forwardedTools().map(({ id }) => id);
+  const tried = [...CALLS.map(([id]) => id), ...TRIED_ELSEWHERE];
+  expect(forwarded.filter((id) => !handlers.has(id))).toEqual([]);
+  expect(forwarded.filter((id) => !tried.includes(id))).toEqual([]);
+});
+
+it("takes what the tools declare", async () => {
   const execute = dispatcher();
   setExecuteToolFn((toolId, params, context) => execute({ toolId, params, ...context }));
-  const forwarded = toolRegistry.ids().filter((id) => !toolRegistry.getLocalToolDefinition(id));
-  expect(forwarded.filter((id) => !handlers.has(id))).toEqual([]);
-
   makeSampleProject({ folder: projectDir, chapters: 6 });
   const { projectRepository, storyIndex, gitVersioning } = application;
   projectRepository.ensureProject({ name: "长夜", type: "novel", localFingerprint: projectDir });
@@ -277,6 +301,7 @@ it("understands the author's names in every tool that takes an id, also within a
     (await ask("asset_cards_update", { actions: [{ op: "update_card", cardId: "宋文", patch: {} }] })).output,
   ).toContain("宋闻（char-song-wen）");
   expect((await ask("get_entry", { entry_id: "宋闻" })).title).toContain("char-song-wen");
+  expect((await ask("query_arc", { arcRef: "宋闻" })).output).toContain("growth:char-song-wen");
   expect((await ask("materialize_chapter_summary", { episodeId: "35" })).output).toContain("没有找到");
   expect((await ask("materialize_chapter_summary", { episodeId: "第2章" })).output).toContain("episode-0002");
 
@@ -294,6 +319,19 @@ it("understands the author's names in every tool that takes an id, also within a
     }),
   );
   expect(output).toContain("没有找到「第9场」，已跳过对它的移除。\n没有找到「渡海人」，先照原样写下。");
+});
+
+it("knows by which names a model may call what an id stands for", () => {
+  // Ids that a tool has handed out, or that the model gives to something new.
+  const withoutNames = [
+    ...["id", "oldId", "entryId", "beatId", "refId", "settingId", "branch_line_id", "runId", "messageId", "callId"],
+    // Free notes, and what only chapter runs write.
+    ...["actRef", "themeRef", "worldEventRef", "canonRef", "sourceRefs", "plannedAssetRefs", "lineId", "entityId"],
+  ];
+  const ids = forwardedTools()
+    .flatMap(parametersOf)
+    .filter((name) => /(?:id|ref)s?$/i.test(name));
+  expect(ids.filter((name) => !(name in MEANINGS) && !withoutNames.includes(name))).toEqual([]);
 });
 
 it("refuses a folder outside the allowed ones before it looks at the tool", async () => {
@@ -314,6 +352,20 @@ it("has an agent read again what was changed since, before it writes", async () 
   expect(readFileSync(join(projectDir, filePath), "utf8")).toBe("作者写的。统筹接着写。");
   rmSync(join(projectDir, filePath));
   await ask("chapter_write");
+});
+
+it("never replaces a text that has changed since the agent knew it, whichever tool writes", async () => {
+  const files = ["notes/线索.md", "chapters/序章.md", "story-memory.yaml"];
+  const params = { filePath: files[0], chapterId: "序章", content: "统筹写的。" };
+  const replacing = forwardedTools().filter(
+    (tool) => tool.class === "write" && parametersOf(tool).includes("content") && !TRIED_ELSEWHERE.includes(tool.id),
+  );
+  expect(replacing.length).toBeGreaterThan(2);
+  for (const { id } of replacing) await dispatcher()(call(id, params));
+  for (const file of files) appendFileSync(join(projectDir, file), "作者写的。");
+  for (const { id } of replacing) {
+    await expect(dispatcher()(call(id, params)), id).rejects.toThrow("又改过");
+  }
 });
 
 it("runs nothing for a stopped run, and gives it no reply", async () => {

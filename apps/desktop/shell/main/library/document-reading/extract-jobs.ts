@@ -2,12 +2,13 @@ import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import type { TextJob } from "../../ground/text-thread/text-job";
 import type { EpubText } from "./epub-text";
 import { isGarbled } from "./garbled-text";
+import type { DocumentKind } from "./parse-result";
 import type { PdfTextLayer } from "./pdf-text";
 
 // Documents come from anywhere, and some are made to take all memory. The converters are loaded when one is read: most
 // sessions need none.
 
-export const pdfTextJob: TextJob<Uint8Array, PdfTextLayer> = {
+const pdf: TextJob<Uint8Array, PdfTextLayer> = {
   name: "text of a PDF",
   async *answers(bytes) {
     const { extractPdfTextLayer } = await import("./pdf-text");
@@ -15,7 +16,7 @@ export const pdfTextJob: TextJob<Uint8Array, PdfTextLayer> = {
   },
 };
 
-export const wordTextJob: TextJob<Uint8Array, string> = {
+const docx: TextJob<Uint8Array, string> = {
   name: "text of a Word file",
   async *answers(bytes) {
     const { extractDocxText } = await import("./word-text");
@@ -23,7 +24,7 @@ export const wordTextJob: TextJob<Uint8Array, string> = {
   },
 };
 
-export const epubTextJob: TextJob<Uint8Array, EpubText> = {
+const epub: TextJob<Uint8Array, EpubText> = {
   name: "text of an EPUB",
   async *answers(bytes) {
     const { extractEpubText } = await import("./epub-text");
@@ -31,10 +32,15 @@ export const epubTextJob: TextJob<Uint8Array, EpubText> = {
   },
 };
 
-export const plainTextJob: TextJob<Uint8Array, { content: string; isReadable: boolean }> = {
+const text: TextJob<Uint8Array, { content: string; isReadable: boolean }> = {
   name: "text of a text file",
   *answers(bytes) {
     const content = decodeFileToUtf8(bytes);
     yield { content, isReadable: !isGarbled(content) };
   },
 };
+
+export const documentJobs = { pdf, docx, epub, text } satisfies Record<
+  Exclude<DocumentKind, "unsupported">,
+  TextJob<never, unknown>
+>;

@@ -9,7 +9,7 @@ import { readSharedFile } from "../../ground/text-thread/shared-text";
 import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { classifyDocumentKind } from "./document-kind";
-import { epubTextJob, pdfTextJob, plainTextJob, wordTextJob } from "./extract-jobs";
+import { documentJobs } from "./extract-jobs";
 import { GARBLED_NOTE } from "./garbled-text";
 import type { DocumentKind, ParsedDocument, ParseFailure, ParseResult } from "./parse-result";
 import { createParserService, type ParserReply } from "./parser-service";
@@ -49,7 +49,7 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
 
   const readWord = async (bytes: Uint8Array): Promise<ParseResult> => {
     try {
-      const content = await extract(wordTextJob, bytes);
+      const content = await extract(documentJobs.docx, bytes);
       if (!content.trim()) return parseFailed("docx", "文档无可提取文本");
       return { ok: true, content, via: "builtin-docx", kind: "docx", notes: [] };
     } catch (error) {
@@ -59,7 +59,7 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
 
   const readEpub = async (bytes: Uint8Array): Promise<ParseResult> => {
     try {
-      const { text, kind, documents, avgCharsPerDoc, notes } = await extract(epubTextJob, bytes);
+      const { text, kind, documents, avgCharsPerDoc, notes } = await extract(documentJobs.epub, bytes);
       if (!text.trim()) return parseFailed("epub", "EPUB 无可提取文本");
       const read: ParsedDocument = { ok: true, content: text, via: "builtin-epub", kind: "epub", notes };
       if (kind === "text") return read;
@@ -90,7 +90,7 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
     if (typeof reply === "object") return { ok: true, content: reply.markdown, via: reply.via, kind: "pdf", notes: [] };
     const notes = reply === undefined ? [] : [reply];
     try {
-      const { kind, text, pages, scannedPages, avgCharsPerPage } = await extract(pdfTextJob, bytes);
+      const { kind, text, pages, scannedPages, avgCharsPerPage } = await extract(documentJobs.pdf, bytes);
       if (kind === "scanned") {
         const error = `${scannedPdf(pages, avgCharsPerPage)}。`;
         return { ok: false, reason: "scanned", pages, scannedPages, avgCharsPerPage, notes, error };
@@ -138,7 +138,7 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
         case "epub":
           return await readEpub(bytes);
         case "text":
-          return readText(await extract(plainTextJob, bytes));
+          return readText(await extract(documentJobs.text, bytes));
       }
     } catch (error) {
       log.warn({ err: errorMessage(error), filePath: path }, "parse_document: unexpected failure");

@@ -7,10 +7,13 @@ import { contentHashOf } from "../../ground/content-hash";
 import { assertWithinProject } from "../../ground/path-safety/containment";
 import { classifyDocumentKind } from "../document-reading/document-kind";
 import type { ParseDocument } from "../document-reading/parse-document";
-import type { ParseFailure, ParseRoute } from "../document-reading/parse-result";
+import type { DocumentKind, ParseFailure, ParseRoute } from "../document-reading/parse-result";
 import type { AttachmentMeta } from "./attachment-meta";
 
 const INBOX_PREVIEW_MAX_CHARS = 200;
+
+/** What a message can carry. Whole books belong to the materials. */
+const ATTACHED_KINDS: readonly DocumentKind[] = ["text", "docx", "pdf"];
 
 export interface ReadAttachment {
   ok: true;
@@ -113,12 +116,11 @@ export function createAttachmentReading(needs: AttachmentReadingNeeds) {
 
 function refusalOfKind(filePath: string): InboxFileRefusal | undefined {
   const kind = classifyDocumentKind(filePath);
-  if (kind === "epub") {
-    const error = "不支持的附件格式：.epub（支持 TXT / MD / DOCX / PDF；EPUB 请放入 materials/ 材料目录）";
-    return { ok: false, error };
-  }
-  if (kind !== "unsupported") return undefined;
-  return { ok: false, error: `不支持的附件格式：${extname(filePath) || "(无扩展名)"}（支持 TXT / MD / DOCX / PDF）` };
+  if (ATTACHED_KINDS.includes(kind)) return undefined;
+  const extension = extname(filePath);
+  const advice = kind === "unsupported" ? "" : `；${extension.slice(1).toUpperCase()} 请放入 materials/ 材料目录`;
+  const error = `不支持的附件格式：${extension || "(无扩展名)"}（支持 TXT / MD / DOCX / PDF${advice}）`;
+  return { ok: false, error };
 }
 
 function mapCoreFailure({ reason, error }: ParseFailure): InboxFileRefusal {

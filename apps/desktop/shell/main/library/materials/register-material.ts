@@ -1,7 +1,7 @@
 import { existsSync, statSync } from "node:fs";
-import { join, posix } from "node:path";
+import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { isSubtitleFormat, type Material, type MaterialProvenance } from "@tessary/shared-contracts";
+import type { Material, MaterialProvenance } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../ground/content-hash";
 import type { Logger } from "../../ground/logging/process-logger";
 import { stateOf } from "../../workspace/folder-watching/watch-tree";
@@ -9,6 +9,7 @@ import type { IngestFailure, IngestFailureReason } from "./ingestion/ingest-fail
 import type { IngestMaterial } from "./ingestion/ingest-material";
 import { hashOfSource, sizeOfSource } from "./ingestion/locate-source";
 import { derivedRelPathFor, formatOf, materialSourcePath, normalizeMaterialRelPath } from "./ingestion/source-path";
+import { sourceRecord } from "./ingestion/source-record";
 import type { Lane } from "./lane";
 import { readDerivedText } from "./lanes";
 import type { MaterialReindexOptions } from "./material-index";
@@ -197,33 +198,14 @@ function withWishes(material: Material, { provenance = {}, name, parseNotes = []
 }
 
 function assembleFailedMaterial(
-  { scope, projectId }: Lane,
+  lane: Lane,
   relPath: string,
   materialId: string,
   { reason, error }: Pick<IngestFailure, "reason" | "error">,
 ): Material {
-  const format = formatOf(relPath) ?? "txt";
-  const sourcePath = materialSourcePath(scope, relPath);
   return {
+    ...sourceRecord(lane, relPath, formatOf(relPath) ?? "txt", { via: "unparsed" }),
     materialId,
-    scope,
-    projectId,
-    kind: "prose",
-    name: posix.parse(relPath).name,
-    format,
-    provenance: {
-      medium: isSubtitleFormat(format) ? "video" : "other",
-      tier: "unspecified",
-      sourcePath,
-      via: "unparsed",
-      extractor: "builtin-text",
-      ingestedAt: new Date().toISOString(),
-      author: null,
-      lang: null,
-      originDate: null,
-      description: null,
-      url: null,
-    },
     quality: {
       ok: false,
       scanned: reason === "scanned",
@@ -233,8 +215,7 @@ function assembleFailedMaterial(
       chapterDetection: { method: "none", confidence: "low", matchedFormats: [] },
     },
     chapters: [],
-    chunkSpans: [],
-    contentHash: contentHashOf(`failed\0${sourcePath}\0${reason}`),
+    contentHash: contentHashOf(`failed\0${materialSourcePath(lane.scope, relPath)}\0${reason}`),
     status: "failed",
   };
 }

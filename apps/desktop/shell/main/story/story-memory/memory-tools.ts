@@ -14,7 +14,7 @@ export interface MemoryToolsNeeds {
 }
 
 /** What agents note about the story, in their own words. The records that the system keeps lie in "memory". */
-const NOTES_FILE = "story-memory.yaml";
+export const NOTES_FILE = "story-memory.yaml";
 
 /** The tools on the project's notes. */
 export function createMemoryTools(needs: MemoryToolsNeeds): ToolHandlers {

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from "node:fs";
-import { dirname, posix } from "node:path";
+import { dirname } from "node:path";
 import { atomicWriteParts } from "@tessary/desktop-agent";
-import { isSubtitleFormat, type Material, type MaterialChapterDetection } from "@tessary/shared-contracts";
+import type { Material, MaterialChapterDetection } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../../ground/channels/tool-events";
 import type { Logger } from "../../../ground/logging/process-logger";
 import { lengthOfShared, readSharedFile, type SharedText, shareText } from "../../../ground/text-thread/shared-text";
@@ -17,6 +17,7 @@ import { polishSubtitleText, speechOf } from "./polish-subtitles";
 import { readSource, type SourceReadingNeeds, type SourceText } from "./read-source";
 import { type NextStep, nextStepForSubtitles, nextStepForText } from "./reuse-derived";
 import { materialIdFor, materialSourcePath } from "./source-path";
+import { sourceRecord } from "./source-record";
 
 export interface MaterialIngestionNeeds extends SourceReadingNeeds, ChapterDecisionNeeds {
   toolEvents: Pick<ToolEvents, "notifyUI">;
@@ -198,38 +199,18 @@ function mayBeSameFile({ format }: LocatedSource, { provenance, status }: Regist
 }
 
 function assembleMaterial(
-  { scope, projectId }: Lane,
+  lane: Lane,
   { relPath, format }: LocatedSource,
   { via, scanned, nonUtf8 }: SourceText,
   { chapters, detection, charCount, notes }: DividedText,
   { contentHash, sourceHash }: { contentHash: string; sourceHash?: string },
 ): Material {
-  const sourcePath = materialSourcePath(scope, relPath);
   const awaitsChapters = detection.method === "llm-fallback" && chapters.length === 0;
   return {
-    materialId: materialIdFor(scope, sourcePath),
-    scope,
-    projectId,
-    kind: "prose",
-    name: posix.parse(relPath).name,
-    format,
-    provenance: {
-      medium: isSubtitleFormat(format) ? "video" : "other",
-      tier: "unspecified",
-      sourcePath,
-      sourceHash,
-      via,
-      extractor: "builtin-text",
-      ingestedAt: new Date().toISOString(),
-      author: null,
-      lang: null,
-      originDate: null,
-      description: null,
-      url: null,
-    },
+    ...sourceRecord(lane, relPath, format, { via, sourceHash }),
+    materialId: materialIdFor(lane.scope, materialSourcePath(lane.scope, relPath)),
     quality: { ok: !scanned && !nonUtf8, scanned, nonUtf8, parseNotes: notes, charCount, chapterDetection: detection },
     chapters,
-    chunkSpans: [],
     contentHash,
     status: awaitsChapters ? "low-confidence" : "ready",
   };
