@@ -123,14 +123,17 @@ export function createPieces(text: HTMLElement, isBusy: () => boolean): Pieces {
   }
 
   function measure(some: readonly Piece[]) {
-    // Out of the page nothing has a height. Its size changes when it comes back.
-    if (some.length === 0 || text.offsetWidth === 0) return;
+    if (some.length === 0) return;
     const former = some.map(({ element }) => element.style.contentVisibility);
+    // Before anything on the page is asked for its size: over a height that is too small the page would lose its place.
     for (const { element } of some) element.style.contentVisibility = "visible";
     const heights = some.map(({ element }) => element.getBoundingClientRect().height);
+    // Out of the page nothing has a height. Its size changes when it comes back.
+    const isOnPage = text.offsetWidth > 0;
     for (const [at, piece] of some.entries()) {
-      piece.element.style.containIntrinsicBlockSize = `${heights[at]}px`;
       piece.element.style.contentVisibility = former[at] ?? "";
+      if (!isOnPage) continue;
+      piece.element.style.containIntrinsicBlockSize = `${heights[at]}px`;
       unmeasured.delete(piece);
     }
   }
