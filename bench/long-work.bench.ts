@@ -18,7 +18,7 @@ for (const [length, file] of Object.entries(NOTES)) {
 
 const answer = Array.from({ length: 300 }, (_, at) => `第${at + 1}盏灯亮了。${at % 9 === 8 ? "\n\n" : ""}`);
 const server = await startModelServer();
-server.answer(({ body }) => (body.tools ? { text: answer, pauseMs: 20 } : "灯"));
+server.answer(({ body }) => (body.tools ? { text: answer, pauseMs: 20, firstByteAfterMs: 3_000 } : "灯"));
 storeModelKey(home, server);
 writeFileSync(
   join(home, ".brimel", "model", "task-models.yaml"),
@@ -81,15 +81,16 @@ for (const [length, file] of Object.entries(NOTES)) {
   await measureWork(`a paragraph in ${length}`, 16, () => keys("Enter"), STEPS);
 }
 
+// The driver's own search through the page must not count, nor the sending.
+const composer = page.getByPlaceholder("Ask the agent");
+await composer.fill("写一段点灯的。");
+await composer.press("Enter");
+await page.getByRole("textbox", { name: NOTES["100,000 characters"] }).click();
 await measureWork(
   "a key while a long answer comes in",
   16,
   async () => {
-    const composer = page.getByPlaceholder("Ask the agent");
-    await composer.fill("写一段点灯的。");
-    await composer.press("Enter");
-    await page.getByRole("log").getByText("第9盏灯亮了").waitFor();
-    await page.getByRole("textbox", { name: NOTES["100,000 characters"] }).click();
+    await page.waitForFunction(() => document.querySelector("[role=log]")?.textContent?.includes("第9盏灯亮了"));
     for (let step = 0; step < 5; step++) await keys("a");
   },
   5 * STEPS,
