@@ -25,7 +25,7 @@ import {
   worldPatchAxisSchema,
 } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
-import { CATALOGUE_ORDER } from "../../../../packages/desktop-agent/src/built-in-tools/catalogue-order";
+import { CATALOGUE_ORDER } from "../../../../packages/desktop-agent/src/contracts/tool-ids";
 import { TOOL_META } from "../agent-panel/labels/tool-table";
 import { getMessages, type Messages } from "./message-modules";
 import { wordsOf } from "./told-text";

@@ -13,6 +13,7 @@ import { Tabs } from "../kit/tabs";
 import { TextInput } from "../kit/text-input";
 import { useI18n } from "../locales/use-i18n";
 import { PageDialog } from "../shell/dialogs/page-dialog";
+import { onEnter } from "../shell/keys";
 import { materialRequests } from "../store/materials/material-requests";
 import { openLane } from "../store/materials/open-lane";
 import { tellAuthor } from "../store/tell-author";
@@ -20,7 +21,7 @@ import { useAppStore } from "../store/use-app-store";
 import { type ImportedPage, importPages, normalizeUrlInput } from "./online-import-batch";
 import styles from "./online-import-dialog.module.css";
 import { OnlineImportResults } from "./online-import-results";
-import { CategoryField, type OnlineImportWayProps, onEnter } from "./online-import-way";
+import { CategoryField, type OnlineImportWayProps } from "./online-import-way";
 import { OnlineSearch } from "./online-search";
 
 type Scope = MaterialLane["scope"];

@@ -3,11 +3,9 @@ import {
   MATERIAL_ONLINE_CATEGORIES,
   type MaterialOnlineCategory,
 } from "@tessary/shared-contracts";
-import type { KeyboardEvent } from "react";
 import { Field } from "../kit/field";
 import { Select } from "../kit/select";
 import type { Lookup } from "../locales/translate";
-import { isComposing } from "../shell/keys";
 import { mediumLabel } from "./provenance-vocabulary";
 
 // What the two ways to a page have in common: its address, and a search.
@@ -17,11 +15,6 @@ export interface OnlineImportWayProps {
   runImportUrls: (urls: readonly string[], category: MaterialOnlineCategory, onAccepted?: () => void) => Promise<void>;
   t: Lookup;
 }
-
-/** Enter also takes the word of an input method, and means nothing else then. */
-export const onEnter = (act: () => void) => (event: KeyboardEvent) => {
-  if (event.key === "Enter" && !isComposing(event)) act();
-};
 
 interface CategoryFieldProps {
   category: MaterialOnlineCategory;

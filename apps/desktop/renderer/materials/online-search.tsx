@@ -6,10 +6,11 @@ import { Checkbox } from "../kit/checkbox";
 import { Notice } from "../kit/notice";
 import { TextInput } from "../kit/text-input";
 import type { Lookup } from "../locales/translate";
+import { onEnter } from "../shell/keys";
 import { materialRequests } from "../store/materials/material-requests";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./online-import-dialog.module.css";
-import { CategoryField, type OnlineImportWayProps, onEnter } from "./online-import-way";
+import { CategoryField, type OnlineImportWayProps } from "./online-import-way";
 
 /** Looks for pages in the web and in wikis, and imports those that are ticked. */
 export function OnlineSearch({ busy, runImportUrls, t }: OnlineImportWayProps) {

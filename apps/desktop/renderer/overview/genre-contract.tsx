@@ -1,5 +1,5 @@
 import { recordOf, recordsIn, textsIn } from "@tessary/shared-contracts";
-import { type KeyboardEvent, useState } from "react";
+import { useState } from "react";
 import { Button } from "../kit/button";
 import { Chip } from "../kit/chip";
 import { ChipBox } from "../kit/chip-box";
@@ -7,7 +7,7 @@ import { Fold, useFold } from "../kit/fold";
 import { IconButton } from "../kit/icon-button";
 import { TextInput } from "../kit/text-input";
 import { useI18n } from "../locales/use-i18n";
-import { isComposing } from "../shell/keys";
+import { onEnter } from "../shell/keys";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./overview.module.css";
 
@@ -129,10 +129,6 @@ function WorldRules() {
     </>
   );
 }
-
-const onEnter = (act: () => void) => (event: KeyboardEvent) => {
-  if (event.key === "Enter" && !isComposing(event)) act();
-};
 
 const storeField = (field: "creative_brief" | "world_setting", value: object): boolean =>
   useAppStore.getState().updateField(field, value);

@@ -1,6 +1,7 @@
 import { type ArcAuditResult, arcAuditResultSchema, listOf, parseJson, recordOf } from "@tessary/shared-contracts";
 import { askAgent } from "../child-agents/ask-agent";
 import type { ToolContext } from "../contracts/tool";
+import type { ToolId } from "../contracts/tool-ids";
 import { extractJson } from "../model-calls/extract-json";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
@@ -10,7 +11,7 @@ import { type ArcAuditRow, fetchArcAuditRowsViaTool } from "./read-ledger";
 /** What the auditor answers. Which arc it was about is known better here. */
 export const ARC_AUDIT_CONTENT_SCHEMA = arcAuditResultSchema.omit({ arcRef: true, arcKind: true, span: true });
 
-const READING_TOOLS = [
+const READING_TOOLS: readonly ToolId[] = [
   "chapter_list",
   "chapter_read",
   "query_chapter_summary",

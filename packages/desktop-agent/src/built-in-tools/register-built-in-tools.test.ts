@@ -2,10 +2,10 @@ import { beforeAll, expect, it } from "vitest";
 import { z } from "zod";
 import { findToolLack } from "../chapter-chain/writer/research-tools";
 import { estimateTokens } from "../context/token-budget";
+import { CATALOGUE_ORDER } from "../contracts/tool-ids";
 import { appendToolDescriptions } from "../loop/system-prompt";
 import { estimateToolTokens } from "../model-calls/request-payload";
 import { toolRegistry } from "../tools/tool-registry";
-import { CATALOGUE_ORDER } from "./catalogue-order";
 import { registerBuiltinTools } from "./register-built-in-tools";
 
 beforeAll(registerBuiltinTools);

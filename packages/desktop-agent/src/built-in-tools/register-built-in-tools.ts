@@ -1,12 +1,12 @@
 import { batchTools } from "../batch-writing/batch-tools";
 import { chapterWritingTools } from "../chapter-writing/chapter-writing-tools";
 import type { ToolDefinition } from "../contracts/tool";
+import { CATALOGUE_ORDER } from "../contracts/tool-ids";
 import { impactDiagnosisTools } from "../impact-diagnosis/impact-diagnosis-tools";
 import { planningTools } from "../planning/planning-tools";
 import { toolRegistry } from "../tools/tool-registry";
 import { backgroundTaskTools } from "./background-task-tools";
 import { briefTools } from "./brief-tools";
-import { CATALOGUE_ORDER } from "./catalogue-order";
 import { chapterTools } from "./chapter-tools";
 import { craftTools } from "./craft-tools";
 import { curveTools } from "./curve-tools";
@@ -51,7 +51,7 @@ const BUILT_IN_TOOLS: readonly ToolDefinition[] = [
 
 /** Once at start-up, after the tool executor is installed. */
 export function registerBuiltinTools(): void {
-  const place = new Map(CATALOGUE_ORDER.map((id, at) => [id, at]));
+  const place = new Map<string, number>(CATALOGUE_ORDER.map((id, at) => [id, at]));
   const placeOf = ({ id }: ToolDefinition) => place.get(id) ?? CATALOGUE_ORDER.length;
   for (const tool of [...BUILT_IN_TOOLS].sort((a, b) => placeOf(a) - placeOf(b))) toolRegistry.register(tool);
 }

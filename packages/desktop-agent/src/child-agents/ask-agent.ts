@@ -1,5 +1,6 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import type { ToolContext } from "../contracts/tool";
+import type { AllowedTools } from "../contracts/tool-ids";
 import { logger } from "../runs/logger";
 
 /** In whose conversation the role is asked. It stops with that one, and its work is shown there. */
@@ -17,8 +18,7 @@ export interface AgentAnswer {
 export interface AgentQuestion {
   /** By the names in the role's prompt file. */
   variables: Readonly<Record<string, string>>;
-  /** Every tool when it is empty. */
-  allowedTools: readonly string[];
+  allowedTools: AllowedTools;
   /** What a failure costs, for the log. */
   warning?: string;
   /** Further fields of that log entry. */

@@ -1,6 +1,7 @@
 import type { PermissionMode } from "@tessary/shared-contracts";
 import type { BridgeFaceEntry } from "../contracts/command-line-lane";
 import type { ToolDefinition } from "../contracts/tool";
+import type { ToolId } from "../contracts/tool-ids";
 import { toolFunction } from "../model-calls/request-payload";
 import { ACTIVE_SKILL_SYSTEM_TOOLS, filterToolsForPolicy } from "../tools/tool-policy";
 
@@ -18,7 +19,7 @@ export const BRIDGE_TOOL_DESCRIPTION_OVERRIDES: Readonly<Record<string, string>>
     "在项目的文本文件里搜索文字，回答「某句话出现在哪里」，每条命中给出文件、行号和该行内容。query 可以写正则表达式；glob 只按文件名后缀过滤（如 *.md，**/*.md 这类带路径的写法无效）；maxResults 限制命中条数。查故事设定和档案请优先用 query_story 等专门的查询工具，读整个文件请用 read_file。",
   list_files:
     "列出项目里某个文件夹的内容（文件和子文件夹），回答「里面有什么」。dirPath 相对项目根目录，不填就是根目录；recursive=true 列出所有层级，条目多时先列一层，再逐层往下看。名字以点开头的条目（如 .brimel、.git）不会列出，这是正常现象。",
-};
+} satisfies Partial<Record<ToolId, string>>;
 
 /**
  * What the command-line agent may use of a run's tools: all but those for skills, which the author calls by name. They

@@ -2,6 +2,7 @@ import type { AgentSession, BgTaskNotify } from "@tessary/shared-contracts";
 import type { BgTaskOutcome } from "./background-task";
 import type { PermissionService } from "./permissions";
 import type { EmitChildEvent } from "./tool";
+import type { AllowedTools } from "./tool-ids";
 
 /** An agent's role as a Markdown file of the project shapes it. */
 export interface AgentDefinition {
@@ -61,8 +62,7 @@ export interface RunSubagentOptions {
 }
 
 export interface RunPromptFileAgentOptions extends RunSubagentOptions {
-  /** Every tool when it is empty. */
-  allowedTools?: readonly string[];
+  allowedTools?: AllowedTools;
 }
 
 export interface RunBackgroundSubagentOptions {

@@ -2,6 +2,7 @@ import { type ChapterBrief, isSceneInEpisode } from "@tessary/shared-contracts";
 import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import { askAgent } from "../child-agents/ask-agent";
 import type { ToolContext } from "../contracts/tool";
+import type { AllowedTools } from "../contracts/tool-ids";
 import { callTool } from "../tools/call-tool";
 import { chooseAtomicEdits } from "./choose-edits";
 import { describeChapter } from "./describe-chapter";
@@ -9,7 +10,7 @@ import type { DirectorOutcome, PlannedFieldKey } from "./director-outcome";
 import { type ChangedPlan, planEmotion, planInfoRelease } from "./plan-fields";
 import { registerDecisions } from "./register-decisions";
 
-const READING_TOOLS = ["query_cognition", "query_cognition_graph"];
+const READING_TOOLS: AllowedTools = ["query_cognition", "query_cognition_graph"];
 const PLAN_TOOLS = { info_release_map: "info_release_map_update", emotion_curve: "emotion_curve_update" } as const;
 
 /**

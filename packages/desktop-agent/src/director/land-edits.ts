@@ -1,6 +1,7 @@
 import type { RevisionIntent, SceneGraph } from "@tessary/shared-contracts";
 import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import type { ToolContext } from "../contracts/tool";
+import type { ToolId } from "../contracts/tool-ids";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
 import { type FieldPatchEnvelope, readFieldPatch } from "../tools/field-patch";
@@ -22,7 +23,7 @@ export async function applyDirectorAtomicEdits(
   context: ToolContext,
 ): Promise<AtomicEditApplyOutcome> {
   const outcome: AtomicEditApplyOutcome = {};
-  const update = async (toolId: string, actions: readonly object[]) => {
+  const update = async (toolId: ToolId, actions: readonly object[]) => {
     const warning = `director: ${toolId} failed → its edits are not in the story`;
     const caller = { projectPath: context.projectPath, context, warning, details: { autoApply } };
     return (await callTool(toolId, { actions, autoApply }, caller)).metadata;

@@ -1,5 +1,6 @@
 import { findInReply, givenFields, parseBracketedJson, recordOf, validItems } from "@tessary/shared-contracts";
 import type { z } from "zod";
+import type { ToolId } from "../contracts/tool-ids";
 import { extractJson } from "../model-calls/extract-json";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
@@ -22,7 +23,7 @@ export interface LedgerWrite {
 
 export interface LedgerWriter {
   nodeId: string;
-  toolId: string;
+  toolId: ToolId;
   projectPath: string;
   /** What the node has made, for the log. */
   made: "actions" | "beats";

@@ -2,6 +2,7 @@ import { limitedText } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { askAgent } from "../child-agents/ask-agent";
 import type { ToolContext, ToolDefinition, ToolResult } from "../contracts/tool";
+import type { ToolId } from "../contracts/tool-ids";
 import type { StoredProject } from "../files/project-document-reader";
 import { logger } from "../runs/logger";
 import { buildStyleBrief, readStyleCardBody } from "../style-card/style-context";
@@ -19,7 +20,7 @@ interface Planner {
   description: string;
   /** What the leader writes into the task. */
   intent: string;
-  allowedTools: readonly string[];
+  allowedTools: readonly ToolId[];
   /** How the leader gets on without the planner. */
   hint: string;
   describe(project: StoredProject): Record<string, string>;

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { askAgent } from "../child-agents/ask-agent";
 import type { ToolContext, ToolResult } from "../contracts/tool";
+import type { ToolId } from "../contracts/tool-ids";
 import { logger } from "../runs/logger";
 import { defineTool } from "../tools/define-tool";
 import { withParameters } from "../tools/with-parameters";
@@ -8,7 +9,7 @@ import { refusal } from "./refusal";
 
 const toolId = "dispatch_researcher";
 
-const RESEARCH_TOOLS = [
+const RESEARCH_TOOLS: readonly ToolId[] = [
   "wiki_search",
   "wiki_read",
   "web_search",

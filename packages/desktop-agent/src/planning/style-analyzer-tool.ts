@@ -8,6 +8,7 @@ import {
 import { z } from "zod";
 import { askAgent } from "../child-agents/ask-agent";
 import type { ToolContext, ToolResult } from "../contracts/tool";
+import { NO_TOOL } from "../contracts/tool-ids";
 import { logger } from "../runs/logger";
 import { getSession } from "../sessions/session-store";
 import { draftStyleCard, withSample, withStatistics } from "../style-card/card-draft";
@@ -16,8 +17,6 @@ import { defineTool } from "../tools/define-tool";
 import { refusal } from "./refusal";
 
 const toolId = "dispatch_style_analyzer";
-/** Names no tool, so that the analyst gets none: an empty list would give it all. */
-const NO_TOOLS = ["__no_tools__"];
 const INSUFFICIENT_MATERIAL_PREFIX = "材料不足";
 const MIN_FRAGMENT_CHARS = 300;
 const MAX_FRAGMENT_CHARS = 100_000;
@@ -45,7 +44,7 @@ async function analyseStyle(context: ToolContext): Promise<ToolResult> {
   const styleStats = renderStyleStatsBlock(stats);
   const { content, error, unavailable } = await askAgent(context, "style-analyzer-agent", {
     variables: { sourceMaterial: fragment, styleStats, userNote: notes },
-    allowedTools: NO_TOOLS,
+    allowedTools: [NO_TOOL],
     warning: `${toolId}: the analyst failed`,
   });
   if (unavailable) {

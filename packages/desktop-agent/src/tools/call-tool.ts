@@ -1,5 +1,6 @@
 import { errorMessage, recordOf } from "@tessary/shared-contracts";
 import type { ToolContext } from "../contracts/tool";
+import type { ToolId } from "../contracts/tool-ids";
 import { logger } from "../runs/logger";
 import { toolRegistry } from "./tool-registry";
 
@@ -29,7 +30,7 @@ export interface ToolCaller {
  * warning in the log. A missing tool is a value alone, since most callers have another way.
  */
 export async function callTool(
-  toolId: string,
+  toolId: ToolId,
   parameters: unknown,
   { projectPath, context, warning = "tool call of the program failed", details }: ToolCaller,
 ): Promise<ToolAnswer> {

@@ -4,7 +4,7 @@ import { Button } from "../../kit/button";
 import { Chip } from "../../kit/chip";
 import { ChipBox } from "../../kit/chip-box";
 import type { Lookup } from "../../locales/translate";
-import { isComposing } from "../../shell/keys";
+import { onEnter } from "../../shell/keys";
 import styles from "./card-detail.module.css";
 import { savePatch } from "./card-saves";
 import { createTagChanges } from "./tag-changes";
@@ -43,11 +43,7 @@ export function TagList({ card, t }: { card: CraftCard; t: Lookup }) {
               aria-label={t("craft.card.tagPlaceholder")}
               placeholder={t("craft.card.tagPlaceholder")}
               onChange={(event) => setTyped(event.target.value)}
-              onKeyDown={(event) => {
-                if (event.key !== "Enter" || isComposing(event)) return;
-                event.preventDefault();
-                add();
-              }}
+              onKeyDown={onEnter(add)}
               onBlur={add}
             />
             <Button small quiet onClick={add}>

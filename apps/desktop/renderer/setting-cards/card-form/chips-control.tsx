@@ -3,7 +3,7 @@ import { useState } from "react";
 import { Chip } from "../../kit/chip";
 import { ChipBox } from "../../kit/chip-box";
 import type { Lookup } from "../../locales/translate";
-import { isComposing } from "../../shell/keys";
+import { onEnter } from "../../shell/keys";
 
 interface ChipsControlProps {
   label: string;
@@ -41,11 +41,7 @@ export function FormChipsControl({ label, value, onAdd, onRemove, disabled, t }:
         value={typed}
         disabled={disabled}
         onChange={(event) => setTyped(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key !== "Enter" || isComposing(event)) return;
-          event.preventDefault();
-          add();
-        }}
+        onKeyDown={onEnter(add)}
         onBlur={add}
       />
     </ChipBox>

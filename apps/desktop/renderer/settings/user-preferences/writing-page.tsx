@@ -25,7 +25,7 @@ export function WritingSettingsPage({ t }: { t: Lookup }) {
     <>
       <SettingsHeader title={t("settings.writing")} />
       <SettingsHeader minor title={t("settings.autoSave")} />
-      <PreferenceSwitch
+      <PreferenceBox
         name="autoSaveEnabled"
         label={t("settings.autoSaveEnabled")}
         hint={t("settings.autoSaveEnabledHint")}
@@ -41,17 +41,13 @@ export function WritingSettingsPage({ t }: { t: Lookup }) {
       </SettingRow>
 
       <SettingsHeader minor title={t("settings.editor")} />
-      <PreferenceSwitch
+      <PreferenceBox
         name="paragraphIndent"
         label={t("settings.paragraphIndent")}
         hint={t("settings.paragraphIndentHint")}
       />
-      <PreferenceSwitch
-        name="showWordCount"
-        label={t("settings.showWordCount")}
-        hint={t("settings.showWordCountHint")}
-      />
-      <PreferenceSwitch name="spellCheck" label={t("settings.spellCheck")} hint={t("settings.spellCheckHint")} />
+      <PreferenceBox name="showWordCount" label={t("settings.showWordCount")} hint={t("settings.showWordCountHint")} />
+      <PreferenceBox name="spellCheck" label={t("settings.spellCheck")} hint={t("settings.spellCheckHint")} />
       <SettingRow label={t("settings.wordCountGoal")} hint={t("settings.wordCountGoalHint")}>
         <GoalField />
       </SettingRow>
@@ -59,13 +55,13 @@ export function WritingSettingsPage({ t }: { t: Lookup }) {
   );
 }
 
-interface PreferenceSwitchProps {
+interface PreferenceBoxProps {
   name: "autoSaveEnabled" | "paragraphIndent" | "showWordCount" | "spellCheck";
   label: string;
   hint: string;
 }
 
-function PreferenceSwitch({ name, label, hint }: PreferenceSwitchProps) {
+function PreferenceBox({ name, label, hint }: PreferenceBoxProps) {
   const isOn = useAppStore((state) => state[name]);
   return (
     <SettingRow label={label} hint={hint}>

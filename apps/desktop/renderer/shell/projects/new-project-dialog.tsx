@@ -9,7 +9,7 @@ import { TextInput } from "../../kit/text-input";
 import { useI18n } from "../../locales/use-i18n";
 import { useToastStore } from "../../store/toasts";
 import { useAppStore } from "../../store/use-app-store";
-import { isComposing } from "../keys";
+import { onEnter } from "../keys";
 import { saveFailure, showSaveFailure } from "../save-failure";
 import { createProject, creationFailure } from "./create-project";
 import styles from "./new-project-dialog.module.css";
@@ -65,9 +65,7 @@ export function NewProjectDialog({ onClose }: { onClose: () => void }) {
           placeholder={t("projects.projectName")}
           value={name}
           onValueChange={setName}
-          onKeyDown={(event) => {
-            if (event.key === "Enter" && !isComposing(event)) void create();
-          }}
+          onKeyDown={onEnter(() => void create())}
         />
       </Field>
       <Field label={t("projects.location")}>

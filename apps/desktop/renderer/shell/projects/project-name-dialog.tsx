@@ -3,7 +3,7 @@ import { Button } from "../../kit/button";
 import { Dialog } from "../../kit/dialog";
 import { Field } from "../../kit/field";
 import { TextInput } from "../../kit/text-input";
-import { isComposing } from "../keys";
+import { onEnter } from "../keys";
 
 const NAME_MAX_LENGTH = 120;
 
@@ -74,11 +74,7 @@ export function ProjectNameDialog(props: ProjectNameDialogProps) {
             setName(typed);
             setError(undefined);
           }}
-          onKeyDown={(event) => {
-            if (event.key !== "Enter" || isComposing(event)) return;
-            event.preventDefault();
-            void submit();
-          }}
+          onKeyDown={onEnter(() => void submit())}
         />
       </Field>
     </Dialog>

@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import { Field } from "../../kit/field";
 import { TextInput } from "../../kit/text-input";
 import { useI18n } from "../../locales/use-i18n";
-import { isComposing } from "../../shell/keys";
+import { onEnter } from "../../shell/keys";
 import { useAppStore } from "../../store/use-app-store";
 import { MenuBackdrop } from "../context-menu";
 import { applyActions } from "../scene-graph-edit";
@@ -37,9 +37,7 @@ export function HiddenUntilInput({ lineId, x, y, onClose }: HiddenUntilInputProp
             value={text}
             onValueChange={setText}
             placeholder={t("structure.ctx.visibilityTargetPlaceholder")}
-            onKeyDown={(event) => {
-              if (event.key === "Enter" && !isComposing(event)) commit();
-            }}
+            onKeyDown={onEnter(commit)}
           />
         </Field>
       </div>

@@ -11,6 +11,7 @@ import {
   readSettingsCompileSegments,
   type StoryDecision,
   storyDecisionSchema,
+  textUnlessBlank,
   validationIssues,
   validItems,
   WORLD_SNAPSHOT_SUBJECT_CAP,
@@ -24,7 +25,7 @@ import { fetchCognitionSnapshotViaTool, fetchWorldStateSnapshotsViaTool } from "
 import { castCognition, castStates } from "./cast-states";
 import { chapterCast } from "./chapter-cast";
 import { compileCharacterProgressions } from "./character-progressions";
-import { compileEmotionTarget, nonEmpty } from "./emotion-target";
+import { compileEmotionTarget } from "./emotion-target";
 import { compileInfoRelease } from "./information-release";
 import {
   collectChapterSceneIds,
@@ -95,18 +96,18 @@ async function compileBrief({ artifacts, projectPath }: RunSnapshot, { episodeId
   const hints = collectRecompileHints(artifacts.plan_review);
 
   // Readiness is about what the leader has said, and that is not checked yet.
-  const intent = { goal: nonEmpty(leaderBrief.goal) };
-  const hasSettings = nonEmpty(artifacts.settings_context) !== undefined;
+  const intent = { goal: textUnlessBlank(leaderBrief.goal) };
+  const hasSettings = textUnlessBlank(artifacts.settings_context) !== undefined;
   return givenFields({
     ...leaderBrief,
     plotPoints: compilePlotPoints(sceneGraph, episodeId, outlines, states),
     promiseTasks: compilePromiseTasks(promises, episodeId, sceneIds),
     openDecisions: compileOpenDecisions(decisions, episodeId),
     readiness: computeReadiness(intent, sceneGraph, episodeId ?? "", hasSettings),
-    readerKnows: nonEmpty(leaderBrief.readerKnows) ?? release.readerKnows,
-    protagonistKnows: nonEmpty(leaderBrief.protagonistKnows),
-    mustHide: nonEmpty(leaderBrief.mustHide) ?? release.mustHide,
-    hintOnly: nonEmpty(leaderBrief.hintOnly) ?? release.hintOnly,
+    readerKnows: textUnlessBlank(leaderBrief.readerKnows) ?? release.readerKnows,
+    protagonistKnows: textUnlessBlank(leaderBrief.protagonistKnows),
+    mustHide: textUnlessBlank(leaderBrief.mustHide) ?? release.mustHide,
+    hintOnly: textUnlessBlank(leaderBrief.hintOnly) ?? release.hintOnly,
     manipulationDirectives: release.directives.length > 0 ? release.directives : undefined,
     emotionTarget: compileEmotionTarget(leaderBrief.emotionTarget, artifacts.director_emotion_target),
     characterProgressions: compileCharacterProgressions(

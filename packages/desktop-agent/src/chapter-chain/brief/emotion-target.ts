@@ -1,9 +1,10 @@
-import { type BriefEmotionTarget, briefEmotionTargetSchema, givenFields, recordOf } from "@tessary/shared-contracts";
-
-/** The value itself, where it is a text that says something. */
-export function nonEmpty(value: unknown): string | undefined {
-  return typeof value === "string" && value.trim() !== "" ? value : undefined;
-}
+import {
+  type BriefEmotionTarget,
+  briefEmotionTargetSchema,
+  givenFields,
+  recordOf,
+  textUnlessBlank,
+} from "@tessary/shared-contracts";
 
 /** Field by field the leader's word goes before the Director's; the two coordinates come as a pair from one of them. */
 export function compileEmotionTarget(leaderTarget: unknown, directorTarget: unknown): unknown {
@@ -12,9 +13,9 @@ export function compileEmotionTarget(leaderTarget: unknown, directorTarget: unkn
   const director: BriefEmotionTarget = briefEmotionTargetSchema.safeParse(directorTarget).data ?? {};
   const coordinates = [leader, director].find(({ vad }) => vad !== undefined && vad !== null);
   const target = givenFields({
-    emotion: nonEmpty(leader.emotion) ?? nonEmpty(director.emotion),
-    emotionEnd: nonEmpty(leader.emotionEnd) ?? nonEmpty(director.emotionEnd),
-    steer: nonEmpty(leader.steer) ?? nonEmpty(director.steer),
+    emotion: textUnlessBlank(leader.emotion) ?? textUnlessBlank(director.emotion),
+    emotionEnd: textUnlessBlank(leader.emotionEnd) ?? textUnlessBlank(director.emotionEnd),
+    steer: textUnlessBlank(leader.steer) ?? textUnlessBlank(director.steer),
     vad: coordinates?.vad,
     vadEnd: coordinates?.vadEnd ?? undefined,
   });

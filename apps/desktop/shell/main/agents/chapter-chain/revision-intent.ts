@@ -61,7 +61,7 @@ async function dispatchRevisionOptimizerForIpc(
     // A conversation that was left alone for a while has to be read from its files again.
     if (!runtime.getSession(sessionId, projectPath)) throw new Error(`session "${sessionId}" not found`);
     const variables = { selectedPassage, userInstruction, chapterContext, auditFindings };
-    const options = { allowedTools: ["query_story"] };
+    const options = { allowedTools: ["query_story"] } as const;
     const role = "revision-optimizer-agent";
     ({ content } = await runtime.runAgentWithExplicitSystem(sessionId, role, variables, options));
   } catch (error) {

@@ -1,5 +1,5 @@
 /** Every tool, in the order in which models see them. It goes by what an author's turn needs, not by subject. */
-export const CATALOGUE_ORDER: readonly string[] = [
+export const CATALOGUE_ORDER = [
   // Files and story memory
   "read_file",
   "write_file",
@@ -100,4 +100,12 @@ export const CATALOGUE_ORDER: readonly string[] = [
   "setting_md_update",
   "story_sync_apply",
   "request_style_input",
-];
+] as const;
+
+export type ToolId = (typeof CATALOGUE_ORDER)[number];
+
+/** Names no tool, so that whoever may use only this one gets none: an empty list would give them all. */
+export const NO_TOOL = "__no_tools__";
+
+/** What a child agent may use: every tool when it is empty. */
+export type AllowedTools = readonly (ToolId | typeof NO_TOOL)[];
