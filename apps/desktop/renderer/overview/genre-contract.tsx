@@ -1,5 +1,5 @@
 import { recordOf, recordsIn, textsIn } from "@tessary/shared-contracts";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button } from "../kit/button";
 import { Chip } from "../kit/chip";
 import { ChipBox } from "../kit/chip-box";
@@ -13,7 +13,10 @@ import styles from "./overview.module.css";
 
 export const PLAYBOOK_GENRE_QUICK_PICKS = ["玄幻仙侠", "都市职场", "言情", "历史穿越", "悬疑推理", "科幻末世"];
 
-/** What the genre promises the reader, and what never happens in this world. */
+/**
+ * What the genre promises the reader, and what never happens in this world. Enter adds what is typed, and so does leaving
+ * the field.
+ */
 export function GenreContract() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const brief = useAppStore((state) => recordOf(state.creativeFields.creative_brief));
@@ -46,6 +49,7 @@ function GenreTags() {
   const brief = useAppStore((state) => recordOf(state.creativeFields.creative_brief));
   const [typed, setTyped] = useState("");
   const picks = useFold(false);
+  const pickList = useRef<HTMLDivElement>(null);
   const tags = textsIn(brief?.genre_tags);
 
   const store = (genre_tags: string[]) => storeField("creative_brief", { rawRequirement: "", ...brief, genre_tags });
@@ -72,13 +76,17 @@ function GenreTags() {
           placeholder={t("overview.contractGenreTagsHint")}
           onChange={(event) => setTyped(event.target.value)}
           onKeyDown={onEnter(() => add(typed))}
+          onBlur={({ relatedTarget }) => {
+            // A quick pick takes the place of what was typed.
+            if (!pickList.current?.contains(relatedTarget)) add(typed);
+          }}
         />
       </ChipBox>
       <Fold {...picks} className={styles.picks}>
         {t("overview.contractGenreTagsQuickPick")}
       </Fold>
       {picks.open && (
-        <div className={styles.pickList}>
+        <div ref={pickList} className={styles.pickList}>
           {PLAYBOOK_GENRE_QUICK_PICKS.filter((pick) => !tags.includes(pick)).map((pick) => (
             <Button key={pick} small onClick={() => add(pick)}>
               {pick}
@@ -125,6 +133,7 @@ function WorldRules() {
         placeholder={t("overview.contractWorldConstitutionHint")}
         onValueChange={setTyped}
         onKeyDown={onEnter(add)}
+        onBlur={add}
       />
     </>
   );

@@ -68,6 +68,13 @@ it("adds a tag once, never in the middle of a composition and never over a brief
   type(tags, "言情 ");
   enter(tags);
   expect(field(tags).value).toBe("言情 ");
+
+  for (const label of [tags, "World Rules (Never)"]) {
+    type(label, "没有魔法");
+    act(() => void field(label).dispatchEvent(new FocusEvent("focusout", { bubbles: true })));
+  }
+  expect(brief()).toMatchObject({ genre_tags: ["悬疑", "言情", "没有魔法"] });
+  expect(useAppStore.getState().creativeFields.world_setting).toEqual({ world_constitution: ["没有魔法"] });
 });
 
 it("saves the details after a pause; a work keeps its name, and typing is not overwritten", () => {
