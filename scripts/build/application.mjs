@@ -5,6 +5,7 @@ import react from "@vitejs/plugin-react";
 import { build } from "vite";
 import { interfaceTexts } from "./interface-texts.mjs";
 import { buildToolServer } from "./tool-server.mjs";
+import { workspaceAhead } from "./workspace-ahead.mjs";
 
 const repository = fileURLToPath(new URL("../../", import.meta.url));
 const desktop = `${repository}apps/desktop/`;
@@ -32,7 +33,7 @@ const leftInNodeModules = [
 
 const common = { configFile: false, logLevel: "warn" };
 
-export const pages = { ...common, root: `${desktop}renderer`, plugins: [react(), interfaceTexts] };
+export const pages = { ...common, root: `${desktop}renderer`, plugins: [react(), interfaceTexts, workspaceAhead] };
 
 export async function buildApplication() {
   const outDir = `${desktop}dist/`;

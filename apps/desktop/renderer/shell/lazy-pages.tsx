@@ -1,6 +1,9 @@
 import { lazy, type ReactNode } from "react";
 import type { IconName } from "../kit/icon";
+import { OverviewPage } from "../overview/overview-page";
+import { ProjectTree } from "../project-files/project-tree";
 import type { PageId, SidebarPanel } from "../store/panels/panels-slice";
+import { WritingPage } from "../writing/writing-page";
 
 interface SidePanel {
   /** On its button of the rail, with the key of its name. */
@@ -16,21 +19,18 @@ interface MainPage extends SidePanel {
   edgeToEdge?: boolean;
 }
 
-// Every page is fetched when it is first shown:
+// What most starts show comes with the workspace. Every other page is fetched when it is first shown:
 //     const StructurePage = lazy(async () => ({ default: (await import("../structure/structure-page")).StructurePage }));
 
 const SettingPage = lazy(async () => ({ default: (await import("../setting-cards/setting-page")).SettingPage }));
-const ProjectTree = lazy(async () => ({ default: (await import("../project-files/project-tree")).ProjectTree }));
 const SearchPanel = lazy(async () => ({ default: (await import("../project-files/search-panel")).SearchPanel }));
 const TimelinePanel = lazy(async () => ({
   default: (await import("../git-versioning/timeline-panel")).TimelinePanel,
 }));
 const WorldStatePanel = lazy(async () => ({ default: (await import("../world-state/world-panel")).WorldStatePanel }));
 
-const OverviewPage = lazy(async () => ({ default: (await import("../overview/overview-page")).OverviewPage }));
 const StructurePage = lazy(async () => ({ default: (await import("../structure/structure-page")).StructurePage }));
 const OutlineEditor = lazy(async () => ({ default: (await import("../outline/outline-page")).OutlineEditor }));
-const WritingPage = lazy(async () => ({ default: (await import("../writing/writing-page")).WritingPage }));
 const AssetsPanel = lazy(async () => ({ default: (await import("../asset-library/assets-panel")).AssetsPanel }));
 const ImageGenEditor = lazy(async () => ({
   default: (await import("../image-generation/image-gen-editor")).ImageGenEditor,

@@ -8,7 +8,7 @@ import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./chain-session-bar.module.css";
 import { projectChainChips } from "./run-chips";
-import { useWaitingSessions } from "./waiting-chapters";
+import { useWaitingSessions } from "./use-waiting-chapters";
 
 /** Chooses which of the project's chapter runs the page follows. */
 export function ChainSessionBar({ observedChainId }: { observedChainId: string | null }) {

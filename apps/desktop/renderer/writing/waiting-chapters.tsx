@@ -1,39 +1,13 @@
 import { type FieldPatchEntry, isFilledText, recordOf } from "@tessary/shared-contracts";
-import { useMemo } from "react";
-import { getSessionProject } from "../agent-panel/events/session-memory";
 import { PatchReviewPanel } from "../agent-panel/patch-review/patch-review-panel";
 import { Badge } from "../kit/badge";
 import { Fold, useFold } from "../kit/fold";
 import type { Lookup } from "../locales/translate";
 import { useAppStore } from "../store/use-app-store";
-import { projectChapterCandidateEnvelopes } from "./chapter-candidates";
 import { Manuscript } from "./manuscript";
 import { chapterTitle } from "./observed-run";
 import { countChars } from "./timeline/run-times";
 import styles from "./waiting-chapters.module.css";
-
-function useOffers(projectPath: string | undefined) {
-  const pendingPatchBySession = useAppStore((state) => state.pendingPatchBySession);
-  return useMemo(() => {
-    const input = { pendingPatchBySession, projectPath, sessionProjects: getSessionProject, observedSessionId: null };
-    return projectChapterCandidateEnvelopes(input);
-  }, [pendingPatchBySession, projectPath]);
-}
-
-/** The conversations that offer a written chapter of this project. */
-export function useWaitingSessions(projectPath: string | undefined): string[] {
-  const offers = useOffers(projectPath);
-  return useMemo(() => offers.map(({ sessionId }) => sessionId), [offers]);
-}
-
-/** The chapters that wait for the author: those offered, and the one whose run waits. */
-export function useWaitingChapters(projectPath: string, ofRun: string | null | undefined): ReadonlySet<string> {
-  const offers = useOffers(projectPath);
-  return useMemo(() => {
-    const ids = [ofRun, ...offers.map(({ chapterId }) => chapterId)];
-    return new Set(ids.filter((id) => typeof id === "string"));
-  }, [offers, ofRun]);
-}
 
 interface WaitingChaptersProps {
   sessionIds: readonly string[];

@@ -7,6 +7,9 @@ import { handleAgentStreamEvent } from "../agent-panel/events/apply-event";
 import type { PausedReview } from "../agent-panel/records";
 import type { ChapterRecord } from "../store/chapter-files/chapter-record";
 import { useAppStore } from "../store/use-app-store";
+// What the page fetches when it is first needed is here at once.
+import "./run-view";
+import "./waiting-chapters";
 import { WritingPage } from "./writing-page";
 
 vi.hoisted(() => {
@@ -47,7 +50,7 @@ afterEach(() => {
 });
 
 const tell = (type: string, data: object, sessionId = "s1") =>
-  act(() =>
+  act(async () =>
     handleAgentStreamEvent(useAppStore, { type, data, sessionId, projectPath: "/长夜" } as unknown as AgentStreamEvent),
   );
 const write = (delta: string, seq = 1) =>
@@ -63,25 +66,25 @@ const press = (name: string) =>
   });
 const isReviewOpen = () => find("[data-phase=review]") !== null;
 
-it("shows the chapter while it is written, also by a model that does not think aloud, and after a failure", () => {
+it("shows the chapter while it is written, also by a model that does not think aloud, and after a failure", async () => {
   expect(document.body.textContent).toContain("暂无运行中的写章链");
-  write('{"text":"雨下了');
+  await write('{"text":"雨下了');
   act(() => vi.advanceTimersByTime(500));
   const writer = '[data-node="draft-writer-agent"]';
   expect(find(writer)?.dataset.status).toBe("running");
   expect(find(`${writer} [data-growing]`)?.textContent?.trim()).toBe("雨下了");
-  tell("chain-node-done", { nodeId: "draft-writer-agent", status: "error" });
-  endRun("error");
+  await tell("chain-node-done", { nodeId: "draft-writer-agent", status: "error" });
+  await endRun("error");
   expect(find(writer)?.textContent).toContain("雨下了");
   expect(find(`${writer} [data-growing]`)).toBeNull();
   expect(document.body.textContent).toContain("失败于 写手");
 });
 
 it("opens the review once for each pause, and again when the run breaks off instead of going on", async () => {
-  write("雨");
+  await write("雨");
   expect(isReviewOpen()).toBe(false);
   await change({ pausedReviewBySession: { s1: review } });
-  endRun("paused");
+  await endRun("paused");
   expect(isReviewOpen()).toBe(true);
   expect(find('[data-chapter="c1"]')?.dataset.dot).toBe("paused");
   press("收起审阅");
@@ -92,9 +95,9 @@ it("opens the review once for each pause, and again when the run breaks off inst
   expect(isReviewOpen()).toBe(true);
 
   await change({ reviewResumingBySession: { s1: true } });
-  write("风", 2);
+  await write("风", 2);
   expect(isReviewOpen()).toBe(false);
-  endRun("error");
+  await endRun("error");
   expect(isReviewOpen()).toBe(false);
   await change({ reviewResumingBySession: {} });
   expect(isReviewOpen()).toBe(true);
@@ -102,8 +105,8 @@ it("opens the review once for each pause, and again when the run breaks off inst
   expect(isReviewOpen()).toBe(false);
 });
 
-it("asks for a decision on a pause that brings nothing to decide on, after a while", () => {
-  endRun("paused");
+it("asks for a decision on a pause that brings nothing to decide on, after a while", async () => {
+  await endRun("paused");
   expect(find("[data-kind]")?.dataset.kind).toBe("pending");
   act(() => vi.advanceTimersByTime(8100));
   expect(find("[data-kind]")?.dataset.kind).toBe("stub");
@@ -112,15 +115,15 @@ it("asks for a decision on a pause that brings nothing to decide on, after a whi
 it("follows the chosen run, and offers chapters whose run has gone", async () => {
   const data = { chapterId: "c1", candidate: { title: "灯油", content: "灯油**不对**。" } };
   const patch = { field: "chapter_candidate", action: "set", data, fieldVersion: 1, generatedBy: "" } as const;
-  write("雨");
-  tell("chain-node-done", { nodeId: "lint-node", status: "done" }, "s2");
+  await write("雨");
+  await tell("chain-node-done", { nodeId: "lint-node", status: "done" }, "s2");
   expect(document.querySelectorAll('button[aria-pressed="true"]')).toHaveLength(1);
   expect(find('[data-status="done"][data-node="lint-node"]')).not.toBeNull();
   act(() => useAppStore.getState().setSelectedChainSessionId("s1"));
   expect(find('[data-status="done"][data-node="lint-node"]')).toBeNull();
 
   await change({ chainRunBySession: {} });
-  act(() => useAppStore.getState().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] }));
+  await act(async () => useAppStore.getState().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] }));
   expect(find('section[aria-label="第 1 章 · 灯油"] strong')?.textContent).toBe("不对");
 });
 
@@ -129,15 +132,15 @@ it("calls a chapter that the story does not have yet by its draft, and by its pl
   const tellResult = (metadata: object) =>
     tell("tool", { id: crypto.randomUUID(), results: [{ toolName: "write_chapter", metadata }] });
   const summary = { status: "paused", errors: [], draftTitle: "靠岸" };
-  write("雨", 3);
+  await write("雨", 3);
   expect(names()).toEqual(["写章链", "写章链"]);
-  tellResult({ type: "chapter_review", stage: "draft", summary });
-  endRun("paused");
+  await tellResult({ type: "chapter_review", stage: "draft", summary });
+  await endRun("paused");
   expect(names()).toEqual(["靠岸", "靠岸待审"]);
 
   const candidate = { field: "chapter_candidate", data: { chapterId: "c2", candidate: {} } };
-  tellResult({ type: "field_patch", summary: { ...summary, status: "completed" }, ...candidate });
-  endRun("completed");
+  await tellResult({ type: "field_patch", summary: { ...summary, status: "completed" }, ...candidate });
+  await endRun("completed");
   expect(names()).toEqual(["靠岸", "靠岸待审"]);
   await change({ novelChapters: [chapter, { ...chapter, id: "c2", title: "靠岸", sortOrder: 1 }] });
   expect(names()).toEqual(["第 2 章 · 靠岸", "第 2 章待审"]);

@@ -1,21 +1,20 @@
-import { useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { EmptyState } from "../kit/empty-state";
 import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
+import { PageSkeleton } from "../shell/page-skeleton";
 import { waitsForReview } from "../store/chapter-review/waits-for-review";
 import { useAppStore } from "../store/use-app-store";
 import { ChainSessionBar } from "./chain-session-bar";
 import { ChapterList } from "./chapter-list";
-import { chapterOfRun, chapterTitle, draftTitleOfRun, resolveObservedChainSession } from "./observed-run";
-import { ChainOutcome } from "./outcome/chain-outcome";
-import { ReviewPhaseView } from "./review/review-phase";
-import { shownStatus } from "./run-chips";
-import { modelChipView } from "./timeline/model-chip";
-import { ChainRunMetaBar } from "./timeline/run-meta-bar";
-import { ChainTimelineFeed } from "./timeline/timeline-feed";
+import { chapterOfRun, resolveObservedChainSession } from "./observed-run";
 import { useReviewPhase } from "./use-review-phase";
-import { useWaitingChapters, useWaitingSessions, WaitingChapters } from "./waiting-chapters";
+import { useWaitingChapters, useWaitingSessions } from "./use-waiting-chapters";
 import styles from "./writing-page.module.css";
+
+// The chapters stand there before it is known whether any of them is being written.
+const ObservedRun = lazy(async () => ({ default: (await import("./run-view")).ObservedRun }));
+const WaitingChapters = lazy(async () => ({ default: (await import("./waiting-chapters")).WaitingChapters }));
 
 /** Where chapters are seen being written, and where the author decides on them. */
 export function WritingPage() {
@@ -41,55 +40,15 @@ function ProjectWriting({ projectPath, t }: { projectPath: string; t: Lookup }) 
       <ChapterList waiting={waiting} t={t} />
       <div className={styles.main} data-phase={isInReview ? "review" : "run"}>
         <ChainSessionBar observedChainId={observedId} />
-        {observedId === null ? (
-          <NoRun projectPath={projectPath} t={t} />
-        ) : (
-          <ObservedRun sessionId={observedId} isWaiting={isWaiting} isInReview={isInReview} t={t} />
-        )}
+        <Suspense fallback={<PageSkeleton />}>
+          {observedId === null ? (
+            <NoRun projectPath={projectPath} t={t} />
+          ) : (
+            <ObservedRun sessionId={observedId} isWaiting={isWaiting} isInReview={isInReview} t={t} />
+          )}
+        </Suspense>
       </div>
     </div>
-  );
-}
-
-interface ObservedRunProps {
-  sessionId: string;
-  isWaiting: boolean;
-  isInReview: boolean;
-  t: Lookup;
-}
-
-function ObservedRun({ sessionId, isWaiting, isInReview, t }: ObservedRunProps) {
-  const run = useAppStore((state) => state.chainRunBySession[sessionId]);
-  const timeline = useAppStore((state) => state.chainTimelineBySession[sessionId]);
-  const modelConfig = useAppStore((state) => state.modelConfig);
-  const waiting = useWaitingSessions(useAppStore((state) => state.currentProject?.path));
-  const chapter = useAppStore((state) => chapterOfRun(state, sessionId));
-  const draftTitle = useAppStore((state) => draftTitleOfRun(state, sessionId));
-  const title = chapter ? chapterTitle(chapter, t) : draftTitle;
-  if (!run) return null;
-  const openReview = () => useAppStore.getState().setWritingPhase("review");
-  return (
-    <>
-      <ChainRunMetaBar
-        run={{ ...run, status: shownStatus(run, waiting) }}
-        timeline={timeline}
-        chapterTitle={title}
-        modelChip={modelChipView(run, modelConfig)}
-        enterReview={
-          isWaiting && !isInReview ? { label: t("writing.run.enterReview"), onClick: openReview } : undefined
-        }
-      />
-      {isInReview ? (
-        <ReviewPhaseView key={sessionId} sessionId={sessionId} run={run} timeline={timeline} chapterTitle={title} />
-      ) : (
-        <div key={sessionId} className={styles.run}>
-          <ChainTimelineFeed timeline={timeline} run={run} />
-          <ChainOutcome sessionId={sessionId} run={run} timeline={timeline}>
-            <WaitingChapters sessionIds={waiting} t={t} />
-          </ChainOutcome>
-        </div>
-      )}
-    </>
   );
 }
 

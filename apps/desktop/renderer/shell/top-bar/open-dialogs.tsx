@@ -1,12 +1,12 @@
 import { lazy, Suspense } from "react";
 import { useAppStore } from "../../store/use-app-store";
-import { ExportDialog } from "../export/export-dialog";
 import { AboutDialog } from "../help-dialogs/about-dialog";
 import { ShortcutsDialog } from "../help-dialogs/shortcuts-dialog";
 import { UpdateAvailableDialog } from "../help-dialogs/update-available-dialog";
 import { NewProjectDialog } from "../projects/new-project-dialog";
 import { useMenuDialogs } from "./menu-dialogs";
 
+const ExportDialog = lazy(async () => ({ default: (await import("../export/export-dialog")).ExportDialog }));
 const SettingsDialog = lazy(async () => ({ default: (await import("../../settings/settings-dialog")).SettingsDialog }));
 
 const close = () => useMenuDialogs.setState({ open: null });
@@ -27,7 +27,11 @@ export function OpenDialogs() {
         </Suspense>
       )}
       {about && <AboutDialog onClose={() => setAboutDialogOpen(false)} />}
-      {byMenu === "export" && <ExportDialog onClose={close} />}
+      {byMenu === "export" && (
+        <Suspense>
+          <ExportDialog onClose={close} />
+        </Suspense>
+      )}
       {byMenu === "shortcuts" && <ShortcutsDialog onClose={close} />}
       <UpdateAvailableDialog />
     </>

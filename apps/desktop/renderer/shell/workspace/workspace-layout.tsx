@@ -1,5 +1,4 @@
-import { Suspense, useEffect } from "react";
-import { AgentPanel } from "../../agent-panel/panel/agent-panel";
+import { lazy, Suspense, useEffect } from "react";
 import { CloseQuestion } from "../../file-tabs/confirm-close-dialog";
 import { Icon } from "../../kit/icon";
 import { ResizeHandle } from "../../kit/resize-handle";
@@ -17,6 +16,8 @@ import { StatusBar } from "../status-bar/status-bar";
 import { useAutoSave } from "../use-auto-save";
 import { MainContent, splitCollides } from "./main-content";
 import styles from "./workspace-layout.module.css";
+
+const AgentPanel = lazy(async () => ({ default: (await import("../../agent-panel/panel/agent-panel")).AgentPanel }));
 
 /** The window while a project is open. */
 export function WorkspaceLayout() {
@@ -41,7 +42,9 @@ export function WorkspaceLayout() {
         )}
         {agentPanelOpen && (
           <div className={styles.agent} style={isExpanded ? { flex: 1 } : { width: agentPanelWidth }}>
-            <AgentPanel />
+            <Suspense>
+              <AgentPanel />
+            </Suspense>
           </div>
         )}
       </div>
