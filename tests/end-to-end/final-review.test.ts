@@ -92,6 +92,9 @@ test("the author's corrections of a finished draft outlast other pages and a dea
   await page.getByRole("button", { name: "提交打回（整章）" }).click();
   await page.getByText("审阅卡已保留").waitFor();
   await expect.poll(() => draft.textContent()).toContain("雾先散了。");
+  await page.getByRole("button", { name: "打回重写…" }).click();
+  expect(await page.getByRole("textbox", { name: "打回 · 修订意见" }).inputValue()).toBe("对话太书面");
+  await page.keyboard.press("Escape");
 
   roles.downFrom = undefined;
   await page.getByRole("button", { name: "接受并继续（携 1 处手改）" }).click();

@@ -70,6 +70,7 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
       if (status === "paused") {
         // A run that could not decide by itself has findings to show, and no review.
         const isEscalated = answer.pausedStage === undefined && !answer.researchSuspension;
+        if (action === "redo") get().setRedoNotes(sessionId, "");
         get().setPausedReview(sessionId, isEscalated ? null : nextPause(answer, paused));
         if (isNewDraft()) setFindings(null);
         if (answer.escalateFindings || answer.planEscalate) setFindings(findingsOf(answer, paused));
@@ -92,6 +93,7 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
         set((state) => ({ chainRunBySession: withWrittenChapter(state.chainRunBySession, sessionId, written) }));
       }
       get().clearPausedReviewFor(sessionId);
+      get().setRedoNotes(sessionId, "");
       if (isNewDraft()) setFindings(null);
       const { patches, toasts } = runOutcome({ sessionId, action, paused, answer, locale: get().resolvedLocale });
       for (const patch of patches) get().setPendingPatch(sessionId, patch);

@@ -19,6 +19,8 @@ interface ReviewMaps {
   pausedReviewBySession: Record<string, PausedReview>;
   /** The final draft as the author sees it, once they have changed it. */
   reviewedTextBySession: Record<string, string>;
+  /** What the next draft is to do better: until there is one, or the chapter is decided. */
+  redoNotesBySession: Record<string, string>;
   reviewResumingBySession: Record<string, boolean>;
   reviewSelectionBySession: Record<string, ReviewSelection>;
   compiledIntentBySession: Record<string, RevisionIntent>;
@@ -40,6 +42,7 @@ export interface ChapterReviewSlice extends ReviewMaps {
   reviewRedo(feedback?: string, sessionId?: string): Promise<void>;
   reviewAbort(sessionId?: string): Promise<void>;
   setReviewedText(sessionId: string, text: string): void;
+  setRedoNotes(sessionId: string, notes: string): void;
   /** Stores the text that the author sees, and answers whether the disk took it. Every decision does it first. */
   keepReviewedText(sessionId: string): Promise<boolean> | undefined;
   /** `editedDraft`: the final draft as the author changed it, also when nothing is left of it. */
@@ -70,6 +73,7 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
     set((state) => ({
       pausedReviewBySession: kept(state.pausedReviewBySession),
       reviewedTextBySession: kept(state.reviewedTextBySession),
+      redoNotesBySession: kept(state.redoNotesBySession),
       reviewResumingBySession: kept(state.reviewResumingBySession),
       reviewSelectionBySession: kept(state.reviewSelectionBySession),
       compiledIntentBySession: kept(state.compiledIntentBySession),
@@ -99,6 +103,7 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
     keepReviewedText: createCorrectionKeeping(get, desktop),
     pausedReviewBySession: {},
     reviewedTextBySession: {},
+    redoNotesBySession: {},
     reviewResumingBySession: {},
     reviewSelectionBySession: {},
     compiledIntentBySession: {},
@@ -113,11 +118,14 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
       })),
     setReviewedText: (sessionId, text) =>
       set((state) => ({ reviewedTextBySession: { ...state.reviewedTextBySession, [sessionId]: text } })),
+    setRedoNotes: (sessionId, notes) =>
+      set((state) => ({ redoNotesBySession: withEntry(state.redoNotesBySession, sessionId, notes || null) })),
     clearPausedReviewFor: (sessionId) => get().setPausedReview(sessionId, null),
     setReviewSelection: (sessionId, selection) =>
       set((state) => ({ reviewSelectionBySession: withEntry(state.reviewSelectionBySession, sessionId, selection) })),
     clearReviewLocalStateFor: (sessionId) =>
       set((state) => ({
+        redoNotesBySession: withoutKey(state.redoNotesBySession, sessionId),
         reviewResumingBySession: withoutKey(state.reviewResumingBySession, sessionId),
         reviewSelectionBySession: withoutKey(state.reviewSelectionBySession, sessionId),
         compiledIntentBySession: withoutKey(state.compiledIntentBySession, sessionId),

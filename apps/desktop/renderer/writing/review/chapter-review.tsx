@@ -40,9 +40,8 @@ function ChapterReview({ sessionId, review, t }: ChapterReviewProps) {
   const { inFlight, isCompiling } = useReviewState(sessionId);
   /** The guarded pause at which the author went back to the draft, for another instruction. */
   const [rewordedAt, setRewordedAt] = useState<PausedReview>();
-  // Both outlast a change from one pause to the next.
+  /** Outlasts a change from one pause to the next. */
   const [instruction, setInstruction] = useState("");
-  const [feedback, setFeedback] = useState("");
   const { stage, researchSuspension, revisionGuard } = review;
   const isGuarded = !researchSuspension && stage === "revision-guard";
   const isRewording = isGuarded && rewordedAt === review;
@@ -86,13 +85,7 @@ function ChapterReview({ sessionId, review, t }: ChapterReviewProps) {
             t={t}
           />
         ) : (
-          <PauseDecisions
-            sessionId={sessionId}
-            review={review}
-            feedback={feedback}
-            onFeedbackChange={setFeedback}
-            t={t}
-          />
+          <PauseDecisions sessionId={sessionId} review={review} t={t} />
         )}
       </div>
     </section>

@@ -12,15 +12,14 @@ const USUAL_OPTIONS: readonly ReviewAction[] = ["continue", "redo", "abort"];
 interface PauseDecisionsProps {
   sessionId: string;
   review: PausedReview;
-  feedback: string;
-  onFeedbackChange: (feedback: string) => void;
   t: Lookup;
 }
 
 /** Go on, once more with the author's notes, or give the chapter up. */
-export function PauseDecisions({ sessionId, review, feedback, onFeedbackChange, t }: PauseDecisionsProps) {
+export function PauseDecisions({ sessionId, review, t }: PauseDecisionsProps) {
   const { inFlight, compiledIntent } = useReviewState(sessionId);
-  const { reviewContinue, reviewRedo, reviewAbort } = useAppStore.getState();
+  const feedback = useAppStore((state) => state.redoNotesBySession[sessionId] ?? "");
+  const { reviewContinue, reviewRedo, reviewAbort, setRedoNotes } = useAppStore.getState();
   const { stage } = review;
   const isSuspended = review.researchSuspension !== undefined;
   const options = review.resumeOptions.length > 0 ? review.resumeOptions : USUAL_OPTIONS;
@@ -29,10 +28,6 @@ export function PauseDecisions({ sessionId, review, feedback, onFeedbackChange, 
   const lacksFeedback = (isSuspended || stage === "brief") && !feedback.trim();
   const canContinue = options.includes("continue") && !isSuspended;
 
-  const redo = () => {
-    onFeedbackChange("");
-    void reviewRedo(feedback.trim() || undefined, sessionId);
-  };
   const placeholder = isSuspended
     ? "agent.suspensionRedoPlaceholder"
     : stage === "brief"
@@ -46,7 +41,7 @@ export function PauseDecisions({ sessionId, review, feedback, onFeedbackChange, 
           rows={3}
           aria-label={t(placeholder)}
           value={feedback}
-          onValueChange={onFeedbackChange}
+          onValueChange={(notes) => setRedoNotes(sessionId, notes)}
           placeholder={t(placeholder)}
           disabled={inFlight}
         />
@@ -59,7 +54,11 @@ export function PauseDecisions({ sessionId, review, feedback, onFeedbackChange, 
           </Button>
         )}
         {options.includes("redo") && takesFeedback && (
-          <Button primary={!canContinue && !compiledIntent} disabled={inFlight || lacksFeedback} onClick={redo}>
+          <Button
+            primary={!canContinue && !compiledIntent}
+            disabled={inFlight || lacksFeedback}
+            onClick={() => void reviewRedo(feedback.trim() || undefined, sessionId)}
+          >
             {t(!isSuspended && stage === "brief" ? "agent.briefRedo" : "agent.reviewRedo")}
           </Button>
         )}

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { TextArea } from "../../kit/text-area";
@@ -16,15 +15,12 @@ interface RedoPanelProps {
 
 const REASONS = [1, 2, 3, 4].map((number) => `writing.review.final.reason${number}`);
 
-/** What the next lap is to do better. The notes outlast the panel until they are sent or cancelled. */
+/** What the next lap is to do better. The notes outlast the panel, and a lap that fails, until they are cancelled. */
 export function RedoPanel({ sessionId, isOpen, onClose, inFlight, t }: RedoPanelProps) {
-  const [notes, setNotes] = useState("");
+  const notes = useAppStore((state) => state.redoNotesBySession[sessionId] ?? "");
+  const setNotes = (notes: string) => useAppStore.getState().setRedoNotes(sessionId, notes);
   if (!isOpen) return null;
   const written = notes.trim();
-  const leave = () => {
-    onClose();
-    setNotes("");
-  };
   return (
     <section className={styles.overlay} aria-label={t("writing.review.final.redoPanelTitle")}>
       <header>
@@ -55,11 +51,18 @@ export function RedoPanel({ sessionId, isOpen, onClose, inFlight, t }: RedoPanel
         <p data-required={!written || undefined}>
           {t(written ? "writing.review.final.redoHint" : "writing.review.final.redoRequiredHint")}
         </p>
-        <Button onClick={leave}>{t("agent.cancel")}</Button>
+        <Button
+          onClick={() => {
+            onClose();
+            setNotes("");
+          }}
+        >
+          {t("agent.cancel")}
+        </Button>
         <Button
           disabled={inFlight || !written}
           onClick={() => {
-            leave();
+            onClose();
             void useAppStore.getState().reviewRedo(written, sessionId);
           }}
         >
