@@ -17,6 +17,8 @@ import { registrationSteps } from "./registration-steps";
 import { runSteps, type Step } from "./run-steps";
 
 const FULL_TEXT_CHECK_MS = 10_000;
+/** After the window was told to load its page, until the browser has the page's first file. */
+const PAGE_BEGUN_MS = 20;
 
 /** One after another, while the author already works. */
 const indexingSteps: readonly Step<Application>[] = [
@@ -204,6 +206,17 @@ export const startUpSteps: readonly Step<Application>[] = [
       installTextAgentDegradationEventFace(toolEvents.notifyUI, () => platform.windows.current() !== undefined),
   },
   { name: "main window", run: ({ createWindow }) => createWindow() },
+  {
+    name: "short plan of the project opened last",
+    // The first plan takes by far the longest to read, and the browser now works alone for as long.
+    async run({ smokeMode, projectRepository, projectDocuments }) {
+      const [last] = smokeMode ? [] : projectRepository.listProjects();
+      await pause(PAGE_BEGUN_MS);
+      if (last) projectDocuments.readShort(last.path);
+    },
+    background: true,
+    warning: "short plan of the project opened last was not read ahead - continuing",
+  },
   {
     name: "logins of command-line keys",
     async run({ smokeMode, platform, keyProbes }) {

@@ -273,6 +273,11 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
 
   return {
     readAhead,
+    /** The same with a short one in place, for a moment in which nobody waits. */
+    readShort(projectDir: string): void {
+      const file = resolve(projectDir, PROJECT_FILE);
+      if (!isCutOff(file, statSync(file, { throwIfNoEntry: false }))) ahead.readShort(file);
+    },
     keepForNextStart: ahead.keepForNextStart,
 
     /** The same before an operation that may also save, so that the save takes no time either. */

@@ -46,6 +46,23 @@ it("tells agents what holds of a long damaged document, and leaves the file for 
   expect(await documents.knownProject(folder)).toMatchObject({ problem: "unreadable" });
 });
 
+it("leaves a short damaged document that was read ahead for the load to mend", () => {
+  const documents = openProjectDocuments(home);
+  const folder = join(home, "晴");
+  const file = join(folder, "project.yaml");
+  mkdirSync(folder);
+  const sample = sampleDocument({ chapters: 3 });
+  openProjectDocuments(home).saveProject(folder, sample);
+  const damaged = readFileSync(file, "utf8").replace(/^asset_cards:\n/m, "$&  - a card that is a word\n");
+  writeFileSync(file, damaged);
+
+  documents.readShort(folder);
+  expect(readFileSync(file, "utf8")).toBe(damaged);
+  const { document, quarantined } = documents.loadProjectWithQuarantine(folder);
+  expect(quarantined).toMatchObject({ recovered: true });
+  expect(document?.asset_cards).toEqual(sample.asset_cards);
+});
+
 it("hands a page the long document that a load gives, also after a save", async () => {
   const documents = openProjectDocuments(home, { textThreads: createTextThreads(program.file) });
   const folder = join(home, "雨");

@@ -7,7 +7,7 @@ import type { ArrivingFiles } from "../folder-watching/arriving-files";
 import type { EncodedDocument } from "./encode-for-page";
 import { type PlanForNextStart, type PlanForPage, planState } from "./plan-for-next-start";
 import { readAside } from "./read-aside";
-import { type DocumentReading, isSound, type SoundReading } from "./read-document";
+import { type DocumentReading, isSound, readDocumentFile, type SoundReading } from "./read-document";
 import { readDocumentJob } from "./read-document-job";
 import { fileState, type RecentDocuments } from "./recent-documents";
 
@@ -92,6 +92,16 @@ export function createReadAhead(needs: ReadAheadNeeds) {
   return {
     /** Never fails: what could not be read ahead is read by the load. */
     readAhead: (file: string): Promise<void> => readingOf(file).isWhole,
+
+    /** In place. */
+    readShort(file: string): void {
+      const stats = statSync(file, { throwIfNoEntry: false });
+      if (!stats || stats.size >= LONG_DOCUMENT_BYTES || recent.get(file, stats)) return;
+      if (arrivingFiles.isArriving(file, stats)) return;
+      const reading = readDocumentFile(file);
+      if (isSound(reading)) takeOver(file, stats, reading);
+      else damaged.set(file, { state: fileState(stats), reading });
+    },
 
     /** For whoever will load and save. */
     async prepareSave(file: string): Promise<void> {
