@@ -1,5 +1,5 @@
 import type { OutlinePhase } from "@tessary/shared-contracts";
-import { memo } from "react";
+import { lazy, memo, useEffect } from "react";
 import { Button } from "../kit/button";
 import { Field } from "../kit/field";
 import { FormGrid, wholeLine } from "../kit/form";
@@ -7,7 +7,6 @@ import { Page } from "../kit/page";
 import { TextArea } from "../kit/text-area";
 import { TextInput } from "../kit/text-input";
 import { useI18n } from "../locales/use-i18n";
-import { RichTextEditor } from "../rich-text/rich-text-editor";
 import { PageSkeleton } from "../shell/page-skeleton";
 import { randomLetters } from "../store/random-letters";
 import { useAppStore } from "../store/use-app-store";
@@ -22,6 +21,10 @@ import { Toolbar } from "./toolbar";
 import { Constraints, TurningPoints } from "./turning-points";
 import { type OutlineEdits, useWorkingCopy } from "./use-working-copy";
 import type { OutlineText } from "./working-copy";
+
+// The largest part of the page, for notes that are closed at first: it follows when the page stands.
+const fetchEditor = () => import("../rich-text/rich-text-editor");
+const RichTextEditor = lazy(async () => ({ default: (await fetchEditor()).RichTextEditor }));
 
 const MAX_PHASES_WITHOUT_NAVIGATION = 3;
 const PHASE_ID_LENGTH = 8;
@@ -157,6 +160,7 @@ const Phases = memo(function Phases({ phases, edit, pulseTarget, activePhase, tr
 function Auxiliary({ copy, edit, pulseTarget }: OutlineEdits & { pulseTarget: string | undefined }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const isLocked = useIsOutlineLocked();
+  useEffect(() => void fetchEditor(), []);
   const additionTo = (title: string, onAdd: () => void) => ({
     label: `${t("craft.card.tagAdd")}: ${title}`,
     disabled: isLocked,

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useDeferredValue } from "react";
 import { Fold, useFold } from "../kit/fold";
 import { IconButton } from "../kit/icon-button";
 import styles from "./outline.module.css";
@@ -16,6 +16,8 @@ interface OutlineToggleProps {
 /** A section that is closed at first. */
 export function OutlineToggle({ title, addition, place, isHighlighted, children }: OutlineToggleProps) {
   const fold = useFold(false);
+  // What has yet to be fetched must not hide the page meanwhile.
+  const isReady = useDeferredValue(fold.open);
   return (
     <section className={styles.toggle} data-place={place} data-pulse={isHighlighted}>
       <header>
@@ -24,7 +26,7 @@ export function OutlineToggle({ title, addition, place, isHighlighted, children 
           <IconButton icon="add" label={addition.label} disabled={addition.disabled} onClick={addition.onAdd} />
         )}
       </header>
-      {fold.open && children}
+      {fold.open && isReady && children}
     </section>
   );
 }

@@ -1,5 +1,5 @@
 import type { EpisodeOutline, EpisodeUpdatePatch, OutlinePhase } from "@tessary/shared-contracts";
-import { memo, useState } from "react";
+import { memo, useDeferredValue, useState } from "react";
 import { Button } from "../kit/button";
 import { classNames } from "../kit/class-names";
 import { Field } from "../kit/field";
@@ -65,47 +65,7 @@ export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: Pha
         )}
         {addButton}
       </div>
-      {!isEmpty && (
-        <ul>
-          {episodes.map((episode) => {
-            const isOpen = form.episodeId === episode.id;
-            const editLabel = t(isOpen ? "outline.episodeFormClose" : "outline.editEpisode");
-            return (
-              <li key={episode.id} className={styles.episode}>
-                <Row
-                  lead={<span className={styles.number}>E{numOrZero(episode.index) + 1}</span>}
-                  name={
-                    <>
-                      {episode.title}
-                      <span className={styles.purpose}>{episode.purpose || episode.summary}</span>
-                    </>
-                  }
-                >
-                  <Tooltip label={lockedHint || editLabel} placement="bottom">
-                    <Button
-                      quiet
-                      small
-                      disabled={isLocked}
-                      aria-expanded={isOpen}
-                      onClick={() => (isOpen ? form.close() : form.open(episode))}
-                    >
-                      {editLabel}
-                    </Button>
-                  </Tooltip>
-                  <IconButton
-                    icon="close"
-                    label={t("outline.removeEpisode")}
-                    tooltip={lockedHint || undefined}
-                    disabled={isLocked}
-                    onClick={() => void removeEpisode(episode, t)}
-                  />
-                </Row>
-                {isOpen && <EpisodeForm t={t} form={form} />}
-              </li>
-            );
-          })}
-        </ul>
-      )}
+      {!isEmpty && <EpisodeRows episodes={episodes} form={form} isLocked={isLocked} />}
       <Tooltip label={lockedHint} placement="bottom">
         <Button
           small
@@ -119,6 +79,64 @@ export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: Pha
     </div>
   );
 });
+
+/** A screen takes no more; the others follow it. */
+const ROWS_AT_FIRST = 16;
+/** As in the style sheet. */
+const ROW_HEIGHT_REM = 1.625;
+
+interface EpisodeRowsProps {
+  episodes: readonly EpisodeOutline[];
+  form: EpisodeFormState;
+  isLocked: boolean;
+}
+
+function EpisodeRows({ episodes, form, isLocked }: EpisodeRowsProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const lockedHint = isLocked && t("outline.episodesLockedHint");
+  const isWhole = useDeferredValue(true, episodes.length <= ROWS_AT_FIRST);
+  return (
+    <ul style={{ minHeight: isWhole ? undefined : `${episodes.length * ROW_HEIGHT_REM}rem` }}>
+      {(isWhole ? episodes : episodes.slice(0, ROWS_AT_FIRST)).map((episode) => {
+        const isOpen = form.episodeId === episode.id;
+        const editLabel = t(isOpen ? "outline.episodeFormClose" : "outline.editEpisode");
+        return (
+          <li key={episode.id} className={styles.episode}>
+            <Row
+              lead={<span className={styles.number}>E{numOrZero(episode.index) + 1}</span>}
+              name={
+                <>
+                  {episode.title}
+                  <span className={styles.purpose}>{episode.purpose || episode.summary}</span>
+                </>
+              }
+            >
+              <Tooltip label={lockedHint || editLabel} placement="bottom">
+                <Button
+                  quiet
+                  small
+                  disabled={isLocked}
+                  aria-expanded={isOpen}
+                  onClick={() => (isOpen ? form.close() : form.open(episode))}
+                >
+                  {editLabel}
+                </Button>
+              </Tooltip>
+              <IconButton
+                icon="close"
+                label={t("outline.removeEpisode")}
+                tooltip={lockedHint || undefined}
+                disabled={isLocked}
+                onClick={() => void removeEpisode(episode, t)}
+              />
+            </Row>
+            {isOpen && <EpisodeForm t={t} form={form} />}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
 
 const FIELDS = [
   { name: "title", labelKey: "outline.episodeTitle", isLong: false },

@@ -1,5 +1,6 @@
-import { lazy, Suspense } from "react";
+import { lazy, Suspense, startTransition, useEffect, useState } from "react";
 import type { AppState } from "../../store/app-store";
+import type { PageId } from "../../store/panels/panels-slice";
 import { useAppStore } from "../../store/use-app-store";
 import { ErrorBoundary } from "../error-boundary";
 import { pageOf } from "../lazy-pages";
@@ -14,17 +15,24 @@ const SplitFileEditor = lazy(async () => ({ default: (await fileEditors()).Split
 
 /** What fills the main column: the open files, or the chosen page. */
 export function MainContent() {
-  const showsFiles = useAppStore((state) => state.mainView === "files" && state.openFiles.length > 0);
-  return showsFiles ? <FileView /> : <PageView />;
+  const hasFiles = useAppStore((state) => state.openFiles.length > 0);
+  const chosen = useAppStore(chosenView);
+  // A page is drawn in small steps, between which the window answers. What was there before stays until it stands.
+  const [drawn, setDrawn] = useState(chosen);
+  useEffect(() => startTransition(() => setDrawn(chosen)), [chosen]);
+  const shown = chosen === "files" || (drawn === "files" && !hasFiles) ? chosen : drawn;
+  return shown === "files" ? <FileView /> : <PageView page={shown} />;
 }
 
-function PageView() {
-  const activePage = useAppStore((state) => state.activePage);
-  const { view, edgeToEdge } = pageOf(activePage);
+const chosenView = ({ mainView, openFiles, activePage }: AppState): PageId | "files" =>
+  mainView === "files" && openFiles.length > 0 ? "files" : activePage;
+
+function PageView({ page }: { page: PageId }) {
+  const { view, edgeToEdge } = pageOf(page);
   if (edgeToEdge) return view;
   return (
     // A panel of its own, or a page would begin where the last one was scrolled to.
-    <div key={activePage} className={styles.panel}>
+    <div key={page} className={styles.panel}>
       {view}
     </div>
   );
