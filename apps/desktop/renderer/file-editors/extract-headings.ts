@@ -13,8 +13,11 @@ const HEADING = /^(#{1,6})\s+(.+)/;
 /** Every line that looks like a heading, also in code. In front matter it is a comment. */
 export function extractHeadings(content: string): OutlineHeading[] {
   const firstLine = getFrontmatterBlock(content).split("\n").length - 1;
-  return content.split("\n").flatMap((text, line) => {
+  const headings: OutlineHeading[] = [];
+  // At each pause in the typing, over every line of a long chapter.
+  content.split("\n").forEach((text, line) => {
     const [, marks, title] = (text.startsWith("#") && line >= firstLine && HEADING.exec(text)) || [];
-    return marks && title ? { level: marks.length, text: title.trim(), line } : [];
+    if (marks && title) headings.push({ level: marks.length, text: title.trim(), line });
   });
+  return headings;
 }

@@ -12,6 +12,7 @@ export function keepUntouched(
   readsSame: (text: string, other: string) => boolean,
 ): string {
   if (edited === unedited) return source;
+  if (source === unedited) return edited;
   const texts: Texts = { file: source.split("\n"), unedited: unedited.split("\n"), edited: edited.split("\n") };
   const rewritten = changedLines(texts.unedited, texts.file);
   if (rewritten.length === 0) return edited;

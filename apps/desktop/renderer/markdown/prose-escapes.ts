@@ -52,7 +52,8 @@ const escapeNextLine = (text: string) => escapeInside(text).replace(INTERRUPTION
 
 /** Writes the held marks: bare where the text reads the same, else with a backslash. */
 export function settleMarks(text: string): string {
-  const settled = settleBrackets(text.split("\n\n").map(settleTildes).join("\n\n")).replace(HELD_ENTITY, settleEntity);
+  const withTildes = text.includes(TILDE) ? text.split("\n\n").map(settleTildes).join("\n\n") : text;
+  const settled = settleBrackets(withTildes).replace(HELD_ENTITY, settleEntity);
   return release(release(settled, LESS_THAN).replace(HELD_TAG, "\\<"));
 }
 
