@@ -29,8 +29,8 @@ const { page, kill, measureWork } = await openInWindow(project);
 const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
 const PAGES = ["Outline", "Structure", "Codex", "Writing", "Materials", "Craft", "Book Study", "World", "Overview"];
 /** Found beforehand: the driver's search through a long page takes longer than the page does. */
-const placeOf = async (name: string) => {
-  const box = await button(name).boundingBox();
+const placeOf = async (name: string, found = button(name)) => {
+  const box = await found.boundingBox();
   if (!box) throw new Error(`There is no ${name}`);
   return [box.x + box.width / 2, box.y + box.height / 2] as const;
 };
@@ -75,7 +75,8 @@ await measureWork("a key in the outline", 16, () => keys("a"), STEPS);
 
 await button("Explorer").click();
 for (const [length, file] of Object.entries(NOTES)) {
-  await measureWork(`${length} opened`, 100, () => page.getByText(file, { exact: true }).first().click());
+  const place = await placeOf(file, page.getByText(file, { exact: true }).first());
+  await measureWork(`${length} opened`, 100, () => page.mouse.click(...place));
   await page.getByRole("textbox", { name: file }).click();
   await measureWork(`a key in ${length}`, 16, () => keys("a"), STEPS);
   await measureWork(`a paragraph in ${length}`, 16, () => keys("Enter"), STEPS);
