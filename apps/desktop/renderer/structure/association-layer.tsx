@@ -14,7 +14,7 @@ import type { Point } from "./grid-geometry";
 import { lineHueClass } from "./line-colour";
 import { useDomMeasure, useSettledZoom } from "./measure-grid";
 import { type SceneInstance, useNodeHoverKey } from "./node-hover";
-import { useEpisodes, useOutlinePhases, usePageLayout } from "./stored-structure";
+import { chipsOf, useEpisodes, useOutlinePhases, useSceneGraph } from "./stored-structure";
 import { buildChapterVolumeKey } from "./volume-bands";
 
 const END_GAP = 2;
@@ -25,12 +25,13 @@ export function AssocLayer() {
   const selectedNodeId = useAppStore((state) => state.selectedNodeId);
   const zoom = useSettledZoom();
   const hovered = useNodeHoverKey();
-  const layout = usePageLayout();
-  const volumes = useChapterVolumes();
-  const candidates = useMemo(
-    () => assocCandidates(layout, volumes, hovered, selectedNodeId),
-    [layout, volumes, hovered, selectedNodeId],
-  );
+  const graph = useSceneGraph();
+  const episodes = useEpisodes();
+  const phases = useOutlinePhases();
+  const candidates = useMemo(() => {
+    if (!graph || !(hovered || selectedNodeId)) return [];
+    return assocCandidates(chipsOf(graph, episodes), buildChapterVolumeKey(episodes, phases), hovered, selectedNodeId);
+  }, [graph, episodes, phases, hovered, selectedNodeId]);
 
   const layer = useRef<SVGSVGElement>(null);
   const getCanvas = useCallback(() => layer.current?.parentElement, []);
@@ -61,12 +62,6 @@ export function AssocLayer() {
       ))}
     </svg>
   );
-}
-
-function useChapterVolumes() {
-  const episodes = useEpisodes();
-  const phases = useOutlinePhases();
-  return useMemo(() => buildChapterVolumeKey(episodes, phases), [episodes, phases]);
 }
 
 function measuredLink(canvas: Element, zoom: number, candidate: AssocCandidate): AssocLink[] {

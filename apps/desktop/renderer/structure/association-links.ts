@@ -1,4 +1,4 @@
-import type { LayoutChip, WorkbenchLayout } from "../store/scene-graph/workbench-layout";
+import type { ChipLayout, LayoutChip } from "../store/scene-graph/workbench-layout";
 import type { Point } from "./grid-geometry";
 import type { SceneInstance } from "./node-hover";
 
@@ -21,12 +21,11 @@ type ChapterVolumes = ReadonlyMap<number, string | null>;
 
 /** What is to be linked: the instance under the pointer, and the selected scene on all its lines. Waiting scenes never are. */
 export function assocCandidates(
-  { slots }: WorkbenchLayout,
+  { slots }: ChipLayout,
   volumes: ChapterVolumes,
   hovered: SceneInstance | undefined,
   selectedNodeId: string | null,
 ): AssocCandidate[] {
-  if (!hovered && !selectedNodeId) return [];
   const isShown = ({ nodeId, lineId }: LayoutChip) =>
     nodeId === selectedNodeId || (nodeId === hovered?.nodeId && lineId === hovered.lineId);
   const candidates: AssocCandidate[] = [];

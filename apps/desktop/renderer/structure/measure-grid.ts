@@ -59,9 +59,12 @@ export interface MeasuredTracks {
   offsets: readonly number[];
 }
 
-/** The heights of the lanes, read from their labels: `data-grid-row`. */
-export const useGridGeometry = (container: Getter, rowCount: number): MeasuredTracks =>
-  useMeasuredTracks(container, rowCount, rowHeights);
+/** The heights of the lanes, read from their labels: `data-grid-row`. `expected` holds until then. */
+export const useGridGeometry = (
+  container: Getter,
+  rowCount: number,
+  expected: readonly number[] = [],
+): MeasuredTracks => useMeasuredTracks(container, rowCount, rowHeights, expected);
 
 /** Where each column begins, and where the last one ends. The first thing in each tells its width: `data-grid-col`. */
 export function useColumnOffsets(container: Getter, layout: WorkbenchLayout): readonly number[] {
@@ -80,8 +83,9 @@ function useMeasuredTracks(
   container: Getter,
   count: number,
   read: (container: Element, count: number) => number[],
+  expected: readonly number[] = [],
 ): MeasuredTracks {
-  const [measured, setMeasured] = useState<readonly number[]>([]);
+  const [measured, setMeasured] = useState(expected);
   const measure = useCallback(() => {
     const element = container();
     const next = element ? read(element, count) : [];
@@ -116,11 +120,11 @@ function columnWidths(container: Element, count: number): number[] {
 }
 
 /** Where the cards of the causal half stand, cell by cell. */
-export function collectStackBands(grid: Element | null | undefined, zoom: number): StackBands {
+export function collectStackBands(grid: HTMLElement | null): StackBands {
   const bands = new Map<string, CardBand[]>();
   const outline = grid?.getBoundingClientRect();
   if (!grid || !outline?.width || !outline.height) return bands;
-  const scale = Number.isFinite(zoom) && zoom > 0 ? zoom : 1;
+  const scale = outline.width / grid.offsetWidth;
   for (const card of grid.querySelectorAll<HTMLElement>(".scene-card")) {
     const { lineId } = card.dataset;
     const chapter = card.closest<HTMLElement>("[data-chapter]")?.dataset.chapter;

@@ -87,7 +87,7 @@ it("draws the scenes of a lane as one path, those that wait behind the last chap
   const nodes = [scene("a", "e0"), scene("b", "e0"), scene("c", "e2"), scene("d")] as SceneNode[];
   const episodes = [0, 1, 2].map((index) => ({ id: `e${index}`, index, title: "" }));
   const lines = [{ id: "L", name: "L" }] as SceneLine[];
-  const paths = minimapLanePaths(deriveWorkbenchLayout({ nodes, lines, edges: [] }, episodes));
+  const paths = minimapLanePaths(deriveWorkbenchLayout({ nodes, lines }, episodes));
   expect([...paths]).toEqual([["L", "M0 0h1v25h-1zM2 0h0.75v25h-0.75zM3 0h0.75v25h-0.75z"]]);
 });
 

@@ -1,8 +1,12 @@
 import { type OutlinePhase, outlineV2Schema } from "@tessary/shared-contracts";
-import { useMemo } from "react";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
 import { oncePerValue } from "../store/creative-fields/once-per-value";
-import { deriveWorkbenchLayout, type WorkbenchLayout } from "../store/scene-graph/workbench-layout";
+import {
+  deriveChipLayout,
+  deriveLayoutEdges,
+  deriveWorkbenchLayout,
+  type WorkbenchLayout,
+} from "../store/scene-graph/workbench-layout";
 import { useAppStore } from "../store/use-app-store";
 import { sceneGraphOf } from "./scene-graph-edit";
 import { type VolumeBand, volumeBandsFromEpisodes } from "./volume-bands";
@@ -13,7 +17,7 @@ export const useSceneGraph = () => sceneGraphOf(useAppStore((state) => state.cre
 
 export const useEpisodes = (): unknown => useAppStore((state) => state.creativeFields.episode_outlines);
 
-/** The layout of both halves, the links between them and the minimap. */
+/** The layout of the causal half and of the minimap, with the rows and columns of both halves. */
 export function usePageLayout(): WorkbenchLayout {
   const graph = useSceneGraph();
   const episodes = useEpisodes();
@@ -24,36 +28,43 @@ export const EMPTY_LAYOUT: WorkbenchLayout = {
   rows: [],
   cols: [],
   chapterTrackCount: 0,
-  slots: new Map(),
-  pendingByLine: new Map(),
   causalSlots: new Map(),
   causalPending: new Map(),
   primaryCellByNode: new Map(),
-  edges: [],
 };
 
-let latest: { graph: object; episodes: unknown; layout: WorkbenchLayout } | undefined;
-
-function layoutOf(graph: Parameters<typeof deriveWorkbenchLayout>[0], episodes: unknown): WorkbenchLayout {
-  if (latest?.graph !== graph || latest.episodes !== episodes) {
-    const layout = deriveWorkbenchLayout(graph, episodes);
-    latest = { graph, episodes, layout: latest ? withKnownCells(latest.layout, layout) : layout };
-  }
-  return latest.layout;
-}
-
-/** After an edit, all cells that say what they said before are the same objects: of thousands of cards, few draw anew. */
-function withKnownCells(previous: WorkbenchLayout, next: WorkbenchLayout): WorkbenchLayout {
-  return {
-    ...next,
-    rows: keepUnchanged(previous.rows, next.rows) as WorkbenchLayout["rows"],
-    cols: keepUnchanged(previous.cols, next.cols) as WorkbenchLayout["cols"],
-    slots: keepEntries(previous.slots, next.slots),
-    pendingByLine: keepEntries(previous.pendingByLine, next.pendingByLine),
-    causalSlots: keepEntries(previous.causalSlots, next.causalSlots),
-    causalPending: keepEntries(previous.causalPending, next.causalPending),
+/** Derives anew only when what it is given has changed: many parts of the page ask for the same. */
+function keepLatest<Given extends readonly unknown[], Result>(
+  derive: (...given: Given) => Result,
+  keepKnown: (previous: Result, next: Result) => Result = (_, next) => next,
+): (...given: Given) => Result {
+  let latest: { given: Given; result: Result } | undefined;
+  return (...given) => {
+    if (!latest?.given.every((value, at) => value === given[at])) {
+      const result = derive(...given);
+      latest = { given, result: latest ? keepKnown(latest.result, result) : result };
+    }
+    return latest.result;
   };
 }
+
+// After an edit, all cells that say what they said before are the same objects: of thousands of cards, few draw anew.
+
+const layoutOf = keepLatest(deriveWorkbenchLayout, (previous, next) => ({
+  ...next,
+  rows: keepUnchanged(previous.rows, next.rows) as WorkbenchLayout["rows"],
+  cols: keepUnchanged(previous.cols, next.cols) as WorkbenchLayout["cols"],
+  causalSlots: keepEntries(previous.causalSlots, next.causalSlots),
+  causalPending: keepEntries(previous.causalPending, next.causalPending),
+}));
+
+export const edgesOf = keepLatest(deriveLayoutEdges);
+
+/** The scenes of the chapter half. */
+export const chipsOf = keepLatest(deriveChipLayout, (previous, next) => ({
+  slots: keepEntries(previous.slots, next.slots),
+  pendingByLine: keepEntries(previous.pendingByLine, next.pendingByLine),
+}));
 
 /** As `keepUnchanged`, for the values of a map. */
 export function keepEntries<Value>(previous: ReadonlyMap<string, Value>, next: Map<string, Value>): Map<string, Value> {
@@ -77,5 +88,7 @@ const parsedPhases = oncePerValue(
 export function useVolumeBands(): readonly VolumeBand[] {
   const phases = useOutlinePhases();
   const episodes = useEpisodes();
-  return useMemo(() => (phases.length > 0 ? volumeBandsFromEpisodes(episodes, phases) : NO_BANDS), [episodes, phases]);
+  return phases.length > 0 ? bandsOf(episodes, phases) : NO_BANDS;
 }
+
+const bandsOf = keepLatest(volumeBandsFromEpisodes);

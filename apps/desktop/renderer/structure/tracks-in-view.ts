@@ -44,8 +44,14 @@ export interface GridWindow {
 }
 
 const EVERYTHING: GridWindow = { columns: EVERY_TRACK, lanes: EVERY_TRACK };
-/** Of a grid that is more than a screen away, and until the view is known. */
+/** Of a grid that is more than a screen away. */
 const NOTHING: GridWindow = { columns: NO_TRACK, lanes: NO_TRACK };
+
+/**
+ * What the page showed of its first grid when it was opened last. Most likely it shows the same again: then its cards are
+ * drawn and laid out once, not after everything around them.
+ */
+let shownAtFirst: GridWindow = { columns: { from: 0, to: 8 }, lanes: { from: 0, to: 8 } };
 
 /** What the page shows of a grid, with some to spare. `headerHeight` lies above its lanes, unscaled. */
 export function useGridWindow(
@@ -54,8 +60,9 @@ export function useGridWindow(
   headerHeight: number,
   zoom: number,
   isWindowed: boolean,
+  isFirstGrid = false,
 ): GridWindow {
-  const [window, setWindow] = useState(NOTHING);
+  const [window, setWindow] = useState(isFirstGrid ? shownAtFirst : NOTHING);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom shows more or less of the grid
   useLayoutEffect(() => {
     const grid = getGrid();
@@ -75,6 +82,7 @@ export function useGridWindow(
         columns: tracksBetween(colOffsets, left, left + view.width / scale),
         lanes: tracksBetween(rowOffsets, top, top + view.height / scale),
       };
+      if (isFirstGrid && page.scrollLeft === 0 && page.scrollTop === 0) shownAtFirst = next;
       setWindow((known) => keepUnchanged(known, next) as GridWindow);
     };
     update();

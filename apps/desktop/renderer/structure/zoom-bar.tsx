@@ -18,9 +18,11 @@ function changeZoom(page: HTMLElement | null, change: (zoom: number) => number, 
   if (!page || !canvas) return;
   const [view, before] = [page.getBoundingClientRect(), canvas.getBoundingClientRect()];
   const { x, y } = anchor ?? { x: view.left + view.width / 2, y: view.top + view.height / 2 };
+  const { scrollLeft, scrollTop } = page;
   flushSync(() => setCanvasZoom(change(canvasZoom)));
   const growth = useAppStore.getState().canvasZoom / canvasZoom - 1;
-  page.scrollBy((x - before.left) * growth, Math.max(0, y - before.top) * growth);
+  // Not by so much from where it is now: a smaller canvas can have moved the page.
+  page.scrollTo(scrollLeft + (x - before.left) * growth, scrollTop + Math.max(0, y - before.top) * growth);
 }
 
 export function ZoomBar({ page }: { page: HTMLElement | null }) {

@@ -3,7 +3,7 @@ import fc from "fast-check";
 import { expect, it } from "vitest";
 import { deriveReorderedByNode } from "./reading-order";
 import { episodeTrackCountOf, type StoredScene } from "./scene-chapters";
-import { deriveWorkbenchLayout } from "./workbench-layout";
+import { deriveChipLayout, deriveLayoutEdges, deriveWorkbenchLayout } from "./workbench-layout";
 
 const line = (id: string, more: Partial<SceneLine> = {}): SceneLine => ({
   id,
@@ -43,15 +43,14 @@ it("places scenes by line and chapter, in both views", () => {
     { id: "E-1", from: "both", to: "wide", type: "CAUSAL" as const },
     { id: "E-2", from: "both", to: "nowhere", type: "CAUSAL" as const },
   ];
-  const layout = deriveWorkbenchLayout(
-    { nodes, lines, edges },
-    [6, 10_000, 4, 1, 2.5, -1].map((index) => episode(index)),
-  );
+  const episodes = [6, 10_000, 4, 1, 2.5, -1].map((index) => episode(index));
+  const layout = deriveWorkbenchLayout({ nodes, lines }, episodes);
+  const chips = deriveChipLayout({ nodes, lines }, episodes);
 
   expect(layout.rows.map(({ lineId }) => lineId)).toEqual(["main", "a", "side"]);
   expect(layout.cols.map(({ index }) => index)).toEqual([1, 4, 6]);
   expect(layout.chapterTrackCount).toBe(7);
-  expect(idsOf(layout.slots)).toEqual({
+  expect(idsOf(chips.slots)).toEqual({
     "a|1": ["late", "early", "both"],
     "main|1": ["both"],
     "main|4": ["odd", "wide"],
@@ -61,10 +60,10 @@ it("places scenes by line and chapter, in both views", () => {
     "main|1": ["both"],
     "main|4": ["wide", "odd"],
   });
-  expect(idsOf(layout.pendingByLine)).toEqual({ a: ["parked"], main: ["parked"] });
+  expect(idsOf(chips.pendingByLine)).toEqual({ a: ["parked"], main: ["parked"] });
   expect(layout.causalPending.get("main|-1")).toMatchObject([{ nodeId: "parked", colValue: -1, multiline: true }]);
-  expect(layout.slots.get("main|4")?.[1]).toMatchObject({ colStart: 4, colEnd: 6, multiline: false });
-  expect(layout.edges).toEqual([
+  expect(chips.slots.get("main|4")?.[1]).toMatchObject({ colStart: 4, colEnd: 6, multiline: false });
+  expect(deriveLayoutEdges(edges, layout)).toMatchObject([
     {
       edgeId: "E-1",
       type: "CAUSAL",
@@ -76,9 +75,9 @@ it("places scenes by line and chapter, in both views", () => {
 
 it("takes what was stored incomplete, and no episodes at all", () => {
   const nodes = [{ id: "bare" }, { id: "tagged", lineTags: ["a"] }] as SceneNode[];
-  const layout = deriveWorkbenchLayout({ nodes, lines: [line("a")], edges: [] }, { not: "a list" });
-  expect(layout).toMatchObject({ cols: [], chapterTrackCount: 0 });
-  expect(idsOf(layout.pendingByLine)).toEqual({ a: ["tagged"] });
+  const graph = { nodes, lines: [line("a")] };
+  expect(deriveWorkbenchLayout(graph, { not: "a list" })).toMatchObject({ cols: [], chapterTrackCount: 0 });
+  expect(idsOf(deriveChipLayout(graph, { not: "a list" }).pendingByLine)).toEqual({ a: ["tagged"] });
   expect(episodeTrackCountOf([episode(3), episode(9.5), episode(10_000), null, { id: "x" }])).toBe(10);
 });
 

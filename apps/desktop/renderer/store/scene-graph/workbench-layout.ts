@@ -1,4 +1,4 @@
-import type { SceneEdgeType, SceneGraph, SceneLine, SceneNodeRole } from "@tessary/shared-contracts";
+import type { SceneEdge, SceneEdgeType, SceneGraph, SceneLine, SceneNodeRole } from "@tessary/shared-contracts";
 import { deriveReorderedByNode, readingOrder, storyOrder } from "./reading-order";
 import {
   chapterInBounds,
@@ -6,6 +6,7 @@ import {
   episodeTrackCountOf,
   resolveSceneChapterRange,
   type SceneChapterRange,
+  type StoredEpisode,
   type StoredScene,
   storedEpisodes,
 } from "./scene-chapters";
@@ -79,60 +80,81 @@ export interface WorkbenchLayout {
   cols: { index: number; title: string }[];
   /** Also counts chapters that no episode stands for. */
   chapterTrackCount: number;
-  /** In reading order, as are `pendingByLine`. A scene of several chapters stands in its first. */
-  slots: Map<string, ChapterChip[]>;
-  pendingByLine: Map<string, PendingChip[]>;
   /** In the order of story time, as are `causalPending`. */
   causalSlots: Map<string, CausalCard[]>;
   causalPending: Map<string, CausalCard[]>;
   /** Where a scene's edges begin and end: on the first of its lines. */
   primaryCellByNode: Map<string, PrimaryCell>;
-  edges: LayoutEdge[];
 }
+
+/** The scenes of the chapter view, in the same grid and in reading order. */
+export interface ChipLayout {
+  /** A scene of several chapters stands in its first. */
+  slots: Map<string, ChapterChip[]>;
+  pendingByLine: Map<string, PendingChip[]>;
+}
+
+type ScenesAndLines = Pick<SceneGraph, "nodes" | "lines">;
 
 export const bucketKey = (lineId: string, column: number): string => `${lineId}|${column}`;
 
-export function deriveWorkbenchLayout(
-  { nodes, lines, edges }: Pick<SceneGraph, "nodes" | "lines" | "edges">,
-  episodeOutlines: unknown,
-): WorkbenchLayout {
-  const rows = orderLinesByPriority(lines);
-  const episodes = storedEpisodes(episodeOutlines)
-    .filter(({ index }) => chapterInBounds(index))
-    .sort((a, b) => a.index - b.index);
+export function deriveWorkbenchLayout({ nodes, lines }: ScenesAndLines, episodeOutlines: unknown): WorkbenchLayout {
+  const episodes = episodesInOrder(episodeOutlines);
   const layout: WorkbenchLayout = {
-    rows,
+    rows: orderLinesByPriority(lines),
     cols: episodes.map(({ index, title }) => ({ index, title })),
     chapterTrackCount: episodeTrackCountOf(episodes),
-    slots: new Map(),
-    pendingByLine: new Map(),
     causalSlots: new Map(),
     causalPending: new Map(),
     primaryCellByNode: new Map(),
-    edges: [],
   };
-
-  const lookups = episodeLookups(episodes);
-  const knownLines = new Set(rows.map((row) => row.lineId));
-  const scenes: readonly StoredScene[] = nodes;
-  const places = scenes.map((scene): ScenePlace => {
-    const range = resolveSceneChapterRange(scene, ...lookups);
-    return { lineIds: linesOf(scene, knownLines), range };
-  });
-  placeChips(layout, scenes, places);
-  stackCards(layout, scenes, places);
-  for (const { id: edgeId, type, from: fromId, to: toId } of edges) {
-    const from = layout.primaryCellByNode.get(fromId);
-    const to = layout.primaryCellByNode.get(toId);
-    if (from && to) layout.edges.push({ edgeId, type, from, to });
-  }
+  stackCards(layout, nodes, placesOf(nodes, lines, episodes));
   return layout;
 }
+
+// What is not seen first is derived for itself: in a long work each part takes a while.
+
+export function deriveLayoutEdges(
+  edges: readonly SceneEdge[],
+  { primaryCellByNode }: Pick<WorkbenchLayout, "primaryCellByNode">,
+): LayoutEdge[] {
+  const placed: LayoutEdge[] = [];
+  for (const { id: edgeId, type, from: fromId, to: toId } of edges) {
+    const from = primaryCellByNode.get(fromId);
+    const to = primaryCellByNode.get(toId);
+    if (from && to) placed.push({ edgeId, type, from, to });
+  }
+  return placed;
+}
+
+export function deriveChipLayout({ nodes, lines }: ScenesAndLines, episodeOutlines: unknown): ChipLayout {
+  const layout: ChipLayout = { slots: new Map(), pendingByLine: new Map() };
+  placeChips(layout, nodes, placesOf(nodes, lines, episodesInOrder(episodeOutlines)));
+  return layout;
+}
+
+const episodesInOrder = (episodeOutlines: unknown): StoredEpisode[] =>
+  storedEpisodes(episodeOutlines)
+    .filter(({ index }) => chapterInBounds(index))
+    .sort((a, b) => a.index - b.index);
 
 interface ScenePlace {
   /** The lines on which the scene stands, the primary one first. */
   lineIds: readonly string[];
   range: SceneChapterRange | undefined;
+}
+
+function placesOf(
+  scenes: readonly StoredScene[],
+  lines: readonly SceneLine[],
+  episodes: readonly StoredEpisode[],
+): ScenePlace[] {
+  const lookups = episodeLookups(episodes);
+  const knownLines = new Set(lines.map(({ id }) => id));
+  return scenes.map((scene) => ({
+    lineIds: linesOf(scene, knownLines),
+    range: resolveSceneChapterRange(scene, ...lookups),
+  }));
 }
 
 function linesOf({ lineTags = [] }: StoredScene, known: ReadonlySet<string>): readonly string[] {
@@ -143,7 +165,7 @@ function linesOf({ lineTags = [] }: StoredScene, known: ReadonlySet<string>): re
 // Scenes are many. Both functions put them in order once, so that a bucket only has to grow, and write records out:
 // spreading one into another takes several times as long. A list that begins empty reserves room for a dozen more.
 
-function placeChips(layout: WorkbenchLayout, scenes: readonly StoredScene[], places: readonly ScenePlace[]): void {
+function placeChips(layout: ChipLayout, scenes: readonly StoredScene[], places: readonly ScenePlace[]): void {
   const order = readingOrder(scenes);
   const reorderedNodes = deriveReorderedByNode(scenes, order);
   let readIndex = -1;
@@ -183,9 +205,11 @@ function stackCards(layout: WorkbenchLayout, scenes: readonly StoredScene[], pla
     const stacks = range ? layout.causalSlots : layout.causalPending;
     for (const lineId of lineIds) {
       const key = bucketKey(lineId, colValue);
-      const subIndex = stacks.get(key)?.length ?? 0;
-      addTo(stacks, key, { nodeId, lineId, role, title, multiline, colValue, subIndex });
-      if (lineId === lineIds[0]) layout.primaryCellByNode.set(nodeId, { lineId, colValue, subIndex });
+      const stack = stacks.get(key);
+      const card = { nodeId, lineId, role, title, multiline, colValue, subIndex: stack?.length ?? 0 };
+      if (stack) stack.push(card);
+      else stacks.set(key, [card]);
+      if (lineId === lineIds[0]) layout.primaryCellByNode.set(nodeId, card);
     }
   }
 }

@@ -1,16 +1,15 @@
-import { type DragEvent, type MouseEvent, useCallback, useMemo, useRef } from "react";
+import { type DragEvent, type MouseEvent, useCallback, useDeferredValue, useMemo, useRef } from "react";
 import { Button } from "../../kit/button";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { placesOfChapters } from "../chapter-widths";
 import { ColumnHeaders } from "../column-headers";
-import { EdgeLayer } from "../edge-layer";
 import { colIndexAtX, TIMELINE_GEOMETRY } from "../grid-geometry";
 import { useSceneIssues } from "../scene-issues";
 import { useOutlinePhases, usePageLayout, useSceneGraph, useVolumeBands } from "../stored-structure";
 import { isInRange, isTooLargeToDraw, NO_TRACK } from "../tracks-in-view";
 import { VolumeBandStrip, VolumeBandTint } from "../volume-strip";
-import { resolveEdges, useGridMeasures } from "./grid-measures";
+import { useGridMeasures } from "./grid-measures";
 import { useIssueFocus } from "./issue-focus";
 import { laneHeight } from "./lane-height";
 import { LaneRow } from "./lane-row";
@@ -18,6 +17,7 @@ import { useLanes, useSceneMarks } from "./lanes";
 import { addLine } from "./line-edits";
 import { OverlayToolbar } from "./overlay-toolbar";
 import { type DropPlace, sceneDropHandlers } from "./scene-drops";
+import { TimelineEdges } from "./timeline-edges";
 import { useTimelineMenus } from "./timeline-menus";
 import styles from "./timeline-panel.module.css";
 
@@ -58,10 +58,10 @@ function CausalGrid() {
   const { openSceneMenu, openLineMenu, openColumnMenu, opened } = useTimelineMenus();
   useIssueFocus(getGrid);
 
-  const isWindowed = isTooLargeToDraw(layout);
-  const measures = useGridMeasures(getGrid, lanes, layout, isWindowed);
-  const edges = useMemo(() => resolveEdges(layout, lanes, measures), [layout, lanes, measures]);
-  const heights = useMemo(() => (isWindowed ? lanes.map(laneHeight) : []), [isWindowed, lanes]);
+  const heights = useMemo(() => (isTooLargeToDraw(layout) ? lanes.map(laneHeight) : undefined), [layout, lanes]);
+  const measures = useGridMeasures(getGrid, lanes, layout, heights);
+  // They need the places of the cards, which come first.
+  const showsEdges = useDeferredValue(true, false);
 
   /** The column under the pointer; undefined over the labels. */
   const columnAt = ({ clientX, target }: MouseEvent): number | undefined => {
@@ -94,7 +94,9 @@ function CausalGrid() {
         onContextMenu={openBlankMenu}
         {...sceneDropHandlers(placeOf)}
       >
-        <EdgeLayer edges={edges} width={measures.width} height={measures.height} issues={issues.edge} />
+        {showsEdges && (
+          <TimelineEdges getGrid={getGrid} layout={layout} lanes={lanes} measures={measures} issues={issues.edge} />
+        )}
         <Tint colOffsets={measures.colOffsets} />
         <ColumnHeaders openColumnMenu={openColumnMenu} columnsInView={measures.inView.columns} />
         {lanes.map((lane, position) => (
@@ -106,7 +108,7 @@ function CausalGrid() {
             chapterTrackCount={chapterTrackCount}
             placeOf={placesOfChapters(layout)}
             columnsInView={isInRange(measures.inView.lanes, position) ? measures.inView.columns : NO_TRACK}
-            height={heights[position]}
+            height={heights?.[position]}
             overlays={overlays}
             marks={marks}
             lineIssues={issues.line.get(lane.lineId)}

@@ -1,4 +1,5 @@
 import {
+  type ChipLayout,
   type LayoutChip,
   PENDING_COLUMN_SENTINEL,
   WORKBENCH_GEOMETRY,
@@ -21,7 +22,7 @@ export interface ChipLane {
 }
 
 /** The lanes from top to bottom. */
-export function chipLanes({ rows, slots, pendingByLine }: WorkbenchLayout): ChipLane[] {
+export function chipLanes(rows: WorkbenchLayout["rows"], { slots, pendingByLine }: ChipLayout): ChipLane[] {
   const cells = new Map(rows.map(({ lineId }) => [lineId, new Map<number, readonly ChapterChip[]>()]));
   for (const chips of slots.values()) {
     const chip = chips[0];

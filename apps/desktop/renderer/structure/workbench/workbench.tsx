@@ -8,7 +8,14 @@ import { placesOfChapters } from "../chapter-widths";
 import { ColumnHeaders } from "../column-headers";
 import { useGridGeometry, useSettledZoom } from "../measure-grid";
 import { useSceneIssues } from "../scene-issues";
-import { useOutlinePhases, usePageLayout, useVolumeBands } from "../stored-structure";
+import {
+  chipsOf,
+  useEpisodes,
+  useOutlinePhases,
+  usePageLayout,
+  useSceneGraph,
+  useVolumeBands,
+} from "../stored-structure";
 import { isInRange, isTooLargeToDraw, NO_TRACK, useGridWindow } from "../tracks-in-view";
 import { bandColorClass } from "../volume-bands";
 import { VolumeBandStrip } from "../volume-strip";
@@ -31,7 +38,12 @@ export function ChapterWorkbench() {
   const layout = usePageLayout();
   const { cols, chapterTrackCount } = layout;
   const placeOf = placesOfChapters(layout);
-  const lanes = useMemo(() => chipLanes(layout), [layout]);
+  const graph = useSceneGraph();
+  const episodes = useEpisodes();
+  const lanes = useMemo(
+    () => (graph ? chipLanes(layout.rows, chipsOf(graph, episodes)) : []),
+    [layout.rows, graph, episodes],
+  );
   const columns = useChapterColumns(getGrid, layout);
   const { node: issues } = useSceneIssues();
   const weaving = useWeavingEdit();
