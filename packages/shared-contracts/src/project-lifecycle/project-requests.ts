@@ -1,5 +1,6 @@
 import { z } from "zod";
-import type { Chapter } from "../project-document/novel";
+import type { PlannedEpisode } from "../chapter-files/episode-chapters";
+import type { Chapter, Novel } from "../project-document/novel";
 import { type ProjectMeta, projectType } from "../project-document/project-document";
 import type { CreativeBrief } from "../story-planning/creative-brief";
 
@@ -33,6 +34,12 @@ export type StoredProjectMeta = ProjectMeta & {
   /** Another value each time that another program has written the document. */
   lastOutsideWrite?: string;
 };
+
+/** All that a project document says of its chapters. It is no document: nothing else of the plan can be read out of it. */
+export interface StoredChapterList {
+  episode_outlines: readonly PlannedEpisode[];
+  novel: Pick<Novel, "chapters" | "episode_chapters">;
+}
 
 /** A chapter as a page holds it. What it leaves out stays as it is stored. */
 export type ChapterInput = Partial<Chapter> & Pick<Chapter, "id">;

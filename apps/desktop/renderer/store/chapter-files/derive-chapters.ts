@@ -3,7 +3,7 @@ import {
   type DiskChapter,
   episodeIdsByChapter,
   inReadingOrder,
-  type ProjectDocument,
+  type StoredChapterList,
   withEpisodeChapters,
 } from "@tessary/shared-contracts";
 import { storedEpisodes } from "../scene-graph/scene-chapters";
@@ -11,9 +11,7 @@ import type { ChapterRecord } from "./chapter-record";
 import { inFolderOrder, mergeDiskAndStoredChapters, type NamedChapter, normalizeStatus } from "./merge-chapters";
 import type { StoredNovel } from "./stored-chapters";
 
-export function chaptersFromProjectDocument(
-  document: Pick<ProjectDocument, "novel" | "episode_outlines">,
-): ChapterRecord[] {
+export function chaptersFromProjectDocument(document: Partial<StoredChapterList>): ChapterRecord[] {
   const episodeOf = episodeIdsByChapter(document);
   return (document.novel?.chapters ?? []).map((chapter) => ({
     id: chapter.id,

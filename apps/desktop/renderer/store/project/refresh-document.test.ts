@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
@@ -14,12 +14,17 @@ import { refreshChapterList, refreshProjectDocument } from "./refresh-document";
 let home: string;
 let window: StoreInMemory;
 let loadDocument: BrimelDesktop["loadProjectDocument"];
+let loadStoredChapters: BrimelDesktop["loadStoredChapters"];
 
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "refresh-document-")));
   window = await startStoreInMemory(home, (desktop) => {
     loadDocument = vi.fn(desktop.loadProjectDocument);
-    return { loadProjectDocument: (path) => loadDocument(path) };
+    loadStoredChapters = desktop.loadStoredChapters;
+    return {
+      loadProjectDocument: (path) => loadDocument(path),
+      loadStoredChapters: (path) => loadStoredChapters(path),
+    };
   });
   installProjectSubscription(window.store);
   installProjectSubscription(window.store);
@@ -38,6 +43,31 @@ function makeProject(name: string, chapters = 3): ProjectRecord {
   makeSampleProject({ folder: path, chapters, charactersPerChapter: 300 });
   return { path, name, type: "novel" };
 }
+
+it("shows the chapters of a long work before its plan has arrived, and writes nothing until then", async () => {
+  const project = makeProject("长夜");
+  const file = join(project.path, "project.yaml");
+  const text = readFileSync(file, "utf8");
+  const { episode_outlines = [], novel = { chapters: [] } } = (await loadDocument(project.path)) ?? {};
+  loadStoredChapters = async () => ({ episode_outlines, novel });
+  const load = loadDocument;
+  let hasArrived = false;
+  loadDocument = async (path) => {
+    await expect.poll(() => hasArrived).toBe(true);
+    return load(path);
+  };
+
+  await state().openProject(project);
+  await expect.poll(() => state().novelChapters.length).toBe(3);
+  state().setNovelChapters(state().novelChapters.slice(1));
+  await state().whenChaptersWritten();
+  expect(state().projectDocumentHydrated).toBe(false);
+  expect(readFileSync(file, "utf8")).toBe(text);
+
+  hasArrived = true;
+  await hydrated();
+  expect(state().novelChapters).toHaveLength(3);
+});
 
 it("empties the slices before anything else of a switch, and fills them for the new project", async () => {
   const [first, second] = [makeProject("长夜"), makeProject("晴日", 2)];

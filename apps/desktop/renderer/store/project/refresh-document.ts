@@ -87,8 +87,13 @@ async function enqueue(
 
 async function hydrateProject(store: RefreshedStore, projectPath: string, isStillOpen: StillOpen): Promise<void> {
   const { getState, setState } = store;
+  let isDocumentRead = false;
   try {
+    showChaptersAhead(store, projectPath, () => isStillOpen() && !isDocumentRead).catch((error) =>
+      console.warn("[refreshProjectDocument]", errorMessage(error)),
+    );
     await takeOverDocument(store, projectPath, isStillOpen);
+    isDocumentRead = true;
     // As the document has them, until the files of a long book have been read.
     if (isStillOpen()) getState().setNovelChapters(storedChaptersOf(store.desktop).of(projectPath).chapters);
     await takeOverChapters(store, projectPath, isStillOpen);
@@ -101,6 +106,15 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
   getState()
     .refreshWordCount()
     .catch((error) => console.warn("[refreshWordCount]", errorMessage(error)));
+}
+
+/** The plan of a long work takes a while to arrive, and the author comes for the chapters. */
+async function showChaptersAhead({ getState, desktop }: ReadingStore, projectPath: string, isAhead: () => boolean) {
+  const stored = await desktop.loadStoredChapters(projectPath);
+  if (!stored || !isAhead()) return;
+  const chapters = chaptersFromProjectDocument(stored);
+  storedChaptersOf(desktop).remember(projectPath, { chapters, episodeChapters: stored.novel.episode_chapters });
+  getState().setNovelChapters(chapters);
 }
 
 /** An agent or another program wrote the document. What the window itself saved brings nothing new. */

@@ -22,6 +22,7 @@ import type {
   ProjectMetaInput,
   ProjectRegistrationInput,
   RegisteredProject,
+  StoredChapterList,
   StoredProjectMeta,
   WriteResult,
 } from "../../project-lifecycle/project-requests";
@@ -45,6 +46,11 @@ export const projectsMembers = {
     request("project:sync-chapters-meta").as<(projectDir: string, chapters: ChapterInput[]) => WriteResult>(),
   loadProjectMeta: request("project:load-meta").as<(projectDir: string) => StoredProjectMeta | null>(),
   loadProjectDocument: request("project:load-document").as<(projectDir: string) => ProjectDocument | null>(),
+  /**
+   * The chapters of a long document, which takes a while to arrive, ahead of it. Null where the document itself is there as
+   * soon.
+   */
+  loadStoredChapters: request("project:load-stored-chapters").as<(projectDir: string) => StoredChapterList | null>(),
   readDirectory: request("project:read-directory").as<(projectDir: string, maxDepth?: number) => FolderEntry[]>(),
   deleteEntry: request("project:delete-entry").as<(fullPath: string) => boolean>(),
   renameEntry: request("project:rename-entry").as<(oldPath: string, newPath: string) => boolean>(),

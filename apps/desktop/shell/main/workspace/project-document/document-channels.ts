@@ -128,6 +128,11 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
     }
   });
 
+  channels.answer("project:load-stored-chapters", async (projectDir) => {
+    allowedPaths.assertSafePath(projectDir);
+    return (await projectDocuments.chaptersForPage(projectDir)) ?? null;
+  });
+
   channels.answer("project:read-directory", (projectDir, depth) => {
     allowedPaths.assertSafePath(projectDir);
     if (!existsSync(projectDir)) return [];

@@ -124,6 +124,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     writeTogether(fileMoves, projectDir, [...texts, { path: PROJECT_FILE, text }]);
     const stats = statSync(file);
     ownWrites.set(file, fileState(stats));
+    ahead.noteSaved(file, stats);
     remember(file, stats, { document });
   };
 
@@ -271,6 +272,25 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     return { document: saved, quarantined: loaded.quarantined };
   };
 
+  /**
+   * Of a long and sound document, encoded where it was read. For any other there is nothing: whoever asks loads it.
+   */
+  const encodedForPage = async (
+    projectDir: string,
+    read: (file: string) => Promise<EncodedReply | undefined>,
+  ): Promise<EncodedReply | undefined> => {
+    try {
+      fileMoves.finishInterruptedMoves(projectDir);
+      const file = resolve(projectDir, PROJECT_FILE);
+      const stats = statSync(file, { throwIfNoEntry: false });
+      if (arrivingFiles.isArriving(file, stats) || isCutOff(file, stats)) return undefined;
+      return await read(file);
+    } catch (err) {
+      log.warn({ projectDir, err }, "project document could not be encoded beside other work");
+      return undefined;
+    }
+  };
+
   return {
     readAhead,
     /** The same with a short one in place, for a moment in which nobody waits. */
@@ -286,23 +306,18 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     /** For a folder that was just made: a project that lay there before is none of its business. */
     forgetProject: (projectDir: string): void => recent.forget(resolve(projectDir, PROJECT_FILE)),
 
-    /**
-     * A long and sound document as a page gets it, encoded where it was read. For any other there is nothing: whoever asks
-     * loads it.
-     */
-    async documentForPage(projectDir: string): Promise<EncodedReply | undefined> {
-      try {
-        fileMoves.finishInterruptedMoves(projectDir);
-        const file = resolve(projectDir, PROJECT_FILE);
-        const stats = statSync(file, { throwIfNoEntry: false });
-        if (arrivingFiles.isArriving(file, stats) || isCutOff(file, stats)) return undefined;
+    documentForPage: (projectDir: string) =>
+      encodedForPage(projectDir, async (file) => {
         const document = await ahead.readForPage(file);
         return document && new EncodedReply(document.parts, document.ahead);
-      } catch (err) {
-        log.warn({ projectDir, err }, "project document could not be encoded beside other work");
-        return undefined;
-      }
-    },
+      }),
+
+    /** The list of its chapters alone, ahead of the whole. */
+    chaptersForPage: (projectDir: string) =>
+      encodedForPage(projectDir, async (file) => {
+        const chapters = await ahead.readChaptersForPage(file);
+        return chapters && new EncodedReply(chapters);
+      }),
 
     /** The document's meta when the head of its file tells it. Nothing when only a load can find or mend it. */
     storedMeta(projectDir: string): ProjectMeta | undefined {

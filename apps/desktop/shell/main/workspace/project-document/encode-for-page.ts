@@ -1,8 +1,11 @@
 import { type EncodedItems, type EncodedReply, encodeReply } from "@tessary/desktop-host";
-import { batchesOf, isRecord } from "@tessary/shared-contracts";
+import { batchesOf, isRecord, type ProjectDocument, type StoredChapterList } from "@tessary/shared-contracts";
 
 /** A document as a page gets it. */
-export type EncodedDocument = Pick<EncodedReply, "parts" | "ahead">;
+export interface EncodedDocument extends Pick<EncodedReply, "parts" | "ahead"> {
+  /** The list of its chapters alone, which the author sees first. */
+  chapters: readonly Uint8Array[];
+}
 
 /** The page takes them in within a few milliseconds. */
 const ITEMS_AT_ONCE = 500;
@@ -10,7 +13,7 @@ const ITEMS_AT_ONCE = 500;
 const DEEPEST_LEVEL = 2;
 
 /** Long lists travel ahead, piece by piece, so that the page can answer its author in between. */
-export function encodeForPage(document: object): EncodedDocument {
+export function encodeForPage(document: ProjectDocument): EncodedDocument {
   const ahead: EncodedItems[] = [];
   const withoutLongLists = (value: unknown, place: readonly string[]): unknown => {
     if (Array.isArray(value) && value.length > ITEMS_AT_ONCE) {
@@ -22,5 +25,13 @@ export function encodeForPage(document: object): EncodedDocument {
       Object.entries(value).map(([name, part]) => [name, withoutLongLists(part, [...place, name])]),
     );
   };
-  return { parts: encodeReply(withoutLongLists(document, [])), ahead };
+  const chapters = encodeReply(chapterListOf(document));
+  return { parts: encodeReply(withoutLongLists(document, [])), ahead, chapters };
+}
+
+function chapterListOf({ episode_outlines = [], novel }: ProjectDocument): StoredChapterList {
+  return {
+    episode_outlines: episode_outlines.map(({ id, index }) => ({ id, index })),
+    novel: { chapters: novel?.chapters ?? [], episode_chapters: novel?.episode_chapters },
+  };
 }

@@ -16,7 +16,7 @@ export interface PlanForPage {
 export type PlanForNextStart = ReturnType<typeof createPlanForNextStart>;
 
 /**
- * Keeps the long plan that was open last as its page got it: to read it anew takes seconds, in which the author would wait
+ * Keeps the long plan that was open last as a page gets it: to read it anew takes seconds, in which the author would wait
  * for the chapters. `program` is the built file that reads plans; what another build has kept does not count.
  */
 export function createPlanForNextStart(place: string, program: string) {
@@ -67,19 +67,24 @@ function linesOf(text: Buffer): Buffer[] {
   return lines;
 }
 
-/** Where the items go that travel ahead, and how many lines they take. */
-type Contents = [place: readonly string[], lineCount: number][];
-
-/** No part of an encoded document holds a line break. */
-function linesWith({ parts, ahead }: EncodedDocument): Uint8Array[] {
-  const contents: Contents = ahead.map(({ place, items }) => [place, items.length]);
-  return [Buffer.from(JSON.stringify(contents)), ...ahead.flatMap(({ items }) => items), ...parts];
+/** How many lines follow for each of its members. The rest of the document has all that are left. */
+interface Contents {
+  chapters: number;
+  ahead: { place: readonly string[]; items: number }[];
 }
 
-function documentIn([contents, ...lines]: Buffer[]): EncodedDocument {
-  const ahead = (JSON.parse(String(contents)) as Contents).map(([place, count]) => ({
-    place,
-    items: lines.splice(0, count),
-  }));
-  return { parts: lines, ahead };
+/** No part of an encoded document holds a line break. */
+function linesWith({ chapters, ahead, parts }: EncodedDocument): Uint8Array[] {
+  const contents: Contents = {
+    chapters: chapters.length,
+    ahead: ahead.map(({ place, items }) => ({ place, items: items.length })),
+  };
+  return [Buffer.from(JSON.stringify(contents)), ...chapters, ...ahead.flatMap(({ items }) => items), ...parts];
+}
+
+function documentIn([first, ...lines]: Buffer[]): EncodedDocument {
+  const contents: Contents = JSON.parse(String(first));
+  const chapters = lines.splice(0, contents.chapters);
+  const ahead = contents.ahead.map(({ place, items }) => ({ place, items: lines.splice(0, items) }));
+  return { chapters, ahead, parts: lines };
 }

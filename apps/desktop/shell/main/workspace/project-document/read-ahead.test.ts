@@ -76,6 +76,10 @@ it("hands a page the long document that a load gives, also after a save", async 
   const loaded = documents.loadProject(folder);
   expect(loaded?.meta.synopsis).toBe(synopsis);
   expect(forPage?.decode()).toEqual(loaded);
+  expect((await documents.chaptersForPage(folder))?.decode()).toMatchObject({
+    episode_outlines: loaded?.episode_outlines?.map(({ id, index }) => ({ id, index })),
+    novel: { chapters: loaded?.novel?.chapters },
+  });
   const saved = documents.saveProject(folder, sample);
   expect((await documents.documentForPage(folder))?.decode()).toEqual(saved);
 });
@@ -87,8 +91,9 @@ it("hands a page the plan of the last start without reading it anew, unless anyt
   const start = (needs = {}) => openProjectDocuments(home, { textThreads: createTextThreads(program.file), ...needs });
   const first = start();
   const sample = sampleDocument({ chapters: 400 });
-  const plan = first.saveProject(folder, { ...sample, meta: { ...sample.meta, name: "夜灯" } });
+  first.saveProject(folder, sample);
   await first.documentForPage(folder);
+  const plan = first.saveProject(folder, { ...sample, meta: { ...sample.meta, name: "夜灯" } });
   first.keepForNextStart();
 
   const busyThreads = { answers: () => ({ next: () => new Promise(() => undefined) }) };
@@ -110,6 +115,7 @@ it("hands a page the plan of the last start without reading it anew, unless anyt
   const third = start();
   expect((await third.documentForPage(folder))?.decode()).toMatchObject({ meta: { name: "夜雨" } });
 
+  await third.readAhead(folder);
   renameUnseen("夜雨", "夜雪");
   third.keepForNextStart();
   expect((await start().documentForPage(folder))?.decode()).toMatchObject({ meta: { name: "夜雪" } });

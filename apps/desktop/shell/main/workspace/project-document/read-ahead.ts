@@ -4,7 +4,7 @@ import type { Logger } from "../../ground/logging/process-logger";
 import { TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
-import type { EncodedDocument } from "./encode-for-page";
+import { type EncodedDocument, encodeForPage } from "./encode-for-page";
 import { type PlanForNextStart, type PlanForPage, planState } from "./plan-for-next-start";
 import { readAside } from "./read-aside";
 import { type DocumentReading, isSound, readDocumentFile, type SoundReading } from "./read-document";
@@ -32,6 +32,8 @@ export function createReadAhead(needs: ReadAheadNeeds) {
   const underWay = new Map<string, { isEncoded: Promise<void>; isWhole: Promise<void> }>();
   /** The last long document as a page gets it; those of further projects are not worth their memory. */
   let forPage: PlanForPage | undefined;
+  /** Of its file, as this application has saved it last. */
+  let savedState: string | undefined;
   /** By file: the texts of fields that a save will not change are still to come. */
   const preparingSaves = new Map<string, Promise<void>>();
   /** These are for the load to put right, which is due next. */
@@ -128,10 +130,29 @@ export function createReadAhead(needs: ReadAheadNeeds) {
       return undefined;
     },
 
+    /** The list of its chapters alone, while the page waits for the whole. */
+    async readChaptersForPage(file: string): Promise<readonly Uint8Array[] | undefined> {
+      const stats = statSync(file, { throwIfNoEntry: false });
+      if (!stats || stats.size < LONG_DOCUMENT_BYTES) return undefined;
+      if (!findForPage(file, stats) && !recent.get(file, stats)) await readingOf(file).isEncoded;
+      return findForPage(file, stats)?.chapters;
+    },
+
     /** For the end of the program. */
     keepForNextStart(): void {
-      const stats = forPage && statSync(forPage.file, { throwIfNoEntry: false });
-      if (forPage && stats && forPage.state === planState(stats)) planForNextStart.keep(forPage);
+      if (!forPage) return;
+      const { file } = forPage;
+      const stats = statSync(file, { throwIfNoEntry: false });
+      if (!stats) return;
+      const state = planState(stats);
+      // On most days it was saved since the page got it.
+      const saved = savedState === state ? recent.get(file, stats) : undefined;
+      const document = forPage.state === state ? forPage.document : saved && encodeForPage(saved);
+      if (document) planForNextStart.keep({ file, state, document });
+    },
+
+    noteSaved(file: string, stats: Stats): void {
+      if (file === forPage?.file) savedState = planState(stats);
     },
 
     findDamaged,
