@@ -16,7 +16,7 @@ import { CRAFT_VECTOR_STORE } from "../craft/cards/claim-vectors";
 import { sizeOfSource } from "./ingestion/locate-source";
 import type { Lane } from "./lane";
 import { readDerivedBytes, relInMaterialsOfSourcePath } from "./lanes";
-import type { MaterialStore, RegisteredSource } from "./material-store";
+import { indexedRow, type MaterialStore, type RegisteredSource } from "./material-store";
 import { type PassageToStore, passageIndexOf } from "./passage-index";
 import { type MaterialPassages, type MaterialToCut, materialPassagesJob } from "./passage-text-job";
 
@@ -212,10 +212,12 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     await replacePassages(lane, material, found, embedded);
     await nextTurn();
     const chunkSpans = passages.map(({ label: _label, text: _text, ...span }): MaterialChunkSpan => span);
+    const row = indexedRow({ ...refreshed, materialId, chunkSpans });
+    await nextTurn();
     const present = store.getRegisteredSource(materialId);
     if (!present) return nothingDone("unregistered");
     if (!isSameText(present, material)) return nothingDone("outdated");
-    const isStored = store.storeIndexed({ ...refreshed, materialId, chunkSpans });
+    const isStored = store.storeIndexed(row);
     return isStored ? { outcome: "written", chunkCount } : nothingDone("unregistered");
   };
 }

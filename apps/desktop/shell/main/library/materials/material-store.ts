@@ -47,6 +47,19 @@ export type RegisteredSource = Omit<Material, "chunkSpans">;
 /** What a reindex finds out. */
 export type IndexedMaterial = Pick<Material, "materialId" | "chapters" | "chunkSpans" | "quality" | "status">;
 
+type IndexedRow = ReturnType<typeof indexedRow>;
+
+/** To be made before the record is looked at once more: that of a novel takes many milliseconds. */
+export function indexedRow({ materialId, chapters, chunkSpans, quality, status }: IndexedMaterial) {
+  return {
+    materialId,
+    chapters: JSON.stringify(chapters),
+    chunkSpans: JSON.stringify(chunkSpans),
+    quality: JSON.stringify(quality),
+    status,
+  };
+}
+
 export type MaterialStore = ReturnType<typeof createMaterialStore>;
 
 const NO_PROJECT = "listMaterialRows/listMaterialSummaries: project 车道必须携带 registry projectId（CR-008）";
@@ -198,14 +211,14 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
     },
 
     /** Answers false when the material was deleted meanwhile. */
-    storeIndexed({ materialId, chapters, chunkSpans, quality, status }: IndexedMaterial): boolean {
+    storeIndexed({ materialId, chapters, chunkSpans, quality, status }: IndexedRow): boolean {
       spansByMaterial.delete(materialId);
       const { changes } = getDb()
         .prepare(
           `UPDATE tessary_material SET chapters_json = ?, chunk_spans_json = ?, quality_json = ?, status = ?,
              updated_at = datetime('now') WHERE material_id = ?`,
         )
-        .run(JSON.stringify(chapters), JSON.stringify(chunkSpans), JSON.stringify(quality), status, materialId);
+        .run(chapters, chunkSpans, quality, status, materialId);
       return changes > 0;
     },
 
