@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
-import { resolve } from "node:path";
-import { readRegularFileSync } from "@tessary/desktop-agent";
+import { relative, resolve } from "node:path";
+import { getSession, readRegularFileSync } from "@tessary/desktop-agent";
 import { recordOf } from "@tessary/shared-contracts";
 import { NOTES_FILE } from "../../story/story-memory/memory-tools";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
@@ -9,7 +9,7 @@ import type { ToolCall, ToolHandler } from "../../workspace/tool-calls/tool-hand
 const READERS = ["read_file", "chapter_read", "memory_query"];
 const WRITERS = ["write_file", "chapter_write", "memory_update"];
 
-/** The texts read longest ago are forgotten, and written as if nobody had read them. */
+/** The texts read longest ago are looked up in their conversation again. */
 const MOST_REMEMBERED = 5_000;
 
 /**
@@ -20,8 +20,7 @@ export function withSeenTexts(handlers: ToolHandlers): ToolHandlers {
   /** Fingerprints by conversation and file. */
   const seen = new Map<string, string>();
 
-  const remember = (place: string, file: string): void => {
-    const state = stateOf(file);
+  const remember = (place: string, state: string | undefined): void => {
     seen.delete(place);
     if (state !== undefined) seen.set(place, state);
     for (const oldest of seen.keys()) {
@@ -37,17 +36,30 @@ export function withSeenTexts(handlers: ToolHandlers): ToolHandlers {
       const named = fileOf(toolId, call);
       if (!named || !call.sessionId) return handler(call);
       const place = `${call.sessionId}\n${named.file}`;
-      const known = seen.get(place);
+      const known = seen.get(place) ?? seenBeforeStart(call, named.file);
       if (isWriter && known !== undefined && (stateOf(named.file) ?? known) !== known) {
         throw new Error(`没有写入：${named.name} 在你读过之后又改过。请重新读取，在现在的文字上改。`);
       }
-      const reply = await handler(call);
+      const working = handler(call);
+      // The file is read or written by now. What its author adds while the ledgers follow is unknown to the agent.
+      const found = stateOf(named.file);
+      const reply = await working;
       // Of a text that is read in parts, all parts have to be of one version.
-      if (isWriter || known === undefined || !named.isPart) remember(place, named.file);
-      return reply;
+      const state = isWriter || known === undefined || !named.isPart ? found : known;
+      remember(place, state);
+      const seenText = { file: relative(call.projectDir, named.file), state };
+      return { ...reply, metadata: { ...reply.metadata, seenText } };
     };
   };
   return new Map([...handlers].map(([toolId, handler]) => [toolId, watched(toolId, handler)]));
+}
+
+/** A conversation outlasts the program, and so does what its agent remembers of a text. */
+function seenBeforeStart({ sessionId, projectDir }: ToolCall, file: string): string | undefined {
+  const results = getSession(sessionId)?.messages.flatMap(({ toolResults = [] }) => toolResults) ?? [];
+  const isOfFile = (seen?: Record<string, unknown>) => seen?.file === relative(projectDir, file);
+  const state = results.map(({ metadata }) => recordOf(metadata?.seenText)).findLast(isOfFile)?.state;
+  return typeof state === "string" ? state : undefined;
 }
 
 function fileOf(toolId: string, { params, projectDir }: ToolCall) {

@@ -1,7 +1,16 @@
 import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { registerBuiltinTools, setExecuteToolFn, type ToolDefinition, toolRegistry } from "@tessary/desktop-agent";
+import {
+  addMessage,
+  createSession,
+  evictSession,
+  loadSession,
+  registerBuiltinTools,
+  setExecuteToolFn,
+  type ToolDefinition,
+  toolRegistry,
+} from "@tessary/desktop-agent";
 import { createMemoryPlatform } from "@tessary/desktop-host";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { z } from "zod";
@@ -366,6 +375,22 @@ it("never replaces a text that has changed since the agent knew it, whichever to
   for (const { id } of replacing) {
     await expect(dispatcher()(call(id, params)), id).rejects.toThrow("又改过");
   }
+});
+
+it("knows after a restart which text the agent of a conversation has read", async () => {
+  const { id: sessionId } = createSession({ agentName: "leader", projectPath: projectDir });
+  const file = join(projectDir, "notes/昨夜.md");
+  const params = { filePath: "notes/昨夜.md", content: "统筹写的。" };
+  writeFileSync(file, "昨夜写的。");
+  const { output, metadata } = await dispatcher()({ ...call("read_file", params), sessionId });
+  const toolResults = [{ toolCallId: "1", toolName: "read_file", output, metadata }];
+  addMessage(sessionId, { id: "1", role: "tool", content: output, createdAt: 1, toolResults });
+  evictSession(sessionId);
+  appendFileSync(file, "今早又写的。");
+
+  loadSession(sessionId, projectDir);
+  const afterRestart = dispatcher(createToolHandlers(application));
+  await expect(afterRestart({ ...call("write_file", params), sessionId })).rejects.toThrow("又改过");
 });
 
 it("runs nothing for a stopped run, and gives it no reply", async () => {
