@@ -34,6 +34,8 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
 ];
 
 const NAMED_MODEL = /^\[[^\]/]*\/([^\]]+)\] /;
+/** Whoever shows the message has named the step already. */
+const OF_NODE = /^node "[^"]+" error: /;
 const FAILED_CHAIN = "Fallback chain exhausted: ";
 
 /**
@@ -48,6 +50,7 @@ export function errorText(error: string, t: Lookup): string {
     if (/^agent\.fallbackKind/.test(key) && faultIn(detail)) return errorText(detail, t);
     return [t(key), ...(detail ? [errorText(detail, t)] : [])].join(": ");
   }
+  if (OF_NODE.test(error)) return errorText(error.replace(OF_NODE, ""), t);
   if (error.startsWith(FAILED_CHAIN)) {
     const attempts = error.slice(FAILED_CHAIN.length).split(/; (?=\[)/);
     return attempts.map((attempt) => errorText(attempt, t)).join(" / ");
@@ -55,9 +58,9 @@ export function errorText(error: string, t: Lookup): string {
   const told = toldText(error, t);
   if (told !== undefined) return told;
   const key = faultIn(error);
-  if (!key) return error;
-  const model = NAMED_MODEL.exec(error)?.[1];
-  return model ? t("errors.ofModel", { model, fault: t(key) }) : t(key);
+  const [prefix = "", model] = NAMED_MODEL.exec(error) ?? [];
+  if (!model) return key ? t(key) : error;
+  return t("errors.ofModel", { model, fault: key ? t(key) : errorText(error.slice(prefix.length), t) });
 }
 
 const faultIn = (error: string): string | undefined => KNOWN_FAULTS.find(([message]) => message.test(error))?.[1];

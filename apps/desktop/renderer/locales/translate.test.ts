@@ -69,8 +69,8 @@ test("a fault keeps the name of its model, and a chain those of all", () => {
   expect(errorText(chain, english)).toBe(
     `x: ${english("errors.keyRefused")} / y: ${english("errors.serverUnreachable")}`,
   );
-  for (const unknown of ["已有同名文件“敏感.md”", "[a/x] 模型不存在"])
-    expect(errorText(unknown, english)).toBe(unknown);
+  expect(errorText('node "draft-writer-agent" error: [a/x] 模型不存在', english)).toBe("x: 模型不存在");
+  expect(errorText("已有同名文件“敏感.md”", english)).toBe("已有同名文件“敏感.md”");
 });
 
 test("what the main process has written is told in the language of the window", () => {

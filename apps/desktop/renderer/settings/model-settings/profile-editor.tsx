@@ -1,5 +1,5 @@
 import { errorMessage } from "@tessary/shared-contracts";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button";
 import { Checkbox } from "../../kit/checkbox";
 import { Field } from "../../kit/field";
@@ -41,9 +41,16 @@ export interface ProfileEditorProps {
 export function ProfileEditor(props: ProfileEditorProps) {
   const { draft, refreshError, notice, onDismissNotice, t } = props;
   const isCli = draft.protocol === "antigravity-cli";
+  const title = useRef<HTMLHeadingElement>(null);
+  // The button that asked for the list is at the lower end of the form, and what is to be mended at the upper.
+  useEffect(() => {
+    if (refreshError) title.current?.scrollIntoView({ block: "nearest" });
+  }, [refreshError]);
   return (
     <section className={styles.editor} aria-label={t("settings.modelDetails")}>
-      <h3 className={styles.title}>{t(draft.id === undefined ? "settings.addModel" : "settings.modelDetails")}</h3>
+      <h3 ref={title} className={styles.title}>
+        {t(draft.id === undefined ? "settings.addModel" : "settings.modelDetails")}
+      </h3>
       {refreshError && (
         <SettingsBanner kind="error">
           {t("settings.refreshFailedBanner")} — {refreshError}
