@@ -39,7 +39,7 @@ const stored = () => load(readFileSync(join(folder, "project.yaml"), "utf8")) as
 async function openBook(): Promise<void> {
   application = await startBuiltApplication({ home });
   await openProject(application.page, folder);
-  await application.page.getByRole("button", { name: "写作" }).click();
+  await application.page.getByRole("button", { name: "写作", exact: true }).click();
 }
 
 /** The numbers and files of the writing page's list. */
@@ -97,7 +97,7 @@ test("a book that loses a chapter, gets one in between and one under another nam
   await page.getByRole("button", { name: "在此章新建场景（第 3 章）" }).first().press("Enter");
   const inserted = stored().episode_outlines?.find(({ index }) => index === 2);
   await expect.poll(() => stored().scene_graph?.nodes.some(({ episodeId }) => episodeId === inserted?.id)).toBe(true);
-  await page.getByRole("button", { name: "写作" }).click();
+  await page.getByRole("button", { name: "写作", exact: true }).click();
   await expect.poll(async () => (await listed())[2]).toBe(`4 ${names[2]}`);
   expect(await write(inserted?.id ?? "", "插进来的一章。")).toEqual(["第03章-灯.md"]);
   await expect

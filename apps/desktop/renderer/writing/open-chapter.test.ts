@@ -63,3 +63,10 @@ it("shows the outline instead of an empty tab when there is nothing to open or i
   expect(state()).toMatchObject({ activePage: "outline", openFiles: [] });
   expect(useToastStore.getState().toasts).toHaveLength(1);
 });
+
+it("opens no empty tab for a written chapter whose file another program has renamed", async () => {
+  const { sections, ...renamed } = chapter(0, "001.md");
+  await openChapter(running.store, { ...renamed, sections: sections.map((one) => ({ ...one, wordCount: 9 })) });
+  expect(state().openFiles).toEqual([]);
+  expect(useToastStore.getState().toasts).toHaveLength(1);
+});
