@@ -3,7 +3,7 @@ import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, withDiskText } from "./file-tab";
 import type { SessionKeeper } from "./keep-session";
 import { readTabText } from "./read-tabs";
-import { keepFormerText } from "./reconcile-tab";
+import { keepFormerText, keepGivenUpText } from "./reconcile-tab";
 import type { UnsavedCopies } from "./unsaved-copies";
 
 export interface DiskChanges {
@@ -33,6 +33,8 @@ export const createDiskChanges =
         if (text === null) return;
         // What an editor still holds would otherwise come after the new text and replace it.
         flushPendingEditorContent();
+        const replaced = get().openFiles.find(({ id }) => id === asked.id);
+        if (replaced && replaced.content !== text) keepGivenUpText(desktop, replaced);
         change(path, (tab) => (tab.id === asked.id ? withDiskText(tab, text) : tab));
         copies.dropSettled();
       },

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
@@ -65,6 +74,28 @@ it("leaves what was saved last to the history, whatever another program then wri
   state().closeFile(at("a.md"));
   write("a.md", "别人写的。");
   expect(onDisk(".brimel/history/a.md/last-saved.md")).toBe("灯灭了。");
+});
+
+it("leaves to the history what the author gave up unsaved, however soon after another copy", async () => {
+  write("project.yaml", "");
+  open("a.md", "b.md", "c.md");
+  for (const file of ["a.md", "b.md", "c.md"]) {
+    type(file, "saved");
+    expect(await state().saveFile(at(file))).toBe(true);
+    type(file, "typed");
+  }
+  write("a.md", "theirs");
+  await state().reloadFile(at("a.md"));
+  state().closeFile(at("b.md"));
+  state().closeAllFiles();
+  await state().confirmBulkClose(false);
+  const versionsOf = (file: string) => {
+    const folder = at(`.brimel/history/${file}`);
+    return readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"));
+  };
+  for (const file of ["a.md", "b.md", "c.md"]) {
+    await expect.poll(() => versionsOf(file)).toEqual(expect.arrayContaining(["saved", "typed"]));
+  }
 });
 
 describe("tabs", () => {

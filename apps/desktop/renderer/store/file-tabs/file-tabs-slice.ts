@@ -7,6 +7,7 @@ import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileReveal, type FileTab, type FileTabKind, type FileViewport, isUnsaved } from "./file-tab";
 import { createSessionKeeper } from "./keep-session";
 import { readSavedTab, readTabText } from "./read-tabs";
+import { keepGivenUpText } from "./reconcile-tab";
 import { isAtOrUnder, rebasePath, renameTabs } from "./rename-tabs";
 import { createTabSaving, type TabSaving } from "./save-tabs";
 import { loadProjectSession } from "./tab-session";
@@ -99,6 +100,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
     const { openFiles, activeFilePath, recentlyClosed } = get();
     const kept = tabsKeptBy(request, openFiles);
     if (!kept) return;
+    for (const tab of tabsClosedBy(request)) keepGivenUpText(desktop, tab);
     set({
       openFiles: kept,
       activeFilePath: kept.some((tab) => tab.path === activeFilePath) ? activeFilePath : (request.keepPath ?? null),
@@ -137,6 +139,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       const place = openFiles.findIndex((tab) => tab.path === path);
       const closed = openFiles[place];
       if (!closed) return;
+      keepGivenUpText(desktop, closed);
       const left = openFiles.toSpliced(place, 1);
       set({
         openFiles: left,

@@ -6,9 +6,17 @@ import { flushPendingEditorContent } from "./editor-flush";
 import { type FileTab, isUnsaved, textToReplace } from "./file-tab";
 
 /** What another program has written over or taken away goes to the history, unless others have it too. */
-export function keepFormerText(desktop: BrimelDesktop, { path, savedContent }: FileTab): void {
+export const keepFormerText = (desktop: BrimelDesktop, { path, savedContent }: FileTab): void =>
+  keepText(desktop, path, savedContent);
+
+/** So does what the author gives up unsaved: a button is pressed by mistake, and noticed the next day. */
+export function keepGivenUpText(desktop: BrimelDesktop, tab: FileTab): void {
+  if (isUnsaved(tab) && tab.content.trim() !== "") keepText(desktop, tab.path, tab.content, true);
+}
+
+function keepText(desktop: BrimelDesktop, path: string, text: string, isTyped = false): void {
   desktop
-    .keepFormerText(path, savedContent)
+    .keepFormerText(path, text, isTyped)
     .catch((error) => console.warn(`[file-tabs] the former text of "${path}" was not kept:`, errorMessage(error)));
 }
 

@@ -65,8 +65,11 @@ export const projectsMembers = {
    * SHA-256 of the text in hexadecimal: to send a whole book a second time would take as long as the first.
    */
   writeFile: request("project:write-file").as<(fullPath: string, content: string, expectedText?: string) => boolean>(),
-  /** Keeps what a file held before another program wrote over it. */
-  keepFormerText: request("project:keep-former-text").as<(fullPath: string, text: string) => void>(),
+  /**
+   * Keeps what a file held before another program wrote over it. `isTyped`: the author's own words, which never came into
+   * the file and are nowhere else.
+   */
+  keepFormerText: request("project:keep-former-text").as<(fullPath: string, text: string, isTyped?: boolean) => void>(),
   /**
    * Keeps a text beside its file, until another one or null takes its place. `path` leads from the project folder on.
    * `isUndisputed`: the author knows of nobody else who has changed the file.

@@ -10,7 +10,7 @@ import { LONG_FILE_BYTES } from "../../ground/text-thread/shared-text";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
 import { findProjectRootFor } from "../local-history/find-project-root";
-import { keepSeenText } from "../local-history/local-history";
+import { keepFormerText, keepSeenText } from "../local-history/local-history";
 import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
 import { fileForPageJob } from "./file-for-page-job";
@@ -117,10 +117,12 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
     return attempt(path, false, () => entries.writeFile(path, content, expectedText));
   });
 
-  channels.answer("project:keep-former-text", (path, text) => {
+  channels.answer("project:keep-former-text", (path, text, isTyped) => {
     allowedPaths.assertSafePath(path);
     const projectRoot = findProjectRootFor(path);
-    if (projectRoot) keepSeenText(projectRoot, path, String(text));
+    if (!projectRoot) return;
+    if (isTyped) keepFormerText(projectRoot, path, () => Buffer.from(String(text)));
+    else keepSeenText(projectRoot, path, String(text));
   });
 
   channels.answer("project:keep-unsaved-text", (projectDir, path, text, isUndisputed) => {
