@@ -122,6 +122,19 @@ it("shows no save of the old project in the new one", async () => {
   expect(state().saveStatus).toBe("idle");
 });
 
+it("counts the words with all that was typed, and saves nothing for an author who saves by hand", async () => {
+  const project = makeProject("长夜");
+  await state().openProject(project);
+  const chapter = typeInto(project, "001.md", "雨停了。");
+  await state().refreshWordCount();
+  expect([state().projectWordCount, readFileSync(chapter, "utf8")]).toEqual([4, "雨停了。"]);
+
+  state().setPreferences({ autoSaveEnabled: false });
+  state().updateFileContent(chapter, "雨停了。灯灭了。");
+  await state().refreshWordCount();
+  expect([state().projectWordCount, readFileSync(chapter, "utf8")]).toEqual([4, "雨停了。"]);
+});
+
 it("opens at the start what was open at the end, if it is still there", async () => {
   const project = { ...makeProject("长夜"), logline: "寻灯人" };
   await state().openProject(project);

@@ -164,7 +164,9 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
 
     async refreshWordCount() {
       const path = openPath();
-      if (!path || isRefused(await get().flushDirty())) return;
+      if (!path) return;
+      // For an author who saves by hand, the words in their files count.
+      if (get().autoSaveEnabled && isRefused(await get().flushDirty())) return;
       const projectWordCount = await desktop.wordCount(path);
       if (openPath() === path) set({ projectWordCount });
     },
