@@ -27,6 +27,12 @@ interface WindowedRowsProps {
 }
 
 /**
+ * So few are all drawn. The virtualizer leaves the padding of the box out of its height, and draws no row beyond that until
+ * it has measured a boxful of them.
+ */
+const FEW_ROWS = 30;
+
+/**
  * Rows by the thousand, of any height: those in sight are drawn. All others lose what is not in the store. Where the heights
  * are known, `useLinesInView` scrolls twice as lightly.
  */
@@ -54,6 +60,7 @@ export function WindowedRows({ rows, keptKey, place }: WindowedRowsProps) {
     };
   }, [place]);
   const kept = keptKey ? rows.findIndex(({ key }) => key === keptKey) : -1;
+  const keptRows = rows.length > FEW_ROWS ? [kept, heading].filter((at) => at >= 0) : rows.map((_, at) => at);
   return (
     <div ref={list}>
       <HeadingInPlace value={heading}>
@@ -63,7 +70,7 @@ export function WindowedRows({ rows, keptKey, place }: WindowedRowsProps) {
           scrollRef={scroller}
           startMargin={startMargin}
           bufferSize={600} // more than what may come to stand above the list
-          keepMounted={[kept, heading].filter((at) => at >= 0)}
+          keepMounted={keptRows}
           item={Item}
           onScroll={measure}
         >

@@ -29,11 +29,15 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/EBUSY: Another program/, "errors.projectBeingWritten"],
   [/dynamically imported module/, "errors.pageAway"],
   [/ENOSPC/, "errors.diskFull"],
+  [/invalid zip data|Invalid PDF structure/, "errors.otherContent"],
   [/EACCES|EPERM|EROFS/, "errors.writingForbidden"],
   [/LLM node "[^"]+" failed after|is not valid JSON/, "errors.answerUnusable"],
 ];
 
 const NAMED_MODEL = /^\[[^\]/]*\/([^\]]+)\] /;
+/** Why a material could not be read, as its import and the reading after that put it. */
+const UNREAD_FILE =
+  /^(?:摄取失败：)?(parse-failed|scanned|empty|read-failed|too-large|unsupported-format|stem-conflict)$/;
 /** Whoever shows the message has named the step already. */
 const OF_NODE = /^node "[^"]+" error: /;
 const FAILED_CHAIN = "Fallback chain exhausted: ";
@@ -55,6 +59,8 @@ export function errorText(error: string, t: Lookup): string {
     const attempts = error.slice(FAILED_CHAIN.length).split(/; (?=\[)/);
     return attempts.map((attempt) => errorText(attempt, t)).join(" / ");
   }
+  const unread = UNREAD_FILE.exec(error)?.[1];
+  if (unread) return t(`errors.unreadFile.${unread}`);
   const told = toldText(error, t);
   if (told !== undefined) return told;
   const key = faultIn(error);

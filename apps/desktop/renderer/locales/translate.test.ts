@@ -79,6 +79,11 @@ test("what the main process has written is told in the language of the window", 
     ["抓取失败：HTTP 401（https://a.b）", "The page could not be loaded: HTTP 401 (https://a.b)"],
     ["名称“夜{雨}$&”已经用过了，请换一个。", "The name “夜{雨}$&” is already taken."],
     ["摄取失败：文件为空：/书/夜.txt", "The material could not be read: The file is empty: /书/夜.txt"],
+    ["摄取失败：scanned", "the file is scanned and holds no text"],
+    [
+      "正文乱码过多，分章挂起（章界待人工校对，检索照常）。",
+      "Too much of the text is garbled to find its chapters. You can",
+    ],
     ["登记失败：ENOSPC: no space left on device", "The material could not be added: The disk is full"],
     ["世界状态的物理、认知轴没有读成，这部分记录缺失——可重新提取", "Part of the world state (physical, knowledge)"],
   ];

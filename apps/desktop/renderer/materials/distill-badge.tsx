@@ -2,6 +2,7 @@ import { craftDoneTooltipLines, type MaterialDistillBadge } from "../craft/craft
 import { phaseAndTime } from "../craft/distillations";
 import { Badge } from "../kit/badge";
 import { Tooltip } from "../kit/tooltip";
+import { errorText } from "../locales/error-text";
 import type { Lookup } from "../locales/translate";
 import styles from "./material-row.module.css";
 
@@ -37,7 +38,11 @@ export function DistillBadge({ badge, onDistill, onOpenCraft, t }: DistillBadgeP
       );
     case "failed":
       return (
-        <Tooltip label={badge.error || t("craft.distill.failedBadge")} placement="top" multiline>
+        <Tooltip
+          label={badge.error ? errorText(badge.error, t) : t("craft.distill.failedBadge")}
+          placement="top"
+          multiline
+        >
           <button type="button" className={styles.badgeButton} onClick={onDistill}>
             <Badge tone="danger">{t("craft.distill.failedBadge")}</Badge>
           </button>

@@ -1,5 +1,6 @@
 import type { MaterialImportResult } from "@tessary/shared-contracts";
 import { Progress } from "../kit/progress";
+import { errorText } from "../locales/error-text";
 import type { Lookup } from "../locales/translate";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./import-feedback.module.css";
@@ -36,7 +37,7 @@ function ImportProgress({ done, total, t }: { done: number; total: number; t: Lo
 function Outcome({ feedback: { imported, rejected, failed }, t }: { feedback: MaterialImportResult; t: Lookup }) {
   const lines = [
     ...rejected.map(({ name, kind }) => `${name} — ${t(`materials.import.rejectedKind.${kind}`)}`),
-    ...failed.map(({ name, reason, error }) => `${name} — ${error ?? reason}`),
+    ...failed.map(({ name, reason, error }) => `${name} — ${errorText(error ?? reason, t)}`),
   ];
   return (
     <>

@@ -4,6 +4,7 @@ import type { MaterialDistillBadge } from "../craft/craft-view";
 import { Badge } from "../kit/badge";
 import { IconButton } from "../kit/icon-button";
 import { Tooltip } from "../kit/tooltip";
+import { errorText } from "../locales/error-text";
 import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
 import { formatMoment } from "../shell/format-moment";
@@ -87,11 +88,14 @@ function Quality({ row: { status, scanned, nonUtf8, parseNotes }, t }: CellProps
   );
   if (parseNotes.length === 0) return badges;
   return (
-    <Tooltip label={parseNotes.join("；")} placement="top" multiline>
+    <Tooltip label={parseNotes.map((note) => noteText(note, t)).join("\n")} placement="top" multiline>
       {badges}
     </Tooltip>
   );
 }
+
+/** The badge says already that it was not read. */
+const noteText = (note: string, t: Lookup): string => errorText(note.replace(/^摄取失败（[\w-]+）：/, ""), t);
 
 function Chapters({ row: { status, chapterCount, chapterMethod, chapterConfidence }, t }: CellProps) {
   const isDoubtful = status === "low-confidence" || (chapterConfidence === "low" && chapterMethod !== "none");

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { Chip } from "../../kit/chip";
 import { Icon } from "../../kit/icon";
 import { Tooltip } from "../../kit/tooltip";
+import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import type { UploadEntry } from "../../store/attachments/pending-attachments";
@@ -34,6 +35,7 @@ export function AttachedChips() {
           <AttachmentChip
             attachment={attachment}
             upload={uploads[attachment.id]}
+            t={t}
             onRemove={() => removeAttachment(attachment.id)}
           />
         </li>
@@ -66,10 +68,11 @@ interface AttachmentChipProps {
   attachment: MessageAttachment;
   /** What its upload left: a thumbnail, a remark. */
   upload: UploadEntry | undefined;
+  t: Lookup;
   onRemove: () => void;
 }
 
-function AttachmentChip({ attachment, upload, onRemove }: AttachmentChipProps) {
+function AttachmentChip({ attachment, upload, t, onRemove }: AttachmentChipProps) {
   const { type, label } = attachment;
   if (type === "selection") {
     const text = attachment.text || label;
@@ -87,8 +90,9 @@ function AttachmentChip({ attachment, upload, onRemove }: AttachmentChipProps) {
       </RemovableChip>
     );
   }
+  const note = type === "file" ? upload?.note : undefined;
   return (
-    <RemovableChip tooltip={type === "file" ? upload?.note : undefined} label={label} onRemove={onRemove}>
+    <RemovableChip tooltip={note && errorText(note, t)} label={label} onRemove={onRemove}>
       <Icon name={type === "chapter" ? "description" : "insert_drive_file"} small />
       <span className={styles.label}>{label}</span>
     </RemovableChip>

@@ -48,7 +48,7 @@ export function PassProgress({ detail, t }: PassProgressProps) {
           <p className={styles.coverage}>
             {t("decon.progress.passCoverage", { done: complete, total: summaries.length })}
           </p>
-          <PassList summaries={summaries} t={t} />
+          <PassList summaries={summaries} current={current} t={t} />
         </>
       )}
     </section>
@@ -101,7 +101,14 @@ function passState({ failed, capped, running, done, total }: DeconPassSummary) {
   return done === total ? "done" : "pending";
 }
 
-const PassList = memo(function PassList({ summaries, t }: { summaries: readonly DeconPassSummary[]; t: Lookup }) {
+interface PassListProps {
+  summaries: readonly DeconPassSummary[];
+  /** The line above counts its units as they are done. */
+  current: DeconPassSummary | undefined;
+  t: Lookup;
+}
+
+const PassList = memo(function PassList({ summaries, current, t }: PassListProps) {
   return (
     <ul className={styles.passes}>
       {summaries.map((summary) => {
@@ -110,7 +117,7 @@ const PassList = memo(function PassList({ summaries, t }: { summaries: readonly 
           <li key={summary.pass}>
             <i className={styles.dot} data-state={state} role="img" aria-label={t(deconStatusKey(state))} />
             <span>{deconPassText(summary.pass, t)}</span>
-            <small>{`${summary.done}/${summary.total}`}</small>
+            {summary !== current && <small>{`${summary.done}/${summary.total}`}</small>}
           </li>
         );
       })}

@@ -1,6 +1,7 @@
 import { Button } from "../../kit/button";
 import { Icon, type IconName } from "../../kit/icon";
 import { IconButton } from "../../kit/icon-button";
+import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import type { BackgroundTask } from "../../store/task-records/task-records-slice";
@@ -58,7 +59,7 @@ export function TaskRow({ task, onCancel, onDismiss, t }: TaskRowProps) {
       <time>{timeOfSystem(createdAt)}</time>
       <Icon name={icon} label={t(stateLabel)} small turning={isRunning} />
       <span className={styles.name}>{label}</span>
-      {error && <span className={styles.error}>{error}</span>}
+      {error && <span className={styles.error}>{errorText(error, t)}</span>}
       <IconButton
         icon={isRunning ? "stop" : "close"}
         label={t(isRunning ? "tasks.cancel" : "tasks.dismiss")}
