@@ -82,7 +82,7 @@ it("refuses a name that cannot be, and says why", async () => {
   writeFileSync(join(folder, "未列出.md"), "雨。");
   expect(await changes.create("/", "卷一", true)).toBe(false);
   expect(await changes.create("/", "他是谁?.md", false)).toBe(false);
-  expect(await changes.rename("/卷一", "..")).toBe(false);
+  expect(await changes.rename("/卷一/001.md", ".md"), "a hidden file").toBe(false);
   expect(await changes.create("/", "未列出.md", false), "the disk knows more than the tree").toBe(true);
   expect(told()).toEqual([
     expect.stringContaining("名称不能包含"),

@@ -34,7 +34,9 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
   const refuse = (key: string, name = "") => tellAuthor(app, "error", `projectTree.${key}`, { name });
 
   function isFreeName(name: string, path: string): boolean {
-    if (name === "" || name.includes("..") || ILLEGAL_DISK_CHARS.test(name)) refuse("invalidName");
+    // Gone from the tree, and the chapter from the book.
+    const isHidden = name.startsWith(".");
+    if (name === "" || isHidden || name.includes("..") || ILLEGAL_DISK_CHARS.test(name)) refuse("invalidName");
     else if (findNode(listing.getState().tree, path)) refuse("nameExists", name);
     else return true;
     return false;
