@@ -34,6 +34,12 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/LLM node "[^"]+" failed after|is not valid JSON/, "errors.answerUnusable"],
 ];
 
+/** What the library notes of a model's answer, with details that help no author. */
+const REJECTED_ANSWERS: readonly (readonly [note: RegExp, key: string])[] = [
+  [/整体拒收/, "errors.answerUnusable"],
+  [/因 token 上限截断（finishReason/, "errors.answerCut"],
+];
+
 const NAMED_MODEL = /^\[[^\]/]*\/([^\]]+)\] /;
 /** Why a material could not be read, as its import and the reading after that put it. */
 const UNREAD_FILE =
@@ -61,6 +67,8 @@ export function errorText(error: string, t: Lookup): string {
   }
   const unread = UNREAD_FILE.exec(error)?.[1];
   if (unread) return t(`errors.unreadFile.${unread}`);
+  const rejected = REJECTED_ANSWERS.find(([note]) => note.test(error))?.[1];
+  if (rejected) return t(rejected);
   const told = toldText(error, t);
   if (told !== undefined) return told;
   const key = faultIn(error);

@@ -28,8 +28,22 @@ export function toldText(text: string, t: Lookup, group = ""): string | undefine
   return undefined;
 }
 
-/** Another such sentence, or several names. */
+/** What the questions of a deconstruction are called, by the pass that asks them. */
+const QUESTIONS: readonly (readonly [name: RegExp, pass: string])[] = [
+  [/^词典分类$/, "p1a"],
+  [/^p1b .+提取$/, "p1b"],
+  [/^别名裁决$/, "p1c"],
+  [/^canon 装配$/, "p2"],
+  [/^p3a .+打标$/, "p3a"],
+  [/ 问题单$|^风格分析$/, "p4"],
+  [/^书级读法|^细批第|^章评（/, "p5"],
+  [/^p6 落卡整理$/, "p6"],
+];
+
+/** The name of a pass, another such sentence, or several names. */
 function valueText(words: string, t: Lookup): string {
+  const pass = /^p\d[abc]?$/.exec(words)?.[0] ?? QUESTIONS.find(([name]) => name.test(words))?.[1];
+  if (pass) return t(`decon.pass.${pass}`);
   const names = words.split("、").flatMap((name) => toldText(name, t) ?? []);
   return names.length === words.split("、").length
     ? names.join(t("common.listSeparator"))

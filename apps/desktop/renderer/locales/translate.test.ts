@@ -89,6 +89,11 @@ test("what the main process has written is told in the language of the window", 
   ];
   for (const [text, english] of told) expect(errorText(text, t("en-US"))).toContain(english);
   for (const [text] of told.slice(0, 3)) expect(errorText(text, t("zh-CN"))).toBe(text);
+  const failed = "p1b 第 3 章提取调用失败：[a/x] auth: HTTP 401";
+  expect(errorText(failed, t("zh-CN"))).toBe("逐章提取调用失败：x：密钥被拒绝，请在设置里检查");
+  expect(errorText("canon 装配两次整体拒收（约束式校验失败），不硬给条目", t("en-US"))).toBe(
+    english("errors.answerUnusable"),
+  );
   const answer = "灯灭了。\n\n（回答太长，到这里停下了。）";
   expect(toldText(answer, t("en-US"), "answer.")).toBe("灯灭了。\n\n(The answer was too long and stops here.)");
   expect(toldText("标题不能为空", t("en-US"), "answer.")).toBeUndefined();

@@ -21,7 +21,8 @@ export function SelfReviewSummary({ review, t }: { review: PausedReview; t: Look
   return (
     <div className={styles.summary}>
       <Fold {...fold}>
-        <b>{t("writing.review.final.summaryTitle")}</b> {figures.filter(Boolean).join(" · ")}
+        <b>{t("writing.review.final.summaryTitle")}</b>
+        <span className={styles.figures}>{figures.filter(Boolean).join(" · ")}</span>
       </Fold>
       {fold.open && (
         <div>
