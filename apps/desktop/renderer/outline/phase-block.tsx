@@ -1,5 +1,5 @@
 import type { OutlinePhase } from "@tessary/shared-contracts";
-import { useState } from "react";
+import { startTransition, useEffect, useState } from "react";
 import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
 import { Card } from "../kit/card";
@@ -24,6 +24,9 @@ const PROPERTIES = [
   { name: "hook", labelKey: "outline.phaseHook" },
 ] as const;
 
+/** Below an open phase, a screen shows no more. The lines of the others follow, and their places are there before. */
+const PHASES_AT_FIRST = 8;
+
 interface PhaseBlockProps {
   phase: OutlinePhase;
   /** From 0. */
@@ -42,33 +45,38 @@ export function PhaseBlock(props: PhaseBlockProps) {
   const isLocked = useIsOutlineLocked();
   const scenes = useAppStore((state) => countPhaseScenes(state.creativeFields.scene_graph, phase.id));
   const [isOpen, setIsOpen] = useState(initiallyOpen);
+  const [isDrawn, setIsDrawn] = useState(initiallyOpen || position < PHASES_AT_FIRST);
+  // In a step of its own: the episodes of the open phase follow, too.
+  useEffect(() => startTransition(() => setIsDrawn(true)), []);
   const chapters = numOrZero(phase.estimated_chapters);
   const sceneCount = t("outline.actualScenes", { count: scenes });
 
   return (
     <Card {...drag} as="section" className={styles.phase} data-place={`phase-${phase.id}`} data-pulse={isHighlighted}>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in it serves the keyboard */}
-      <header className={styles.phaseHead} onClick={() => setIsOpen(!isOpen)}>
-        <Icon name="drag_indicator" small className={styles.grip} />
-        <button type="button" aria-expanded={isOpen} aria-label={phase.title}>
-          <Icon name={isOpen ? "expand_more" : "chevron_right"} />
-        </button>
-        <span className={styles.number}>{position + 1}</span>
-        <InPlaceInput
-          value={phase.title}
-          aria-label={t("outline.phaseTitle")}
-          placeholder={t("outline.phaseTitle")}
-          readOnly={isLocked}
-          onChange={(event) => update({ title: event.target.value })}
-          onClick={(event) => event.stopPropagation()}
-        />
-        {chapters > 0 && <Badge icon="menu_book">{chapters}</Badge>}
-        {scenes > 0 && (
-          <span title={sceneCount} className={styles.scenes}>
-            <Badge icon="movie">{sceneCount}</Badge>
-          </span>
-        )}
-      </header>
+      {isDrawn && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the button in it serves the keyboard
+        <header className={styles.phaseHead} onClick={() => setIsOpen(!isOpen)}>
+          <Icon name="drag_indicator" small className={styles.grip} />
+          <button type="button" aria-expanded={isOpen} aria-label={phase.title}>
+            <Icon name={isOpen ? "expand_more" : "chevron_right"} />
+          </button>
+          <span className={styles.number}>{position + 1}</span>
+          <InPlaceInput
+            value={phase.title}
+            aria-label={t("outline.phaseTitle")}
+            placeholder={t("outline.phaseTitle")}
+            readOnly={isLocked}
+            onChange={(event) => update({ title: event.target.value })}
+            onClick={(event) => event.stopPropagation()}
+          />
+          {chapters > 0 && <Badge icon="menu_book">{chapters}</Badge>}
+          {scenes > 0 && (
+            <span title={sceneCount} className={styles.scenes}>
+              <Badge icon="movie">{sceneCount}</Badge>
+            </span>
+          )}
+        </header>
+      )}
       {isOpen && (
         <>
           <FormGrid className={styles.pairs}>

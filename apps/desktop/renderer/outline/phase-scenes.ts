@@ -1,25 +1,29 @@
-import { isFilledText, recordOf, recordsIn, textsIn } from "@tessary/shared-contracts";
+import { isFilledText, recordOf, recordsIn } from "@tessary/shared-contracts";
 import { oncePerValue } from "../store/creative-fields/once-per-value";
 import type { TurningPointRow } from "./working-copy";
 
 /** How many scenes run on the lines of a phase. One that runs on several of them counts once. */
 export function countPhaseScenes(sceneGraph: unknown, phaseId: string): number {
   const graph = recordOf(sceneGraph);
-  return graph ? (scenesByPhase(graph).get(phaseId)?.size ?? 0) : 0;
+  return graph ? (scenesByPhase(graph).get(phaseId) ?? 0) : 0;
 }
 
 const scenesByPhase = oncePerValue((graph) => {
   const { lines, nodes } = graph as Record<string, unknown>;
   const phaseOfLine = new Map(recordsIn(lines).map(({ id, phase_ref }) => [id, phase_ref]));
-  const scenes = new Map<unknown, Set<unknown>>();
-  for (const { id, lineTags } of recordsIn(nodes)) {
-    if (typeof id !== "string") continue;
-    for (const phaseId of textsIn(lineTags).map((line) => phaseOfLine.get(line))) {
-      const known = scenes.get(phaseId) ?? new Set();
-      scenes.set(phaseId, known.add(id));
+  const counts = new Map<unknown, number>();
+  /** The last scene that was counted for each phase. */
+  const counted = new Map<unknown, unknown>();
+  for (const scene of recordsIn(nodes)) {
+    if (typeof scene.id !== "string" || !Array.isArray(scene.lineTags)) continue;
+    for (const line of scene.lineTags) {
+      const phaseId = phaseOfLine.get(line);
+      if (phaseId === undefined || counted.get(phaseId) === scene) continue;
+      counted.set(phaseId, scene);
+      counts.set(phaseId, (counts.get(phaseId) ?? 0) + 1);
     }
   }
-  return scenes;
+  return counts;
 });
 
 export interface AnchorScene {
