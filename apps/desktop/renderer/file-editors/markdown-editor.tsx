@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef } from "react";
+import { useCallback, useDeferredValue, useEffect, useMemo, useRef } from "react";
 import { prefersReducedMotion } from "../kit/motion";
 import { layOutWholeText } from "../rich-text/drawn-in-pieces";
 import { RichTextEditor } from "../rich-text/rich-text-editor";
@@ -22,6 +22,8 @@ export function MarkdownEditor({ file }: { file: FileTab }) {
   const written = writtenTextOf(file);
   const { given } = written.tabText;
   useEffect(() => takeOver(written, given), [written, given]);
+  // What goes through the whole text waits until the next key is answered.
+  const latestContent = useDeferredValue(content);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only an editor that comes into sight has to be scrolled
   useEffect(() => {
@@ -55,7 +57,7 @@ export function MarkdownEditor({ file }: { file: FileTab }) {
 
   return (
     <div ref={root} className={styles.editor} onScrollEndCapture={keepPlace} onBlurCapture={keepPlace}>
-      <DocOutline content={content} onJump={jump} />
+      <DocOutline content={latestContent} onJump={jump} />
       <RichTextEditor
         label={file.name}
         content={written.file.body}
@@ -74,7 +76,7 @@ export function MarkdownEditor({ file }: { file: FileTab }) {
         reveal={reveal}
         onRevealHandled={() => useAppStore.getState().clearFileReveal(path)}
       />
-      <EditorStatusBar content={content} fileType="Markdown" />
+      <EditorStatusBar content={latestContent} fileType="Markdown" />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { type DragEvent, type MouseEvent, useEffect, useMemo, useState } from "react";
+import { type DragEvent, type MouseEvent, memo, useDeferredValue, useEffect, useMemo, useState } from "react";
 import { useStore } from "zustand";
 import { IconButton } from "../kit/icon-button";
 import { useLinesInView } from "../kit/lines-in-view";
@@ -21,10 +21,12 @@ import { Branch, holdsFiles, ROW_HEIGHT, rowsOf, type TreeView } from "./tree-ro
 /** The files of the open project. */
 export function ProjectTree() {
   const path = useAppStore((state) => state.currentProject?.path);
-  return path && <FolderTree key={path} />;
+  // The marks of unsaved files can wait for the key that has changed them.
+  const unsaved = useDeferredValue(useAppStore(pathsOfUnsaved));
+  return path && <FolderTree key={path} unsavedPaths={unsaved} />;
 }
 
-function FolderTree() {
+const FolderTree = memo(function FolderTree({ unsavedPaths }: { unsavedPaths: string }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const [{ listing, changes }] = useState(() => {
     const listing = createTreeListing(useAppStore);
@@ -32,7 +34,7 @@ function FolderTree() {
   });
   const { tree, expanded, showProject, refresh, toggle, expand, leave } = useStore(listing);
   const projectName = useAppStore((state) => state.currentProject?.name);
-  const unsaved = useUnsavedPaths();
+  const unsaved = useMemo(() => new Set(unsavedPaths.split("\n")), [unsavedPaths]);
   const active = useAppStore((state) =>
     state.mainView === "files" && state.activeFilePath !== null ? treePath(state, state.activeFilePath) : undefined,
   );
@@ -142,7 +144,7 @@ function FolderTree() {
       )}
     </SidePanel>
   );
-}
+});
 
 function openEntry(path: string) {
   const project = useAppStore.getState().currentProject;
@@ -156,12 +158,8 @@ function treePath({ currentProject }: AppState, tabPath: string): string {
 }
 
 /** A text, so that the tree is drawn again when another file joins them and not at every key. */
-function useUnsavedPaths(): ReadonlySet<string> {
-  const paths = useAppStore((state) =>
-    state.openFiles
-      .filter(isUnsaved)
-      .map((tab) => treePath(state, tab.path))
-      .join("\n"),
-  );
-  return useMemo(() => new Set(paths.split("\n")), [paths]);
-}
+const pathsOfUnsaved = (state: AppState): string =>
+  state.openFiles
+    .filter(isUnsaved)
+    .map((tab) => treePath(state, tab.path))
+    .join("\n");

@@ -1,7 +1,7 @@
 import { getHTMLFromFragment } from "@tiptap/core";
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { convertBlocks, htmlToMarkdown, joinBlocks } from "../markdown/editor-markdown";
-import { BLOCK_END } from "../markdown/held-characters";
+import { BLOCK_END, EMPTY_PARAGRAPH } from "../markdown/held-characters";
 import { isPlainParagraph } from "./plain-paragraph";
 
 /** Of each block that was converted. The editor keeps the node of a block for as long as nobody changes it. */
@@ -34,7 +34,9 @@ export function convertAhead({ children }: Node): () => void {
 }
 
 function convertNew(blocks: readonly Node[]): boolean {
-  for (const block of blocks) if (!known.has(block) && isPlain(block)) known.set(block, block.textContent);
+  for (const block of blocks) {
+    if (!known.has(block) && isPlain(block)) known.set(block, block.textContent || EMPTY_PARAGRAPH);
+  }
   const unknown = blocks.filter((block) => !known.has(block));
   const schema = unknown[0]?.type.schema;
   if (!schema) return true;
@@ -47,7 +49,6 @@ function convertNew(blocks: readonly Node[]): boolean {
 
 function isPlain({ type, children }: Node): boolean {
   const [text, ...others] = children;
-  return (
-    type.name === "paragraph" && others.length === 0 && text?.marks.length === 0 && isPlainParagraph(text.text ?? "")
-  );
+  if (type.name !== "paragraph" || others.length > 0) return false;
+  return !text || (text.marks.length === 0 && isPlainParagraph(text.text ?? ""));
 }

@@ -1,6 +1,6 @@
 import type { ChainedCommands, Editor } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
-import { type MouseEvent, useLayoutEffect, useRef, useState } from "react";
+import { type MouseEvent, memo, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { Button } from "../kit/button";
 import type { IconName } from "../kit/icon";
@@ -64,7 +64,7 @@ const keepFocus = (event: MouseEvent) => {
   if (event.button === 0) event.preventDefault();
 };
 
-export function FormattingToolbar({ editor }: { editor: Editor }) {
+export const FormattingToolbar = memo(function FormattingToolbar({ editor }: { editor: Editor }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const active = useEditorState({
     editor,
@@ -102,7 +102,7 @@ export function FormattingToolbar({ editor }: { editor: Editor }) {
       ))}
     </div>
   );
-}
+});
 
 const items: readonly MenuItem[] = [
   bold,
