@@ -81,9 +81,11 @@ test("the author's corrections of a finished draft outlast other pages and a dea
   await page.keyboard.type("雾先散了。");
 
   await page.getByRole("button", { name: "收起审阅" }).click();
+  const enterReview = page.getByRole("button", { name: "进入审阅" });
+  await enterReview.waitFor();
   await page.getByRole("button", { name: "大纲", exact: true }).click();
+  await enterReview.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "写作", exact: true }).click();
-  await page.getByRole("button", { name: "进入审阅" }).click();
   await expect.poll(() => draft.textContent()).toContain("雾先散了。");
 
   roles.downFrom = "draft-writer-agent";

@@ -53,10 +53,18 @@ class Book {
     const told = placed.filter(({ episodeId }) => episodeId !== undefined);
     for (const { chapter, episodeId, place } of told) {
       const file = this.files.get(chapter.id);
-      if (file) file.writtenFor ??= episodeId;
+      if (file && file.writtenFor === undefined) this.isToldBy(file, episodeId);
       expect(file?.writtenFor).toBe(episodeId);
       expect(place).toBe(episode_outlines?.find(({ id }) => id === episodeId)?.index);
     }
+  }
+
+  /** What the episode was told by before is now a former text of it, and nobody's. */
+  private isToldBy(file: File, episodeId: string | undefined): void {
+    for (const other of [...this.files.values(), ...this.deleted.map(([, deleted]) => deleted)]) {
+      if (other.writtenFor === episodeId) other.writtenFor = undefined;
+    }
+    file.writtenFor = episodeId;
   }
 
   private fileAt = (at: number) => [...this.files.keys()][at % Math.max(this.files.size, 1)];
@@ -79,7 +87,7 @@ class Book {
     const id = this.fileAt(at);
     const file = this.files.get(id ?? "");
     if (id === undefined || !file) return;
-    const newId = isInside ? `雨夜${++this.count}` : `${/^[^-]*/.exec(id)?.[0]}-${++this.count}`;
+    const newId = isInside ? `雨夜${++this.count}` : `${/^[^-]*/.exec(id)?.[0]}-改名${++this.count}`;
     this.files.delete(id);
     this.files.set(newId, file);
     if (isInside) this.document = withRenamedChapter(this.document, id, newId) ?? this.document;
@@ -105,11 +113,10 @@ class Book {
     const replaced = this.files.get(target);
     if (plan) expect(replaced).toBeUndefined();
     expect([undefined, episodeId]).toContain(replaced?.writtenFor);
-    // Where the window has not seen a file's new name, its text is now the chapter's former one, and nobody's.
-    for (const file of [...this.files.values(), ...this.deleted.map(([, file]) => file)]) {
-      if (file.writtenFor === episodeId) file.writtenFor = undefined;
-    }
-    this.files.set(target, { order: replaced?.order ?? null, writtenFor: episodeId });
+    // The window may not have seen that the file of the episode has a new name.
+    const written: File = { order: replaced?.order ?? null };
+    this.isToldBy(written, episodeId);
+    this.files.set(target, written);
     const episode_chapters = withPair(this.document.novel?.episode_chapters, episodeId, target);
     const { chapters = [] } = this.document.novel ?? {};
     const isKnown = chapters.some(({ id }) => id === target);
