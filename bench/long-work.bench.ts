@@ -42,6 +42,7 @@ for (const visit of ["first", "second"]) {
 }
 
 const STEPS = 20;
+const ROUNDS = 5;
 const keys = async (key: string) => {
   for (let step = 0; step < STEPS; step++) await page.keyboard.press(key);
 };
@@ -71,15 +72,15 @@ await page.keyboard.up("Control");
 
 await button("Outline").click();
 await page.getByRole("textbox", { name: "Main Goal" }).click();
-await measureWork("a key in the outline", 16, () => keys("a"), STEPS);
+await measureWork("a key in the outline", 16, () => keys("a"), STEPS, ROUNDS);
 
 await button("Explorer").click();
 for (const [length, file] of Object.entries(NOTES)) {
   const place = await placeOf(file, page.getByText(file, { exact: true }).first());
   await measureWork(`${length} opened`, 100, () => page.mouse.click(...place));
   await page.getByRole("textbox", { name: file }).click();
-  await measureWork(`a key in ${length}`, 16, () => keys("a"), STEPS);
-  await measureWork(`a paragraph in ${length}`, 16, () => keys("Enter"), STEPS);
+  await measureWork(`a key in ${length}`, 16, () => keys("a"), STEPS, ROUNDS);
+  await measureWork(`a paragraph in ${length}`, 16, () => keys("Enter"), STEPS, ROUNDS);
 }
 
 // The driver's own search through the page must not count, nor the sending.
@@ -99,6 +100,25 @@ await measureWork(
 
 await measureWork("quick open", 50, () => page.keyboard.press("Control+p"));
 await measureWork("a key in quick open", 16, () => page.keyboard.type("第一章"), 3);
+
+// The same text in a page that holds nothing else tells what of a key is the browser's own.
+await page.evaluate(
+  ([text = "", count = 0]) => {
+    document.open();
+    document.write("<!doctype html><main contenteditable style='height: 100vh; overflow: auto'></main>");
+    document.close();
+    const editor = document.querySelector("main");
+    for (let at = 0; at < Number(count); at++) {
+      const line = document.createElement("p");
+      line.textContent = String(text);
+      editor?.append(line);
+    }
+    editor?.focus();
+  },
+  [paragraph.trim(), 100_000 / paragraph.length],
+);
+await measureWork("a key in 100,000 characters of a plain page", undefined, () => keys("a"), STEPS, ROUNDS);
+await measureWork("a paragraph there", undefined, () => keys("Enter"), STEPS, ROUNDS);
 
 await kill();
 await server.close();

@@ -99,13 +99,25 @@ function measurePageWork(devTools: CDPSession) {
     for (let round = 0; round < 100; round++) if (sum(await traced(() => pause(150))) < 5) return;
   };
 
-  return async (name: string, limitMs: number, work: () => Promise<unknown>, steps = 1): Promise<void> => {
-    await settled();
-    const tasks = await traced(async () => {
-      await work();
-      await pause(500);
-    });
-    const inAll = `${(sum(tasks) / steps).toFixed(0)} ms${steps > 1 ? " a step" : " in all"}`;
-    record({ name: `${name} (${inAll})`, took: Math.max(0, ...tasks), limitMs });
+  /** What can be repeated is: one garbage collection more or less would decide. The median counts. */
+  return async (
+    name: string,
+    limitMs: number | undefined,
+    work: () => Promise<unknown>,
+    steps = 1,
+    rounds = 1,
+  ): Promise<void> => {
+    const found: { longest: number; inAll: number }[] = [];
+    for (let round = 0; round < rounds; round++) {
+      await settled();
+      const tasks = await traced(async () => {
+        await work();
+        await pause(500);
+      });
+      found.push({ longest: Math.max(0, ...tasks), inAll: sum(tasks) / steps });
+    }
+    const median = found.sort((one, other) => one.longest - other.longest)[Math.floor(rounds / 2)];
+    const inAll = `${median?.inAll.toFixed(0)} ms${steps > 1 ? " a step" : " in all"}`;
+    record({ name: `${name} (${inAll})`, took: median?.longest ?? 0, ...(limitMs && { limitMs }) });
   };
 }
