@@ -147,7 +147,6 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
     }
   }
 
-  /** The run's record counts for every conversation of its project; the rest concerns only the one in view. */
   /** The leader reads what the author sees: a file, or a draft that they have corrected. */
   async function withTextsSaved(sessionId: string, send: () => Promise<AgentMessageAnswer>) {
     if (!get().hasDirtyFiles()) return send();
@@ -156,6 +155,7 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
     return isStopped ? ({ status: "aborted", message: "" } as const) : send();
   }
 
+  /** The run's record counts for every conversation of its project; the rest concerns only the one in view. */
   function endRun(sessionId: string, answer: AgentMessageAnswer, isStillOpen: () => boolean) {
     if (isSessionDeleted(sessionId)) return;
     const isRunningStill = answer.status === "rejected" && answer.code === "session_run_active";
