@@ -1,6 +1,7 @@
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { version } from "../../apps/desktop/package.json";
@@ -22,6 +23,15 @@ const keptHome = () => {
   const home = temporaryHome();
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   return home;
+};
+/** The built application with a single page, which keeps its window while a draft is unsaved. */
+const unsavedPages = () => {
+  const buildDir = mkdtempSync(join(tmpdir(), "tessary-pages-"));
+  onTestFinished(() => rmSync(buildDir, { recursive: true }));
+  cpSync(fileURLToPath(new URL("./unsaved-page/", import.meta.url)), join(buildDir, "renderer"), { recursive: true });
+  const built = fileURLToPath(new URL("../../apps/desktop/dist/page-bridge/", import.meta.url));
+  cpSync(built, join(buildDir, "page-bridge"), { recursive: true });
+  return buildDir;
 };
 afterEach(async () => {
   await Promise.all(running.splice(0).map((application) => application.kill()));
@@ -48,12 +58,7 @@ test("a page with nothing unsaved lets its window close, and the application end
 });
 
 test("a page with an unsaved draft keeps its window until the draft is saved", async () => {
-  const buildDir = mkdtempSync(join(tmpdir(), "tessary-pages-"));
-  cpSync(fileURLToPath(new URL("./unsaved-page/", import.meta.url)), join(buildDir, "renderer"), { recursive: true });
-  const built = fileURLToPath(new URL("../../apps/desktop/dist/page-bridge/", import.meta.url));
-  cpSync(built, join(buildDir, "page-bridge"), { recursive: true });
-
-  const { page, process, exited } = await start({ buildDir });
+  const { page, process, exited } = await start({ buildDir: unsavedPages() });
   await page.getByRole("textbox").fill("雨停了，她还站在桥上。");
   const asked = (times: number) =>
     page
@@ -70,7 +75,6 @@ test("a page with an unsaved draft keeps its window until the draft is saved", a
   await page.getByRole("button").click();
   await page.evaluate(() => window.brimelDesktop.close()).catch(() => undefined);
   expect(await exited).toBe(0);
-  rmSync(buildDir, { recursive: true });
 });
 
 test("a page that crashes comes back with its road to the main process", async () => {
@@ -95,6 +99,19 @@ test("a second start leaves the window to the first", async () => {
   const { page, home } = await start();
   expect(await runBuiltApplication({ home }).exited).toBe(0);
   expect(await page.evaluate(() => window.brimelDesktop.getAppVersion())).toBe(version);
+});
+
+test("a start that comes while the window decides whether to close takes over when it does", async () => {
+  const home = keptHome();
+  const first = await start({ home, buildDir: unsavedPages() });
+  await first.page.getByRole("textbox").fill("雨停了，她还站在桥上。");
+  await first.page.evaluate(() => window.brimelDesktop.close());
+  await first.page.getByRole("status").filter({ hasText: "1" }).waitFor();
+
+  const next = start({ home });
+  await delay(1500); // A start needs less to find the first one.
+  await first.page.evaluate(() => window.brimelDesktop.confirmClose()).catch(() => undefined);
+  await (await next).page.getByText(version).waitFor();
 });
 
 test("an unattended run reports its first frame and ends, also beside an open window", async () => {

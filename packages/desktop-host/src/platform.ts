@@ -46,6 +46,8 @@ export interface AppLifecycle {
   start(): Promise<"first" | "already-running">;
   /** Looks whether another start holds the lock, without taking it and without disturbing the other. */
   isRunningElsewhere(): Promise<boolean>;
+  /** While it is open whether the window closes, a further start waits: it takes over if we end, and gives way if we stay. */
+  holdStarts(hold: boolean): void;
   onWindowsClosed(listener: (why: WindowEnd) => void): Stop;
   onWillQuit(listener: (notice: QuitNotice) => void): Stop;
   /** Asks the windows to close first, remembers the wish until they have, then tells `onWillQuit`. */

@@ -24,6 +24,7 @@ let outside: {
   syncField?: BrimelDesktop["syncField"];
 };
 const confirmClose = vi.fn();
+const declineClose = vi.fn();
 const confirm = vi.fn();
 
 beforeEach(async () => {
@@ -33,6 +34,7 @@ beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "close-guard-")));
   running = await startStoreInMemory(home, (desktop) => ({
     confirmClose,
+    declineClose,
     onBeforeClose(callback) {
       askToClose = callback;
       return () => undefined;
@@ -97,6 +99,7 @@ it("names what a full disk refuses, and closes only when the author accepts the 
     expect.objectContaining({ message: `无法保存：${names}。仍然关闭并丢失这些更改吗？` }),
   );
   expect(confirmClose).not.toHaveBeenCalled();
+  expect(declineClose).toHaveBeenCalledOnce();
   expect(useToastStore.getState().toasts.at(-1)).toMatchObject({ level: "error", message: `保存失败：${names}` });
 
   confirm.mockResolvedValue(true);

@@ -23,6 +23,7 @@ export function installCloseGuard({ getState, desktop }: Pick<AppStore, "getStat
     isAnswering = true;
     try {
       if (await mayClose(getState)) desktop.confirmClose();
+      else desktop.declineClose();
     } finally {
       isAnswering = false;
     }

@@ -1,6 +1,12 @@
-import { expect, test, vi } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createMemoryPlatform } from "../memory/memory-platform";
 import type { QuitNotice, WindowSpec } from "../platform";
+import { createAppLifecycle } from "./app-lifecycle";
+import { createInstanceLock } from "./instance-lock";
 
 const spec = { title: "Tessary", scale: 1 } as WindowSpec;
 const facts = { userDataDir: "/data", documentsDir: "/documents" };
@@ -31,4 +37,27 @@ test("work that needs time holds the quit, and is told of it once", async () => 
   expect(exitCode()).toBeUndefined();
   app.exit(0);
   expect(exitCode()).toBe(0);
+});
+
+test("a start waits while it is open whether the window closes, and gives way once it stays", async () => {
+  const userDataDir = mkdtempSync(join(tmpdir(), "tessary-lifecycle-"));
+  onTestFinished(() => rmSync(userDataDir, { recursive: true }));
+  const raise = vi.fn();
+  const app = createAppLifecycle({
+    facts: createMemoryPlatform({ facts }).app.facts,
+    lock: createInstanceLock(userDataDir),
+    currentWindow: () => ({ raise }) as never,
+    endProcess: vi.fn(),
+  });
+  await app.start();
+
+  app.holdStarts(true);
+  const answered = vi.fn();
+  const next = createInstanceLock(userDataDir).take(vi.fn()).then(answered);
+  await vi.waitFor(() => expect(raise).toHaveBeenCalledOnce());
+  await delay(50);
+  expect(answered).not.toHaveBeenCalled();
+  app.holdStarts(false);
+  await next;
+  expect(answered).toHaveBeenCalledWith("already-running");
 });

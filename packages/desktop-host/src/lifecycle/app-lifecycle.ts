@@ -3,11 +3,12 @@ import type { AppFacts, AppLifecycle, AppWindow, QuitNotice, WindowEnd } from ".
 
 /** One running application for each user-data folder. */
 export interface InstanceLock {
-  /** `onSecondStart` is told whenever somebody starts the application again while we hold the lock. */
-  take(onSecondStart: () => void): Promise<"first" | "already-running">;
+  /**
+   * `onSecondStart` is told whenever somebody starts the application again while we hold the lock. The other start ends
+   * once it is answered; one that is not waits for our end and takes over.
+   */
+  take(onSecondStart: (answer: () => void) => void): Promise<"first" | "already-running">;
   isHeldElsewhere(): Promise<boolean>;
-  /** From now on a further start waits for our end and then takes over, since we have no window left to show. */
-  announceLeaving(): void;
 }
 
 export interface LifecycleParts {
@@ -29,11 +30,18 @@ export function createAppLifecycle({ facts, lock, currentWindow, endProcess }: L
   }>();
   let quitWanted = false;
   let leaving = false;
+  let holdsStarts = false;
+  const waitingStarts: (() => void)[] = [];
+
+  const holdStarts = (hold: boolean) => {
+    holdsStarts = hold;
+    if (!hold) for (const answer of waitingStarts.splice(0)) answer();
+  };
 
   const leave = () => {
     if (leaving) return;
     leaving = true;
-    lock.announceLeaving();
+    holdStarts(true);
     let held = false;
     events.emit("willQuit", {
       hold: () => {
@@ -45,8 +53,14 @@ export function createAppLifecycle({ facts, lock, currentWindow, endProcess }: L
 
   return {
     facts,
-    start: () => lock.take(() => currentWindow()?.raise()),
+    start: () =>
+      lock.take((answer) => {
+        currentWindow()?.raise();
+        if (holdsStarts) waitingStarts.push(answer);
+        else answer();
+      }),
     isRunningElsewhere: () => lock.isHeldElsewhere(),
+    holdStarts,
     onWindowsClosed: (listener) => events.on("windowsClosed", listener),
     onWillQuit: (listener) => events.on("willQuit", listener),
     quit() {
@@ -57,8 +71,9 @@ export function createAppLifecycle({ facts, lock, currentWindow, endProcess }: L
     },
     exit: (code) => endProcess(code) as never,
     windowClosed(why) {
-      if (quitWanted) leave();
-      else events.emit("windowsClosed", why);
+      if (quitWanted) return leave();
+      if (why === "browser-gone") holdStarts(false);
+      events.emit("windowsClosed", why);
     },
   };
 }

@@ -15,7 +15,7 @@ afterEach(() => rmSync(userDataDir, { recursive: true }));
 test("a second start shows itself to the first, a mere look does not", async () => {
   const first = createInstanceLock(userDataDir);
   const second = createInstanceLock(userDataDir);
-  const onSecondStart = vi.fn();
+  const onSecondStart = vi.fn((answer: () => void) => answer());
   expect(await second.isHeldElsewhere()).toBe(false);
   expect(await first.take(onSecondStart)).toBe("first");
 

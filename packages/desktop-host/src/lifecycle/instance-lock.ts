@@ -5,8 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { InstanceLock } from "./app-lifecycle";
 
-/** Longer than an application that is leaving needs to finish its last work. */
-const PATIENCE_MS = 10_000;
+/** Longer than an application that is leaving needs to end its browser and to finish its last work. */
+const PATIENCE_MS = 15_000;
 
 /**
  * The lock is a socket: the system drops it with the process that listens, so nobody has to guess whether a process
@@ -15,7 +15,6 @@ const PATIENCE_MS = 10_000;
 export function createInstanceLock(userDataDir: string): InstanceLock & { isOurs(): boolean } {
   const address = lockAddress(userDataDir);
   let server: Server | undefined;
-  let leaving = false;
 
   return {
     isOurs: () => server !== undefined,
@@ -23,13 +22,9 @@ export function createInstanceLock(userDataDir: string): InstanceLock & { isOurs
       mkdirSync(userDataDir, { recursive: true });
       for (;;) {
         server = await listen(address, (caller) => {
-          // A caller who only looks says nothing; one who comes while we are leaving waits for the line to drop.
           caller.on("error", () => caller.destroy());
-          caller.once("data", () => {
-            if (leaving) return;
-            caller.end("here");
-            onSecondStart();
-          });
+          // A caller who only looks says nothing.
+          caller.once("data", () => onSecondStart(() => caller.end("here")));
         });
         if (server) return "first";
         const name = nameTag(address);
@@ -44,9 +39,6 @@ export function createInstanceLock(userDataDir: string): InstanceLock & { isOurs
       return new Promise((resolve) => {
         line.once("connect", () => resolve(true)).once("error", () => resolve(false));
       }).finally(() => line.destroy()) as Promise<boolean>;
-    },
-    announceLeaving() {
-      leaving = true;
     },
   };
 }

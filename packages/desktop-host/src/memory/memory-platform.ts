@@ -95,7 +95,6 @@ export function createMemoryPlatform(options: MemoryPlatformOptions): MemoryPlat
     lock: {
       take: async () => (options.alreadyRunning ? "already-running" : "first"),
       isHeldElsewhere: async () => options.alreadyRunning ?? false,
-      announceLeaving: nothingToDo,
     },
     currentWindow: () => window,
     endProcess(code) {

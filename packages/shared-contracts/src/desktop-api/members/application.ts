@@ -9,6 +9,7 @@ export const applicationMembers = {
     request("log:write").as<(payload: { level: string; message: string; meta?: Record<string, unknown> }) => void>(),
   getAppVersion: request("app:get-version").as<() => string>(),
   confirmClose: message("app:close-confirmed").as<() => void>(),
+  declineClose: message("app:close-declined").as<() => void>(),
   checkForUpdate: request("update:check").as<() => UpdateCheckResult>(),
   downloadUpdate: request("update:download").as<() => void>(),
   installUpdate: request("update:install").as<() => void>(),

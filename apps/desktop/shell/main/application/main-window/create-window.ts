@@ -36,7 +36,7 @@ export async function createWindow(needs: MainWindowNeeds): Promise<void> {
   if (!window) return;
 
   trackWindowState(window, empty.maximised, windowStateFile(platform.app.facts.userDataDir), log);
-  installCloseHandshake(window, channels);
+  installCloseHandshake(window, platform.app, channels);
   window.on("navigationRefused", (url) => log.warn({ url }, "blocked renderer navigation"));
   window.on("pageCrashed", () => log.error("the page crashed and was loaded anew"));
   if (smokeMode) window.on("firstFrame", () => endSmokeRun(platform.app));
