@@ -34,6 +34,7 @@ export function ProjectCard({ project, typeLabel, onOpen, onMenuRequest, context
     <Book
       className={contextActive ? styles.chosen : undefined}
       icon="movie_creation"
+      free={project.missing}
       cover={project.coverImage && localFileAddress(project.coverImage)}
       name={project.name}
       kind={typeLabel}

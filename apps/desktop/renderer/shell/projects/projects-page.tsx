@@ -42,6 +42,16 @@ export function ProjectsPage() {
     return refusal;
   }
 
+  async function askWhereItIs({ name, path }: ProjectRecord) {
+    const picks = await requestConfirm({
+      title: t("projects.folderMissingTitle", { name }),
+      message: t("projects.folderMissingHint", { path }),
+      confirmLabel: t("projects.chooseFolder"),
+      cancelLabel: t("projects.cancel"),
+    });
+    if (picks) await pickProject();
+  }
+
   async function askAndDelete(project: ProjectRecord) {
     const isSure = await requestConfirm({
       title: t("projects.deleteProject"),
@@ -58,6 +68,13 @@ export function ProjectsPage() {
 
   const menuItems = (project: ProjectRecord): ContextMenuItem[] => {
     const item = { type: "item", disabled: mutating } as const;
+    if (project.missing) {
+      const remove = () => {
+        invalidateRefresh();
+        useAppStore.getState().removeRecentProject(project.path);
+      };
+      return [{ ...item, label: t("projects.removeFromList"), icon: "close", onClick: remove }];
+    }
     const askName = (mode: NameAction["mode"]) => () => setNameAction({ mode, project });
     return [
       { ...item, label: t("projects.duplicateProject"), icon: "content_copy", onClick: askName("duplicate") },
@@ -107,8 +124,8 @@ export function ProjectsPage() {
               <ProjectCard
                 key={project.path}
                 project={project}
-                typeLabel={t(project.type === "novel" ? "projects.typeNovel" : "projects.typeScript")}
-                onOpen={openProject}
+                typeLabel={t(kindOf(project))}
+                onOpen={project.missing ? askWhereItIs : openProject}
                 onMenuRequest={(target, x, y) => setMenu({ project: target, x, y })}
                 contextActive={menu?.project.path === project.path}
               />
@@ -128,6 +145,11 @@ export function ProjectsPage() {
       )}
     </main>
   );
+}
+
+function kindOf({ missing, type }: ProjectRecord): string {
+  if (missing) return "projects.folderMissing";
+  return type === "novel" ? "projects.typeNovel" : "projects.typeScript";
 }
 
 async function openProject(project: ProjectRecord) {

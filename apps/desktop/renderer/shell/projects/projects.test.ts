@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -105,7 +114,6 @@ it("lists the projects that are there, most recently opened first, with covers t
   await make("甲");
   await make("乙");
   await make("丙");
-  rmSync(folderOf("甲"), { recursive: true });
   await window.desktop.saveProjectMeta(folderOf("乙"), {
     name: "乙（修订）",
     coverImage: join(folderOf("乙"), "没了.png"),
@@ -115,13 +123,27 @@ it("lists the projects that are there, most recently opened first, with covers t
   expect(await names([{ name: "陈年旧列表", path: folderOf("丙"), type: "novel" }])).toEqual([
     ["丙", undefined],
     ["乙（修订）", undefined],
+    ["甲", undefined],
   ]);
 
   // The main process cannot say: the former list counts, and what cannot be asked after stays.
   outside.registryLocked = true;
-  const former = [
-    { name: "甲", path: folderOf("甲"), type: "novel" as const },
-    { name: "别处", path: "/elsewhere/别处", type: "novel" as const },
-  ];
-  expect(await names(former)).toEqual([["别处", undefined]]);
+  expect(await names([{ name: "别处", path: "/elsewhere/别处", type: "novel" }])).toEqual([["别处", undefined]]);
+});
+
+it("keeps a project in sight whose folder another program has renamed, until it is found at its new place", async () => {
+  await make("甲");
+  await make("乙");
+  const refresh = async () => {
+    state().replaceRecentProjects(await currentProjects(window.store.desktop, state().recentProjects));
+    return state().recentProjects.map(({ name, missing }) => (missing ? `${name}?` : name));
+  };
+  expect(await refresh()).toEqual(["乙", "甲"]);
+  renameSync(folderOf("甲"), folderOf("甲（旧稿）"));
+  expect(await refresh()).toEqual(["乙", "甲?"]);
+  expect(await refresh()).toEqual(["乙", "甲?"]);
+
+  outside.picked = folderOf("甲（旧稿）");
+  await openProjectFlow(window.store);
+  expect(await refresh()).toEqual(["甲", "乙"]);
 });

@@ -12,24 +12,31 @@ export const toProjectMeta = ({ projectId, name, path, type, coverImage }: Proje
 });
 
 /**
- * The projects that are there now, with their present names and covers, most recently opened first. The former list only
- * counts while the main process cannot say which projects it knows. Never rejects.
+ * The projects that are there now, with their present names and covers, most recently opened first. Behind them stand those
+ * of the former list whose folder is gone: another program may have moved it, or its disk is not connected. Never rejects.
  */
 export async function currentProjects(
   desktop: BrimelDesktop,
   formerList: readonly ProjectRecord[],
 ): Promise<ProjectRecord[]> {
   const registered = await desktop.listRegisteredProjects().catch(() => null);
+  const listed = registered?.map(toProjectMeta) ?? [];
+  const unlisted = formerList.filter((former) => !listed.some((project) => isSameProject(project, former)));
   const found: ProjectRecord[] = [];
-  for (const project of registered?.map(toProjectMeta) ?? formerList) {
+  const missing: ProjectRecord[] = [];
+  for (const project of [...unlisted, ...listed]) {
     // The shelf holds no more; an author with many projects need not wait for the others.
-    if (found.length === MAX_RECENT) break;
+    if (found.length + missing.length === MAX_RECENT) break;
     const exists = await pathExists(desktop, project.path);
-    if (exists === undefined) found.push(project);
-    else if (exists) found.push(await asStored(desktop, project));
+    if (exists) found.push(await asStored(desktop, project));
+    else if (exists === undefined && !registered) found.push(project);
+    else missing.push({ ...toProjectMeta(project), coverImage: undefined, missing: true });
   }
-  return found;
+  return [...found, ...missing];
 }
+
+const isSameProject = (one: ProjectRecord, other: ProjectRecord) =>
+  one.path === other.path || (one.projectId !== undefined && one.projectId === other.projectId);
 
 async function asStored(desktop: BrimelDesktop, project: ProjectRecord): Promise<ProjectRecord> {
   const meta: Partial<StoredProjectMeta> = (await desktop.loadProjectMeta(project.path).catch(() => null)) ?? {};

@@ -12,4 +12,6 @@ export interface ProjectRecord {
   writingStyle?: string;
   tone?: string;
   coverImage?: string;
+  /** On the shelf: its folder is no longer where it was. */
+  missing?: boolean;
 }
