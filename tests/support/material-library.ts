@@ -27,6 +27,7 @@ export function openMaterialLibrary(textThreads: TextThreads, dataHome?: string)
   const events: MaterialChangedEvent[] = [];
   const told: ToolEvent[] = [];
   const readings: string[] = [];
+  const heavy = new Map<string, Promise<void>>();
   const { parseDocumentToMarkdown } = createDocumentReading({
     parserSettings: { readDocParserConfig: () => ({}) },
     netFetch: () => Promise.reject(new Error("no network here")),
@@ -45,8 +46,9 @@ export function openMaterialLibrary(textThreads: TextThreads, dataHome?: string)
     toolEvents,
     channels: { push: (_channel: string, event?: unknown) => void events.push(event as MaterialChangedEvent) },
     allowedPaths: { assertSafePath: () => undefined },
-    parseDocumentToMarkdown(folder, path, signal) {
+    async parseDocumentToMarkdown(folder, path, signal) {
       readings.push(path);
+      await heavy.get(path);
       return parseDocumentToMarkdown(folder, path, signal);
     },
     resolveEmbeddingModel: () => (provider.model ? ({ modelId: provider.model } as ResolvedModel) : undefined),
@@ -78,6 +80,8 @@ export function openMaterialLibrary(textThreads: TextThreads, dataHome?: string)
     told,
     /** The sources in the order in which they were read. */
     readings,
+    /** Sources that are not read before their promise has settled. */
+    heavy,
     globalRoot: materialIndexer.getGlobalMaterialsRoot(),
 
     write(root: string, path: string, text: string): string {

@@ -14,6 +14,7 @@ import { createLatestRequest, loading } from "../latest-request";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
 import { createPushBurst } from "../push-burst";
+import { tellAuthor } from "../tell-author";
 import { keepUnchangedRows } from "../unchanged-rows";
 import { createMaterialImport, type MaterialImport } from "./import-files";
 import { materialRequests } from "./material-requests";
@@ -174,6 +175,10 @@ export const createMaterialsSlice: CreateSlice<MaterialsSlice> = (set, get, desk
     },
 
     handleMaterialChanged(event) {
+      if (event.unread) {
+        const { name, error: reason } = event.unread;
+        tellAuthor({ getState: get }, "warning", "materials.unread", { name, reason });
+      }
       if (!isShown()) return;
       get().outdateCraftLists();
       const { materialsScope, currentProject, materialsImportProgress: progress } = get();

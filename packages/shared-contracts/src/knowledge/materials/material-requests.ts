@@ -107,5 +107,16 @@ export interface MaterialChangedEvent {
   projectId: string | null;
   /** Missing when the whole lane changed. */
   materialId?: string;
-  reason: "imported" | "deleted" | "reingested" | "reindexed" | "provenance-updated" | "name-updated" | "reused";
+  reason:
+    | "imported"
+    | "deleted"
+    | "reingested"
+    | "reindexed"
+    | "provenance-updated"
+    | "name-updated"
+    | "reused"
+    /** Another program, or the author with it, put a file there that cannot be read. */
+    | "unread";
+  /** The file and why, for the author. */
+  unread?: { name: string; error: string };
 }

@@ -8,6 +8,7 @@ import { assertWithinProject } from "../../ground/path-safety/containment";
 import { readSharedFile } from "../../ground/text-thread/shared-text";
 import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
+import { createWorkQueues } from "../../ground/work-queues";
 import { classifyDocumentKind } from "./document-kind";
 import { documentJobs } from "./extract-jobs";
 import { GARBLED_NOTE } from "./garbled-text";
@@ -17,6 +18,8 @@ import type { ParserSettings } from "./parser-settings";
 
 const MEGABYTE = 1024 * 1024;
 const PARSE_PDF_MAX_BYTES = 100 * MEGABYTE;
+/** Of two such documents one waits: together they would take all threads for texts, and the window needs them too. */
+const LARGE_BYTES = 2 * MEGABYTE;
 /** Thousands of pages take minutes on a slow machine. */
 const READING_LIMIT_MS = 10 * 60_000;
 
@@ -37,9 +40,12 @@ export type ParseDocument = (folder: string, path: string, signal?: AbortSignal)
 export function createDocumentReading({ parserSettings, netFetch, textThreads, log }: DocumentReadingNeeds) {
   const service = createParserService(parserSettings, netFetch);
 
+  const enqueueLarge = createWorkQueues();
+
   const extract = async <Text>(job: TextJob<Uint8Array, Text>, bytes: Uint8Array): Promise<Text> => {
     try {
-      return await textThreads.run(job, bytes, READING_LIMIT_MS);
+      const read = () => textThreads.run(job, bytes, READING_LIMIT_MS);
+      return await (bytes.length > LARGE_BYTES ? enqueueLarge("", read) : read());
     } catch (error) {
       if (!(error instanceof TextLimitError)) throw error;
       log.warn({ err: error.message, job: job.name }, "document takes more than it may");

@@ -9,7 +9,8 @@ import type { Lane } from "./lane";
 import type { MaterialReindexOptions } from "./material-index";
 import type { MaterialStore } from "./material-store";
 import { removeOrphanPassages } from "./passage-index";
-import type { IndexLater, Registration } from "./register-material";
+import type { IndexLater, Registration, SourceTurn } from "./register-material";
+import { sideBySide } from "./side-by-side";
 
 export interface MaterialBackfill {
   registered: number;
@@ -22,12 +23,13 @@ export interface BackfillNeeds {
   store: MaterialStore;
   indexLater: IndexLater;
   registration: Pick<Registration, "runRegisterMaterial" | "isSameFile">;
+  inTurn: SourceTurn;
   log: Logger;
 }
 
-/** Brings the register in line with the lane's folder, and has all of it indexed. Nothing else may work on the lane meanwhile. */
+/** Brings the register in line with the lane's folder, and has all of it indexed. One at a time for each lane. */
 export function createBackfill(needs: BackfillNeeds) {
-  const { database, store, indexLater, registration, log } = needs;
+  const { database, store, indexLater, registration, inTurn, log } = needs;
 
   const removeOrphans = async (lane: Lane): Promise<number> => {
     let orphaned = 0;
@@ -59,23 +61,26 @@ export function createBackfill(needs: BackfillNeeds) {
     );
     let registered = 0;
     let skipped = 0;
-    for (const relPath of walkMaterialSources(lane.materialsRoot, log)) {
+    const registerUnlessKnown = async (relPath: string) => {
+      const materialId = store.materialIdAt(lane, relPath);
+      const { status, provenance } = known.get(materialId) ?? {};
+      const isCurrent = provenance?.sourceHash !== undefined && hasCurrentText(lane, relPath);
+      if (status === "failed" || isCurrent || (await registration.isSameFile(lane, relPath, materialId))) {
+        if (status !== "failed") indexLater(materialId, options);
+        skipped += 1;
+        return;
+      }
+      const { outcome } = await registration.runRegisterMaterial(lane, relPath, options);
+      if (outcome === "registered" || outcome === "reused") registered += 1;
+    };
+    await sideBySide(walkMaterialSources(lane.materialsRoot, log), async (relPath) => {
       try {
-        const materialId = store.materialIdAt(lane, relPath);
-        const { status, provenance } = known.get(materialId) ?? {};
-        const isCurrent = provenance?.sourceHash !== undefined && hasCurrentText(lane, relPath);
-        if (status === "failed" || isCurrent || (await registration.isSameFile(lane, relPath, materialId))) {
-          if (status !== "failed") indexLater(materialId, options);
-          skipped += 1;
-          continue;
-        }
-        const { outcome } = await registration.runRegisterMaterial(lane, relPath, options);
-        if (outcome === "registered" || outcome === "reused") registered += 1;
+        await inTurn(lane, relPath, () => registerUnlessKnown(relPath));
       } catch (error) {
         const err = errorMessage(error);
         log.warn({ err, relPath }, "material backfill: per-item register failed - continuing lane");
       }
-    }
+    });
     return { registered, skipped, orphaned };
   };
 }

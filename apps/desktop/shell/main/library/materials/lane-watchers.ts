@@ -1,15 +1,19 @@
-import { existsSync, mkdirSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { existsSync, mkdirSync, statSync } from "node:fs";
+import { basename, join, resolve } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { MaterialChangedEvent } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
+import { LONGEST_REST_MS } from "../../workspace/folder-watching/arriving-files";
 import { createDebouncedFolderWatcher } from "../../workspace/folder-watching/debounced-folder-watcher";
+import { stateOf } from "../../workspace/folder-watching/watch-tree";
 import { formatOf } from "./ingestion/source-path";
 import type { Lane, LaneDescriptor } from "./lane";
 import { derivedRelPathForMaterial, type Lanes } from "./lanes";
 import type { MaterialReindex } from "./material-index";
 import type { MaterialStore } from "./material-store";
 import type { MaterialRegistrationResult } from "./register-material";
+import { sideBySide } from "./side-by-side";
 
 const DERIVED_FOLDER = ".derived";
 
@@ -105,11 +109,27 @@ function createLaneWatcher(needs: LaneWatchersNeeds, { name, lane, toLanePath }:
     return taken;
   };
 
+  /** What is still being written cannot be read yet, and comes here again with its next change. */
+  const tellUnread = async ({ scope, projectId, materialsRoot }: Lane, relPath: string, error: string) => {
+    const stateNow = () => {
+      const stats = statSync(join(materialsRoot, relPath), { throwIfNoEntry: false });
+      return stats && stateOf(stats);
+    };
+    const state = stateNow();
+    await pause(LONGEST_REST_MS, undefined, { ref: false });
+    if (state === undefined || stateNow() !== state) return;
+    sendMaterialChanged({ scope, projectId, reason: "unread", unread: { name: basename(relPath), error } });
+  };
+
   const registerSource = async (target: Lane, relPath: string) => {
     const { scope, projectId } = target;
     try {
       const result = await registerIfChanged(target, relPath);
-      if (!result || result.outcome === "rejected" || result.outcome === "unregistered") return;
+      if (!result || result.outcome === "unregistered") return;
+      if (result.outcome === "rejected") {
+        void tellUnread(target, relPath, result.error ?? result.reason);
+        return;
+      }
       const reason = result.outcome === "orphaned" ? "deleted" : "reingested";
       sendMaterialChanged({ scope, projectId, materialId: result.materialId, reason });
     } catch (err) {
@@ -145,7 +165,7 @@ function createLaneWatcher(needs: LaneWatchersNeeds, { name, lane, toLanePath }:
       const wantsBackfill = mayHaveMissedChanges && existsSync(folder);
       mayHaveMissedChanges = false;
       if (!target) return;
-      for (const relPath of relPaths) await registerSource(target, relPath);
+      await sideBySide(relPaths, (relPath) => registerSource(target, relPath));
       if (wantsBackfill) await catchUp(target);
       followDerivedTexts();
     },

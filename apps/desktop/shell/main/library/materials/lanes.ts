@@ -39,7 +39,7 @@ export function createLanes({ home, projectRepository }: LanesNeeds) {
   };
 }
 
-/** Names the queue in which the work on a lane waits its turn. */
+/** Tells the queues of one lane from those of others. */
 export const laneKeyOf = ({ projectId }: Lane): string => (projectId === null ? "global" : `project:${projectId}`);
 
 type Placed = Pick<Material, "scope" | "provenance">;

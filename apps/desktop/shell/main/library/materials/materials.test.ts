@@ -381,7 +381,7 @@ it("brings the register in line with the folder", async () => {
   for (const path of [...paths, "图.jpg", ".隐藏/d.txt"]) library.write(library.globalRoot, path, NOVEL);
   const { backfillGlobalMaterials, listMaterialSummaries } = library.materialIndexer;
   expect(await backfillGlobalMaterials()).toEqual({ registered: 3, skipped: 0, orphaned: 0 });
-  expect(library.readings).toEqual(["a.txt", "b.txt", "子/c.md"]);
+  expect(library.readings.toSorted()).toEqual(["a.txt", "b.txt", "子/c.md"]);
 
   rmSync(join(library.globalRoot, "a.txt"));
   const later = new Date(Date.now() + 5000);
@@ -429,4 +429,26 @@ it("follows the files of other programs and edits of the derived texts, but not 
   rmSync(imported);
   await heard("deleted");
   expect([existsSync(derived), storyRows().some(({ id }) => id.includes(materialId))]).toEqual([true, false]);
+});
+
+it("takes in what another program puts there beside a heavy book, and says which file cannot be read", async () => {
+  const { projectDir, projectId, lane } = library.addProject("长夜");
+  let finish = (): void => undefined;
+  library.heavy.set("a.txt", new Promise((resolve) => (finish = resolve)));
+  library.watchers.startProjectMaterialWatcher(projectDir);
+  for (const [name, text] of Object.entries({ "a.txt": NOVEL, "b.pdf": "%PDF-1.4 坏", "c.txt": NOVEL })) {
+    library.write(projectDir, `materials/${name}`, text);
+  }
+  const unread = { name: "b.pdf", error: expect.stringContaining("PDF") };
+  await vi.waitFor(
+    () => expect(library.events).toContainEqual({ scope: "project", projectId, reason: "unread", unread }),
+    20_000,
+  );
+  const states = () => library.materialIndexer.listMaterialRowsForLane(lane).map(({ name, status }) => [name, status]);
+  expect(states()).toEqual([
+    ["b", "failed"],
+    ["c", "ready"],
+  ]);
+  finish();
+  await vi.waitFor(() => expect(states()).toHaveLength(3), 20_000);
 });

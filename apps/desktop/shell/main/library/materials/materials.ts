@@ -11,6 +11,7 @@ import { inPortions } from "../../story/story-index/in-portions";
 import { deleteCraftVector } from "../craft/craft-entries";
 import { createBackfill } from "./backfill";
 import { createMaterialIngestion, type MaterialIngestionNeeds } from "./ingestion/ingest-material";
+import { derivedRelPathFor } from "./ingestion/source-path";
 import type { Lane, LaneDescriptor } from "./lane";
 import { createLaneWatchers, type LaneWatchersNeeds } from "./lane-watchers";
 import { createLanes, type LanesNeeds, laneKeyOf, readDerivedText, relInMaterialsOfSourcePath } from "./lanes";
@@ -27,6 +28,7 @@ import {
   type IndexLater,
   type MaterialRegistrationResult,
   type RegistrationOptions,
+  type SourceTurn,
 } from "./register-material";
 
 export interface MaterialsNeeds
@@ -50,8 +52,9 @@ export function createMaterials(needs: MaterialsNeeds) {
   const lanes = createLanes(needs);
   const store = createMaterialStore(needs);
   const runReindexMaterial = createMaterialIndex({ ...needs, store });
-  /** Whatever writes to a lane's texts waits its turn here; listing and deleting do not. */
-  const enqueueLaneWork = createWorkQueues();
+  const enqueueBackfill = createWorkQueues();
+  /** Whatever registers a source waits until others whose text has the same place are done; listing and deleting do not. */
+  const enqueueSourceWork = createWorkQueues();
   const enqueueIndexing = createWorkQueues();
 
   /** Waits its turn behind all others: the vectors of a long novel take a minute, and nothing else waits for them. */
@@ -78,7 +81,9 @@ export function createMaterials(needs: MaterialsNeeds) {
   const { ingestMaterial } = createMaterialIngestion(needs);
   const registration = createRegistration({ store, ingestMaterial, indexLater, log });
   const { runRegisterMaterial } = registration;
-  const runBackfillMaterials = createBackfill({ ...needs, store, indexLater, registration });
+  const inTurn: SourceTurn = (lane, relPath, work) =>
+    enqueueSourceWork(`${laneKeyOf(lane)}/${derivedRelPathFor(relPath).toLowerCase()}`, work);
+  const runBackfillMaterials = createBackfill({ ...needs, store, indexLater, registration, inTurn });
 
   const sendMaterialChanged = (event: MaterialChangedEvent): void => {
     try {
@@ -91,7 +96,7 @@ export function createMaterials(needs: MaterialsNeeds) {
   const backfillMaterials = async (descriptor: LaneDescriptor, options?: MaterialReindexOptions) => {
     const lane = lanes.resolveMaterialLane(descriptor);
     if (!lane) return { registered: 0, skipped: 0, orphaned: 0 };
-    const result = await enqueueLaneWork(laneKeyOf(lane), () => runBackfillMaterials(lane, options));
+    const result = await enqueueBackfill(laneKeyOf(lane), () => runBackfillMaterials(lane, options));
     watchers.followDerivedTexts();
     await enqueueIndexing(PASSAGES, () => undefined);
     return result;
@@ -101,8 +106,7 @@ export function createMaterials(needs: MaterialsNeeds) {
     ...needs,
     lanes,
     store,
-    registerIfChanged: (lane, relPath) =>
-      enqueueLaneWork(laneKeyOf(lane), () => registration.registerIfChanged(lane, relPath)),
+    registerIfChanged: (lane, relPath) => inTurn(lane, relPath, () => registration.registerIfChanged(lane, relPath)),
     reindexMaterial,
     backfillMaterials,
     sendMaterialChanged,
@@ -172,7 +176,7 @@ export function createMaterials(needs: MaterialsNeeds) {
       ): Promise<MaterialRegistrationResult> {
         const lane = lanes.resolveMaterialLane(descriptor);
         if (!lane) return { outcome: "unregistered" };
-        return enqueueLaneWork(laneKeyOf(lane), () => runRegisterMaterial(lane, relPath, options));
+        return inTurn(lane, relPath, () => runRegisterMaterial(lane, relPath, options));
       },
 
       renewProjectMaterials: (projectId: string, { force }: { force: boolean }) =>

@@ -34,6 +34,9 @@ export type MaterialRegistrationResult =
 /** Makes a material searchable when its turn comes. */
 export type IndexLater = (materialId: string, options?: MaterialReindexOptions) => void;
 
+/** Waits until no other source is registered whose text would lie in the same place. */
+export type SourceTurn = <Result>(lane: Lane, relPath: string, work: () => Promise<Result>) => Promise<Result>;
+
 export interface RegistrationNeeds {
   store: MaterialStore;
   ingestMaterial: IngestMaterial;
@@ -46,7 +49,7 @@ const DURABLE_INGEST_FAILURES: ReadonlySet<string> = new Set(["parse-failed", "s
 
 export type Registration = ReturnType<typeof createRegistration>;
 
-/** Takes sources into the register. To be called for one source of a lane at a time. */
+/** Takes sources into the register. To be called in the source's turn. */
 export function createRegistration({ store, ingestMaterial, indexLater, log }: RegistrationNeeds) {
   /** By material id: how each source looked when it was last registered. */
   const registeredStates = new Map<string, string>();

@@ -6,7 +6,7 @@ import { LONG_FILE_BYTES, readSharedFile } from "../../ground/text-thread/shared
 import { stateOf } from "./watch-tree";
 
 /** A program that writes a file bit by bit may rest this long between two of them. */
-const LONGEST_REST_MS = 3000;
+export const LONGEST_REST_MS = 3000;
 const LOOK_AGAIN_MS = 250;
 /** Whoever waits for a text hears by then that there is none yet. */
 const LONGEST_WAIT_MS = 2 * LONGEST_REST_MS;

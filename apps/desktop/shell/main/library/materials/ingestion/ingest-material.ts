@@ -62,8 +62,8 @@ interface DividedText {
 const MISSING_MARKERS_PRESERVE_NOTE = "章标记缺失：已保留既有章界，待重索引收敛为真实值。";
 
 /**
- * Makes of a source file the text that the library reads, and the record of the material. To be called for one source of
- * a lane at a time. What can go wrong with a file is answered, not thrown.
+ * Makes of a source file the text that the library reads, and the record of the material. To be called in the
+ * source's turn. What can go wrong with a file is answered, not thrown.
  */
 export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
   const { textThreads, toolEvents, log, generateText } = needs;
