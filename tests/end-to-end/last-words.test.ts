@@ -40,10 +40,9 @@ test("what was typed last is on the disk after the window closes, and a save tha
   await second.page.keyboard.type("灯灭了。");
   await closeWindow(second.page);
   const question = second.page.getByRole("alertdialog");
-  await question.getByText("无法保存：001.md。仍然关闭并丢失这些更改吗？").waitFor();
+  await question.getByText("还没有存进文件：001.md。").waitFor();
   await closeWindow(second.page);
   await question.getByRole("button", { name: "取消" }).click();
-  await second.page.getByText("保存失败：001.md").waitFor();
   expect(await editor(second.page).textContent()).toBe("雨停了。她还站在桥上。灯灭了。");
 
   rmSync(join(folder, "chapters"));

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -94,10 +94,9 @@ it("names what a full disk refuses, and closes only when the author accepts the 
   typeEverywhere();
   confirm.mockResolvedValue(false);
   await askToClose();
-  const names = `新章.md, ${state().currentProject?.name}, 创作简报`;
-  expect(confirm).toHaveBeenLastCalledWith(
-    expect.objectContaining({ message: `无法保存：${names}。仍然关闭并丢失这些更改吗？` }),
-  );
+  const names = `${state().currentProject?.name}, 创作简报`;
+  expect(confirm.mock.lastCall?.[0].message).toMatch(/^还没有存进文件：新章\.md。.+回到编辑器里/);
+  expect(confirm.mock.lastCall?.[0].message).toContain(`无法保存：${names}。仍然关闭并丢失这些更改吗？`);
   expect(confirmClose).not.toHaveBeenCalled();
   expect(declineClose).toHaveBeenCalledOnce();
   expect(useToastStore.getState().toasts.at(-1)).toMatchObject({ level: "error", message: `保存失败：${names}` });
@@ -112,6 +111,20 @@ it("names what a full disk refuses, and closes only when the author accepts the 
   await askToClose();
   expect(confirm).not.toHaveBeenCalled();
   expect(readFileSync(join(folder, "project.yaml"), "utf8")).toContain("潮水每夜退三次");
+});
+
+it("warns of no loss where another program changed the file, since the words come back", async () => {
+  state().setPreferences({ locale: "zh-CN" });
+  state().openFile(file(), "新章.md", "");
+  state().updateFileContent(file(), "雨停了。");
+  writeFileSync(file(), "天亮了。");
+  confirm.mockResolvedValue(true);
+  await askToClose();
+  const { message, variant } = confirm.mock.lastCall?.[0] ?? {};
+  expect(message).toMatch(/^还没有存进文件：新章\.md。.+现在关闭吗？$/s);
+  expect(variant).toBeUndefined();
+  expect(readFileSync(file(), "utf8")).toBe("天亮了。");
+  expect(await running.desktop.listUnsavedTexts(folder)).toMatchObject([{ path: "/新章.md", text: "雨停了。" }]);
 });
 
 it("asks also when saving throws", async () => {

@@ -1,8 +1,8 @@
 import { errorMessage } from "@tessary/shared-contracts";
-import { translate } from "../locales/translate";
+import { type Lookup, translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
 import type { GetState } from "../store/create-slice";
-import { isUnsaved } from "../store/file-tabs/file-tab";
+import { type FileTab, isUnsaved } from "../store/file-tabs/file-tab";
 import { baseName } from "../store/project/project-paths";
 import { forgetRefusedSaves, isSaveUnderWay, whenSavesAnswered } from "../store/saves-under-way";
 import { useToastStore } from "../store/toasts";
@@ -31,34 +31,50 @@ export function installCloseGuard({ getState, desktop }: Pick<AppStore, "getStat
 }
 
 async function mayClose(getState: GetState): Promise<boolean> {
-  const unsaved = await saveAll(getState).catch((error) => [unsavedProject(getState, error)]);
-  if (unsaved.length === 0) return true;
-  const names = unsaved.join(", ");
+  const { files, others } = await saveAll(getState).catch((error) => ({
+    files: [],
+    others: [unsavedProject(getState, error)],
+  }));
+  if (files.length + others.length === 0) return true;
+  const kept = await getState().keepUnsavedCopies();
+  const namesOf = (tabs: readonly FileTab[]) => tabs.map(({ path }) => baseName(path));
+  const lost = [...namesOf(files.filter(({ path }) => !kept.has(path))), ...others].join(", ");
+  const comingBack = namesOf(files.filter(({ path }) => kept.has(path))).join(", ");
   const { resolvedLocale } = getState();
-  const acceptsLoss = await requestConfirm({
-    title: translate(resolvedLocale, "topbar.saveFailed"),
-    message: translate(resolvedLocale, "fileEditor.saveFailedOnClose", { names }),
-    variant: "danger",
+  const t: Lookup = (key, values) => translate(resolvedLocale, key, values);
+  const closes = await requestConfirm({
+    title: t(lost ? "topbar.saveFailed" : "fileEditor.keptOnCloseTitle"),
+    message: [
+      ...(comingBack ? [t("fileEditor.keptOnClose", { names: comingBack })] : []),
+      lost ? t("fileEditor.saveFailedOnClose", { names: lost }) : t("fileEditor.closeAnyway"),
+    ].join("\n"),
+    variant: lost ? "danger" : undefined,
   });
-  if (acceptsLoss) return true;
-  useToastStore.getState().showToast(translate(resolvedLocale, "fileEditor.saveFailedToast", { names }), "error");
+  if (closes) return true;
+  if (lost) useToastStore.getState().showToast(t("fileEditor.saveFailedToast", { names: lost }), "error");
   return false;
 }
 
-/** Names what could not be saved: files, the project for its details, fields of the story. */
-async function saveAll(getState: GetState): Promise<string[]> {
+interface Unsaved {
+  files: FileTab[];
+  /** The names of the project for its details, and of fields of the story. */
+  others: string[];
+}
+
+/** Answers what could not be saved. */
+async function saveAll(getState: GetState): Promise<Unsaved> {
   forgetRefusedSaves();
   await sendRefusedFieldsAgain(getState);
-  let unsaved: string[] = [];
+  let unsaved: Unsaved = { files: [], others: [] };
   for (let round = 0; round < MAX_ROUNDS; round++) {
     const { currentProject, creativeFields } = getState();
     const others = await saveOnce(getState);
     // Asking also takes over what the editors still hold.
     getState().hasDirtyFiles();
     const now = getState();
-    unsaved = [...now.openFiles.filter(isUnsaved).map(({ path }) => baseName(path)), ...others];
+    unsaved = { files: now.openFiles.filter(isUnsaved), others };
     const isQuiet = now.currentProject === currentProject && now.creativeFields === creativeFields && !isSaveUnderWay();
-    if (unsaved.length === 0 && isQuiet) return [];
+    if (unsaved.files.length + others.length === 0 && isQuiet) break;
   }
   return unsaved;
 }

@@ -17,8 +17,8 @@ export interface TabSaving {
   /** `failed` also names the unsaved tabs with an `externalState`: which text is to stay is for the author to decide. */
   saveAllOpenFiles(): Promise<{ failed: string[] }>;
   hasDirtyFiles(): boolean;
-  /** What is typed outlasts the window, while the author saves their files by hand. */
-  keepUnsavedCopies(): void;
+  /** What is typed outlasts the window, while the author saves their files by hand. Answers the files where it does. */
+  keepUnsavedCopies(): Promise<ReadonlySet<string>>;
 }
 
 export const createTabSaving =
@@ -103,6 +103,7 @@ export const createTabSaving =
         flushPendingEditorContent();
         copies.keep(get().openFiles.filter(isUnsaved));
         copies.dropSettled();
+        return copies.whenKept();
       },
     };
   };

@@ -10,6 +10,8 @@ import type { SavedTab } from "./tab-session";
 export interface UnsavedCopies {
   /** For tabs that are not to be saved now, or whose save has failed. A copy is written only when the tab says something new. */
   keep(unsaved: readonly FileTab[]): void;
+  /** The files whose unsaved text, as it is now, lies safe beside them. */
+  whenKept(): Promise<ReadonlySet<string>>;
   /** The copies of tabs that have been saved, reloaded or closed are not needed any more. */
   dropSettled(): void;
   /** The texts that were kept when the project was last open, by their full path. */
@@ -30,6 +32,7 @@ interface Copy {
 export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): UnsavedCopies {
   /** By tab. */
   const copies = new Map<string, Copy>();
+  const underWay = new Set<Promise<void>>();
   // Whoever leaves a project with unsaved texts finds them there again.
   registerProjectReset(() => copies.clear());
 
@@ -37,10 +40,14 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
     const projectPath = get().currentProject?.path;
     if (!projectPath) return;
     const inProject = path.slice(normalizePath(projectPath).length);
-    desktop.keepUnsavedText(projectPath, inProject, text, isUndisputed).catch((error) => {
-      console.warn(`[file-tabs] the unsaved text of "${path}" lies only here:`, errorMessage(error));
-      for (const copy of copies.values()) if (copy.path === path) copy.text = undefined;
-    });
+    const writing = desktop
+      .keepUnsavedText(projectPath, inProject, text, isUndisputed)
+      .catch((error) => {
+        console.warn(`[file-tabs] the unsaved text of "${path}" lies only here:`, errorMessage(error));
+        for (const copy of copies.values()) if (copy.path === path) copy.text = undefined;
+      })
+      .finally(() => underWay.delete(writing));
+    underWay.add(writing);
   }
 
   function dropSettled() {
@@ -73,6 +80,12 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
         write(tab.path, tab.content, isUndisputed);
         copies.set(id, { path: tab.path, text: tab.content, isUndisputed });
       }
+    },
+
+    async whenKept() {
+      await Promise.all(underWay);
+      const isKept = ({ id, content }: FileTab) => copies.get(id)?.text === content;
+      return new Set(get().openFiles.flatMap((tab) => (isKept(tab) ? [tab.path] : [])));
     },
 
     dropSettled,
