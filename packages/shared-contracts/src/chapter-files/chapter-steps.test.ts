@@ -7,7 +7,7 @@ import { applyEpisodeActions } from "../story-planning/episode-outlines";
 import { sortChapterOrderingEntries } from "./chapter-order";
 import { chaptersByEpisode, chapterToWrite, inReadingOrder, withEpisodeChapters, withPair } from "./episode-chapters";
 import { planAutoCreateChapter } from "./new-chapter-plan";
-import { withRenamedChapter } from "./rename-chapter";
+import { withRenamedChapters } from "./rename-chapter";
 
 /** A file of the chapters folder. What was written by hand belongs to the first episode that takes it in. */
 interface File {
@@ -90,7 +90,7 @@ class Book {
     const newId = isInside ? `雨夜${++this.count}` : `${/^[^-]*/.exec(id)?.[0]}-改名${++this.count}`;
     this.files.delete(id);
     this.files.set(newId, file);
-    if (isInside) this.document = withRenamedChapter(this.document, id, newId) ?? this.document;
+    if (isInside) this.document = withRenamedChapters(this.document, new Map([[id, newId]])) ?? this.document;
   }
 
   planBetween(at: number): void {

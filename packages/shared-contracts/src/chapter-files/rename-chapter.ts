@@ -1,19 +1,28 @@
 import type { ProjectDocument } from "../project-document/project-document";
 
-/** The chapter with all that is noted of it, under the new name of its file. Nothing for one that is not registered. */
-export function withRenamedChapter(document: ProjectDocument, id: string, newId: string): ProjectDocument | undefined {
+/**
+ * The chapters with all that is noted of them, under the new names of their files; `newIds` has them by the former ones.
+ * Nothing when none of them is registered.
+ */
+export function withRenamedChapters(
+  document: ProjectDocument,
+  newIds: ReadonlyMap<string, string>,
+): ProjectDocument | undefined {
   const { novel } = document;
-  if (!novel?.chapters.some((chapter) => chapter.id === id)) return undefined;
+  if (!novel?.chapters.some(({ id }) => newIds.has(id))) return undefined;
+  const taken = new Set(newIds.values());
+  const isReplaced = (id: string) => taken.has(id) && !newIds.has(id);
   const chapters = novel.chapters
-    .filter((chapter) => chapter.id !== newId)
+    .filter(({ id }) => !isReplaced(id))
     .map((chapter) => {
-      if (chapter.id !== id) return chapter;
+      const newId = newIds.get(chapter.id);
+      if (newId === undefined) return chapter;
       const [first, ...others] = chapter.sections;
       const sections = first ? [{ ...first, content_file: `chapters/${newId}.md` }, ...others] : [];
       // A chapter without a heading is called like its file.
-      return { ...chapter, id: newId, title: chapter.title === id ? newId : chapter.title, sections };
+      return { ...chapter, id: newId, title: chapter.title === chapter.id ? newId : chapter.title, sections };
     });
-  const pairs = Object.entries(novel.episode_chapters ?? {});
-  const episode_chapters = Object.fromEntries(pairs.map(([episode, told]) => [episode, told === id ? newId : told]));
+  const pairs = Object.entries(novel.episode_chapters ?? {}).filter(([, told]) => !isReplaced(told));
+  const episode_chapters = Object.fromEntries(pairs.map(([episode, told]) => [episode, newIds.get(told) ?? told]));
   return { ...document, novel: { ...novel, chapters, episode_chapters } };
 }

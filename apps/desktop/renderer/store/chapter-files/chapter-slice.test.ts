@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import type { BrimelDesktop, RedactedModelConfig } from "@tessary/shared-contracts";
+import { join, parse } from "node:path";
+import { type BrimelDesktop, chaptersByEpisode, type RedactedModelConfig } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { makeSampleProject } from "../../../../../tests/support/sample-project";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
@@ -82,6 +82,40 @@ it("shows an empty list while the folder is away, and does not write it", async 
   renameSync(join(project, "away"), join(project, "chapters"));
   await refreshChapterList(window.store, project);
   expect(titles()).toEqual(before.map(({ title }) => title));
+});
+
+it("leaves every chapter its plan and notes when another program renames their files, also while the project is closed", async () => {
+  await openBook(5);
+  const before = await storedChapters();
+  const folder = join(project, "chapters");
+  const files = () => readdirSync(folder).sort();
+  /** Each text gets the number of the next one. */
+  const renumber = () => {
+    for (const name of files().reverse()) {
+      const next = name.replace(/\d+/, (number) => String(Number(number) + 1).padStart(2, "0"));
+      renameSync(join(folder, name), join(folder, next));
+    }
+  };
+  const expectNotes = async () => {
+    const document = (await window.desktop.loadProjectDocument(project)) ?? {};
+    const chapters = (await storedChapters()).map(({ title, summary }) => [title, summary]);
+    expect(chapters).toEqual(before.map(({ title, summary }) => [title, summary]));
+    expect([...chaptersByEpisode(document).values()]).toEqual(files().map((name) => parse(name).name));
+  };
+  renumber();
+  await refreshChapterList(window.store, project);
+  await settled();
+  await expectNotes();
+
+  // The document does not know yet how long the text is by now.
+  const [first = ""] = files();
+  await window.desktop.writeFile(join(folder, first), `${readFileSync(join(folder, first), "utf8")}雨停了。\n`);
+  await state().closeProject();
+  renumber();
+  await state().openProject({ path: project, name: "长夜", type: "novel" });
+  await expect.poll(() => state().projectDocumentHydrated, { timeout: 10_000 }).toBe(true);
+  await settled();
+  await expectNotes();
 });
 
 it("takes over what was restored in the document instead of writing over it", async () => {

@@ -1,6 +1,7 @@
 import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppStore } from "../app-store";
+import type { ChapterRecord } from "../chapter-files/chapter-record";
 import { chaptersFromProjectDocument, deriveChaptersFromDisk } from "../chapter-files/derive-chapters";
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
 import { projectEpoch } from "../project-reset";
@@ -148,16 +149,34 @@ async function takeOverDocument({ getState, desktop }: ReadingStore, projectPath
   getState().loadCreativeFields(document, askedAt);
 }
 
-async function takeOverChapters({ getState, desktop }: ReadingStore, projectPath: string, isStillOpen: StillOpen) {
+async function takeOverChapters(store: ReadingStore, projectPath: string, isStillOpen: StillOpen) {
   if (!isStillOpen()) return;
+  const { getState, desktop } = store;
   const storedChapters = storedChaptersOf(desktop);
-  const { chapters, episodeChapters } = await deriveChaptersFromDisk(
-    desktop,
-    projectPath,
-    storedChapters.of(projectPath),
-    getState().creativeFields.episode_outlines,
-  );
+  const derive = () =>
+    deriveChaptersFromDisk(
+      desktop,
+      projectPath,
+      storedChapters.of(projectPath),
+      getState().creativeFields.episode_outlines,
+    );
+  let derived = await derive();
+  const mayBeRenamed = hasOtherNames(derived.chapters, storedChapters.of(projectPath).chapters);
+  if (mayBeRenamed && isStillOpen() && (await desktop.followRenamedChapters(projectPath))) {
+    await takeOverDocument(store, projectPath, isStillOpen);
+    derived = await derive();
+  }
+  const { chapters, episodeChapters } = derived;
   if (!isStillOpen()) return;
   storedChapters.remember(projectPath, { episodeChapters });
   getState().setNovelChapters(chapters);
+}
+
+/** Whether chapters are gone while others have come. */
+function hasOtherNames(onDisk: readonly ChapterRecord[], stored: readonly ChapterRecord[]): boolean {
+  const isMissingIn = (chapters: readonly ChapterRecord[]) => {
+    const ids = new Set(chapters.map(({ id }) => id));
+    return ({ id }: ChapterRecord) => !ids.has(id);
+  };
+  return stored.some(isMissingIn(onDisk)) && onDisk.some(isMissingIn(stored));
 }

@@ -1,5 +1,5 @@
 import { resolve, sep } from "node:path";
-import { chaptersByEpisode, withRenamedChapter } from "@tessary/shared-contracts";
+import { chaptersByEpisode, withRenamedChapters } from "@tessary/shared-contracts";
 import { nextVersion } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import { withProjectLock } from "../project-document/project-lock";
@@ -35,7 +35,7 @@ export async function renameWithRecord(
   await withProjectLock(projectDir, () => {
     const document = documents.loadProject(projectDir);
     rename();
-    const renamed = document && withRenamedChapter(document, id, newId);
+    const renamed = document && withRenamedChapters(document, new Map([[id, newId]]));
     if (renamed) documents.saveProject(projectDir, nextVersion(renamed));
   });
 }

@@ -15,6 +15,7 @@ import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
 import { fileForPageJob } from "./file-for-page-job";
 import { searchProjectFiles } from "./file-search";
+import { followRenamedChapters } from "./follow-renamed-chapters";
 import { saveBase64Image } from "./image-save";
 import { importFiles } from "./import-files";
 import { createImportSources } from "./import-sources";
@@ -166,5 +167,10 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   channels.answer("project:read-chapters", (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
     return readChapters(texts, projectDir);
+  });
+
+  channels.answer("project:follow-renamed-chapters", (projectDir) => {
+    allowedPaths.assertSafePath(projectDir);
+    return attempt(projectDir, false, () => followRenamedChapters(needs.projectDocuments, texts, projectDir));
   });
 }
