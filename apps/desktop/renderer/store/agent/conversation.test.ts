@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentMessageAnswer, BrimelDesktop } from "@tessary/shared-contracts";
@@ -100,6 +100,22 @@ it("puts on the disk what the author sees before the leader reads it", async () 
   };
   await state().sendAgentMessage("看看这一段。");
   await expect.poll(() => found).toBe("刚写的。");
+});
+
+it("gives the leader a copy of what was typed into files that the author saves by hand", async () => {
+  const { path } = await openProject("长夜");
+  const file = join(path, "a.md");
+  writeFileSync(file, "存过的。");
+  state().setPreferences({ autoSaveEnabled: false });
+  state().openFile(file, "a.md", "存过的。");
+  state().updateFileContent(file, "刚写的。");
+  let found: unknown;
+  changed.streamAgentMessage = async () => {
+    found = [readFileSync(file, "utf8"), await window.desktop.listUnsavedTexts(path)];
+    return { status: "completed" };
+  };
+  await state().sendAgentMessage("看看这一段。");
+  await expect.poll(() => found).toEqual(["存过的。", [{ path: "/a.md", text: "刚写的。", isFileUntouched: true }]]);
 });
 
 it("resumes nothing when the author speaks first", async () => {

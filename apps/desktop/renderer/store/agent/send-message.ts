@@ -82,7 +82,7 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
       // Answered when the whole turn has ended, which may be many minutes later.
       const send = () =>
         desktop.streamAgentMessage({ sessionId, content, attachments: references.map(withoutPreview) });
-      withTextsSaved(sessionId, send).then(
+      withTextsKept(sessionId, send).then(
         (answer) => endRun(sessionId, answer, isStillOpen),
         (error) => {
           endRun(sessionId, { status: "error", message: "" }, isStillOpen);
@@ -147,10 +147,13 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
     }
   }
 
-  /** The leader reads what the author sees: a file, or a draft that they have corrected. */
-  async function withTextsSaved(sessionId: string, send: () => Promise<AgentMessageAnswer>) {
+  /**
+   * The leader reads what the author sees: a file, or a draft that they have corrected. The files of authors who save by
+   * hand stay as they are; it is given the copies of what was typed.
+   */
+  async function withTextsKept(sessionId: string, send: () => Promise<AgentMessageAnswer>) {
     if (!get().hasDirtyFiles()) return send();
-    await get().saveAllOpenFiles();
+    await (get().autoSaveEnabled ? get().saveAllOpenFiles() : get().keepUnsavedCopies());
     const isStopped = get().runOutcomeBySession[sessionId] === "aborted";
     return isStopped ? ({ status: "aborted", message: "" } as const) : send();
   }

@@ -7,7 +7,7 @@ import { type BuiltProgram, buildTextThread } from "../../../../../../tests/supp
 import { createTextThreads } from "../../ground/text-thread/text-threads";
 import type { ToolCall } from "../../workspace/tool-calls/tool-handler";
 import { listFilesHandler } from "./list-files";
-import { readFileHandler } from "./read-file";
+import { createReadFileHandler } from "./read-file";
 import { createSearchHandler } from "./search";
 import { createWriteFileHandler } from "./write-file";
 
@@ -24,6 +24,7 @@ type Handler<Reply> = (call: ToolCall) => Promise<Reply>;
 const run = <Reply>(handler: Handler<Reply>, params: Record<string, unknown>) =>
   handler({ projectDir, params, sessionId: "s", abort: new AbortController().signal });
 
+const readFileHandler = createReadFileHandler({ typedInto: () => undefined });
 const rewritten = vi.fn(async (_projectDir: string, _chapterId: string) => undefined);
 const writeFileHandler = createWriteFileHandler({ notifyUI: (event) => void told.push(event) }, rewritten);
 

@@ -21,7 +21,7 @@ import { createWorldTools, type WorldToolsNeeds } from "../../story/world-state/
 import { createVersionTools, type VersionToolsNeeds } from "../../workspace/git-versioning/version-tools";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import { listFilesHandler } from "../agent-file-tools/list-files";
-import { readFileHandler } from "../agent-file-tools/read-file";
+import { createReadFileHandler } from "../agent-file-tools/read-file";
 import { createSearchHandler } from "../agent-file-tools/search";
 import { createWriteFileHandler } from "../agent-file-tools/write-file";
 import { withSeenTexts } from "./seen-texts";
@@ -49,7 +49,7 @@ export type ToolHandlerNeeds = {
 /** Every tool that the main process runs for an agent, by its id. */
 export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
   const handlers: ToolHandlers = new Map([
-    ["read_file", readFileHandler],
+    ["read_file", createReadFileHandler(needs.unsavedTexts)],
     ["write_file", createWriteFileHandler(needs.toolEvents, needs.degradeMentionLedgerForChapterFile)],
     ["list_files", listFilesHandler],
     ["search", createSearchHandler(needs.textThreads)],
@@ -70,5 +70,5 @@ export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
     ...createResearchTools(needs),
     ...createCraftTools(needs),
   ]);
-  return withSeenTexts(handlers);
+  return withSeenTexts(handlers, needs.unsavedTexts);
 }

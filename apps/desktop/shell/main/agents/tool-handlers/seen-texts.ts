@@ -3,6 +3,7 @@ import { relative, resolve } from "node:path";
 import { getSession, readRegularFileSync } from "@tessary/desktop-agent";
 import { recordOf } from "@tessary/shared-contracts";
 import { NOTES_FILE } from "../../story/story-memory/memory-tools";
+import type { UnsavedTexts } from "../../workspace/project-files/unsaved-texts";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolCall, ToolHandler } from "../../workspace/tool-calls/tool-handler";
 
@@ -16,7 +17,7 @@ const MOST_REMEMBERED = 5_000;
  * An agent writes a text whole, as it once read it. What the author has changed since would be gone, so the agent has to
  * read it again first.
  */
-export function withSeenTexts(handlers: ToolHandlers): ToolHandlers {
+export function withSeenTexts(handlers: ToolHandlers, { typedInto }: Pick<UnsavedTexts, "typedInto">): ToolHandlers {
   /** Fingerprints by conversation and file. */
   const seen = new Map<string, string>();
 
@@ -29,6 +30,15 @@ export function withSeenTexts(handlers: ToolHandlers): ToolHandlers {
     }
   };
 
+  const stateOf = (projectDir: string, file: string): string | undefined => {
+    try {
+      const text = typedInto(projectDir, file) ?? readRegularFileSync(file);
+      return createHash("sha256").update(text).digest("hex");
+    } catch {
+      return undefined;
+    }
+  };
+
   const watched = (toolId: string, handler: ToolHandler): ToolHandler => {
     const isWriter = WRITERS.includes(toolId);
     if (!isWriter && !READERS.includes(toolId)) return handler;
@@ -37,12 +47,12 @@ export function withSeenTexts(handlers: ToolHandlers): ToolHandlers {
       if (!named || !call.sessionId) return handler(call);
       const place = `${call.sessionId}\n${named.file}`;
       const known = seen.get(place) ?? seenBeforeStart(call, named.file);
-      if (isWriter && known !== undefined && (stateOf(named.file) ?? known) !== known) {
+      if (isWriter && known !== undefined && (stateOf(call.projectDir, named.file) ?? known) !== known) {
         throw new Error(`没有写入：${named.name} 在你读过之后又改过。请重新读取，在现在的文字上改。`);
       }
       const working = handler(call);
       // The file is read or written by now. What its author adds while the ledgers follow is unknown to the agent.
-      const found = stateOf(named.file);
+      const found = stateOf(call.projectDir, named.file);
       const reply = await working;
       // Of a text that is read in parts, all parts have to be of one version.
       const state = isWriter || known === undefined || !named.isPart ? found : known;
@@ -67,12 +77,4 @@ function fileOf(toolId: string, { params, projectDir }: ToolCall) {
   const given = typeof filePath === "string" ? filePath : typeof chapterId === "string" && `chapters/${chapterId}.md`;
   const name = toolId.startsWith("memory_") ? NOTES_FILE : given;
   return name ? { file: resolve(projectDir, name), name, isPart: Boolean(offset || query) } : undefined;
-}
-
-function stateOf(file: string): string | undefined {
-  try {
-    return createHash("sha256").update(readRegularFileSync(file)).digest("hex");
-  } catch {
-    return undefined;
-  }
 }

@@ -377,6 +377,25 @@ it("never replaces a text that has changed since the agent knew it, whichever to
   }
 });
 
+it("shows an agent what its author has typed and not saved, and writes over none of it", async () => {
+  const file = join(projectDir, "chapters/雨后.md");
+  const ask = (toolId: string) =>
+    dispatcher()(call(toolId, { filePath: "chapters/雨后.md", chapterId: "雨后", content: "统筹写的。" }));
+  const type = (text: string) => application.unsavedTexts.keep(projectDir, "/chapters/雨后.md", text, true);
+  const kept = () => application.unsavedTexts.list(projectDir).map(({ text }) => text);
+  writeFileSync(file, "存过的。");
+  type("存过的。刚写的。");
+  for (const toolId of ["read_file", "chapter_read"]) expect((await ask(toolId)).output).toContain("刚写的。");
+  type("存过的。刚写的。还在写。");
+  await expect(ask("chapter_write")).rejects.toThrow("又改过");
+
+  await ask("chapter_read");
+  await ask("chapter_write");
+  expect([readFileSync(file, "utf8"), kept()]).toEqual(["统筹写的。", ["存过的。刚写的。还在写。"]]);
+  // Which text is to stay is for the author to decide; until then, the file counts.
+  expect((await ask("read_file")).output).toContain("统筹写的。");
+});
+
 it("knows after a restart which text the agent of a conversation has read", async () => {
   const { id: sessionId } = createSession({ agentName: "leader", projectPath: projectDir });
   const file = join(projectDir, "notes/昨夜.md");

@@ -52,6 +52,7 @@ import { createFileMoves } from "../../workspace/local-history/move-into-place";
 import { createPlanForNextStart } from "../../workspace/project-document/plan-for-next-start";
 import { createProjectDocuments } from "../../workspace/project-document/project-documents";
 import { createQuarantine } from "../../workspace/project-document/quarantine";
+import { createUnsavedTexts } from "../../workspace/project-files/unsaved-texts";
 import { createProjectRepository } from "../../workspace/project-registry/project-repository";
 import { createWindow, type MainWindowNeeds } from "../main-window/create-window";
 import { createOpenProject } from "../project-lifecycle/open-project";
@@ -194,6 +195,7 @@ export function createApplication(options: ApplicationOptions) {
     textThreads,
     gitVersioning: createGitVersioning({ fileMoves, toolEvents, textThreads, log }),
     arrivingFiles,
+    unsavedTexts: createUnsavedTexts(home, { projectRepository, log }),
     projectWatcher,
     openProject,
     projectDocuments,

@@ -23,6 +23,7 @@ beforeEach(async () => {
     ...projects,
     toolEvents: { notifyUI: (event) => void told.push(event) },
     degradeMentionLedgerForChapterFile,
+    unsavedTexts: { typedInto: () => undefined },
   });
 });
 afterEach(() => projects.close());

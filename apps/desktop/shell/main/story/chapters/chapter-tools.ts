@@ -3,19 +3,22 @@ import { listWaitingChapters } from "@tessary/desktop-agent";
 import { hasProse } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { assertWithinProject } from "../../ground/path-safety/containment";
+import type { UnsavedTexts } from "../../workspace/project-files/unsaved-texts";
 import { checkedHandler, type ToolHandlers, textParameter } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
 import { readChapterSource } from "../story-index/chapter-source";
 import { type ChapterCatalogueNeeds, listChapters } from "./chapter-catalogue";
 import { CHAPTERS_DIR, type ChapterWriteNeeds, chapterIdParameter, chapterWriteHandler } from "./write-chapter";
 
-export type ChapterToolsNeeds = ChapterCatalogueNeeds & ChapterWriteNeeds;
+export interface ChapterToolsNeeds extends ChapterCatalogueNeeds, ChapterWriteNeeds {
+  unsavedTexts: Pick<UnsavedTexts, "typedInto">;
+}
 
 /** The tools that read and change chapters. */
 export function createChapterTools(needs: ChapterToolsNeeds): ToolHandlers {
   return new Map<string, ToolHandler>([
     ["chapter_list", ({ projectDir }) => listHandler(needs, projectDir)],
-    ["chapter_read", readHandler],
+    ["chapter_read", createReadHandler(needs.unsavedTexts)],
     ["chapter_write", (call) => chapterWriteHandler(needs, call)],
     ["rewrite_passage", rewriteHandler],
   ]);
@@ -30,17 +33,16 @@ async function listHandler(needs: ChapterCatalogueNeeds, projectDir: string): Pr
   };
 }
 
-const readHandler = checkedHandler(
-  z.object({ chapterId: chapterIdParameter }),
-  ({ chapterId }, { projectDir }): ToolReply => {
-    assertWithinProject(projectDir, join(projectDir, CHAPTERS_DIR, `${chapterId}.md`));
-    const written = readChapterSource(projectDir, chapterId);
+const createReadHandler = ({ typedInto }: ChapterToolsNeeds["unsavedTexts"]) =>
+  checkedHandler(z.object({ chapterId: chapterIdParameter }), ({ chapterId }, { projectDir }): ToolReply => {
+    const file = join(projectDir, CHAPTERS_DIR, `${chapterId}.md`);
+    assertWithinProject(projectDir, file);
+    const written = typedInto(projectDir, file) ?? readChapterSource(projectDir, chapterId);
     const output =
       written !== undefined && hasProse(written) ? written : (waitingText(projectDir, chapterId) ?? written);
     if (output === undefined) throw new Error(`未找到章节：${chapterId}`);
     return { title: `chapter: ${chapterId}`, output };
-  },
-);
+  });
 
 /** Whoever writes the next chapter has to go on from this one, also before the author has accepted it. */
 function waitingText(projectDir: string, chapterId: string): string | undefined {

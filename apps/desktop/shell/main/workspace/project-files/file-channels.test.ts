@@ -32,6 +32,7 @@ import { createEmptyProjectDocument } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import { createProjectRepository, type ProjectRepository } from "../project-registry/project-repository";
 import { registerProjectFileIpc } from "./file-channels";
+import { createUnsavedTexts } from "./unsaved-texts";
 
 vi.mock("node:fs", async (original) => {
   const real = await original<typeof import("node:fs")>();
@@ -77,6 +78,7 @@ beforeEach(async () => {
     toolEvents: createToolEvents(channels),
     projectWatcher: { registerSelfWrite },
     arrivingFiles: createArrivingFiles(0),
+    unsavedTexts: createUnsavedTexts(home, { projectRepository, log }),
     degradeMentionLedgerForChapterFile,
     projectRepository,
     projectDocuments,

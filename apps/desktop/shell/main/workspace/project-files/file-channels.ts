@@ -22,7 +22,7 @@ import { createImportSources } from "./import-sources";
 import { createProjectEntries, type ProjectEntriesNeeds } from "./project-entries";
 import { readChapters } from "./read-chapters";
 import { createKnownTexts } from "./text-facts";
-import { createUnsavedTexts } from "./unsaved-texts";
+import type { UnsavedTexts } from "./unsaved-texts";
 import { countWords } from "./word-count";
 
 export interface ProjectFileChannelsNeeds
@@ -31,6 +31,7 @@ export interface ProjectFileChannelsNeeds
   projectDocuments: ProjectEntriesNeeds["projectDocuments"] & CreateFolderNeeds["projectDocuments"];
   toolEvents: Pick<ToolEvents, "notifyUI">;
   arrivingFiles: Pick<ArrivingFiles, "readWhole">;
+  unsavedTexts: Pick<UnsavedTexts, "keep" | "list">;
   textThreads: TextThreads;
   home: string;
 }
@@ -40,10 +41,9 @@ export interface ProjectFileChannelsNeeds
  * refuses afterwards is mostly answered with false or null, and the log says why.
  */
 export function registerProjectFileIpc(channels: DesktopChannels, needs: ProjectFileChannelsNeeds): void {
-  const { allowedPaths, toolEvents, arrivingFiles, textThreads, log } = needs;
+  const { allowedPaths, toolEvents, arrivingFiles, unsavedTexts, textThreads, log } = needs;
   const entries = createProjectEntries(needs);
   const importSources = createImportSources(needs.home);
-  const unsavedTexts = createUnsavedTexts(needs.home, needs);
   const texts = createKnownTexts(textThreads);
 
   const attempt = async <Result>(path: string, otherwise: Result, work: () => Result | Promise<Result>) => {

@@ -136,6 +136,15 @@ export function createUnsavedTexts(
   return {
     keep,
 
+    /** What the author has typed into a file since they last saved it, as long as nobody else has changed the file. */
+    typedInto(projectDir: string, file: string): string | undefined {
+      const path = pathInProject(projectDir, file);
+      const copy = foldersOf(projectDir)
+        .flatMap(textsIn)
+        .findLast((kept) => kept.path === path);
+      return copy && isFileUntouched(projectDir, path) ? copy.text : undefined;
+    },
+
     /** What a window that ended without a word has left. */
     list(projectDir: string): UnsavedText[] {
       const texts = new Map(
