@@ -76,6 +76,18 @@ it("keeps as text what the author has typed like HTML", async () => {
   expect(readFileSync(file ?? "", "utf8")).toBe("\\<b>灯\\</b>写作 \\&lt;b\\&gt;，<林晚> 3 < 5 & 7");
 });
 
+it("makes plain words of footnotes, and no letters of a picture", async () => {
+  const drawing = "http://schemas.openxmlformats.org/drawingml/2006";
+  const office = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+  // Any part of the file will do as one.
+  const picture = `<w:drawing><wp:inline xmlns:wp="${drawing}/wordprocessingDrawing"><a:graphic xmlns:a="${drawing}/main"><a:graphicData><pic:pic xmlns:pic="${drawing}/picture"><pic:blipFill><a:blip xmlns:r="${office}" r:embed="r1"/></pic:blipFill></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing>`;
+  const text = `雪落了一夜</w:t></w:r><w:r><w:footnoteReference w:id="1"/></w:r><w:r>${picture}<w:t>。`;
+  writeFileSync(docx, wordFile([["", text]], ["一九二七年冬。"]));
+  expect(await ask("project:docx-to-html", docx)).toContain("data:");
+  const file = await ask("project:docx-to-markdown", docx, folder);
+  expect(readFileSync(file ?? "", "utf8")).toBe("雪落了一夜\\[1\\]。\n\n1.  一九二七年冬。");
+});
+
 it("brings nothing into a folder of which only the Word file is allowed", async () => {
   const elsewhere = join(home, "报告.docx");
   renameSync(docx, elsewhere);

@@ -19,9 +19,17 @@ export const docxToMarkdownJob: TextJob<string, string> = {
     const converter = new TurndownService({ headingStyle: "atx", codeBlockStyle: "fenced" });
     const escapeMarks = converter.escape;
     converter.escape = (text) => escapeMarks(text).replace(LOOKS_LIKE_HTML, "\\$&");
+    // A photo would stand there as millions of letters, and be counted as words. The Word file keeps it.
+    converter.addRule("pictures", { filter: "img", replacement: () => "" });
+    converter.addRule("footnotes", {
+      filter: (node) => node.nodeName === "A" && /^#/.test(node.getAttribute("href") ?? ""),
+      replacement: (text) => (text === BACK_TO_TEXT ? "" : text),
+    });
     yield converter.turndown(await convertDocxToHtml(path));
   },
 };
+
+const BACK_TO_TEXT = "↑";
 
 /** The converter leaves a tag or an entity that the author has typed, and Markdown would take it for one. */
 const LOOKS_LIKE_HTML = /<(?=[a-z/!?])|&(?=#?\w+;)/gi;
