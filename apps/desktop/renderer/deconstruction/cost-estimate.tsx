@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { Badge } from "../kit/badge";
 import type { Lookup } from "../locales/translate";
+import { formatCount } from "../shell/format-count";
 import styles from "./cost-estimate.module.css";
 import { type DeconEstimateRow, deconEstimateNoteKey } from "./estimate-rows";
 import { deconPassText } from "./pass-labels";
@@ -19,7 +20,7 @@ export function CostEstimate({ rows, t }: { rows: readonly DeconEstimateRow[]; t
         {rows.map(({ pass, tokens, inherited }, at) => (
           <li key={pass}>
             <span>{deconPassText(pass, t)}</span>
-            <span>{tokens.toLocaleString()}</span>
+            <span>{formatCount(tokens)}</span>
             {inherited && (
               <Badge tone="settled" className={styles.inherited}>
                 {t("decon.wizard.estimateInherited")}

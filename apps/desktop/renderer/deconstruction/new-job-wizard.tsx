@@ -8,6 +8,7 @@ import { useI18n } from "../locales/use-i18n";
 import { saveDerivedTexts } from "../material-library/save-derived-texts";
 import { useMaterialPool } from "../material-library/use-material-pool";
 import { PageDialog } from "../shell/dialogs/page-dialog";
+import { formatCount } from "../shell/format-count";
 import { sendAndTell } from "../shell/send-and-tell";
 import { tellAuthor } from "../store/tell-author";
 import { useAppStore } from "../store/use-app-store";
@@ -114,7 +115,7 @@ export function DeconNewJobWizard({ onClose }: { onClose: () => void }) {
         </>
       )}
       <footer>
-        {created && <b>{t("decon.wizard.estimateTotal", { tokens: created.totalTokens.toLocaleString() })}</b>}
+        {created && <b>{t("decon.wizard.estimateTotal", { tokens: formatCount(created.totalTokens) })}</b>}
         <Button onClick={onClose}>{t("decon.wizard.cancel")}</Button>
         {created ? (
           <Button primary onClick={() => void start(created.jobId)}>

@@ -7,6 +7,7 @@ import { Tooltip } from "../kit/tooltip";
 import { errorText } from "../locales/error-text";
 import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
+import { formatCount } from "../shell/format-count";
 import { formatMoment } from "../shell/format-moment";
 import { useAppStore } from "../store/use-app-store";
 import { DistillBadge } from "./distill-badge";
@@ -30,7 +31,6 @@ interface MaterialRowProps {
 }
 
 const INGESTED_AT = { year: "numeric", month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit" } as const;
-const grouped = new Intl.NumberFormat();
 
 export function MaterialRow({ row, expanded, busy = false, distill, ...actions }: MaterialRowProps) {
   const locale = useAppStore((state) => state.resolvedLocale);
@@ -53,7 +53,7 @@ export function MaterialRow({ row, expanded, busy = false, distill, ...actions }
       <Chapters row={chapters} t={t} />
       <span className={styles.figure}>
         <span>{t("materials.list.chars")}</span>
-        {grouped.format(row.charCount)}
+        {formatCount(row.charCount)}
       </span>
       <time className={styles.figure} dateTime={row.ingestedAt}>
         {formatMoment(row.ingestedAt, locale, INGESTED_AT)}

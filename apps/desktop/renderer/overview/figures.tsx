@@ -2,6 +2,7 @@ import { errorMessage, recordsIn } from "@tessary/shared-contracts";
 import { type KeyboardEvent, useEffect } from "react";
 import { Icon, type IconName } from "../kit/icon";
 import type { Lookup } from "../locales/translate";
+import { formatCount } from "../shell/format-count";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./overview.module.css";
 import type { WorldFacts } from "./summarize-world";
@@ -61,7 +62,7 @@ const Figure = (props: FigureProps) => (
 
 const FigureText = ({ icon, value, label }: FigureProps) => (
   <>
-    <b>{value.toLocaleString()}</b>
+    <b>{formatCount(value)}</b>
     <span>
       <Icon name={icon} />
       {label}

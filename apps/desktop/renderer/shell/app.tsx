@@ -1,4 +1,4 @@
-import { lazy, Suspense } from "react";
+import { lazy, Suspense, useDeferredValue } from "react";
 import { useI18n } from "../locales/use-i18n";
 import { loadLastProject } from "../store/project/last-project";
 import { useAppStore } from "../store/use-app-store";
@@ -23,6 +23,8 @@ export function App() {
   useVisibilityNotices();
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const hasProject = useAppStore((state) => state.currentProject !== null);
+  // The workspace is drawn in small steps, between which the window answers. The projects stay until it stands.
+  const showsWorkspace = useDeferredValue(hasProject) && hasProject;
   return (
     <div className={styles.window}>
       <ChosenWallpaper />
@@ -30,9 +32,9 @@ export function App() {
         {t("workspace.skipToContent")}
       </a>
       <TopBar />
-      {!hasProject && <ProjectsPage />}
+      {!showsWorkspace && <ProjectsPage />}
       <Suspense>
-        <Workbench />
+        <Workbench showsWorkspace={showsWorkspace} />
       </Suspense>
       <Toasts />
     </div>

@@ -1,4 +1,3 @@
-import { useAppStore } from "../store/use-app-store";
 import { AgyBridgeConsentDialog } from "./bridge-consent-dialog/bridge-consent-dialog";
 import { CommandPalette } from "./command-palette/command-palette";
 import { StyleInputDialog } from "./style-input-dialog/style-input-dialog";
@@ -6,11 +5,10 @@ import { OpenDialogs } from "./top-bar/open-dialogs";
 import { WorkspaceLayout } from "./workspace/workspace-layout";
 
 /** All that the first screen does without: the workspace, and what opens above every page. */
-export function Workbench() {
-  const hasProject = useAppStore((state) => state.currentProject !== null);
+export function Workbench({ showsWorkspace }: { showsWorkspace: boolean }) {
   return (
     <>
-      {hasProject && <WorkspaceLayout />}
+      {showsWorkspace && <WorkspaceLayout />}
       <OpenDialogs />
       <StyleInputDialog />
       <AgyBridgeConsentDialog />

@@ -3,6 +3,7 @@ import { PatchReviewPanel } from "../agent-panel/patch-review/patch-review-panel
 import { Badge } from "../kit/badge";
 import { Fold, useFold } from "../kit/fold";
 import type { Lookup } from "../locales/translate";
+import { formatCount } from "../shell/format-count";
 import { useAppStore } from "../store/use-app-store";
 import { Manuscript } from "./manuscript";
 import { chapterTitle } from "./observed-run";
@@ -55,7 +56,7 @@ function WaitingChapter({ data, isOpen, t }: WaitingChapterProps) {
       <Fold {...fold} className={styles.name}>
         <Badge tone="author">{t("writing.chip.badge")}</Badge>
         <b>{name}</b>
-        {t("chain.prose.words", { n: countChars(content).toLocaleString() })}
+        {t("chain.prose.words", { n: formatCount(countChars(content)) })}
       </Fold>
       {fold.open && <Manuscript text={content} />}
     </section>

@@ -4,6 +4,7 @@ import { Badge } from "../../kit/badge";
 import { Button, type ButtonProps } from "../../kit/button";
 import { Field } from "../../kit/field";
 import type { Lookup } from "../../locales/translate";
+import { formatCount } from "../../shell/format-count";
 import { BudgetInput } from "../budget-input";
 import { parseDeconBudgetInput } from "../job-rules";
 import { JobStatus } from "../job-status";
@@ -60,7 +61,7 @@ export function JobHeader({ jobId, detail, title, actions, t }: JobHeaderProps) 
           <>
             <Badge>{t(deconTierLabelKey(job.tier))}</Badge>
             <JobStatus job={job} t={t} />
-            <Badge tone="settled">{t("decon.costLabel", { tokens: job.cost.totalTokens.toLocaleString() })}</Badge>
+            <Badge tone="settled">{t("decon.costLabel", { tokens: formatCount(job.cost.totalTokens) })}</Badge>
           </>
         )}
         <div className={styles.actions}>

@@ -10,6 +10,7 @@ import { Button } from "../../kit/button";
 import { Signs } from "../../kit/signs";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
+import { formatCount } from "../../shell/format-count";
 import { useAppStore } from "../../store/use-app-store";
 import { projectChapterCandidateEnvelopes } from "../chapter-candidates";
 import { openWriting } from "../open-chapter";
@@ -143,7 +144,7 @@ function CountRow({ metric, count, t }: OutcomeCount & { t: Lookup }) {
         <Signs>{isWorld ? "🌍" : "🧵"}</Signs>
       </i>
       <span>
-        {t(`writing.outcome.${metric}`)} <b>{count.toLocaleString()}</b>{" "}
+        {t(`writing.outcome.${metric}`)} <b>{formatCount(count)}</b>{" "}
         {t(isWorld ? "writing.outcome.unitEvents" : "writing.outcome.unitItems")}
       </span>
       {isWorld && (

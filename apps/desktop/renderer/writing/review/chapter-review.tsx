@@ -5,6 +5,7 @@ import { Badge } from "../../kit/badge";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { RichTextEditor } from "../../rich-text/rich-text-editor";
+import { formatCount } from "../../shell/format-count";
 import { useAppStore } from "../../store/use-app-store";
 import { ArtifactCard } from "../timeline/artifact-card";
 import type { ChapterReviewPanelProps } from "./card-props";
@@ -110,7 +111,7 @@ function DraftView({ sessionId, draft, t }: DraftViewProps) {
         disableFind
         onSelectionChange={(selection) => useAppStore.getState().setReviewSelection(sessionId, selection ?? null)}
       />
-      <p className={card.count}>{t("agent.reviewWordCount", { count: draft.length.toLocaleString() })}</p>
+      <p className={card.count}>{t("agent.reviewWordCount", { count: formatCount(draft.length) })}</p>
     </div>
   );
 }

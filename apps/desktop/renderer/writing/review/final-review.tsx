@@ -5,6 +5,7 @@ import { Dialog, DialogText } from "../../kit/dialog";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { RichTextEditor } from "../../rich-text/rich-text-editor";
+import { formatCount } from "../../shell/format-count";
 import { useAppStore } from "../../store/use-app-store";
 import { useLatestFlush } from "../../store/use-latest-flush";
 import { countChars } from "../timeline/run-times";
@@ -125,7 +126,7 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
       <footer>
         <p role="status">
           {isResuming && <span>{t("agent.reviewResuming")}</span>}
-          <span>{t("agent.reviewWordCount", { count: countChars(text).toLocaleString() })}</span>
+          <span>{t("agent.reviewWordCount", { count: formatCount(countChars(text)) })}</span>
           {isEmptied ? (
             <span data-invalid>{t("writing.review.final.invalidEdit")}</span>
           ) : (

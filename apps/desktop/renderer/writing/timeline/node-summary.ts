@@ -2,6 +2,7 @@ import type { ChainNodeArtifactSummary, NodeText } from "@tessary/shared-contrac
 import type { ChainTimelineEntry } from "../../agent-panel/records";
 import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
+import { formatCount } from "../../shell/format-count";
 import type { NodeTier } from "./node-catalog";
 import { countChars, formatCharCount } from "./run-times";
 
@@ -52,7 +53,7 @@ export function summarizeNode(
     analysis: thought > 0 || summary !== undefined,
     writer: thought > 0 || lookedUp > 0 || prose !== undefined,
   };
-  const inline = prose?.text ? t("chain.prose.words", { n: countChars(prose.text).toLocaleString() }) : "";
+  const inline = prose?.text ? t("chain.prose.words", { n: formatCount(countChars(prose.text)) }) : "";
   return {
     inline: tier === "quick" && summary?.kind === "line" ? nodeText(summary.line, t) : inline,
     details: parts.filter(Boolean).join(" ｜ "),

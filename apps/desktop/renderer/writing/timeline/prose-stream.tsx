@@ -1,4 +1,5 @@
 import type { Lookup } from "../../locales/translate";
+import { formatCount } from "../../shell/format-count";
 import { Manuscript } from "../manuscript";
 import styles from "./node-details.module.css";
 import type { LiveProse } from "./node-summary";
@@ -12,7 +13,7 @@ export function ProseStream({ prose: { text, streaming }, t }: { prose: LivePros
       <header>
         {label}
         <span>·</span>
-        <span>{t("chain.prose.words", { n: countChars(text).toLocaleString() })}</span>
+        <span>{t("chain.prose.words", { n: formatCount(countChars(text)) })}</span>
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, so the keyboard has to reach it */}
       <div tabIndex={0}>
