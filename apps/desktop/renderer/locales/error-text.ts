@@ -24,6 +24,7 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/^search: invalid regular expression/, "errors.searchPattern"],
   [/^search: query too long/, "errors.searchTooLong"],
   [/^search: timed out/, "errors.searchTooSlow"],
+  [/chain_run_active\|/, "errors.anotherChapterFirst"],
   [/^Field \w+ is locked/, "errors.fieldLocked"],
   [/ENOENT: Project/, "errors.projectAway"],
   [/EBUSY: Another program/, "errors.projectBeingWritten"],

@@ -5,7 +5,14 @@ import { useI18n } from "../../locales/use-i18n";
 import { baseName } from "../../store/project/project-paths";
 import { useAppStore } from "../../store/use-app-store";
 import { hasFailed, toolLabel, toolPresentation } from "../labels/tool-label";
-import { chapterRunOf, chapterRunReasons, type ToolResultView, toolIdOf, toolSummary } from "../labels/tool-summary";
+import {
+  chapterRunOf,
+  chapterRunReasons,
+  refusalText,
+  type ToolResultView,
+  toolIdOf,
+  toolSummary,
+} from "../labels/tool-summary";
 import styles from "./card.module.css";
 import { Collapsible } from "./collapsible";
 
@@ -21,7 +28,7 @@ export function AgentToolCard({ result, bridge }: AgentToolCardProps) {
   const toolId = toolIdOf(result);
   const run = chapterRunOf(result);
   const isFailure = hasFailed(result);
-  const answer = run ? chapterRunReasons(run, t) || (isFailure && t("agent.chapterStopped")) : result.output;
+  const answer = run ? chapterRunReasons(run, t) || (isFailure && t("agent.chapterStopped")) : refusalText(result, t);
   const note = isFailure && isFilledText(answer) ? answer.replace(/^\s*Error:\s*/, "") : toolSummary(result, t);
   const header = (
     <>

@@ -50,8 +50,14 @@ export function chapterRunOf(result: ToolResultView): ChapterRunSummaryLike | un
 /** What a tool has answered, for the author: a chapter run's own report is written for the leader. */
 export function answerText(result: ToolResultView, t: Lookup): string {
   const run = chapterRunOf(result);
-  if (!run) return isFilledText(result.output) ? result.output : "";
+  if (!run) return refusalText(result, t);
   return [toolSummary(result, t), chapterRunReasons(run, t)].filter(isFilledText).join("\n");
+}
+
+/** What a call has answered that is no chapter run; one that could not begin tells the leader so in codes. */
+export function refusalText(result: ToolResultView, t: Lookup): string {
+  const output = isFilledText(result.output) ? result.output : "";
+  return toolIdOf(result) === "write_chapter" ? errorText(output, t) : output;
 }
 
 /** Why it ended as it did. */

@@ -4,6 +4,7 @@ import { Book } from "../../kit/book";
 import { Button } from "../../kit/button";
 import { EmptyState } from "../../kit/empty-state";
 import { useI18n } from "../../locales/use-i18n";
+import { normalizePath } from "../../store/project/project-paths";
 import type { ProjectRecord } from "../../store/project/project-record";
 import { useAppStore } from "../../store/use-app-store";
 import { ContextMenu, type ContextMenuItem } from "../context-menu/context-menu";
@@ -124,7 +125,7 @@ export function ProjectsPage() {
               <ProjectCard
                 key={project.path}
                 project={project}
-                typeLabel={t(kindOf(project))}
+                typeLabel={[t(kindOf(project)), placeAmong(projects, project)].filter(Boolean).join(" · ")}
                 onOpen={project.missing ? askWhereItIs : openProject}
                 onMenuRequest={(target, x, y) => setMenu({ project: target, x, y })}
                 contextActive={menu?.project.path === project.path}
@@ -150,6 +151,12 @@ export function ProjectsPage() {
 function kindOf({ missing, type }: ProjectRecord): string {
   if (missing) return "projects.folderMissing";
   return type === "novel" ? "projects.typeNovel" : "projects.typeScript";
+}
+
+/** Where two works have the same name, only their folders tell which is which. */
+function placeAmong(projects: readonly ProjectRecord[], { path, name }: ProjectRecord): string | undefined {
+  const isAlone = projects.every((other) => other.name !== name || other.path === path);
+  return isAlone ? undefined : normalizePath(path).split("/").slice(-2).join("/");
 }
 
 async function openProject(project: ProjectRecord) {
