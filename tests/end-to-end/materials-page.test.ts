@@ -55,7 +55,7 @@ test("the author keeps reference texts: from files and the web, with corrected c
   });
   await page.getByText("已导入 2 份").waitFor();
   await page.getByText("图.png — 不支持的格式").waitFor();
-  await page.getByText("空.txt — 文件为空").waitFor();
+  await page.getByText("空.txt — 文件是空的").waitFor();
 
   // The tab is not saved before the text is ingested again.
   const folder = join(home, "Documents", "Tessary", "长夜", "materials");

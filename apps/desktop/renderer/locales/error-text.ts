@@ -31,7 +31,6 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/dynamically imported module/, "errors.pageAway"],
   [/ENOSPC/, "errors.diskFull"],
   [/invalid zip data|Invalid PDF structure/, "errors.otherContent"],
-  [/No password given/, "errors.passwordNeeded"],
   [/EACCES|EPERM|EROFS/, "errors.writingForbidden"],
   [/LLM node "[^"]+" failed after|is not valid JSON/, "errors.answerUnusable"],
 ];

@@ -27,3 +27,7 @@ export function getMessages(locale: string): MessagesTree | undefined {
   }
   return tree;
 }
+
+export function isList(message: Messages | undefined): message is readonly string[] {
+  return Array.isArray(message);
+}

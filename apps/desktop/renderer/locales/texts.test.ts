@@ -28,7 +28,7 @@ import { expect, test } from "vitest";
 import { CATALOGUE_ORDER } from "../../../../packages/desktop-agent/src/contracts/tool-ids";
 import { TOOL_META } from "../agent-panel/labels/tool-table";
 import { getMessages, type Messages } from "./message-modules";
-import { wordsOf } from "./told-text";
+import { asWritten, wordsOf } from "./told-text";
 
 const english = textsOf(getMessages("en-US"));
 const chinese = textsOf(getMessages("zh-CN"));
@@ -77,9 +77,12 @@ test("what the main process writes is known to the window word for word", () => 
   const written = Object.values(sources)
     .join("\n")
     .replaceAll(/" \+\s*"/g, "");
-  const parts = [...chinese].flatMap(([key, text]) => (key.startsWith("told.") ? wordsOf(String(text)) : []));
+  const inOtherWords = textsOf({ told: asWritten() });
+  expect([...inOtherWords.keys()].filter((key) => !chinese.has(key))).toEqual([]);
+  const told = [...chinese].filter(([key]) => key.startsWith("told.") && !inOtherWords.has(key));
+  const parts = [...told, ...inOtherWords].flatMap(([, text]) => [text].flat().flatMap(wordsOf));
   // Some sentences are put together from pieces.
-  const pieces = parts.flatMap((part) => part.replaceAll("\\", "\\\\").split(/[\s）]+/));
+  const pieces = parts.flatMap((part) => part.replaceAll("\\", "\\\\").split(/[\s）。]+/));
   expect(pieces.filter((piece) => !written.includes(piece))).toEqual([]);
 });
 

@@ -1,8 +1,10 @@
-import { getMessages, type Messages } from "./message-modules";
+import { getMessages, isList, type Messages, type MessagesTree } from "./message-modules";
 import type { Lookup } from "./translate";
 
-/** The texts `told` hold what the main process writes, word for word in its own language. */
+/** The main process writes the texts of `told` in this language, most of them word for word. */
 const WRITTEN_IN = "zh-CN";
+/** How it says the others. */
+const inOtherWords = import.meta.glob<string>("./as-written.yaml", { import: "default", eager: true });
 
 interface Sentence {
   /** Within `told`. */
@@ -54,16 +56,20 @@ let known: readonly Sentence[] | undefined;
 
 /** Those that say most come first: another may be no more than their end. */
 function sentences(): readonly Sentence[] {
-  known ??= textsIn(getMessages(WRITTEN_IN)?.told, "")
+  known ??= [getMessages(WRITTEN_IN)?.told, asWritten()]
+    .flatMap((texts) => textsIn(texts, ""))
     .map(({ name, text }) => ({ name, pattern: patternOf(text), core: longestPart(text), length: lengthOf(text) }))
     .sort((one, other) => other.length - one.length);
   return known;
 }
 
+export const asWritten = (): MessagesTree => JSON.parse(inOtherWords["./as-written.yaml"] ?? "{}");
+
 const VALUE = /\{(\w+)\}/;
 
 function textsIn(messages: Messages | undefined, name: string): { name: string; text: string }[] {
   if (typeof messages === "string") return [{ name, text: messages }];
+  if (isList(messages)) return messages.map((text) => ({ name, text }));
   return Object.entries(messages ?? {}).flatMap(([key, inner]) => textsIn(inner, name ? `${name}.${key}` : key));
 }
 

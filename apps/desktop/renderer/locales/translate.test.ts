@@ -79,7 +79,7 @@ test("what the main process has written is told in the language of the window", 
     ["标题不能为空", "The title cannot be empty"],
     ["抓取失败：HTTP 401（https://a.b）", "The page could not be loaded: HTTP 401 (https://a.b)"],
     ["名称“夜{雨}$&”已经用过了，请换一个。", "The name “夜{雨}$&” is already taken."],
-    ["摄取失败：文件为空：/书/夜.txt", "The material could not be read: The file is empty: /书/夜.txt"],
+    ["摄取失败：文件为空：/书/夜.txt", "The material could not be read: The file is empty"],
     ["摄取失败：scanned", "the file is scanned and holds no text"],
     [
       "正文乱码过多，分章挂起（章界待人工校对，检索照常）。",
@@ -89,9 +89,12 @@ test("what the main process has written is told in the language of the window", 
     ["世界状态的物理、认知轴没有读成，这部分记录缺失——可重新提取", "Part of the world state (physical, knowledge)"],
   ];
   for (const [text, english] of told) expect(errorText(text, t("en-US"))).toContain(english);
-  for (const [text] of told.slice(0, 3)) expect(errorText(text, t("zh-CN"))).toBe(text);
+  expect(errorText("标题不能为空", t("zh-CN"))).toBe("标题不能为空");
+  expect(errorText("LLM 兜底内核未装配，分章挂起（章界待人工校对，检索照常）。", t("zh-CN"))).toMatch(
+    /^还没有可以用来分章的模型。/,
+  );
   const failed = "p1b 第 3 章提取调用失败：[a/x] auth: HTTP 401";
-  expect(errorText(failed, t("zh-CN"))).toBe("逐章提取调用失败：x：密钥被拒绝，请在设置里检查");
+  expect(errorText(failed, t("zh-CN"))).toBe("逐章提取：模型没有回答（x：密钥被拒绝，请在设置里检查）");
   expect(errorText("canon 装配两次整体拒收（约束式校验失败），不硬给条目", t("en-US"))).toBe(
     english("errors.answerUnusable"),
   );

@@ -1,5 +1,5 @@
 import { errorText } from "./error-text";
-import { getMessages, type Messages, type MessagesTree } from "./message-modules";
+import { getMessages, isList, type Messages, type MessagesTree } from "./message-modules";
 
 export type TextValues = Readonly<Record<string, string | number>>;
 
@@ -58,8 +58,4 @@ export function interpolate(text: string, vars?: TextValues): string {
     if (!placeholder.includes("|")) return String(vars[name]);
     return String(vars[name]) === "1" ? one : many;
   });
-}
-
-function isList(message: Messages | undefined): message is readonly string[] {
-  return Array.isArray(message);
 }

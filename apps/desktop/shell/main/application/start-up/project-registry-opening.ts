@@ -23,7 +23,7 @@ export function initProjectRegistryOrExit(application: Application): "stop" | un
 }
 
 function describe(code: string, details: string): string {
-  return `项目注册库初始化失败，应用将以非零码退出。\n\n${code && `code: ${code}\n`}${details}`;
+  return `Tessary 打不开自己的数据库，这次没有启动。\n\n${details}${code && `\n错误代码：${code}`}`;
 }
 
 function damagedFile(file: string): string {

@@ -130,7 +130,7 @@ describe("a registry that cannot be opened", () => {
     expect(platform.windows.current()).toBeUndefined();
     const [{ title, text } = { title: "", text: "" }] = platform.author.errorBoxes;
     expect(title).toBe("Tessary 启动失败");
-    expect(text).toMatch(/^项目注册库初始化失败，应用将以非零码退出。\n\ncode: E\w+\n/);
+    expect(text).toMatch(/^Tessary 打不开自己的数据库，这次没有启动。\n\n.+\n错误代码：E\w+\n/s);
     expect(text).toContain(`日志目录：${join(home, "logs")}`);
   });
 
@@ -139,7 +139,7 @@ describe("a registry that cannot be opened", () => {
     const { platform, settings } = prepare({ smokeMode: true });
     await startApplication(settings);
 
-    expect(write).toHaveBeenCalledWith(expect.stringContaining("Tessary 启动失败\n项目注册库初始化失败"));
+    expect(write).toHaveBeenCalledWith(expect.stringContaining("Tessary 启动失败\nTessary 打不开自己的数据库"));
     expect(platform.author.errorBoxes).toEqual([]);
     expect(platform.exitCode()).toBe(1);
   });

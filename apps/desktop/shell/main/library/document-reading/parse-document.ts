@@ -20,6 +20,8 @@ const MEGABYTE = 1024 * 1024;
 const PARSE_PDF_MAX_BYTES = 100 * MEGABYTE;
 /** Of two such documents one waits: together they would take all threads for texts, and the window needs them too. */
 const LARGE_BYTES = 2 * MEGABYTE;
+/** How the reader of PDFs says it. */
+const NEEDS_PASSWORD = /^No password given/;
 /** Thousands of pages take minutes on a slow machine. */
 const READING_LIMIT_MS = 10 * 60_000;
 
@@ -105,6 +107,7 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
         notes.push(`第 ${scannedPages.join("、")} 页疑似扫描页（无文本层），这些页内容可能缺失。`);
       return { ok: true, content: text, via: "builtin-pdftext", kind: "pdf", pages, scannedPages, notes };
     } catch (error) {
+      if (NEEDS_PASSWORD.test(errorMessage(error))) return parseFailed("pdf", "PDF 有密码保护，请先去掉密码再放进来");
       return parseFailed("pdf", `PDF 解析失败：${errorMessage(error)}（文件可能已损坏或加密）`);
     }
   };

@@ -139,10 +139,14 @@ export function createUnsavedTexts(
     /** What the author has typed into a file since they last saved it, as long as nobody else has changed the file. */
     typedInto(projectDir: string, file: string): string | undefined {
       const path = pathInProject(projectDir, file);
-      const copy = foldersOf(projectDir)
-        .flatMap(textsIn)
-        .findLast((kept) => kept.path === path);
-      return copy && isFileUntouched(projectDir, path) ? copy.text : undefined;
+      try {
+        const copies = foldersOf(projectDir).flatMap(textsIn);
+        const copy = copies.findLast((kept) => kept.path === path);
+        return copy && isFileUntouched(projectDir, path) ? copy.text : undefined;
+      } catch (error) {
+        log.warn({ path, err: errorMessage(error) }, "the saved text stands for what may have been typed since");
+        return undefined;
+      }
     },
 
     /** What a window that ended without a word has left. */
