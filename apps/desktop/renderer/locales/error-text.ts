@@ -14,6 +14,7 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/failed with 40[13]|auth: HTTP|(invalid|incorrect) (x-)?api[ _-]?key/i, "errors.keyRefused"],
   [/is missing its apiKey/, "errors.keyMissing"],
   [/failed with 40[45]|something other than a JSON object/, "errors.noServiceThere"],
+  [/points to unknown key|Model '.+' not found in key/, "errors.modelMissing"],
   [/characters that HTTP headers cannot carry/, "errors.keyUnsendable"],
   [
     /failed with (429|5\d\d)|(quota|server): HTTP|circuit[ -]open|overloaded|rate[ _]limit|too many requests/i,
@@ -32,7 +33,14 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/ENOSPC/, "errors.diskFull"],
   [/invalid zip data|Invalid PDF structure/, "errors.otherContent"],
   [/EACCES|EPERM|EROFS/, "errors.writingForbidden"],
-  [/LLM node "[^"]+" failed after|is not valid JSON/, "errors.answerUnusable"],
+  // What ends a chapter run, as the run itself notes it.
+  [/loop cap|环超限/, "errors.revisedEnough"],
+  [/optimizer_failed/, "errors.changeUnclear"],
+  [/unknown loop verdict|未知判决值/, "errors.withoutVerdict"],
+  [/定位失败（.+）.*请重选后重试/, "errors.passageMoved"],
+  [/draft 缺 .*passageText/, "errors.passageUnwritten"],
+  [/^保义裁判失败/, "errors.meaningUnchecked"],
+  [/LLM node "[^"]+" failed after|is not valid JSON|answered without a message/, "errors.answerUnusable"],
 ];
 
 /** What the library notes of a model's answer, with details that help no author. */

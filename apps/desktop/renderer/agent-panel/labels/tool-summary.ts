@@ -62,7 +62,7 @@ export function refusalText(result: ToolResultView, t: Lookup): string {
 
 /** Why it ended as it did. */
 export const chapterRunReasons = ({ routeDecision, errors }: ChapterRunSummaryLike, t: Lookup): string =>
-  [recordOf(routeDecision)?.reason, ...textsIn(errors).map((error) => errorText(error, t))]
+  [...new Set(textsIn([recordOf(routeDecision)?.reason, ...textsIn(errors)]).map((why) => errorText(why, t)))]
     .filter(isFilledText)
     .join("\n");
 

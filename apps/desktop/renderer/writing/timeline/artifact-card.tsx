@@ -1,6 +1,7 @@
 import type { ChainNodeArtifactSummary } from "@tessary/shared-contracts";
 import type { ReactNode } from "react";
 import { Badge } from "../../kit/badge";
+import { errorText } from "../../locales/error-text";
 import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import styles from "./artifact-card.module.css";
@@ -95,7 +96,7 @@ function bodyOf(summary: ChainNodeArtifactSummary, t: Lookup): ReactNode {
       return (
         <>
           <Badge tone={badgeToneOfChip[routeDecisionTone(summary.decision)]}>{nameOf(summary.decision, t)}</Badge>
-          {summary.reason && <p>{summary.reason}</p>}
+          {summary.reason && <p>{errorText(summary.reason, t)}</p>}
         </>
       );
     default:
