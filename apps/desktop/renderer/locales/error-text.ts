@@ -26,6 +26,7 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/^search: query too long/, "errors.searchTooLong"],
   [/^search: timed out/, "errors.searchTooSlow"],
   [/chain_run_active\|/, "errors.anotherChapterFirst"],
+  [/^tool "\w+" (requires auto mode|is not allowed in readonly mode)/, "errors.modeForbids"],
   [/^Field \w+ is locked/, "errors.fieldLocked"],
   [/ENOENT: Project/, "errors.projectAway"],
   [/EBUSY: Another program/, "errors.projectBeingWritten"],

@@ -53,6 +53,7 @@ test.each([
   ["HTTP-form key 'Own' is missing its apiKey — fix the key in settings", "keyMissing"],
   ['loop cap (3) reached at "route-review"; forced escalate', "revisedEnough"],
   ["保义通过但段落定位失败（not found），选区在正文中找不到或重复——请重选后重试", "passageMoved"],
+  ['tool "chapter_write" requires auto mode', "modeForbids"],
   ["Model ref points to unknown key 'default'", "modelMissing"],
   ["Monthly LLM budget exceeded: spent 2.00 / hard cap 1.00", "budgetSpent"],
   ["circuit open, cooldown 20s left — retry later or check the provider", "providerBusy"],

@@ -29,7 +29,7 @@ export function AgentToolCard({ result, bridge }: AgentToolCardProps) {
   const run = chapterRunOf(result);
   const isFailure = hasFailed(result);
   const answer = run ? chapterRunReasons(run, t) || (isFailure && t("agent.chapterStopped")) : refusalText(result, t);
-  const note = isFailure && isFilledText(answer) ? answer.replace(/^\s*Error:\s*/, "") : toolSummary(result, t);
+  const note = isFailure && isFilledText(answer) ? answer : toolSummary(result, t);
   const header = (
     <>
       <Icon name={toolPresentation(toolId).icon} small />

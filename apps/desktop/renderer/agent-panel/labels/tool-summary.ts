@@ -3,6 +3,7 @@ import { errorText } from "../../locales/error-text";
 import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import { baseName } from "../../store/project/project-paths";
+import { hasFailed } from "./tool-label";
 
 /** A tool's result as it lies in a message. Older messages name the tool by `toolId`. */
 export interface ToolResultView {
@@ -54,10 +55,11 @@ export function answerText(result: ToolResultView, t: Lookup): string {
   return [toolSummary(result, t), chapterRunReasons(run, t)].filter(isFilledText).join("\n");
 }
 
-/** What a call has answered that is no chapter run; one that could not begin tells the leader so in codes. */
+/** What a call has answered that is no chapter run. One that has failed tells the leader so in codes. */
 export function refusalText(result: ToolResultView, t: Lookup): string {
   const output = isFilledText(result.output) ? result.output : "";
-  return toolIdOf(result) === "write_chapter" ? errorText(output, t) : output;
+  if (toolIdOf(result) !== "write_chapter" && !hasFailed(result)) return output;
+  return errorText(output.replace(/^\s*Error:\s*/, ""), t);
 }
 
 /** Why it ended as it did. */
