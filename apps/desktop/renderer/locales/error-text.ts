@@ -25,6 +25,7 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/^search: invalid regular expression/, "errors.searchPattern"],
   [/^search: query too long/, "errors.searchTooLong"],
   [/^search: timed out/, "errors.searchTooSlow"],
+  [/Could not find git root/, "errors.noVersions"],
   [/chain_run_active\|/, "errors.anotherChapterFirst"],
   [/^tool "\w+" (requires auto mode|is not allowed in readonly mode)/, "errors.modeForbids"],
   [/^Field \w+ is locked/, "errors.fieldLocked"],

@@ -62,6 +62,7 @@ test.each([
   ["No stream event received within 60000ms (first-event timeout)", "noAnswerYet"],
   ["ENOSPC: no space left on device, write", "diskFull"],
   ["EACCES: permission denied, open '/敏感.md'", "writingForbidden"],
+  ["Could not find git root for /.", "noVersions"],
   ["status: error\nerrors: chain_run_active|heldBy=s1\n\n本章未能开始：…", "anotherChapterFirst"],
 ])("a known fault is told in the author's words: %s", (message, key) => {
   expect(errorText(message, english)).toBe(english(`errors.${key}`));

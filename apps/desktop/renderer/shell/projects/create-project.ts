@@ -1,5 +1,6 @@
 import { errorMessage } from "@tessary/shared-contracts";
-import { translate } from "../../locales/translate";
+import { toldText } from "../../locales/told-text";
+import { type TextValues, translate } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
 import type { ProjectRecord } from "../../store/project/project-record";
 import type { OpenResult } from "../../store/project/project-slice";
@@ -52,3 +53,9 @@ export async function createProject(
 /** What the author reads when it could not be made. */
 export const creationFailure = (store: AppStore, error: unknown): string =>
   translate(store.getState().resolvedLocale, "projects.createFailed", { reason: errorMessage(error) });
+
+/** Some systems cannot ask for a folder at all, and say what they lack. */
+export function operationFailure(store: AppStore, error: unknown): string {
+  const t = (key: string, vars?: TextValues) => translate(store.getState().resolvedLocale, key, vars);
+  return toldText(errorMessage(error), t, "dialog") ?? t("projects.operationFailed");
+}

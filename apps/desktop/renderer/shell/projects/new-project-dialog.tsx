@@ -11,7 +11,7 @@ import { useToastStore } from "../../store/toasts";
 import { useAppStore } from "../../store/use-app-store";
 import { onEnter } from "../keys";
 import { saveFailure, showSaveFailure } from "../save-failure";
-import { createProject, creationFailure } from "./create-project";
+import { createProject, creationFailure, operationFailure } from "./create-project";
 import styles from "./new-project-dialog.module.css";
 
 /** Names a new project, says where it lies, and makes it. */
@@ -96,12 +96,21 @@ export function NewProjectDialog({ onClose }: { onClose: () => void }) {
   );
 
   async function pickLocation() {
-    const folder = await useAppStore.desktop.pickProjectDirectory();
+    const folder = await picked(useAppStore.desktop.pickProjectDirectory());
     if (folder) setParentDir(folder);
   }
 
   async function pickCover() {
-    const picture = await useAppStore.desktop.pickCoverImage();
+    const picture = await picked(useAppStore.desktop.pickCoverImage());
     if (picture) setCoverSrc(picture);
+  }
+}
+
+async function picked<Path>(asked: Promise<Path>): Promise<Path | undefined> {
+  try {
+    return await asked;
+  } catch (error) {
+    useToastStore.getState().showToast(operationFailure(useAppStore, error), "error");
+    return undefined;
   }
 }

@@ -1,7 +1,7 @@
 import { errorMessage } from "@tessary/shared-contracts";
-import { translate } from "../../locales/translate";
 import { useToastStore } from "../../store/toasts";
 import { useAppStore } from "../../store/use-app-store";
+import { operationFailure } from "./create-project";
 import { openProjectFlow } from "./open-project-flow";
 
 /** Lets the author pick a folder and opens it in this window. What goes wrong is said in a toast. */
@@ -10,8 +10,7 @@ export async function pickProject(): Promise<void> {
     await openProjectFlow(useAppStore);
   } catch (error) {
     console.warn("[openProject] the picked folder could not be opened:", errorMessage(error));
-    const { resolvedLocale } = useAppStore.getState();
-    useToastStore.getState().showToast(translate(resolvedLocale, "projects.operationFailed"), "error");
+    useToastStore.getState().showToast(operationFailure(useAppStore, error), "error");
   }
 }
 
