@@ -11,6 +11,7 @@ import type { MaterialStore } from "./material-store";
 import { removeOrphanPassages } from "./passage-index";
 import type { IndexLater, Registration, SourceTurn } from "./register-material";
 import { sideBySide } from "./side-by-side";
+import type { TellUnread } from "./tell-unread";
 
 export interface MaterialBackfill {
   registered: number;
@@ -24,12 +25,13 @@ export interface BackfillNeeds {
   indexLater: IndexLater;
   registration: Pick<Registration, "runRegisterMaterial" | "isSameFile">;
   inTurn: SourceTurn;
+  tellUnread: TellUnread;
   log: Logger;
 }
 
 /** Brings the register in line with the lane's folder, and has all of it indexed. One at a time for each lane. */
 export function createBackfill(needs: BackfillNeeds) {
-  const { database, store, indexLater, registration, inTurn, log } = needs;
+  const { database, store, indexLater, registration, inTurn, tellUnread, log } = needs;
 
   const removeOrphans = async (lane: Lane): Promise<number> => {
     let orphaned = 0;
@@ -70,7 +72,10 @@ export function createBackfill(needs: BackfillNeeds) {
         skipped += 1;
         return;
       }
-      const { outcome } = await registration.runRegisterMaterial(lane, relPath, options);
+      const result = await registration.runRegisterMaterial(lane, relPath, options);
+      const { outcome } = result;
+      // One that does not go on record would be named again at every opening.
+      if (outcome === "rejected" && result.materialId) tellUnread(lane, relPath, result);
       if (outcome === "registered" || outcome === "reused") registered += 1;
     };
     await sideBySide(walkMaterialSources(lane.materialsRoot, log), async (relPath) => {

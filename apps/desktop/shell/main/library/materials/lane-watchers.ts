@@ -1,12 +1,9 @@
-import { existsSync, mkdirSync, statSync } from "node:fs";
-import { basename, join, resolve } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
+import { existsSync, mkdirSync } from "node:fs";
+import { join, resolve } from "node:path";
 import type { MaterialChangedEvent } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
-import { LONGEST_REST_MS } from "../../workspace/folder-watching/arriving-files";
 import { createDebouncedFolderWatcher } from "../../workspace/folder-watching/debounced-folder-watcher";
-import { stateOf } from "../../workspace/folder-watching/watch-tree";
 import { formatOf } from "./ingestion/source-path";
 import type { Lane, LaneDescriptor } from "./lane";
 import { derivedRelPathForMaterial, type Lanes } from "./lanes";
@@ -14,6 +11,7 @@ import type { MaterialReindex } from "./material-index";
 import type { MaterialStore } from "./material-store";
 import type { MaterialRegistrationResult } from "./register-material";
 import { sideBySide } from "./side-by-side";
+import type { TellUnread } from "./tell-unread";
 
 const DERIVED_FOLDER = ".derived";
 
@@ -24,6 +22,7 @@ export interface LaneWatchersNeeds {
   reindexMaterial(materialId: string): Promise<MaterialReindex>;
   backfillMaterials(lane: LaneDescriptor): Promise<unknown>;
   sendMaterialChanged(event: MaterialChangedEvent): void;
+  tellUnread: TellUnread;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
   log: Logger;
 }
@@ -91,7 +90,8 @@ export function createLaneWatchers(needs: LaneWatchersNeeds) {
 }
 
 function createLaneWatcher(needs: LaneWatchersNeeds, { name, lane, toLanePath }: WatchedLane) {
-  const { lanes, store, registerIfChanged, reindexMaterial, backfillMaterials, sendMaterialChanged, log } = needs;
+  const { lanes, store, registerIfChanged, reindexMaterial, backfillMaterials, sendMaterialChanged, tellUnread, log } =
+    needs;
   const watched = {
     name,
     unavailable: `${name} unavailable - startup/backfill scan + manual reingest still work`,
@@ -109,27 +109,12 @@ function createLaneWatcher(needs: LaneWatchersNeeds, { name, lane, toLanePath }:
     return taken;
   };
 
-  /** What is still being written cannot be read yet, and comes here again with its next change. */
-  const tellUnread = async ({ scope, projectId, materialsRoot }: Lane, relPath: string, error: string) => {
-    const stateNow = () => {
-      const stats = statSync(join(materialsRoot, relPath), { throwIfNoEntry: false });
-      return stats && stateOf(stats);
-    };
-    const state = stateNow();
-    await pause(LONGEST_REST_MS, undefined, { ref: false });
-    if (state === undefined || stateNow() !== state) return;
-    sendMaterialChanged({ scope, projectId, reason: "unread", unread: { name: basename(relPath), error } });
-  };
-
   const registerSource = async (target: Lane, relPath: string) => {
     const { scope, projectId } = target;
     try {
       const result = await registerIfChanged(target, relPath);
       if (!result || result.outcome === "unregistered") return;
-      if (result.outcome === "rejected") {
-        void tellUnread(target, relPath, result.error ?? result.reason);
-        return;
-      }
+      if (result.outcome === "rejected") return tellUnread(target, relPath, result);
       const reason = result.outcome === "orphaned" ? "deleted" : "reingested";
       sendMaterialChanged({ scope, projectId, materialId: result.materialId, reason });
     } catch (err) {

@@ -451,4 +451,14 @@ it("takes in what another program puts there beside a heavy book, and says which
   ]);
   finish();
   await vi.waitFor(() => expect(states()).toHaveLength(3), 20_000);
+
+  // Put there while the project was closed, and named once.
+  library.watchers.stopProjectMaterialWatcher();
+  library.write(projectDir, "materials/d.pdf", "");
+  library.events.length = 0;
+  for (let opening = 0; opening < 2; opening++) await library.materialIndexer.backfillProjectMaterials(projectDir);
+  await vi.waitFor(
+    () => expect(library.events).toMatchObject([{ reason: "unread", unread: { name: "d.pdf" } }]),
+    20_000,
+  );
 });

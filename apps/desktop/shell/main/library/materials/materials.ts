@@ -30,6 +30,7 @@ import {
   type RegistrationOptions,
   type SourceTurn,
 } from "./register-material";
+import { createTellUnread } from "./tell-unread";
 
 export interface MaterialsNeeds
   extends LanesNeeds,
@@ -83,7 +84,6 @@ export function createMaterials(needs: MaterialsNeeds) {
   const { runRegisterMaterial } = registration;
   const inTurn: SourceTurn = (lane, relPath, work) =>
     enqueueSourceWork(`${laneKeyOf(lane)}/${derivedRelPathFor(relPath).toLowerCase()}`, work);
-  const runBackfillMaterials = createBackfill({ ...needs, store, indexLater, registration, inTurn });
 
   const sendMaterialChanged = (event: MaterialChangedEvent): void => {
     try {
@@ -93,6 +93,8 @@ export function createMaterials(needs: MaterialsNeeds) {
     }
   };
 
+  const tellUnread = createTellUnread(sendMaterialChanged);
+  const runBackfillMaterials = createBackfill({ ...needs, store, indexLater, registration, inTurn, tellUnread });
   const backfillMaterials = async (descriptor: LaneDescriptor, options?: MaterialReindexOptions) => {
     const lane = lanes.resolveMaterialLane(descriptor);
     if (!lane) return { registered: 0, skipped: 0, orphaned: 0 };
@@ -110,6 +112,7 @@ export function createMaterials(needs: MaterialsNeeds) {
     reindexMaterial,
     backfillMaterials,
     sendMaterialChanged,
+    tellUnread,
   });
 
   /** One that could not be read again is passed over: a reindex of its old text would call it ready. */
