@@ -9,7 +9,8 @@ const inOtherWords = import.meta.glob<string>("./as-written.yaml", { import: "de
 interface Sentence {
   /** Within `told`. */
   name: string;
-  pattern: RegExp;
+  text: string;
+  pattern?: RegExp;
   /** Its longest part between two values, which finds out at once most texts that are something else. */
   core: string;
 }
@@ -20,9 +21,12 @@ interface Sentence {
  * `group` narrows down which ones can be meant. Undefined for any other text.
  */
 export function toldText(text: string, t: Lookup, group = ""): string | undefined {
-  for (const { name, pattern, core } of sentences()) {
+  for (const sentence of sentences()) {
+    const { name, core } = sentence;
     if (!name.startsWith(group) || !text.includes(core)) continue;
-    const found = pattern.exec(text);
+    // Only now: there are hundreds of them, and few are ever met.
+    sentence.pattern ??= patternOf(sentence.text);
+    const found = sentence.pattern.exec(text);
     if (!found) continue;
     const values = Object.entries(found.groups ?? {}).map(([value, words]) => [value, valueText(words, t)]);
     return t(`told.${name}`, Object.fromEntries(values));
@@ -58,7 +62,7 @@ let known: readonly Sentence[] | undefined;
 function sentences(): readonly Sentence[] {
   known ??= [getMessages(WRITTEN_IN)?.told, asWritten()]
     .flatMap((texts) => textsIn(texts, ""))
-    .map(({ name, text }) => ({ name, pattern: patternOf(text), core: longestPart(text), length: lengthOf(text) }))
+    .map(({ name, text }) => ({ name, text, core: longestPart(text), length: lengthOf(text) }))
     .sort((one, other) => other.length - one.length);
   return known;
 }

@@ -1,4 +1,4 @@
-import type { MouseEvent } from "react";
+import type { MouseEvent, Ref } from "react";
 import { desktop } from "../desktop";
 import { classNames } from "../kit/class-names";
 import styles from "./markdown-block.module.css";
@@ -9,14 +9,16 @@ interface MarkdownBlockProps {
   /** A model is still writing: a caret follows the last word. */
   isGrowing?: boolean;
   className?: string;
+  ref?: Ref<HTMLDivElement>;
 }
 
 /** Text that came as Markdown, in the author's reading font. */
-export function MarkdownBlock({ html, isGrowing, className }: MarkdownBlockProps) {
+export function MarkdownBlock({ html, isGrowing, className, ref }: MarkdownBlockProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the links inside are what can be pressed
     // biome-ignore lint/a11y/useKeyWithClickEvents: Enter on a link is a click too
     <div
+      ref={ref}
       className={classNames(styles.text, className)}
       data-growing={isGrowing || undefined}
       onClick={followLink}

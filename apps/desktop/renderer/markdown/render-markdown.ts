@@ -40,5 +40,18 @@ export function renderMarkdown(content: string): string {
   return sanitizeHtml(reader.render(content, { isTag: isHtmlTag }));
 }
 
+/**
+ * Where the last two blocks of a growing text begin. What comes next leaves those above as they are; its last line may still
+ * turn out to belong to the block before it.
+ */
+export function startOfLastBlocks(content: string): number {
+  const tokens = reader.parse(content, { isTag: isHtmlTag });
+  const blocks = tokens.filter(({ level, nesting, map }) => level === 0 && nesting >= 0 && map);
+  const line = blocks.at(-2)?.map?.[0] ?? 0;
+  let start = 0;
+  for (let passed = 0; passed < line; passed++) start = content.indexOf("\n", start) + 1;
+  return start;
+}
+
 /** For markup that came from a file of the author's. */
 export const sanitizeHtml = (html: string): string => DOMPurify.sanitize(html, FORBIDDEN);

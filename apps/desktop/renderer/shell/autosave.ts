@@ -1,7 +1,7 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import type { AppStore } from "../store/app-store";
+import { flushPendingEditorContent } from "../store/file-tabs/editor-flush";
 import { isUnsaved } from "../store/file-tabs/file-tab";
-import { stillOpen } from "../store/project/still-open";
 import { saveFailure } from "./save-failure";
 
 /** Sent on the window by whoever wants the unsaved tabs saved at once. */
@@ -37,21 +37,34 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
   function saveNow() {
     clearTimeout(timer);
     firstPutOffAt = undefined;
-    const { autoSaveEnabled, currentProject, hasDirtyFiles, keepUnsavedCopies, saveStatus } = getState();
+    const { autoSaveEnabled, currentProject, keepUnsavedCopies, openFiles, saveStatus } = getState();
     if (isSaving || !currentProject) return;
     if (!autoSaveEnabled) {
-      keepUnsavedCopies();
+      keepUnsavedCopies(true);
       return;
     }
-    if (!hasDirtyFiles()) {
+    if (!openFiles.some(isUnsaved)) {
       // The tab that could not be saved may have been closed, or have taken the text from the disk.
       if (saveStatus === "error") void saveTheRest();
       return;
     }
     isSaving = true;
-    void saveEditedTabs(store).finally(() => {
-      isSaving = false;
-    });
+    void saveWhileTyping();
+  }
+
+  async function saveWhileTyping() {
+    const failure = saveFailure(store, await getState().flushDirty(true));
+    isSaving = false;
+    // What came meanwhile is saved after the next pause, and counted then.
+    if (failure !== undefined || getState().openFiles.some(isUnsaved)) return;
+    await getState()
+      .refreshWordCount(true)
+      .catch((error) => console.warn("[autosave] the words were not counted:", errorMessage(error)));
+  }
+
+  function saveAll() {
+    flushPendingEditorContent();
+    saveNow();
   }
 
   /** The status may also tell of details or fields, which no tab holds. */
@@ -82,45 +95,13 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
     if (state.openFiles !== former.openFiles) putOff();
   });
   const retries = setInterval(retryWhatFailed, RETRY_MS);
-  window.addEventListener("blur", saveNow);
+  window.addEventListener("blur", saveAll);
   window.addEventListener(AUTOSAVE_RETRY_EVENT, retry);
   return () => {
     clearTimeout(timer);
     clearInterval(retries);
     unsubscribe();
-    window.removeEventListener("blur", saveNow);
+    window.removeEventListener("blur", saveAll);
     window.removeEventListener(AUTOSAVE_RETRY_EVENT, retry);
   };
-}
-
-async function saveEditedTabs({ getState }: Pick<AppStore, "getState">): Promise<void> {
-  const { setSaveStatus } = getState();
-  const isStillOpen = stillOpen(getState);
-  const edited = new Set(
-    getState()
-      .openFiles.filter(isUnsaved)
-      .map(({ path }) => path),
-  );
-  setSaveStatus("saving");
-  let isSaved = false;
-  try {
-    const { failed } = await getState().saveAllOpenFiles();
-    isSaved = failed.length === 0 && !getState().openFiles.some((tab) => edited.has(tab.path) && isUnsaved(tab));
-  } catch (error) {
-    console.warn("[autosave]", errorMessage(error));
-  }
-  if (!isStillOpen()) {
-    // The next project must not show this save for ever.
-    if (getState().saveStatus === "saving") setSaveStatus("idle");
-    return;
-  }
-  if (!isSaved) {
-    setSaveStatus("error");
-    return;
-  }
-  getState().setLastSavedAt(Date.now());
-  setSaveStatus("saved");
-  getState()
-    .refreshWordCount()
-    .catch((error) => console.warn("[autosave] the words were not counted:", errorMessage(error)));
 }

@@ -6,8 +6,7 @@ import { Dots } from "../../kit/dots";
 import { Icon } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
-import { MarkdownBlock } from "../../markdown/markdown-block";
-import { renderMarkdown } from "../../markdown/render-markdown";
+import { GrowingMarkdown } from "../../markdown/growing-markdown";
 import { useAppStore } from "../../store/use-app-store";
 import { CHAIN_NODE_ORDER } from "../events/chain-nodes";
 import { modelDisplayName } from "../labels/model-label";
@@ -119,12 +118,12 @@ function ModelSwitchLine({ modelSwitch, t }: { modelSwitch: NonNullable<ChainRun
 function ChainBody({ run, t, onRetry }: { run: ChainRunState; t: Lookup; onRetry: (() => void) | undefined }) {
   const { status, streaming, streamText, streamNodeId } = run;
   const hasStopped = status === "aborted" || status === "error";
-  const draft = useMemo(() => (streamText ? renderMarkdown(extractChainDraftView(streamText).text) : ""), [streamText]);
+  const draft = useMemo(() => extractChainDraftView(streamText ?? "").text, [streamText]);
   const showsDraft = draft !== "" && (streaming || hasStopped);
   return (
     <>
       {showsDraft ? (
-        <MarkdownBlock html={draft} isGrowing={streaming} className={styles.draft} />
+        <GrowingMarkdown text={draft} isGrowing={streaming} className={styles.draft} />
       ) : (
         <p className={styles.waiting}>
           {placeholderText(run, t)}

@@ -8,7 +8,7 @@ import {
   useRef,
   type WheelEvent,
 } from "react";
-import { prefersReducedMotion } from "../../kit/motion";
+import { isTyping, prefersReducedMotion } from "../../kit/motion";
 
 /** New text pulls the view along only while its end is this near. */
 const NEAR_END_PX = 120;
@@ -59,7 +59,7 @@ export function useFollowEnd(sessionId: string | null) {
       const now = performance.now();
       if (!wasNearEnd || seen.current.distance < 1 || now - unfoldedAt < UNFOLDING_MS || now < heldUntil) return;
       seen.current.isGliding = true;
-      const behavior = prefersReducedMotion() ? "instant" : "smooth";
+      const behavior = prefersReducedMotion() || isTyping() ? "instant" : "smooth";
       view.current?.scrollTo({ top: view.current.scrollHeight, behavior });
     });
     if (content.current) observer.observe(content.current);

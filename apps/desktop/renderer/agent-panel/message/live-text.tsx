@@ -1,6 +1,5 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { MarkdownBlock } from "../../markdown/markdown-block";
-import { renderMarkdown } from "../../markdown/render-markdown";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { GrowingMarkdown } from "../../markdown/growing-markdown";
 import styles from "./message.module.css";
 import { useSmoothReveal } from "./use-smooth-reveal";
 
@@ -23,7 +22,6 @@ export function LiveText({ text, revealed, isStreaming }: LiveTextProps) {
   const shown = useSmoothReveal(text, { active: true, revealed });
   const snapshot = useSnapshot(text.slice(0, shown));
   const head = (revealed ? text : snapshot).trimEnd();
-  const html = useMemo(() => renderMarkdown(head), [head]);
   const tail = text.slice(head.length, shown);
 
   const place = useRef<HTMLDivElement>(null);
@@ -37,14 +35,14 @@ export function LiveText({ text, revealed, isStreaming }: LiveTextProps) {
     lastLineOf(block).append(element);
     end.current = element;
     return () => element.remove();
-  }, [html]);
+  }, [head]);
   useLayoutEffect(() => {
     if (end.current) end.current.textContent = tail;
   });
 
   return (
     <div ref={place} hidden={!text}>
-      <MarkdownBlock html={html} isGrowing={isStreaming} />
+      <GrowingMarkdown text={head} isGrowing={isStreaming} />
     </div>
   );
 }

@@ -1,11 +1,12 @@
 import { characterBoundary } from "@tessary/shared-contracts";
 import { useEffect, useRef, useState } from "react";
-import { useReducedMotion } from "../../kit/motion";
+import { isTyping, useReducedMotion } from "../../kit/motion";
 
 /** So long it would take to catch up at the pace of the moment. */
 const CATCH_UP_MS = 900;
 const LEAST_CHARACTERS_PER_MS = 0.033;
 const IDLE_CHECK_MS = 250;
+const FRAME_WHILE_TYPING_MS = 150;
 
 /** How much shows after another frame: fast while much is waiting, gentle towards the end. May hold a fraction. */
 export function nextRevealed(revealed: number, total: number, elapsedMs: number): number {
@@ -42,7 +43,11 @@ export function useSmoothReveal(target: string, { active, revealed = false }: { 
         setShown(Math.floor(exact.current));
       }
       lastFrame = now;
-      frame = requestAnimationFrame(step);
+      const next = () => {
+        frame = requestAnimationFrame(step);
+      };
+      if (isTyping()) check = setTimeout(next, FRAME_WHILE_TYPING_MS);
+      else next();
     };
     frame = requestAnimationFrame(step);
     return () => {

@@ -14,11 +14,14 @@ export interface TabSaving {
    * says so. False when the file was refused, and when more has been typed or the tab has gone meanwhile.
    */
   saveFile(path: string): Promise<boolean>;
-  /** `failed` also names the unsaved tabs with an `externalState`: which text is to stay is for the author to decide. */
-  saveAllOpenFiles(): Promise<{ failed: string[] }>;
+  /**
+   * `failed` also names the unsaved tabs with an `externalState`: which text is to stay is for the author to decide.
+   * `whileTyping`: what the editors have not handed over yet, and what comes during the save, waits for the next one.
+   */
+  saveAllOpenFiles(whileTyping?: boolean): Promise<{ failed: string[] }>;
   hasDirtyFiles(): boolean;
   /** What is typed outlasts the window, while the author saves their files by hand. Answers the files where it does. */
-  keepUnsavedCopies(): Promise<ReadonlySet<string>>;
+  keepUnsavedCopies(whileTyping?: boolean): Promise<ReadonlySet<string>>;
 }
 
 export const createTabSaving =
@@ -41,7 +44,10 @@ export const createTabSaving =
       return own;
     }
 
-    /** `isDecided`: the author has seen that somebody else changed the file, and saves all the same. */
+    /**
+     * Whether the disk holds the text that the tab had. `isDecided`: the author has seen that somebody else changed the file,
+     * and saves all the same.
+     */
     async function write(written: FileTab, isDecided: boolean): Promise<boolean> {
       const { id, path, content } = written;
       try {
@@ -66,9 +72,14 @@ export const createTabSaving =
       };
       set(({ openFiles }) => ({ openFiles: changeTab(openFiles, path, saved) }));
       copies.dropSettled();
+      return true;
+    }
+
+    /** Also takes over what was typed during the save. */
+    function holdsMore({ id }: FileTab): boolean {
       flushPendingEditorContent();
-      const tab = find(path);
-      return tab?.id === id && !isUnsaved(tab);
+      const tab = get().openFiles.find((open) => open.id === id);
+      return !tab || isUnsaved(tab);
     }
 
     function renameInChapterList(path: string) {
@@ -82,14 +93,15 @@ export const createTabSaving =
         flushPendingEditorContent();
         const tab = find(path);
         if (!tab) return false;
-        return tab.kind === "text" ? save(tab, tab.externalState !== undefined) : true;
+        if (tab.kind !== "text") return true;
+        return (await save(tab, tab.externalState !== undefined)) && !holdsMore(tab);
       },
 
-      async saveAllOpenFiles() {
-        flushPendingEditorContent();
+      async saveAllOpenFiles(whileTyping = false) {
+        if (!whileTyping) flushPendingEditorContent();
         const unsaved = get().openFiles.filter(isUnsaved);
         const saved = await Promise.all(unsaved.map((tab) => save(tab)));
-        const failed = unsaved.filter((_, index) => !saved[index]);
+        const failed = unsaved.filter((tab, index) => !saved[index] || (!whileTyping && holdsMore(tab)));
         copies.keep(failed);
         return { failed: failed.map((tab) => tab.path) };
       },
@@ -99,8 +111,8 @@ export const createTabSaving =
         return get().openFiles.some(isUnsaved);
       },
 
-      keepUnsavedCopies() {
-        flushPendingEditorContent();
+      keepUnsavedCopies(whileTyping = false) {
+        if (!whileTyping) flushPendingEditorContent();
         copies.keep(get().openFiles.filter(isUnsaved));
         copies.dropSettled();
         return copies.whenKept();
@@ -108,9 +120,23 @@ export const createTabSaving =
     };
   };
 
+/** A key that came meanwhile is drawn first: each step with a long text takes some milliseconds. */
+function nextTurn(): Promise<void> {
+  const { port1, port2 } = new MessageChannel();
+  return new Promise((resolve) => {
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(undefined);
+  });
+}
+
 /** Of the text as it reads back from its file. */
 async function fingerprint(text: string): Promise<string> {
+  await nextTurn();
   const bytes = new TextEncoder().encode(text.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n"));
   const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes));
+  await nextTurn();
   return Array.from(digest, (byte) => byte.toString(16).padStart(2, "0")).join("");
 }

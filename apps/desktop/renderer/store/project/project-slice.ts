@@ -1,6 +1,7 @@
 import { type CreativeFieldKey, errorMessage, type ProjectMeta } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
+import { isUnsaved } from "../file-tabs/file-tab";
 import { knownVersionOf } from "./known-version";
 import { clearLastProject, loadLastProject, persistLastProject } from "./last-project";
 import type { ProjectRecord } from "./project-record";
@@ -33,10 +34,13 @@ export interface ProjectSlice {
   closeProject(): Promise<CloseResult>;
   /** Rejects when the project's details cannot be saved. */
   saveProject(): Promise<void>;
-  /** Saves all unsaved tabs and details, and the fields that the disk has refused. Never rejects. */
-  flushDirty(): Promise<FlushResult>;
+  /**
+   * Saves all unsaved tabs and details, and the fields that the disk has refused. Never rejects. `whileTyping`: see
+   * `saveAllOpenFiles`.
+   */
+  flushDirty(whileTyping?: boolean): Promise<FlushResult>;
   /** Saves everything first, because the main process counts what lies in the files. */
-  refreshWordCount(): Promise<void>;
+  refreshWordCount(whileTyping?: boolean): Promise<void>;
   /** Call it when the document is asked for, and what it returns with the meta that came. */
   beginDetailsRead(): (meta: ProjectMeta) => void;
 }
@@ -46,11 +50,15 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
   const unsavedDetails = createUnsavedDetails();
 
   const openPath = () => get().currentProject?.path ?? null;
-  const hasUnsavedWork = () => get().hasDirtyFiles() || unsavedDetails.exist() || get().unwrittenFields().length > 0;
+  const hasUnsavedTabs = () => get().openFiles.some(isUnsaved);
+  const hasUnsavedWork = (whileTyping = false) =>
+    (whileTyping ? hasUnsavedTabs() : get().hasDirtyFiles()) ||
+    unsavedDetails.exist() ||
+    get().unwrittenFields().length > 0;
 
-  async function saveEverything(path: string | null, hasDirtyFiles: boolean): Promise<FlushResult> {
-    if (hasDirtyFiles) {
-      const { failed } = await get().saveAllOpenFiles();
+  async function saveEverything(path: string | null, whileTyping?: boolean): Promise<FlushResult> {
+    if (hasUnsavedTabs()) {
+      const { failed } = await get().saveAllOpenFiles(whileTyping);
       if (failed.length > 0) return { failed };
     }
     // Details edited during one save are saved by the next.
@@ -139,14 +147,13 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
       if (openPath() === path && unsavedDetails.isFor(path)) saved();
     },
 
-    async flushDirty() {
+    async flushDirty(whileTyping) {
       const path = openPath();
       unsavedDetails.syncScope(path);
-      const hasDirtyFiles = get().hasDirtyFiles();
-      if (!hasUnsavedWork()) return { failed: [] };
+      if (!hasUnsavedWork(whileTyping)) return { failed: [] };
 
       get().setSaveStatus("saving");
-      const result = await saveEverything(path, hasDirtyFiles).catch((error) => ({
+      const result = await saveEverything(path, whileTyping).catch((error) => ({
         failed: [],
         error: errorMessage(error),
       }));
@@ -155,6 +162,9 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
         if (get().saveStatus === "saving") get().setSaveStatus("idle");
       } else if (isRefused(result)) {
         get().setSaveStatus("error");
+      } else if (hasUnsavedTabs()) {
+        // Typed during the save: the next one is to come.
+        get().setSaveStatus("idle");
       } else {
         get().setLastSavedAt(Date.now());
         get().setSaveStatus("saved");
@@ -162,11 +172,11 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
       return result;
     },
 
-    async refreshWordCount() {
+    async refreshWordCount(whileTyping) {
       const path = openPath();
       if (!path) return;
       // For an author who saves by hand, the words in their files count.
-      if (get().autoSaveEnabled && isRefused(await get().flushDirty())) return;
+      if (get().autoSaveEnabled && isRefused(await get().flushDirty(whileTyping))) return;
       const projectWordCount = await desktop.wordCount(path);
       if (openPath() === path) set({ projectWordCount });
     },
