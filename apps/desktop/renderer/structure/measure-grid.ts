@@ -1,4 +1,4 @@
-import { useCallback, useDeferredValue, useLayoutEffect, useMemo, useState } from "react";
+import { startTransition, useCallback, useEffect, useLayoutEffect, useMemo, useState } from "react";
 import {
   PENDING_COLUMN_SENTINEL,
   WORKBENCH_GEOMETRY,
@@ -22,7 +22,17 @@ import {
  * The zoom for whatever is measured after a drawing. Nothing on the canvas moves against the rest when it is zoomed, so the
  * measuring waits until the author pauses: it would make the page lay itself out twice at every turn of the wheel.
  */
-export const useSettledZoom = (): number => useDeferredValue(useAppStore((state) => state.canvasZoom));
+export function useSettledZoom(): number {
+  const [settled, setSettled] = useState(() => useAppStore.getState().canvasZoom);
+  useEffect(
+    () =>
+      useAppStore.subscribe(({ canvasZoom }, before) => {
+        if (canvasZoom !== before.canvasZoom) startTransition(() => setSettled(canvasZoom));
+      }),
+    [],
+  );
+  return settled;
+}
 
 type Getter = () => Element | null | undefined;
 

@@ -9,6 +9,7 @@ import {
 } from "../store/scene-graph/workbench-layout";
 import { useAppStore } from "../store/use-app-store";
 import { sceneGraphOf } from "./scene-graph-edit";
+import { EVERY_TRACK } from "./tracks-in-view";
 import { type VolumeBand, volumeBandsFromEpisodes } from "./volume-bands";
 
 // What the parts of the page derive from the stored fields, once for all of them.
@@ -85,10 +86,12 @@ const parsedPhases = oncePerValue(
   (outline): readonly OutlinePhase[] => outlineV2Schema.safeParse(outline).data?.phases ?? NO_PHASES,
 );
 
-export function useVolumeBands(): readonly VolumeBand[] {
+/** Those that cover one of these chapters. */
+export function useVolumeBands({ from, to } = EVERY_TRACK): readonly VolumeBand[] {
   const phases = useOutlinePhases();
   const episodes = useEpisodes();
-  return phases.length > 0 ? bandsOf(episodes, phases) : NO_BANDS;
+  const bands = phases.length > 0 ? bandsOf(episodes, phases) : NO_BANDS;
+  return bands.filter(({ fromCol, toCol }) => fromCol < to && toCol >= from);
 }
 
 const bandsOf = keepLatest(volumeBandsFromEpisodes);

@@ -1,4 +1,4 @@
-import { type CSSProperties, useDeferredValue, useEffect, useMemo, useState } from "react";
+import { type CSSProperties, type ReactNode, type Ref, useDeferredValue, useEffect, useMemo, useState } from "react";
 import { Button } from "../kit/button";
 import { classNames } from "../kit/class-names";
 import { EmptyState } from "../kit/empty-state";
@@ -30,7 +30,6 @@ export function StructurePage() {
 
 function Structure() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const zoom = useAppStore((state) => state.canvasZoom);
   const layout = usePageLayout();
   // In a long work it lies far below what the page shows first.
   const showsWorkbench = useDeferredValue(true, !isTooLargeToDraw(layout));
@@ -40,15 +39,11 @@ function Structure() {
   const columns = useMemo(() => sharedColumnTracks(layout.chapterTrackCount, chapterWidths(layout)), [layout]);
 
   return (
-    <div
-      ref={setPage}
-      className={classNames("structure-page", styles.page)}
-      style={{ "--canvas-zoom": zoom } as CSSProperties}
-    >
+    <ZoomedPage ref={setPage}>
       <ZoomBar page={page} />
       <PageMinimap page={page} />
       <StructureLegend />
-      <div className={classNames("structure-canvas", styles.canvas)} style={{ gridTemplateColumns: columns, zoom }}>
+      <ZoomedCanvas columns={columns}>
         <section className={classNames("structure-skeleton", styles.skeleton)} data-skeleton="causal">
           <h2 className={styles.title}>{t("structure.skeleton.causal")}</h2>
           <NarrativeTimelinePanel />
@@ -58,8 +53,32 @@ function Structure() {
           {showsWorkbench && <ChapterWorkbench />}
         </section>
         <AssocLayer />
-      </div>
+      </ZoomedCanvas>
       <SceneEditPopover />
+    </ZoomedPage>
+  );
+}
+
+// Another zoom changes these two elements, and draws nothing of what is in them.
+
+function ZoomedPage({ ref, children }: { ref: Ref<HTMLDivElement>; children: ReactNode }) {
+  const zoom = useAppStore((state) => state.canvasZoom);
+  return (
+    <div
+      ref={ref}
+      className={classNames("structure-page", styles.page)}
+      style={{ "--canvas-zoom": zoom } as CSSProperties}
+    >
+      {children}
+    </div>
+  );
+}
+
+function ZoomedCanvas({ columns, children }: { columns: string; children: ReactNode }) {
+  const zoom = useAppStore((state) => state.canvasZoom);
+  return (
+    <div className={classNames("structure-canvas", styles.canvas)} style={{ gridTemplateColumns: columns, zoom }}>
+      {children}
     </div>
   );
 }

@@ -1,26 +1,24 @@
-import type { OutlinePhase } from "@tessary/shared-contracts";
 import { classNames } from "../kit/class-names";
+import { useI18n } from "../locales/use-i18n";
+import { useAppStore } from "../store/use-app-store";
 import { placesOfChapters } from "./chapter-widths";
 import { TIMELINE_GEOMETRY } from "./grid-geometry";
-import { usePageLayout } from "./stored-structure";
-import { bandColorClass, bandTitle, type VolumeBand } from "./volume-bands";
+import { useOutlinePhases, usePageLayout, useVolumeBands } from "./stored-structure";
+import type { TrackRange } from "./tracks-in-view";
+import { bandColorClass, bandTitle } from "./volume-bands";
 import styles from "./volume-strip.module.css";
 
-interface VolumeBandStripProps {
-  bands: readonly VolumeBand[];
-  phases: readonly OutlinePhase[];
-  unassignedText: string;
-  cornerLabel: string;
-}
-
 /** The volumes over their chapters. */
-export function VolumeBandStrip({ bands, phases, unassignedText, cornerLabel }: VolumeBandStripProps) {
+export function VolumeBandStrip({ columnsInView }: { columnsInView: TrackRange }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const bands = useVolumeBands(columnsInView);
+  const phases = useOutlinePhases();
   const placeOf = placesOfChapters(usePageLayout());
   return (
     <div className={styles.strip}>
-      <span className={styles.corner}>{cornerLabel}</span>
+      <span className={styles.corner}>{t("structure.volumeBand.label")}</span>
       {bands.map((band) => {
-        const title = bandTitle(band, unassignedText);
+        const title = bandTitle(band, t("structure.volumeBand.unassigned"));
         return (
           <div
             key={band.fromCol}
@@ -38,14 +36,14 @@ export function VolumeBandStrip({ bands, phases, unassignedText, cornerLabel }: 
 }
 
 interface VolumeBandTintProps {
-  bands: readonly VolumeBand[];
-  phases: readonly OutlinePhase[];
+  columnsInView: TrackRange;
   colOffsets: readonly number[];
 }
 
 /** Each volume's wash over its part of the grid. */
-export function VolumeBandTint({ bands, phases, colOffsets }: VolumeBandTintProps) {
-  return bands.map((band) => {
+export function VolumeBandTint({ columnsInView, colOffsets }: VolumeBandTintProps) {
+  const phases = useOutlinePhases();
+  return useVolumeBands(columnsInView).map((band) => {
     const [left, right] = [colOffsets[band.fromCol], colOffsets[band.toCol + 1]];
     if (left === undefined || right === undefined || right <= left) return null;
     return (

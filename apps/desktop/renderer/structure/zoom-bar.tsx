@@ -8,21 +8,31 @@ import { CANVAS_ZOOM_DEFAULT, fitCanvasZoom, stepCanvasZoom, zoomFromWheel } fro
 import { useAppStore } from "../store/use-app-store";
 import styles from "./zoom-bar.module.css";
 
-/**
- * Reads the present zoom itself, so that quick clicks and turns of the wheel add up. What stands at `anchor` in the window,
- * or in the middle of the page, stays there.
- */
-function changeZoom(page: HTMLElement | null, change: (zoom: number) => number, anchor?: { x: number; y: number }) {
-  const { canvasZoom, setCanvasZoom } = useAppStore.getState();
-  const canvas = page?.querySelector(".structure-canvas");
-  if (!page || !canvas) return;
-  const [view, before] = [page.getBoundingClientRect(), canvas.getBoundingClientRect()];
+/** What is to stay in its place while the zoom changes, and how the page showed it before. In pixels of the window. */
+interface Standpoint {
+  x: number;
+  y: number;
+  canvas: { left: number; top: number };
+  scrolled: { left: number; top: number };
+}
+
+function standpointOf(page: HTMLElement, anchor?: { x: number; y: number }): Standpoint | undefined {
+  const canvas = page.querySelector(".structure-canvas")?.getBoundingClientRect();
+  if (!canvas) return undefined;
+  const view = page.getBoundingClientRect();
   const { x, y } = anchor ?? { x: view.left + view.width / 2, y: view.top + view.height / 2 };
-  const { scrollLeft, scrollTop } = page;
+  return { x, y, canvas, scrolled: { left: page.scrollLeft, top: page.scrollTop } };
+}
+
+/** Reads the present zoom itself, so that quick clicks and turns of the wheel add up. */
+function changeZoom(page: HTMLElement | null, change: (zoom: number) => number, from = page && standpointOf(page)) {
+  if (!page || !from) return;
+  const { canvasZoom, setCanvasZoom } = useAppStore.getState();
   flushSync(() => setCanvasZoom(change(canvasZoom)));
   const growth = useAppStore.getState().canvasZoom / canvasZoom - 1;
+  const { x, y, canvas, scrolled } = from;
   // Not by so much from where it is now: a smaller canvas can have moved the page.
-  page.scrollTo(scrollLeft + (x - before.left) * growth, scrollTop + Math.max(0, y - before.top) * growth);
+  page.scrollTo(scrolled.left + (x - canvas.left) * growth, scrolled.top + Math.max(0, y - canvas.top) * growth);
 }
 
 export function ZoomBar({ page }: { page: HTMLElement | null }) {
@@ -97,7 +107,7 @@ export function answerWheel(page: HTMLElement): () => void {
  * its texts in a new size takes longer than the time between two turns, so that waits until the wheel rests.
  */
 function zoomAsPicture(page: HTMLElement) {
-  let turning: { zoom: number; anchor: { x: number; y: number }; left: number; top: number } | undefined;
+  let turning: { zoom: number; from: Standpoint } | undefined;
   let rest = 0;
   const canvas = () => page.querySelector<HTMLElement>(".structure-canvas");
 
@@ -105,12 +115,10 @@ function zoomAsPicture(page: HTMLElement) {
     clearTimeout(rest);
     const drawn = turning && canvas();
     if (!turning || !drawn) return;
-    const { zoom, anchor, left, top } = turning;
+    const { zoom, from } = turning;
     turning = undefined;
     drawn.style.transform = "";
-    // A smaller picture can have moved the page.
-    page.scrollTo(left, top);
-    changeZoom(page, () => zoom, anchor);
+    changeZoom(page, () => zoom, from);
   };
   return {
     settle,
@@ -125,8 +133,10 @@ function zoomAsPicture(page: HTMLElement) {
       if (!drawn) return;
       const { canvasZoom } = useAppStore.getState();
       if (!turning) {
-        const { left, top } = drawn.getBoundingClientRect();
-        turning = { zoom: canvasZoom, anchor: { x: clientX, y: clientY }, left: page.scrollLeft, top: page.scrollTop };
+        const from = standpointOf(page, { x: clientX, y: clientY });
+        if (!from) return;
+        turning = { zoom: canvasZoom, from };
+        const { left, top } = from.canvas;
         drawn.style.transformOrigin = `${(clientX - left) / canvasZoom}px ${(clientY - top) / canvasZoom}px`;
       }
       turning.zoom = zoomFromWheel(turning.zoom, delta);

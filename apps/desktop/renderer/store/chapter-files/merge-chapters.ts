@@ -1,4 +1,9 @@
-import { type DiskChapter, type PlacedChapter, sortChapterOrderingEntries } from "@tessary/shared-contracts";
+import {
+  type DiskChapter,
+  type PlacedChapter,
+  saysTheSame,
+  sortChapterOrderingEntries,
+} from "@tessary/shared-contracts";
 import type { ChapterRecord, SectionRecord } from "./chapter-record";
 
 export interface NamedChapter extends DiskChapter {
@@ -31,7 +36,7 @@ export function mergeDiskAndStoredChapters(
   const storedById = new Map(existingChapters.map((chapter) => [chapter.id, chapter]));
   return placedChapters.map(({ chapter, episodeId, place: sortOrder }) => {
     const stored = storedById.get(chapter.id);
-    return {
+    const merged: ChapterRecord = {
       id: chapter.id,
       title: titleOf(chapter, stored),
       sortOrder,
@@ -41,6 +46,8 @@ export function mergeDiskAndStoredChapters(
       summarySource: stored?.summarySource,
       sections: [mergeSection(chapter, stored?.sections[0])],
     };
+    // Whoever compares thousands of chapters sees at once that these are the same.
+    return stored && saysTheSame(stored, merged) ? stored : merged;
   });
 }
 

@@ -6,7 +6,7 @@ import { placesOfChapters } from "../chapter-widths";
 import { ColumnHeaders } from "../column-headers";
 import { colIndexAtX, TIMELINE_GEOMETRY } from "../grid-geometry";
 import { useSceneIssues } from "../scene-issues";
-import { useOutlinePhases, usePageLayout, useSceneGraph, useVolumeBands } from "../stored-structure";
+import { usePageLayout, useSceneGraph } from "../stored-structure";
 import { isInRange, isTooLargeToDraw, NO_TRACK } from "../tracks-in-view";
 import { VolumeBandStrip, VolumeBandTint } from "../volume-strip";
 import { useGridMeasures } from "./grid-measures";
@@ -24,17 +24,9 @@ import styles from "./timeline-panel.module.css";
 /** What leads to what: a lane for each story line, a column for each chapter, and the scenes as cards. */
 export function NarrativeTimelinePanel() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const bands = useVolumeBands();
-  const phases = useOutlinePhases();
   return (
     <section className={styles.panel} aria-label={t("structure.skeleton.causal")}>
       <OverlayToolbar />
-      <VolumeBandStrip
-        bands={bands}
-        phases={phases}
-        unassignedText={t("structure.volumeBand.unassigned")}
-        cornerLabel={t("structure.volumeBand.label")}
-      />
       <CausalGrid />
     </section>
   );
@@ -54,7 +46,6 @@ function CausalGrid() {
   const overlays = useAppStore((state) => state.overlayToggles);
   const focusedLineId = useAppStore((state) => state.focusedLineId);
   const editingLineId = useAppStore((state) => state.editingLineId);
-  const zoom = useAppStore((state) => state.canvasZoom);
   const { openSceneMenu, openLineMenu, openColumnMenu, opened } = useTimelineMenus();
   useIssueFocus(getGrid);
 
@@ -68,7 +59,7 @@ function CausalGrid() {
     // The last column is pinned over the chapters that have no room beside it.
     if ((target as Element).closest('[data-chapter="pending"], [data-col-index="pending"]')) return chapterTrackCount;
     const left = grid.current?.getBoundingClientRect().left ?? 0;
-    const x = (clientX - left) / zoom - TIMELINE_GEOMETRY.laneLabelWidth;
+    const x = (clientX - left) / useAppStore.getState().canvasZoom - TIMELINE_GEOMETRY.laneLabelWidth;
     return x < 0 ? undefined : colIndexAtX(measures.colOffsets, x);
   };
   const openBlankMenu = (event: MouseEvent) => {
@@ -86,6 +77,7 @@ function CausalGrid() {
 
   return (
     <>
+      <VolumeBandStrip columnsInView={measures.inView.columns} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: for its cells, which are thousands */}
       <div
         ref={grid}
@@ -97,7 +89,7 @@ function CausalGrid() {
         {showsEdges && (
           <TimelineEdges getGrid={getGrid} layout={layout} lanes={lanes} measures={measures} issues={issues.edge} />
         )}
-        <Tint colOffsets={measures.colOffsets} />
+        <VolumeBandTint columnsInView={measures.inView.columns} colOffsets={measures.colOffsets} />
         <ColumnHeaders openColumnMenu={openColumnMenu} columnsInView={measures.inView.columns} />
         {lanes.map((lane, position) => (
           <LaneRow
@@ -129,8 +121,4 @@ function CausalGrid() {
       {opened}
     </>
   );
-}
-
-function Tint({ colOffsets }: { colOffsets: readonly number[] }) {
-  return <VolumeBandTint bands={useVolumeBands()} phases={useOutlinePhases()} colOffsets={colOffsets} />;
 }

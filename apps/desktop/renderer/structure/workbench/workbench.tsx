@@ -29,8 +29,6 @@ import styles from "./workbench.module.css";
 /** What is read when: a lane for each story line, a column for each chapter, and the scenes in reading order. */
 export function ChapterWorkbench() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const bands = useVolumeBands();
-  const phases = useOutlinePhases();
   const grid = useRef<HTMLElement>(null);
   const getGrid = useCallback(() => grid.current, []);
   const lanesElement = useRef<HTMLDivElement>(null);
@@ -54,6 +52,8 @@ export function ChapterWorkbench() {
   const rows = useGridGeometry(getLanes, lanes.length);
   const offsets = { rowOffsets: rows.offsets, colOffsets: columns.offsets };
   const inView = useGridWindow(getLanes, offsets, 0, zoom, isWindowed);
+  const bands = useVolumeBands(inView.columns);
+  const phases = useOutlinePhases();
   const heights = useSettledHeights(getLanes, [lanes, columns, zoom, inView]);
 
   const openBlankMenu = (event: MouseEvent) => {
@@ -73,12 +73,7 @@ export function ChapterWorkbench() {
         onContextMenu={openBlankMenu}
         {...slotDropHandlers(columns, weaving, getLanes)}
       >
-        <VolumeBandStrip
-          bands={bands}
-          phases={phases}
-          unassignedText={t("structure.volumeBand.unassigned")}
-          cornerLabel={t("structure.volumeBand.label")}
-        />
+        <VolumeBandStrip columnsInView={inView.columns} />
         <div className={styles.headers}>
           <ColumnHeaders openColumnMenu={openColumnMenu} columnsInView={inView.columns} showsTitles />
         </div>
