@@ -71,7 +71,7 @@ export async function polishSubtitleText(
     if ("fault" in reply) faults.push(`第 ${index + 1}/${count} 段${reply.fault}`);
     polished.push("fault" in reply ? segment : reply.text);
   }
-  if (faults.length === count) return plain(faults.join("；"));
+  if (faults.length === count) return plain(faults[0] ?? "");
   const notes = [
     `字幕已书面化整理（${count - faults.length} 段）。`,
     ...faults.map((fault) => `${fault}，这一段保留原话。`),
