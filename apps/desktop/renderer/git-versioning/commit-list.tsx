@@ -1,9 +1,10 @@
-import type { ChangedFile, CommitRecord } from "@tessary/shared-contracts";
+import { type ChangedFile, type CommitRecord, compareFileNames } from "@tessary/shared-contracts";
 import { useMemo, useState } from "react";
 import { type StoreApi, useStore } from "zustand";
 import { Badge } from "../kit/badge";
 import { IconButton } from "../kit/icon-button";
 import { lineColour } from "../kit/line-colour";
+import { useLinesInView } from "../kit/lines-in-view";
 import type { Lookup } from "../locales/translate";
 import { baseName } from "../store/project/project-paths";
 import { computeGraph, type GraphLine, type GraphNode } from "./commit-graph";
@@ -121,13 +122,21 @@ function pathOf({ fromCol, toCol, type }: GraphLine): string {
 const isFile = ({ filepath }: ChangedFile, at: number, all: readonly ChangedFile[]) =>
   !all[at + 1]?.filepath.startsWith(`${filepath}/`);
 
+const CHANGE_HEIGHT = 26;
+
+/** The first version of a long work has thousands of them: only those in view are drawn. */
 function ChangedFiles({ t, files }: { t: Lookup; files: readonly ChangedFile[] }) {
+  const changes = useMemo(
+    () => files.filter(isFile).sort((one, other) => compareFileNames(one.filepath, other.filepath)),
+    [files],
+  );
+  const { list, first, end, paddingBlock } = useLinesInView(changes.length, CHANGE_HEIGHT);
   return (
     <section className={styles.changes}>
       <h3>{t("timeline.changedFiles")}</h3>
-      <ul>
-        {files.filter(isFile).map(({ filepath, status }) => (
-          <li key={filepath} data-status={status}>
+      <ul ref={list} style={{ paddingBlock }}>
+        {changes.slice(first, end).map(({ filepath, status }) => (
+          <li key={filepath} style={{ height: CHANGE_HEIGHT }} data-status={status}>
             <b>{status.charAt(0).toUpperCase()}</b>
             <span className={styles.name}>{baseName(filepath)}</span>
           </li>

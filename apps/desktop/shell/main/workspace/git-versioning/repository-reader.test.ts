@@ -6,6 +6,7 @@ import { deflateSync } from "node:zlib";
 import { afterAll, beforeAll, expect, it, onTestFinished } from "vitest";
 import { type BuiltProgram, buildTextThread } from "../../../../../../tests/support/build-program";
 import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { TextLimitError } from "../../ground/text-thread/text-job";
 import { createTextThreads, type TextThreads } from "../../ground/text-thread/text-threads";
 import { createFileMoves } from "../local-history/move-into-place";
 import { createGitVersioning } from "./git-versioning";
@@ -68,4 +69,26 @@ it.each<[string, (folder: string) => void]>([
   const readingsBefore = readings;
   await expect(versions.statusCount(home)).rejects.toThrow("读不完");
   expect(readings).toBe(readingsBefore);
+});
+
+it("blames no versions for a computer that stood still while they were read", async () => {
+  const home = mkdtempSync(join(tmpdir(), "own-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  let hasStoodStill = false;
+  const { statusCount, initRepo } = createGitVersioning({
+    fileMoves: createFileMoves(home, createRecordedLog().log),
+    toolEvents: { notifyGitChanged: () => undefined },
+    textThreads: {
+      async run(job, input) {
+        if (hasStoodStill) return threads.run(job, input);
+        hasStoodStill = true;
+        throw new TextLimitError("The text took over 60 s");
+      },
+    },
+    log: createRecordedLog().log,
+  });
+  writeFileSync(join(home, "001.md"), "雨停了。");
+  await initRepo(home);
+  expect(await statusCount(home)).toBe(0);
+  expect(hasStoodStill).toBe(true);
 });

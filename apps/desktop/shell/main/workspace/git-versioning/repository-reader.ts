@@ -19,8 +19,13 @@ export function createRepositoryReader(textThreads: Pick<TextThreads, "run">) {
       enqueue("", async () => {
         const [dir] = args;
         if (unreadable.has(dir)) throw unreadableError();
+        const read = () => textThreads.run(job, args, READING_LIMIT_MS);
         try {
-          return await textThreads.run(job, args, READING_LIMIT_MS);
+          // Once more before the versions are blamed: a computer that stood still in between seems to have taken too long.
+          return await read().catch((error) => {
+            if (error instanceof TextLimitError) return read();
+            throw error;
+          });
         } catch (error) {
           if (error instanceof TextLimitError) {
             unreadable.add(dir);
