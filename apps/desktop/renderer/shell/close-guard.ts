@@ -1,4 +1,4 @@
-import { errorMessage } from "@tessary/shared-contracts";
+import { type CreativeFieldKey, errorMessage } from "@tessary/shared-contracts";
 import { type Lookup, translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
 import type { GetState } from "../store/create-slice";
@@ -38,9 +38,11 @@ async function mayClose(getState: GetState): Promise<boolean> {
   if (files.length + others.length === 0) return true;
   const kept = await getState().keepUnsavedCopies();
   const namesOf = (tabs: readonly FileTab[]) => tabs.map(({ path }) => baseName(path));
-  const lost = [...namesOf(files.filter(({ path }) => !kept.has(path))), ...others].join(", ");
-  const comingBack = namesOf(files.filter(({ path }) => kept.has(path))).join(", ");
-  const { resolvedLocale } = getState();
+  const { resolvedLocale, keptFields } = getState();
+  const fields = (await keptFields()).map((field) => fieldName(field, resolvedLocale));
+  const isLost = (name: string) => !fields.includes(name);
+  const lost = [...namesOf(files.filter(({ path }) => !kept.has(path))), ...others.filter(isLost)].join(", ");
+  const comingBack = [...namesOf(files.filter(({ path }) => kept.has(path))), ...fields].join(", ");
   const t: Lookup = (key, values) => translate(resolvedLocale, key, values);
   const closes = await requestConfirm({
     title: t(lost ? "topbar.saveFailed" : "fileEditor.keptOnCloseTitle"),
@@ -86,20 +88,22 @@ async function sendRefusedFieldsAgain(getState: GetState): Promise<void> {
 }
 
 async function saveOnce(getState: GetState): Promise<string[]> {
-  const { flushDirty, saveProject, whenFieldsSaved, resolvedLocale } = getState();
+  const { flushDirty, saveProject, hasUnsavedDetails, whenFieldsSaved, resolvedLocale } = getState();
   const unsaved: string[] = [];
   try {
     const { failed, error, fields } = await flushDirty();
     // Fields are named below, with those that were refused for another reason.
     if (error !== undefined && !fields) throw new Error(error);
     // The flush ends at files that fail, before it comes to the project's details.
-    if (failed.length > 0) await saveProject();
+    if (failed.length > 0 && hasUnsavedDetails()) await saveProject();
   } catch (error) {
     unsaved.push(unsavedProject(getState, error));
   }
-  const refused = (await whenFieldsSaved()).map((field) => translate(resolvedLocale, `creative.tabs.${field}`));
+  const refused = (await whenFieldsSaved()).map((field) => fieldName(field, resolvedLocale));
   return [...unsaved, ...refused, ...(await whenSavesAnswered())];
 }
+
+const fieldName = (field: CreativeFieldKey, locale: string): string => translate(locale, `creative.tabs.${field}`);
 
 function unsavedProject(getState: GetState, error: unknown): string {
   console.warn("[close-guard] not everything was saved:", errorMessage(error));

@@ -20,6 +20,7 @@ import { createQueue, type Queue } from "../queue";
 import { tellAuthor } from "../tell-author";
 import type { FieldValues } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
+import { createKeptEdits, type KeptEdits } from "./kept-edits";
 
 /** Sends fields to the project document, and knows which of them a document may hold older than the window does. */
 export interface FieldSaves {
@@ -40,6 +41,10 @@ export interface FieldSaves {
   follow(field: PatchField, save: Promise<unknown>): Promise<boolean>;
   /** The fields whose last edit did not reach the disk, although the document would take it: it is full, or read-only. */
   unwritten(): CreativeFieldKey[];
+  /** Those of them that come back at the next opening of the project, whatever happens to the window. */
+  kept(): Promise<CreativeFieldKey[]>;
+  /** The edits that an earlier stay in the project could not write. They count as unwritten until they are sent. */
+  readKept(): Promise<KeptEdits>;
   /** Sends such a field again. The author has been told already. */
   sendAgain(field: CreativeFieldKey, data: unknown): Promise<boolean> | undefined;
   /** Whether what was asked for at that time may hold the field older than the window does. */
@@ -64,6 +69,7 @@ interface Visit {
   refused: Set<CreativeFieldKey>;
   /** Those of them that the disk refused. */
   unwritten: Set<CreativeFieldKey>;
+  keptEdits?: ReturnType<typeof createKeptEdits>;
 }
 
 interface FieldSave {
@@ -199,7 +205,19 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
       if (isFromDisk(error)) sentIn.unwritten.add(field);
       else sentIn.unwritten.delete(field);
       throw error;
+    } finally {
+      if (sentIn === visit) keepUnwritten(projectPath);
     }
+  }
+
+  const keptIn = (projectPath: string) => (visit.keptEdits ??= createKeptEdits(desktop, projectPath));
+
+  function keepUnwritten(projectPath: string) {
+    const { unwritten, lastKnown } = visit;
+    if (unwritten.size === 0 && !visit.keptEdits) return;
+    const { creativeFields } = get();
+    const edits = [...unwritten].map((field) => [field, editsBetween(lastKnown.get(field), creativeFields[field])]);
+    keptIn(projectPath).keep(Object.fromEntries(edits));
   }
 
   return {
@@ -226,6 +244,19 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
       });
     },
     unwritten: () => [...visit.unwritten],
+    async kept() {
+      const { unwritten, keptEdits } = visit;
+      return (await keptEdits?.isKept()) ? [...unwritten] : [];
+    },
+    async readKept() {
+      const projectPath = get().currentProject?.path;
+      const stay = visit;
+      if (!projectPath || !stay.isDocumentRead) return {};
+      const edits = await keptIn(projectPath).read();
+      if (stay !== visit) return {};
+      for (const field of Object.keys(edits) as CreativeFieldKey[]) stay.unwritten.add(field);
+      return edits;
+    },
     sendAgain(field, data) {
       const projectPath = get().currentProject?.path;
       if (!projectPath) return undefined;

@@ -243,6 +243,29 @@ it("keeps what a full disk refuses until there is room, and does not leave the p
   expect((await window.desktop.loadProjectDocument(project.path))?.world_setting).toMatchObject({ premise: "海岛" });
 });
 
+it("brings back what a full disk has refused, although the window ended without a word", async () => {
+  const project = await makeProject("长夜", { premise: "边城" });
+  await open(project);
+  changed.syncField = async () => {
+    throw new Error("ENOSPC: no space left on device, write");
+  };
+  state().updateField("world_setting", { premise: "海岛" });
+  state().updateField("outline", { main_goal: "寻灯" });
+  await state().whenFieldsSaved();
+  expect((await state().keptFields()).sort()).toEqual(["outline", "world_setting"]);
+  window.store.setState({ currentProject: null, projectDocumentHydrated: false });
+
+  changed = {};
+  await window.desktop.syncField(project.path, "world_setting", { premise: "边城", era: "雾年" });
+  await open(project);
+  await expect.poll(() => state().creativeFields.outline).toMatchObject({ main_goal: "寻灯" });
+  expect(await state().whenFieldsSaved()).toEqual([]);
+  const { world_setting, outline_v2 } = await stored();
+  expect([world_setting, outline_v2]).toMatchObject([{ premise: "海岛", era: "雾年" }, { main_goal: "寻灯" }]);
+  await expect.poll(() => window.desktop.listUnsavedTexts(project.path)).toEqual([]);
+  expect(state().openFiles).toEqual([]);
+});
+
 it("writes nothing into a project whose document it has not read", async () => {
   const project = await makeProject("长夜", { premise: "边城" });
   let isHeld = true;

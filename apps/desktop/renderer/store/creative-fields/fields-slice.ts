@@ -1,9 +1,11 @@
 import {
+  applyEdits,
   type CreativeFieldKey,
   creativeFieldKeys,
   FIELD_TO_KEY,
   type FieldMetadata,
   type ProjectDocument,
+  type ValueEdit,
 } from "@tessary/shared-contracts";
 import { getSessionProject } from "../../agent-panel/events/session-memory";
 import { translate } from "../../locales/translate";
@@ -52,6 +54,10 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
   whenFieldsSaved(): Promise<CreativeFieldKey[]>;
   /** The fields whose last edit did not reach the disk, because it is full or read-only. */
   unwrittenFields(): CreativeFieldKey[];
+  /** Those of them that come back at the next opening of the project. */
+  keptFields(): Promise<CreativeFieldKey[]>;
+  /** Makes the edits again that the disk did not take when the project was last open. */
+  bringBackKeptEdits(): Promise<void>;
   /** Sends them again. Resolves to those that still could not be written. */
   saveUnwrittenFields(): Promise<CreativeFieldKey[]>;
   setOutlineFocusTarget(target: OutlineFocusTarget): void;
@@ -168,6 +174,11 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     },
     whenFieldsSaved: saves.whenFieldsSaved,
     unwrittenFields: saves.unwritten,
+    keptFields: saves.kept,
+    async bringBackKeptEdits() {
+      const edits = Object.entries(await saves.readKept()) as [CreativeFieldKey, readonly ValueEdit[]][];
+      for (const [field, made] of edits) get().updateField(field, applyEdits(get().creativeFields[field], made).value);
+    },
     async saveUnwrittenFields() {
       await Promise.all(saves.unwritten().map((field) => saves.sendAgain(field, get().creativeFields[field])));
       return saves.unwritten();

@@ -1,5 +1,6 @@
 import { type BrimelDesktop, errorMessage, type UnsavedText } from "@tessary/shared-contracts";
 import type { GetState } from "../create-slice";
+import { KEPT_EDITS_PATH } from "../creative-fields/kept-edits";
 import { baseName, normalizePath } from "../project/project-paths";
 import { registerProjectReset } from "../project-reset";
 import { type FileTab, isUnsaved } from "./file-tab";
@@ -93,7 +94,8 @@ export function createUnsavedCopies(get: GetState, desktop: BrimelDesktop): Unsa
     async readKept(projectPath) {
       try {
         const texts = await desktop.listUnsavedTexts(projectPath);
-        return new Map(texts.map((kept) => [normalizePath(projectPath) + kept.path, kept]));
+        const ofFiles = texts.filter(({ path }) => path !== KEPT_EDITS_PATH);
+        return new Map(ofFiles.map((kept) => [normalizePath(projectPath) + kept.path, kept]));
       } catch (error) {
         console.warn("[file-tabs] what was not saved is not known:", errorMessage(error));
         return new Map();

@@ -34,6 +34,8 @@ export interface ProjectSlice {
   closeProject(): Promise<CloseResult>;
   /** Rejects when the project's details cannot be saved. */
   saveProject(): Promise<void>;
+  /** Whether the project's own details wait for that. */
+  hasUnsavedDetails(): boolean;
   /**
    * Saves all unsaved tabs and details, and the fields that the disk has refused. Never rejects. `whileTyping`: see
    * `saveAllOpenFiles`.
@@ -146,6 +148,8 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
       if (!answer.ok) throw new Error(answer.error);
       if (openPath() === path && unsavedDetails.isFor(path)) saved();
     },
+
+    hasUnsavedDetails: () => unsavedDetails.exist(),
 
     async flushDirty(whileTyping) {
       const path = openPath();

@@ -105,6 +105,9 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
   }
   if (!isStillOpen()) return;
   getState()
+    .bringBackKeptEdits()
+    .catch((error) => console.warn("[refreshProjectDocument] unsaved edits:", errorMessage(error)));
+  getState()
     .refreshWordCount()
     .catch((error) => console.warn("[refreshWordCount]", errorMessage(error)));
 }
