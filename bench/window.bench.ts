@@ -178,20 +178,39 @@ const settings = { program, profileDir: join(home, "messages"), headless: true, 
 const browser = await openEmptyWindow(spec, settings);
 const window = await openWindow(spec, browser, { handlers, schemes: createFileSchemes() });
 await new Promise<void>((resolve) => window.on("loaded", resolve));
-const roundTrips = await inPage<number[]>(
+// The plainest way there and back that the browser has: what lies between the two times is ours.
+await window.page.send("Runtime.addBinding", { name: "askPlainly" });
+window.page.on("Runtime.bindingCalled", ({ name }) => {
+  if (name === "askPlainly") void window.page.send("Runtime.evaluate", { expression: "answerPlainly()" });
+});
+const roundTrips = await inPage<{ ours: number[]; plain: number[] }>(
   window.page,
   `(async () => {
-    const times = [];
+    const ways = {
+      ours: (count) => wire.request("echo", [count]),
+      plain: (count) => new Promise((resolve) => {
+        globalThis.answerPlainly = resolve;
+        askPlainly(String(count));
+      }),
+    };
+    const times = { ours: [], plain: [] };
     for (let count = 0; count < 2000; count++) {
-      const begin = performance.now();
-      await wire.request("echo", [count]);
-      times.push(performance.now() - begin);
+      for (const way of ["ours", "plain"]) {
+        const begin = performance.now();
+        await ways[way](count);
+        times[way].push(performance.now() - begin);
+      }
     }
     return times;
   })()`,
 );
-record({ name: "request and reply, median", took: percentile(roundTrips, 0.5), limitMs: 0.5 });
-record({ name: "request and reply, slowest of a hundred", took: percentile(roundTrips, 0.99), limitMs: 2 });
+for (const [name, part] of [
+  ["request and reply, median", 0.5],
+  ["request and reply, slowest of a hundred", 0.99],
+] as const) {
+  const took = percentile(roundTrips.ours, part);
+  record({ name, took, ratio: took / percentile(roundTrips.plain, part) });
+}
 
 await inPage(window.page, "globalThis.story = '雨停了，她还站在桥上。\\n'.repeat(280000); undefined");
 await measure(

@@ -9,9 +9,17 @@ export const workspaceAhead = {
       const link = (attributes) => ({ tag: "link", attrs: { ...attributes, crossorigin: true }, injectTo: "head" });
       const styles = [...workspace.viteMetadata.importedCss].map((file) => [file, { rel: "preload", as: "style" }]);
       const code = [workspace.fileName, ...workspace.imports].map((file) => [file, { rel: "modulepreload" }]);
-      return [...code, ...styles]
+      const ahead = [...code, ...styles]
         .filter(([file]) => !html.includes(file))
         .map(([file, attributes]) => link({ ...attributes, href: `/${file}` }));
+      return { html: stylesFirst(html), tags: ahead };
     },
   },
 };
+
+/** They are short: the page can be laid out while its code is still on the way. */
+function stylesFirst(html) {
+  const styles = html.match(/ *<link rel="stylesheet".*>\n/g) ?? [];
+  const rest = styles.reduce((text, style) => text.replace(style, ""), html);
+  return rest.replace(/ *<script type="module"/, (script) => `${styles.join("")}${script}`);
+}

@@ -52,6 +52,7 @@ export * from "./chapter-run/scene-weight";
 export * from "./chapter-run/waiting-chapter";
 export * from "./configuration/document-parser";
 export * from "./configuration/flat-configuration";
+export * from "./configuration/preference-limits";
 export * from "./configuration/research-config-save";
 export * from "./configuration/research-config-view";
 export * from "./configuration/research-network";

@@ -1,6 +1,5 @@
-import { lazy, Suspense, useDeferredValue } from "react";
+import { type ComponentType, lazy, Suspense, useDeferredValue } from "react";
 import { useI18n } from "../locales/use-i18n";
-import { loadLastProject } from "../store/project/last-project";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./app.module.css";
 import { ProjectsPage } from "./projects/projects-page";
@@ -10,14 +9,19 @@ import { useToolEvents } from "./tool-events/use-tool-events";
 import { TopBar } from "./top-bar/top-bar";
 import { ChosenWallpaper } from "./wallpaper";
 
-const Workbench = lazy(async () => {
-  // Unless a project comes back at once, the projects are on the screen by then.
-  if (!loadLastProject()) await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 300 }));
+const LateWorkbench = lazy(async () => {
+  // The projects are on the screen by then.
+  await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 300 }));
   return { default: (await import("./workbench")).Workbench };
 });
 
+interface AppProps {
+  /** Where its code is there from the start. */
+  workbench?: ComponentType<{ showsWorkspace: boolean }>;
+}
+
 /** The whole window: the projects until one is open, then the workspace. */
-export function App() {
+export function App({ workbench: Workbench = LateWorkbench }: AppProps) {
   useToolEvents();
   useStartUp();
   useVisibilityNotices();

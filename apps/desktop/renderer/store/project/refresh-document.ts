@@ -4,6 +4,7 @@ import type { AppStore } from "../app-store";
 import type { ChapterRecord } from "../chapter-files/chapter-record";
 import { chaptersFromProjectDocument, deriveChaptersFromDisk } from "../chapter-files/derive-chapters";
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
+import { pageDrawn } from "../page-drawn";
 import { projectEpoch } from "../project-reset";
 import { createQueue, type Queue } from "../queue";
 import { useToastStore } from "../toasts";
@@ -88,13 +89,11 @@ async function enqueue(
 
 async function hydrateProject(store: RefreshedStore, projectPath: string, isStillOpen: StillOpen): Promise<void> {
   const { getState, setState } = store;
-  let isDocumentRead = false;
   try {
-    showChaptersAhead(store, projectPath, () => isStillOpen() && !isDocumentRead).catch((error) =>
+    await showChaptersAhead(store, projectPath, isStillOpen).catch((error) =>
       console.warn("[refreshProjectDocument]", errorMessage(error)),
     );
     await takeOverDocument(store, projectPath, isStillOpen);
-    isDocumentRead = true;
     // As the document has them, until the files of a long book have been read.
     if (isStillOpen()) getState().setNovelChapters(storedChaptersOf(store.desktop).of(projectPath).chapters);
     await takeOverChapters(store, projectPath, isStillOpen);
@@ -112,13 +111,14 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
     .catch((error) => console.warn("[refreshWordCount]", errorMessage(error)));
 }
 
-/** The plan of a long work takes a while to arrive, and the author comes for the chapters. */
-async function showChaptersAhead({ getState, desktop }: ReadingStore, projectPath: string, isAhead: () => boolean) {
+/** The plan of a long work takes a while to arrive, would hold up their drawing, and the author comes for the chapters. */
+async function showChaptersAhead({ getState, desktop }: ReadingStore, projectPath: string, isStillOpen: StillOpen) {
   const stored = await desktop.loadStoredChapters(projectPath);
-  if (!stored || !isAhead()) return;
+  if (!stored || !isStillOpen()) return;
   const chapters = chaptersFromProjectDocument(stored);
   storedChaptersOf(desktop).remember(projectPath, { chapters, episodeChapters: stored.novel.episode_chapters });
   getState().setNovelChapters(chapters);
+  await pageDrawn();
 }
 
 /** An agent or another program wrote the document. What the window itself saved brings nothing new. */

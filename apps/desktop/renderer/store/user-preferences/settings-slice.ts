@@ -8,6 +8,7 @@ import type {
 import { resolveLocale } from "../../locales/resolve-locale";
 import type { CreateSlice } from "../create-slice";
 import { createLatestRequest } from "../latest-request";
+import { pageDrawn } from "../page-drawn";
 import { changePreferences } from "./change-preferences";
 import { injectImportedFonts } from "./fonts";
 import { type HeldPreferences, heldPreferences } from "./held-preferences";
@@ -144,7 +145,7 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
 /** A few fonts have a hundred megabytes: the page is drawn first. */
 async function loadImportedFonts(desktop: BrimelDesktop): Promise<ImportedFont[] | undefined> {
   if (typeof document === "undefined") return undefined;
-  await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+  await pageDrawn();
   try {
     return await desktop.listImportedFonts();
   } catch (error) {

@@ -1,6 +1,6 @@
 import type { Logger } from "../../ground/logging/process-logger";
 import { emptyMainWindow } from "../main-window/empty-main-window";
-import { readInterfaceScale } from "../user-preferences/preferences-file";
+import { readInterfaceScale } from "../user-preferences/interface-scale";
 import type { ApplicationOptions } from "./application";
 import { endFailedStart } from "./failed-start";
 

@@ -1,7 +1,5 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
 import {
-  clampInterfaceScale,
   DEFAULT_USER_PREFERENCES,
   flatText,
   normalizeBudgetCaps,
@@ -10,6 +8,7 @@ import {
 } from "@tessary/shared-contracts";
 import { type FlatLines, type NewFlatLines, readFlatFile, writeFlatFile } from "../../ground/flat-file";
 import type { Logger } from "../../ground/logging/process-logger";
+import { preferencesPath } from "./interface-scale";
 
 /** Earlier versions could only switch the frost of the wallpaper on, which meant this blur. */
 const OLDER_FROST_BLUR = 20;
@@ -55,17 +54,6 @@ export function createPreferencesFile(home: string, log: Logger) {
     },
   };
 }
-
-/** For the window that comes up before the rest of the application. */
-export function readInterfaceScale(home: string): number {
-  try {
-    return clampInterfaceScale(readFlatFile(preferencesPath(home)).get("interfaceScale"));
-  } catch {
-    return defaults.interfaceScale; // The author has set nothing yet.
-  }
-}
-
-const preferencesPath = (home: string) => join(home, ".brimel", "user", "preferences.yaml");
 
 function preferencesIn(lines: FlatLines, log: Logger): UserPreferences {
   const blur = lines.get("wallpaperFrostBlur");

@@ -5,7 +5,6 @@ import {
   errorMessage,
   parseJson,
 } from "@tessary/shared-contracts";
-import { FormData } from "undici";
 import { readTextWithCap } from "../../../research-network/capped-body";
 import type { NetFetch } from "../../../research-network/research-fetch";
 import { type ParserProtocol, PROTOCOLS } from "./parser-protocols";
@@ -45,6 +44,7 @@ export function createParserService(settings: Pick<ParserSettings, "readDocParse
 
   const send = async (protocol: ParserProtocol, base: string, file: DocumentFile, signal?: AbortSignal) => {
     const url = base + protocol.path;
+    const { FormData } = await import("undici");
     const form = new FormData();
     const type = file.mediaType || "application/octet-stream";
     form.append(protocol.fileField, new Blob([new Uint8Array(file.bytes)], { type }), file.name);

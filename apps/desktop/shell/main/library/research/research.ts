@@ -1,13 +1,12 @@
 import type { BrowsingPartition, CredentialCipher, ProxyChoice } from "@tessary/desktop-host";
 import { createAllowedOrigins } from "../../../research-network/allowed-origins";
-import { createConnections } from "../../../research-network/connections";
 import { createHostSpacing } from "../../../research-network/host-spacing";
-import { createNetFetch } from "../../../research-network/research-fetch";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { createDocumentReading } from "../document-reading/parse-document";
 import { createParserSettings } from "../document-reading/parser-settings";
 import { createFetchAllowlist } from "./fetch-allowlist";
+import { createNetworkOnDemand } from "./network-on-demand";
 import { createFetchOnlinePage } from "./online-sources/fetch-online-page";
 import { createOnlineSearch } from "./online-sources/search-online-sources";
 import { OUTSIDE_ADDRESSES, type OutsideAddresses } from "./outside-addresses";
@@ -39,8 +38,8 @@ export function createResearch(needs: ResearchNeeds) {
   const parserSettings = createParserSettings(home);
   const researchFetchAllowlist = createFetchAllowlist({ searchSettings, parserSettings });
   const allowedOrigins = createAllowedOrigins(researchFetchAllowlist);
-  const connections = createConnections(log);
-  const netFetch = createNetFetch({ connections, allowedOrigins });
+  const network = createNetworkOnDemand(allowedOrigins, log);
+  const { netFetch } = network;
   const localInstance = createLocalInstance(addresses.localSearch, netFetch);
   const runWebSearchCore = createWebSearch({ searchSettings, localInstance, addresses, netFetch, textThreads });
   const pages = {
@@ -71,7 +70,7 @@ export function createResearch(needs: ResearchNeeds) {
 
     /** One proxy for the hidden browser and for all other requests. */
     async setProxy(proxy: ProxyChoice): Promise<void> {
-      await Promise.all([browser.setProxy(proxy), connections.setProxy(proxy)]);
+      await Promise.all([browser.setProxy(proxy), network.setProxy(proxy)]);
     },
 
     guardBrowser: () =>

@@ -29,9 +29,11 @@ export function encodeForPage(document: ProjectDocument): EncodedDocument {
   return { parts: encodeReply(withoutLongLists(document, [])), ahead, chapters };
 }
 
+/** Without their summaries, which are most of it. */
 function chapterListOf({ episode_outlines = [], novel }: ProjectDocument): StoredChapterList {
+  const chapters = (novel?.chapters ?? []).map(({ summary, ...chapter }) => chapter);
   return {
     episode_outlines: episode_outlines.map(({ id, index }) => ({ id, index })),
-    novel: { chapters: novel?.chapters ?? [], episode_chapters: novel?.episode_chapters },
+    novel: { chapters, episode_chapters: novel?.episode_chapters },
   };
 }

@@ -78,7 +78,7 @@ it("hands a page the long document that a load gives, also after a save", async 
   expect(forPage?.decode()).toEqual(loaded);
   expect((await documents.chaptersForPage(folder))?.decode()).toMatchObject({
     episode_outlines: loaded?.episode_outlines?.map(({ id, index }) => ({ id, index })),
-    novel: { chapters: loaded?.novel?.chapters },
+    novel: { chapters: loaded?.novel?.chapters.map(({ summary, ...chapter }) => chapter) },
   });
   const saved = documents.saveProject(folder, sample);
   expect((await documents.documentForPage(folder))?.decode()).toEqual(saved);

@@ -6,7 +6,7 @@ import {
   clampUsageRetentionDays,
   normalizeBudgetCaps,
   validateBudgetCapsForSave,
-} from "./user-preferences";
+} from "./preference-limits";
 
 test.each([
   [undefined, 1, 90, undefined],
