@@ -1,4 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join, parse } from "node:path";
 import { type BrimelDesktop, chaptersByEpisode, type RedactedModelConfig } from "@tessary/shared-contracts";
@@ -103,6 +112,17 @@ it("leaves every chapter its plan and notes when another program renames their f
     expect([...chaptersByEpisode(document).values()]).toEqual(files().map((name) => parse(name).name));
   };
   renumber();
+  await refreshChapterList(window.store, project);
+  await settled();
+  await expectNotes();
+
+  // Some programs copy a file first, and delete it later.
+  const [, second = ""] = files();
+  const copy = second.replace("-", "-新");
+  copyFileSync(join(folder, second), join(folder, copy));
+  await refreshChapterList(window.store, project);
+  await settled();
+  rmSync(join(folder, second));
   await refreshChapterList(window.store, project);
   await settled();
   await expectNotes();

@@ -1,7 +1,6 @@
 import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppStore } from "../app-store";
-import type { ChapterRecord } from "../chapter-files/chapter-record";
 import { chaptersFromProjectDocument, deriveChaptersFromDisk } from "../chapter-files/derive-chapters";
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
 import { pageDrawn } from "../page-drawn";
@@ -164,7 +163,8 @@ async function takeOverChapters(store: ReadingStore, projectPath: string, isStil
       getState().creativeFields.episode_outlines,
     );
   let derived = await derive();
-  const mayBeRenamed = hasOtherNames(derived.chapters, storedChapters.of(projectPath).chapters);
+  const present = new Set(derived.chapters.map(({ id }) => id));
+  const mayBeRenamed = present.size > 0 && storedChapters.of(projectPath).chapters.some(({ id }) => !present.has(id));
   if (mayBeRenamed && isStillOpen() && (await desktop.followRenamedChapters(projectPath))) {
     await takeOverDocument(store, projectPath, isStillOpen);
     derived = await derive();
@@ -173,13 +173,4 @@ async function takeOverChapters(store: ReadingStore, projectPath: string, isStil
   if (!isStillOpen()) return;
   storedChapters.remember(projectPath, { episodeChapters });
   getState().setNovelChapters(chapters);
-}
-
-/** Whether chapters are gone while others have come. */
-function hasOtherNames(onDisk: readonly ChapterRecord[], stored: readonly ChapterRecord[]): boolean {
-  const isMissingIn = (chapters: readonly ChapterRecord[]) => {
-    const ids = new Set(chapters.map(({ id }) => id));
-    return ({ id }: ChapterRecord) => !ids.has(id);
-  };
-  return stored.some(isMissingIn(onDisk)) && onDisk.some(isMissingIn(stored));
 }

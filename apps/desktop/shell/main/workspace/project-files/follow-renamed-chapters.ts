@@ -1,6 +1,13 @@
 import { join } from "node:path";
 import { decodeFileToUtf8 } from "@tessary/desktop-agent";
-import { type Chapter, type DiskChapter, groupByKey, withRenamedChapters } from "@tessary/shared-contracts";
+import {
+  type Chapter,
+  chaptersByEpisode,
+  type DiskChapter,
+  groupByKey,
+  type ProjectDocument,
+  withRenamedChapters,
+} from "@tessary/shared-contracts";
 import { lastSavedText } from "../local-history/local-history";
 import { nextVersion } from "../project-document/new-document";
 import { withProjectLock } from "../project-document/project-lock";
@@ -21,21 +28,25 @@ export async function followRenamedChapters(
   await documents.readAhead(projectDir);
   return withProjectLock(projectDir, () => {
     const document = documents.loadProject(projectDir);
-    const newIds = findNewIds(projectDir, document?.novel?.chapters ?? [], onDisk);
-    const renamed = document && withRenamedChapters(document, newIds);
+    const renamed = document && withRenamedChapters(document, findNewIds(projectDir, document, onDisk));
     if (renamed) documents.saveProject(projectDir, nextVersion(renamed));
     return renamed !== undefined;
   });
 }
 
-/** A chapter is known by its heading and length. Where two texts have the same, nobody can tell which is which. */
+/**
+ * A chapter is known by its heading and length. Where two texts have the same, nobody can tell which is which. Programs that
+ * copy a file and delete it later leave one that is registered by then, with nothing noted of it.
+ */
 function findNewIds(
   projectDir: string,
-  registered: readonly Chapter[],
+  document: ProjectDocument,
   onDisk: readonly DiskChapter[],
 ): Map<string, string> {
+  const registered = document.novel?.chapters ?? [];
   const present = new Set(onDisk.map(({ id }) => id));
-  const known = new Set(registered.map(({ id }) => id));
+  const known = new Set(chaptersByEpisode(document).values());
+  for (const { id, summary } of registered) if (summary) known.add(id);
   const gone = registered.filter(({ id }) => !present.has(id));
   const come = groupByKey(
     onDisk.filter(({ id, wordCount }) => !known.has(id) && wordCount),
