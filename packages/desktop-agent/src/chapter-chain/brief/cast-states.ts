@@ -7,9 +7,7 @@ import {
   type ReducedState,
   type WorldStateSnapshot,
 } from "@tessary/shared-contracts";
-
-/** Of what a person has gathered over hundreds of chapters, so much is told. */
-const ENTRIES_A_PERSON = 20;
+import { type Entry, mostTelling, signsOf } from "./most-telling";
 
 const LEFT_OUT = "未列出的项数";
 
@@ -19,8 +17,10 @@ export interface CastStates {
   subjects: { subjectId: string; name?: string; state: ReducedState }[];
 }
 
-export function castStates({ at, subjects }: WorldStateSnapshot, cards: unknown): CastStates {
+/** `plan`: what is planned for the chapter, in words. */
+export function castStates({ at, subjects }: WorldStateSnapshot, cards: unknown, plan: string): CastStates {
   const names = cardNames(cards);
+  const planSigns = signsOf(plan);
   const isAboutCast = createCastFinder(
     subjects.map(({ subjectId }) => subjectId),
     names,
@@ -31,26 +31,32 @@ export function castStates({ at, subjects }: WorldStateSnapshot, cards: unknown)
       givenFields({
         subjectId,
         name: names.get(subjectId),
-        state: shortState(state, (text) => isAboutCast(text, subjectId)),
+        state: shortState(state, planSigns, (text) => isAboutCast(text, subjectId)),
       }),
     ),
   });
 }
 
 /** The same choice for what each character knows. */
-export function castCognition({ characters }: CognitionSnapshot, cards: unknown) {
+export function castCognition({ characters }: CognitionSnapshot, cards: unknown, plan: string) {
   const names = cardNames(cards);
+  const planSigns = signsOf(plan);
   const isAboutCast = createCastFinder(
     characters.map(({ characterSubjectId }) => characterSubjectId),
     names,
   );
   return {
     characters: characters.map(({ characterSubjectId, facts }) => {
-      const told = mostTelling(facts, (fact) => isAboutCast(JSON.stringify(fact), characterSubjectId));
+      const entries = facts.map((fact) => {
+        const text = `${fact.path} ${JSON.stringify(fact.value)}`;
+        const [, group = ""] = fact.path.split("/");
+        return { fact, group, text, isAboutCast: isAboutCast(text, characterSubjectId) };
+      });
+      const told = mostTelling(entries, planSigns);
       const leftOut = facts.length - told.size;
       return {
         ...givenFields({ characterSubjectId, name: names.get(characterSubjectId) }),
-        facts: facts.filter((fact) => told.has(fact)),
+        facts: entries.filter((entry) => told.has(entry)).map(({ fact }) => fact),
         ...(leftOut > 0 && { [LEFT_OUT]: leftOut }),
       };
     }),
@@ -64,32 +70,31 @@ function createCastFinder(subjectIds: readonly string[], names: ReadonlyMap<stri
     signs.some(({ id, texts }) => id !== ownId && texts.some((sign) => text.includes(sign)));
 }
 
-interface Entry {
-  group: string;
+interface StateEntry extends Entry {
   key: string;
   value: JsonValue;
 }
 
 /** Groups such as what somebody knows grow with the book; single values do not. */
-function shortState(state: ReducedState, isAboutCast: (text: string) => boolean): ReducedState {
+function shortState(
+  state: ReducedState,
+  planSigns: ReadonlySet<string>,
+  isAboutCast: (text: string) => boolean,
+): ReducedState {
   const entries = Object.entries(state).flatMap(([group, members]) =>
     typeof members === "object" && members !== null
-      ? Object.entries(members).map(([key, value]): Entry => ({ group, key, value }))
+      ? Object.entries(members).map(([key, value]): StateEntry => {
+          const text = `${key} ${JSON.stringify(value)}`;
+          return { group, key, value, text, isAboutCast: isAboutCast(text) };
+        })
       : [],
   );
-  if (entries.length <= ENTRIES_A_PERSON) return state;
-  const told = mostTelling(entries, ({ key, value }) => isAboutCast(`${key} ${JSON.stringify(value)}`));
+  const told = mostTelling(entries, planSigns);
+  if (told.size === entries.length) return state;
   const shortened = Object.entries(state).map(([group, members]) => {
     const kept = entries.filter((entry) => entry.group === group && told.has(entry));
     if (Array.isArray(members)) return [group, kept.map(({ value }) => value)];
     return [group, isRecord(members) ? Object.fromEntries(kept.map(({ key, value }) => [key, value])) : members];
   });
   return { ...Object.fromEntries(shortened), [LEFT_OUT]: entries.length - told.size };
-}
-
-/** Those about others of the cast first, then the newest: what is written last stands last in its group. */
-function mostTelling<Item>(items: readonly Item[], isAboutCast: (item: Item) => boolean): Set<Item> {
-  const newestFirst = items.toReversed();
-  const about = newestFirst.filter(isAboutCast);
-  return new Set([...new Set([...about, ...newestFirst])].slice(0, ENTRIES_A_PERSON));
 }

@@ -54,7 +54,7 @@ test("tells of a long life what touches the others, then what is newest", () => 
       { subjectId: "old-qin", state: { at: "渡口" }, issueCount: 0 },
     ],
   };
-  const [hero, oldMan] = castStates(snapshot, [card("old-qin", "老秦")]).subjects;
+  const [hero, oldMan] = castStates(snapshot, [card("old-qin", "老秦")], "").subjects;
   expect(Object.keys(hero?.state.knows ?? {})).toEqual([
     "f1",
     ...Array.from({ length: 18 }, (_, at) => `f${at + 22}`),
@@ -62,4 +62,21 @@ test("tells of a long life what touches the others, then what is newest", () => 
   ]);
   expect(hero?.state).toMatchObject({ hp: 3, 未列出的项数: 20 });
   expect(oldMan).toEqual({ subjectId: "old-qin", name: "老秦", state: { at: "渡口" } });
+});
+
+test("tells what the chapter is about, however long ago it happened, and loses no wound among the facts", () => {
+  const knows = Object.fromEntries(Array.from({ length: 2_000 }, (_, at) => [`f${at}`, `老秦在渡口说起第${at}件旧事`]));
+  const state = {
+    belongings: { 铜胆灯: "埋在银杏树下", 船票: "过期了" },
+    knows: { 灯的下落: "银杏树底下埋着灯", ...knows },
+    condition: { 左手: "刀伤没有好" },
+  };
+  const subjects = [{ subjectId: "hero", state, issueCount: 0 }];
+  const [hero] = castStates({ subjects }, [card("old-qin", "老秦")], "老秦带他们回银杏树下取灯").subjects;
+  expect(hero?.state).toMatchObject({
+    belongings: state.belongings,
+    knows: { 灯的下落: "银杏树底下埋着灯", f1999: knows.f1999 },
+    condition: state.condition,
+    未列出的项数: 2_004 - 20,
+  });
 });

@@ -23,7 +23,7 @@ import { resolveEpisodeIndex } from "../episode-order";
 import { isValidInfoReleaseMap, isValidPromiseRegistry, readSceneGraph } from "../story-artifacts";
 import { fetchCognitionSnapshotViaTool, fetchWorldStateSnapshotsViaTool } from "../story-reads/world-reads";
 import { castCognition, castStates } from "./cast-states";
-import { chapterCast } from "./chapter-cast";
+import { chapterCast, planInWords } from "./chapter-cast";
 import { compileCharacterProgressions } from "./character-progressions";
 import { compileEmotionTarget } from "./emotion-target";
 import { compileInfoRelease } from "./information-release";
@@ -134,16 +134,17 @@ async function readCastStates(
     subjectCap: WORLD_SNAPSHOT_SUBJECT_CAP,
     before: resolveEpisodeIndex(episode_outlines, episodeId),
   };
+  const plan = planInWords(artifacts, episodeId, leaderBrief);
   const snapshots = (await fetchWorldStateSnapshotsViaTool(projectPath, storyTimes, cast)) ?? [];
   const states = new Map(
     storyTimes.flatMap((storyTime, at) => {
       const snapshot = snapshots[at];
-      return snapshot ? [[storyTime, castStates(snapshot, asset_cards)] as const] : [];
+      return snapshot ? [[storyTime, castStates(snapshot, asset_cards, plan)] as const] : [];
     }),
   );
   const cognition = await fetchCognitionSnapshotViaTool(projectPath, start, cast);
   artifacts[WORLD_STATE_KEY] = states.get(start);
-  artifacts[COGNITION_KEY] = cognition && castCognition(cognition, asset_cards);
+  artifacts[COGNITION_KEY] = cognition && castCognition(cognition, asset_cards, plan);
   return states;
 }
 
