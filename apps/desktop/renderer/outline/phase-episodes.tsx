@@ -1,5 +1,5 @@
 import type { EpisodeOutline, EpisodeUpdatePatch, OutlinePhase } from "@tessary/shared-contracts";
-import { memo, useDeferredValue, useState } from "react";
+import { memo, useDeferredValue, useMemo, useState } from "react";
 import { Button } from "../kit/button";
 import { classNames } from "../kit/class-names";
 import { Field } from "../kit/field";
@@ -91,7 +91,7 @@ interface EpisodeRowsProps {
   isLocked: boolean;
 }
 
-function EpisodeRows({ episodes, form, isLocked }: EpisodeRowsProps) {
+const EpisodeRows = memo(function EpisodeRows({ episodes, form, isLocked }: EpisodeRowsProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const lockedHint = isLocked && t("outline.episodesLockedHint");
   const isWhole = useDeferredValue(true, episodes.length <= ROWS_AT_FIRST);
@@ -136,7 +136,7 @@ function EpisodeRows({ episodes, form, isLocked }: EpisodeRowsProps) {
       })}
     </ul>
   );
-}
+});
 
 const FIELDS = [
   { name: "title", labelKey: "outline.episodeTitle", isLong: false },
@@ -163,23 +163,26 @@ function useEpisodeForm(): EpisodeFormState {
   const typed = useLatestFlush<EpisodeEdit>(({ episodeId, draft }) =>
     writeEpisodes((stored) => projectEpisodeUpdate(stored, episodeId, patchOf(draft))),
   );
-  return {
-    ...edited,
-    open({ id, title, purpose = "", summary = "", core_event = "", hook = "" }) {
-      typed.flush();
-      setEdited({ episodeId: id, draft: { title, purpose, summary, core_event, hook } });
-    },
-    close() {
-      typed.flush();
-      setEdited(undefined);
-    },
-    change(name, text) {
-      if (!edited) return;
-      const next = { ...edited, draft: { ...edited.draft, [name]: text } };
-      setEdited(next);
-      typed.hold(next);
-    },
-  };
+  return useMemo(
+    () => ({
+      ...edited,
+      open({ id, title, purpose = "", summary = "", core_event = "", hook = "" }) {
+        typed.flush();
+        setEdited({ episodeId: id, draft: { title, purpose, summary, core_event, hook } });
+      },
+      close() {
+        typed.flush();
+        setEdited(undefined);
+      },
+      change(name, text) {
+        if (!edited) return;
+        const next = { ...edited, draft: { ...edited.draft, [name]: text } };
+        setEdited(next);
+        typed.hold(next);
+      },
+    }),
+    [edited, typed],
+  );
 }
 
 /** An episode cannot be without a title: an emptied one stays as it was. */

@@ -1,4 +1,11 @@
-import { type OutlinePhase, outlineV2Schema } from "@tessary/shared-contracts";
+import {
+  type OutlinePhase,
+  outlineV2Schema,
+  type SceneGraph,
+  type SceneNode,
+  saysTheSame,
+} from "@tessary/shared-contracts";
+import { useDeferredValue } from "react";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
 import { oncePerValue } from "../store/creative-fields/once-per-value";
 import {
@@ -14,9 +21,18 @@ import { type VolumeBand, volumeBandsFromEpisodes } from "./volume-bands";
 
 // What the parts of the page derive from the stored fields, once for all of them.
 
-export const useSceneGraph = () => sceneGraphOf(useAppStore((state) => state.creativeFields.scene_graph));
+/** With all texts, for whoever edits them. */
+export const useStoredSceneGraph = () => sceneGraphOf(useAppStore((state) => state.creativeFields.scene_graph));
 
-export const useEpisodes = (): unknown => useAppStore((state) => state.creativeFields.episode_outlines);
+/**
+ * As it is drawn, which is without summaries. What is derived from thousands of scenes follows in steps of its own, so that
+ * nobody who types in one of them waits for it.
+ */
+export const useSceneGraph = () =>
+  useDeferredValue(useAppStore((state) => drawnGraph(sceneGraphOf(state.creativeFields.scene_graph))));
+
+export const useEpisodes = (): unknown =>
+  useDeferredValue(useAppStore((state) => state.creativeFields.episode_outlines));
 
 /** The layout of the causal half and of the minimap, with the rows and columns of both halves. */
 export function usePageLayout(): WorkbenchLayout {
@@ -47,6 +63,18 @@ function keepLatest<Given extends readonly unknown[], Result>(
     }
     return latest.result;
   };
+}
+
+/** The same object for as long as nothing but summaries changes. */
+const drawnGraph = keepLatest(
+  (graph: SceneGraph | undefined) => graph,
+  (previous, next) => (previous && next && isDrawnAlike(previous, next) ? previous : next),
+);
+
+function isDrawnAlike({ nodes: former, ...others }: SceneGraph, { nodes, ...nextOthers }: SceneGraph): boolean {
+  const isAlike = (scene: SceneNode, at: number) =>
+    scene === former[at] || saysTheSame({ ...scene, summary: undefined }, { ...former[at], summary: undefined });
+  return nodes.length === former.length && saysTheSame(others, nextOthers) && nodes.every(isAlike);
 }
 
 // After an edit, all cells that say what they said before are the same objects: of thousands of cards, few draw anew.

@@ -5,7 +5,7 @@ import sheet from "../../kit/popover.module.css";
 import { useI18n } from "../../locales/use-i18n";
 import { isComposing } from "../../shell/keys";
 import { useAppStore } from "../../store/use-app-store";
-import { useSceneGraph } from "../stored-structure";
+import { useStoredSceneGraph } from "../stored-structure";
 import { type SceneClicks, useSceneClicks } from "./click-anchor";
 import { SceneForm } from "./form";
 import { clampDragPosition, type PopoverPlace, placePopover, resolvePopoverBounds } from "./place-popover";
@@ -16,7 +16,7 @@ const close = () => useAppStore.getState().setSelectedNodeId(null);
 /** Everything about the selected scene, beside the place where it was clicked. */
 export function SceneEditPopover() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const graph = useSceneGraph();
+  const graph = useStoredSceneGraph();
   const selectedNodeId = useAppStore((state) => state.selectedNodeId);
   const scene = useMemo(() => graph?.nodes.find(({ id }) => id === selectedNodeId), [graph, selectedNodeId]);
   const isGone = graph !== undefined && selectedNodeId !== null && !scene;
