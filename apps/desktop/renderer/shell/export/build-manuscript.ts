@@ -1,6 +1,9 @@
 import type { ExportFormat, Manuscript } from "./manuscript-worker";
 import type { ManuscriptChapter } from "./markdown-manuscript";
 
+/** To hand over a long novel at once would take longer than the author's next key may wait. */
+const CHAPTERS_AT_ONCE = 200;
+
 /** Beside the page: a long novel takes seconds, and the window has to go on. */
 export function buildManuscript<Format extends ExportFormat>(
   format: Format,
@@ -11,6 +14,14 @@ export function buildManuscript<Format extends ExportFormat>(
     worker.onmessage = ({ data }) => resolve(data);
     worker.onerror = ({ message }) => reject(new Error(message || "The manuscript could not be put together"));
   });
-  worker.postMessage({ format, chapters });
-  return built.finally(() => worker.terminate());
+  const handOver = async () => {
+    for (let from = 0; from < chapters.length; from += CHAPTERS_AT_ONCE) {
+      worker.postMessage(chapters.slice(from, from + CHAPTERS_AT_ONCE));
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+    worker.postMessage(format);
+  };
+  return Promise.all([built, handOver()])
+    .then(([manuscript]) => manuscript)
+    .finally(() => worker.terminate());
 }

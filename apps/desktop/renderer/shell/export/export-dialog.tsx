@@ -12,7 +12,7 @@ import { collectChapters } from "./collect-chapters";
 import { downloadBlob, exportFilename } from "./download";
 import styles from "./export-dialog.module.css";
 import type { ExportFormat } from "./manuscript-worker";
-import { printableParts, printText } from "./print";
+import { printText } from "./print";
 
 const FORMATS: readonly ExportFormat[] = ["md", "txt", "docx", "pdf"];
 
@@ -82,13 +82,12 @@ async function exportManuscript(format: ExportFormat): Promise<boolean> {
   }
 }
 
-async function print(filename: string, chapters: readonly string[], locale: string): Promise<void> {
-  const parts = printableParts(chapters);
-  for (const [at, text] of parts.entries()) {
+async function print(filename: string, parts: readonly Blob[], locale: string): Promise<void> {
+  for (const [at, content] of parts.entries()) {
     const part = at + 1;
     const title = translate(locale, "export.title");
     const message = translate(locale, "export.nextPart", { part, total: parts.length });
     if (at > 0 && !(await requestConfirm({ title, message }))) return;
-    printText(parts.length === 1 ? filename : filename.replace(/\.pdf$/, `-${part}.pdf`), text);
+    printText(parts.length === 1 ? filename : filename.replace(/\.pdf$/, `-${part}.pdf`), await content.text());
   }
 }

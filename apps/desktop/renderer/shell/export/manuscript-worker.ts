@@ -1,6 +1,7 @@
 import { buildDocxPackage } from "./docx-package";
 import { buildMarkdownManuscript, type ManuscriptChapter } from "./markdown-manuscript";
 import { buildPlainTextManuscript, plainChapters } from "./plain-manuscript";
+import { printableParts } from "./print";
 
 const DOCX = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 
@@ -10,13 +11,18 @@ const FORMS = {
   txt: (chapters: readonly ManuscriptChapter[]) =>
     new Blob([buildPlainTextManuscript(chapters)], { type: "text/plain" }),
   docx: (chapters: readonly ManuscriptChapter[]) => new Blob([buildDocxPackage(chapters)], { type: DOCX }),
-  /** For printing, chapter by chapter. */
-  pdf: plainChapters,
+  /** What is printed at once. */
+  pdf: (chapters: readonly ManuscriptChapter[]) =>
+    printableParts(plainChapters(chapters)).map((part) => new Blob([part], { type: "text/plain" })),
 };
 
 export type ExportFormat = keyof typeof FORMS;
 export type Manuscript<Format extends ExportFormat> = ReturnType<(typeof FORMS)[Format]>;
 
-addEventListener("message", ({ data }: MessageEvent<{ format: ExportFormat; chapters: ManuscriptChapter[] }>) =>
-  postMessage(FORMS[data.format](data.chapters)),
-);
+const chapters: ManuscriptChapter[] = [];
+
+/** The chapters come first, some at a time, and then the format. */
+addEventListener("message", ({ data }: MessageEvent<ManuscriptChapter[] | ExportFormat>) => {
+  if (typeof data === "string") postMessage(FORMS[data](chapters));
+  else chapters.push(...data);
+});

@@ -1,6 +1,6 @@
 import { BETWEEN_CHAPTERS } from "./plain-manuscript";
 
-/** The browser takes 4 s to lay out a million characters on paper, and more than a minute for five millions. */
+/** The browser takes seconds to lay out a million characters on paper, in which the window does not answer. */
 const MAX_CHARS_PER_PRINT = 1_000_000;
 
 /** No part ends inside a chapter. */
@@ -37,10 +37,13 @@ export function printText(title: string, text: string): void {
   page.title = document.title = title;
   const style = page.createElement("style");
   style.textContent = PAPER;
-  const manuscript = page.createElement("pre");
-  manuscript.textContent = text;
   page.head.append(style);
-  page.body.append(manuscript);
+  // As one block, the browser would be minutes at it.
+  for (const line of text.split("\n")) {
+    const block = page.createElement("p");
+    block.textContent = `${line}\n`;
+    page.body.append(block);
+  }
   view.addEventListener("afterprint", () => {
     document.title = windowTitle;
     frame.remove();
@@ -50,6 +53,7 @@ export function printText(title: string, text: string): void {
 
 const PAPER = `
   @page { margin: 2rem; @top-center { content: ""; } }
-  body { margin: 0; }
-  pre { margin: 0; font-family: serif; line-height: 1.6; overflow-wrap: anywhere; white-space: pre-wrap; }
+  body { margin: 0; font-family: serif; line-height: 1.6; overflow-wrap: anywhere; white-space: pre-wrap; }
+  p { margin: 0; }
+  @media screen { body { display: none; } }
 `;
