@@ -110,3 +110,11 @@ it("tells in words what a child agent advises in JSON", () => {
     expect(document.body.textContent).toContain(words);
   expect(document.body.textContent).not.toContain("analysis");
 });
+
+it("says of a call that the end of the program has cut off that it was interrupted", () => {
+  const toolCalls = [{ id: "c", name: "write_chapter", arguments: "{}" }];
+  show(reply({ toolCalls }));
+  expect(text()).not.toContain("Interrupted");
+  show(reply({ toolCalls, settledHistory: true }));
+  expect(text()).toContain("Interrupted");
+});

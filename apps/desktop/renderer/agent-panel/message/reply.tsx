@@ -8,6 +8,7 @@ import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { MarkdownBlock } from "../../markdown/markdown-block";
 import { renderMarkdown } from "../../markdown/render-markdown";
+import { isProjectRunActive } from "../../store/agent/run-records";
 import { useAppStore } from "../../store/use-app-store";
 import { ChainDirectiveCard } from "../cards/chain-directive";
 import { parseChainDirectiveJson } from "../cards/chain-directive-json";
@@ -47,6 +48,8 @@ export function Reply({
   const directive = useMemo(() => (child ? parseChainDirectiveJson(child.rest) : undefined), [child]);
   const isRevealed = useRevealRequest(isStreaming);
   const pendingCalls = toolCalls.filter(({ id }) => !resolvedToolCallIds?.has(id));
+  // A call that was out when the program ended never gets an answer.
+  const areAbandoned = useAppStore((state) => message.settledHistory === true && !isProjectRunActive(state));
   return (
     <article className={styles.message}>
       <div className={styles.from}>
@@ -70,6 +73,7 @@ export function Reply({
           {pendingCalls.map(({ id, name }) => (
             <Badge key={id} icon={toolPresentation(name).icon}>
               {toolLabel(name, t)}
+              {areAbandoned && ` · ${t("agent.chainInterrupted")}`}
             </Badge>
           ))}
         </div>
