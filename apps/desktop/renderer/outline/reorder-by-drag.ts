@@ -30,6 +30,11 @@ export function useDragReorder<Item>(
       dragged.current = position;
       passed.current = undefined;
       event.dataTransfer.effectAllowed = "move";
+      // Its head alone: to take a picture of a volume with all its episodes would hold up the window.
+      const head = event.currentTarget.querySelector("header");
+      if (!head) return;
+      const { left, top, height } = head.getBoundingClientRect();
+      event.dataTransfer.setDragImage(head, event.clientX - left, Math.min(event.clientY - top, height));
     },
     onDragOver(event) {
       const from = dragged.current;

@@ -13,6 +13,7 @@ const RECENT_CHAPTERS = 3;
 
 /** The newest versions and chapters. */
 export function Activity({ t, versions }: { t: Lookup; versions: readonly CommitRecord[] }) {
+  const isRead = useAppStore((state) => state.projectDocumentHydrated);
   const chapters = useAppStore((state) => state.novelChapters);
   const recent = useMemo(
     () => chapters.toSorted((a, b) => b.sortOrder - a.sortOrder).slice(0, RECENT_CHAPTERS),
@@ -45,7 +46,7 @@ export function Activity({ t, versions }: { t: Lookup; versions: readonly Commit
           />
         ))}
       </div>
-      {versions.length + recent.length === 0 && <p className={styles.faint}>{t("overview.noActivity")}</p>}
+      {isRead && versions.length + recent.length === 0 && <p className={styles.faint}>{t("overview.noActivity")}</p>}
     </section>
   );
 }

@@ -60,15 +60,19 @@ const Figure = (props: FigureProps) => (
   </div>
 );
 
-const FigureText = ({ icon, value, label }: FigureProps) => (
-  <>
-    <b>{formatCount(value)}</b>
-    <span>
-      <Icon name={icon} />
-      {label}
-    </span>
-  </>
-);
+function FigureText({ icon, value, label }: FigureProps) {
+  // To read the plan of a long work takes seconds, in which it does not have "0 chapters".
+  const isRead = useAppStore((state) => state.projectDocumentHydrated);
+  return (
+    <>
+      <b>{value > 0 || isRead ? formatCount(value) : "–"}</b>
+      <span>
+        <Icon name={icon} />
+        {label}
+      </span>
+    </>
+  );
+}
 
 const SETTING_FIGURES = {
   character: { icon: "person", labelKey: "overview.characters" },

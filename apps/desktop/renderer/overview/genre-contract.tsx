@@ -20,6 +20,7 @@ export const PLAYBOOK_GENRE_QUICK_PICKS = ["玄幻仙侠", "都市职场", "言�
 export function GenreContract() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const brief = useAppStore((state) => recordOf(state.creativeFields.creative_brief));
+  const isRead = useAppStore((state) => state.projectDocumentHydrated);
   const commitments = recordsIn(brief?.commitments);
   return (
     <section className={styles.contract}>
@@ -38,7 +39,7 @@ export function GenreContract() {
           ))}
         </ul>
       ) : (
-        <p className={styles.faint}>{t("overview.contractCommitmentsEmpty")}</p>
+        isRead && <p className={styles.faint}>{t("overview.contractCommitmentsEmpty")}</p>
       )}
     </section>
   );

@@ -1,8 +1,10 @@
 import type { Lookup } from "../locales/translate";
+import { useAppStore } from "../store/use-app-store";
 import styles from "./overview.module.css";
 import type { WorldFacts } from "./summarize-world";
 
 export function WorldSummary({ t, world: { era, rules, locations } }: { t: Lookup; world: WorldFacts }) {
+  const isRead = useAppStore((state) => state.projectDocumentHydrated);
   const lines = [
     { label: t("overview.era"), text: era },
     { label: t("overview.rules"), text: rules.slice(0, 2).join(t("common.listSeparator")) },
@@ -20,7 +22,7 @@ export function WorldSummary({ t, world: { era, rules, locations } }: { t: Looku
           ))}
         </ul>
       ) : (
-        <p className={styles.faint}>{t("overview.noWorldSetting")}</p>
+        isRead && <p className={styles.faint}>{t("overview.noWorldSetting")}</p>
       )}
     </section>
   );
