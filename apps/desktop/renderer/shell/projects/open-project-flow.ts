@@ -3,6 +3,7 @@ import type { AppStore } from "../../store/app-store";
 import { baseName } from "../../store/project/project-paths";
 import type { ProjectRecord } from "../../store/project/project-record";
 import { saveFailure, showSaveFailure } from "../save-failure";
+import { pathExists } from "./refresh-projects";
 import { projectIdIfRegistered } from "./register-project";
 
 /** Lets the author pick a folder and opens it as a project. */
@@ -18,6 +19,17 @@ export async function openProjectFlow(store: AppStore): Promise<void> {
 
   const failure = saveFailure(store, await store.getState().openProject(project));
   if (failure !== undefined) showSaveFailure(store, failure);
+}
+
+/**
+ * Opens a project of the shelf. Answers false when its folder is gone, also since the shelf was refreshed: the whole work
+ * would look empty.
+ */
+export async function openListedProject(store: AppStore, { missing, ...project }: ProjectRecord): Promise<boolean> {
+  if (!((await pathExists(store.desktop, project.path)) ?? !missing)) return false;
+  const failure = saveFailure(store, await store.getState().openProject(project));
+  if (failure !== undefined) showSaveFailure(store, failure);
+  return true;
 }
 
 /** A folder without a document, or one whose document cannot be read, opens under its own name. */

@@ -9,9 +9,9 @@ import type { ProjectRecord } from "../../store/project/project-record";
 import { useAppStore } from "../../store/use-app-store";
 import { ContextMenu, type ContextMenuItem } from "../context-menu/context-menu";
 import { requestConfirm } from "../dialogs/request-confirm";
-import { saveFailure, showSaveFailure } from "../save-failure";
 import { changeName, deleteProject } from "./change-project";
 import { NewProjectDialog } from "./new-project-dialog";
+import { openListedProject } from "./open-project-flow";
 import { ProjectCard } from "./project-card";
 import { ProjectNameDialog } from "./project-name-dialog";
 import styles from "./projects-page.module.css";
@@ -43,7 +43,10 @@ export function ProjectsPage() {
     return refusal;
   }
 
-  async function askWhereItIs({ name, path }: ProjectRecord) {
+  async function openProject(project: ProjectRecord) {
+    if (await openListedProject(useAppStore, project)) return;
+    refresh();
+    const { name, path } = project;
     const picks = await requestConfirm({
       title: t("projects.folderMissingTitle", { name }),
       message: t("projects.folderMissingHint", { path }),
@@ -126,7 +129,7 @@ export function ProjectsPage() {
                 key={project.path}
                 project={project}
                 typeLabel={[t(kindOf(project)), placeAmong(projects, project)].filter(Boolean).join(" · ")}
-                onOpen={project.missing ? askWhereItIs : openProject}
+                onOpen={openProject}
                 onMenuRequest={(target, x, y) => setMenu({ project: target, x, y })}
                 contextActive={menu?.project.path === project.path}
               />
@@ -157,11 +160,6 @@ function kindOf({ missing, type }: ProjectRecord): string {
 function placeAmong(projects: readonly ProjectRecord[], { path, name }: ProjectRecord): string | undefined {
   const isAlone = projects.every((other) => other.name !== name || other.path === path);
   return isAlone ? undefined : normalizePath(path).split("/").slice(-2).join("/");
-}
-
-async function openProject(project: ProjectRecord) {
-  const failure = saveFailure(useAppStore, await useAppStore.getState().openProject(project));
-  if (failure !== undefined) showSaveFailure(useAppStore, failure);
 }
 
 interface NameDialogProps {

@@ -15,7 +15,7 @@ import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/sup
 import { useToastStore } from "../../store/toasts";
 import { changeName } from "./change-project";
 import { createProject } from "./create-project";
-import { openProjectFlow } from "./open-project-flow";
+import { openListedProject, openProjectFlow } from "./open-project-flow";
 import { currentProjects } from "./refresh-projects";
 
 let home: string;
@@ -139,7 +139,12 @@ it("keeps a project in sight whose folder another program has renamed, until it 
     return state().recentProjects.map(({ name, missing }) => (missing ? `${name}?` : name));
   };
   expect(await refresh()).toEqual(["乙", "甲"]);
+  const [, project] = state().recentProjects;
   renameSync(folderOf("甲"), folderOf("甲（旧稿）"));
+  expect([project && (await openListedProject(window.store, project)), state().currentProject?.name]).toEqual([
+    false,
+    "乙",
+  ]);
   expect(await refresh()).toEqual(["乙", "甲?"]);
   expect(await refresh()).toEqual(["乙", "甲?"]);
 

@@ -51,5 +51,5 @@ async function asStored(desktop: BrimelDesktop, project: ProjectRecord): Promise
 }
 
 /** Undefined when the question failed, as it does for a folder that the main process may not look into. */
-const pathExists = (desktop: BrimelDesktop, path: string): Promise<boolean | undefined> =>
+export const pathExists = (desktop: BrimelDesktop, path: string): Promise<boolean | undefined> =>
   desktop.pathExists(path).catch(() => undefined);
