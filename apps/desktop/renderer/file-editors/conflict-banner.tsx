@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Button } from "../kit/button";
 import { Notice } from "../kit/notice";
 import { useI18n } from "../locales/use-i18n";
-import type { FileTab } from "../store/file-tabs/file-tab";
+import { conflictTitle, type FileTab } from "../store/file-tabs/file-tab";
 import { useToastStore } from "../store/toasts";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./file-editor.module.css";
@@ -14,6 +14,7 @@ export function FileConflictBanner({ file }: { file: FileTab }) {
   const { path, name, externalState } = file;
   if (!externalState) return null;
   const isDeleted = externalState === "deleted";
+  const description = file.isOthersTextByAgent ? "fileEditor.agentChangedDesc" : "fileEditor.externalChangedDesc";
   const { reloadFile, saveFile, keepLocalVersion } = useAppStore.getState();
 
   const saveAnyway = async () => {
@@ -48,8 +49,8 @@ export function FileConflictBanner({ file }: { file: FileTab }) {
         </>
       }
     >
-      <strong>{t(isDeleted ? "fileEditor.externalDeletedTitle" : "fileEditor.externalChangedTitle")}</strong>
-      <span>{t(isDeleted ? "fileEditor.externalDeletedDesc" : "fileEditor.externalChangedDesc")}</span>
+      <strong>{t(conflictTitle(file))}</strong>
+      <span>{t(isDeleted ? "fileEditor.externalDeletedDesc" : description)}</span>
     </Notice>
   );
 }

@@ -1,5 +1,6 @@
 import { type Lookup, translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
+import { conflictTitle } from "../store/file-tabs/file-tab";
 import { baseName } from "../store/project/project-paths";
 import type { FlushResult } from "../store/project/project-slice";
 import { useToastStore } from "../store/toasts";
@@ -15,10 +16,9 @@ export function unsavedFiles({ getState }: Pick<AppStore, "getState">, paths: re
   const { openFiles, resolvedLocale } = getState();
   const t: Lookup = (key, values) => translate(resolvedLocale, key, values);
   const describe = (path: string) => {
-    const state = openFiles.find((tab) => tab.path === path)?.externalState;
-    if (!state) return baseName(path);
-    const reason = t(state === "deleted" ? "fileEditor.externalDeletedTitle" : "fileEditor.externalChangedTitle");
-    return t("fileEditor.notSavedBecause", { name: baseName(path), reason });
+    const tab = openFiles.find((file) => file.path === path);
+    if (!tab?.externalState) return baseName(path);
+    return t("fileEditor.notSavedBecause", { name: baseName(path), reason: t(conflictTitle(tab)) });
   };
   return paths.map(describe).join(", ");
 }

@@ -2,7 +2,9 @@ import { z } from "zod";
 import type { ToolDefinition } from "../contracts/tool";
 import { remoteToolProxy } from "../tools/define-tool";
 
-const chapterId = z.string().describe("Chapter identifier (filename without .md)");
+const chapterId = z
+  .string()
+  .describe("Chapter identifier (filename without .md); the number alone will do, such as 第37章");
 
 /** Reading, writing and rewriting chapters. */
 export const chapterTools: readonly ToolDefinition[] = [

@@ -1,5 +1,6 @@
 import {
   assetCardsSchema,
+  cardNames,
   collectRelevantDecisions,
   compileSettingPrefix,
   computePipelineStage,
@@ -83,12 +84,14 @@ export const loadOpenDecisionsForLeader = createBlockLoader("open decisions", ({
 
 /** Whether the characters whom episodes are to change have a planned growth. */
 export const loadArcCoverageForLeader = createBlockLoader("arc coverage", (project): ArcCoverage => {
-  const hasCharacterCards = countCharacterCards(assetCardsOf(project)) > 0;
+  const cards = assetCardsOf(project);
+  const names = cardNames(cards);
+  const hasCharacterCards = countCharacterCards(cards) > 0;
   const coverage = findArcCoverageGaps(project.growth_curve, episodesOf(project));
   const { totalCurves, characterIds, progressionsWithoutCurve: gaps } = coverage;
   return {
     totalCurves,
-    characterIds,
+    characterIds: characterIds.map((id) => names.get(id) ?? id),
     gapTop: gaps.slice(0, LISTED_FINDINGS),
     gapTotal: gaps.length,
     hasCharacterCards,

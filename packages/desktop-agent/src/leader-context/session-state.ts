@@ -49,7 +49,7 @@ export interface PipelineStage {
 }
 
 export interface ArcCoverage {
-  /** The characters that have a growth curve, and their number. */
+  /** The characters that have a growth curve, by name where they have a card, and their number. */
   characterIds: string[];
   totalCurves: number;
   gapTop: Pick<ArcProgressionGap, "message">[];

@@ -65,9 +65,12 @@ function takeOverFiles(
   const named = event.paths?.length ? event.paths : [event.path].filter(isFilledText);
   const paths = named.map((path) => pathInProject(path, projectPath));
   const isAnyFile = paths.length === 0;
+  // The watched folder tells of bursts; whoever writes for an agent names its one file.
+  const isByAgent = event.paths === undefined;
   const changed = new Set(paths.map((path) => `${projectPath}/${path}`));
   for (const { path } of store.getState().openFiles) {
-    if (changed.has(path) || (isAnyFile && path.startsWith(`${projectPath}/`))) void reconcileTab(store, path);
+    if (changed.has(path) || (isAnyFile && path.startsWith(`${projectPath}/`)))
+      void reconcileTab(store, path, isByAgent);
   }
   void followRenamedFiles(store, changed);
   if (isAnyFile) {

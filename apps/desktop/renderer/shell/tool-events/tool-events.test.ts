@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { makeSampleProject } from "../../../../../tests/support/sample-project";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
 import { registerEditorContentFlush } from "../../store/file-tabs/editor-flush";
+import { conflictTitle } from "../../store/file-tabs/file-tab";
 import { installProjectSubscription } from "../../store/project/project-subscription";
 import { useToastStore } from "../../store/toasts";
 import { handleToolEvent, TOOL_EVENT } from "./handle-tool-event";
@@ -97,13 +98,26 @@ it("takes over what somebody else wrote, and never what the author has typed ove
   writeFileSync(notes(), "别人的");
   changed("notes.md");
   await expect.poll(() => tab()?.externalState).toBe("changed");
-  expect(tab()?.content).toBe("新的一句");
+  expect(tab()).toMatchObject({ content: "新的一句", isOthersTextByAgent: false });
   unregister();
 
   state().keepLocalVersion(notes());
   rmSync(notes());
   changed(notes());
   await expect.poll(() => tab()?.externalState).toBe("deleted");
+});
+
+it("says that it was the agent who wrote over typed words, also where the disk was first to tell", async () => {
+  openNotes("旧");
+  state().updateFileContent(notes(), "我的");
+  writeFileSync(notes(), "Agent 的");
+  changed("notes.md");
+  await expect.poll(() => tab()?.externalState).toBe("changed");
+  tell({ type: "file:changed", projectPath: folder, path: "notes.md" });
+  await expect.poll(() => conflictTitle(tab()!)).toBe("fileEditor.agentChangedTitle");
+  changed("notes.md");
+  await expect.poll(() => reads.length).toBe(3);
+  expect(tab()).toMatchObject({ content: "我的", isOthersTextByAgent: true });
 });
 
 it("follows a file that another program has renamed, with the words typed there", async () => {

@@ -13,7 +13,7 @@ export interface DiskChanges {
    * Brings in a file that somebody else changed. `expectedSavedContent` is the tab's `savedContent` from before the file
    * was read: if it is another by now, the tab was saved meanwhile and `diskText` may be the older one.
    */
-  reconcileExternalFile(path: string, diskText: string, expectedSavedContent: string): void;
+  reconcileExternalFile(path: string, diskText: string, expectedSavedContent: string, isByAgent?: boolean): void;
   markExternalChange(path: string, state: "changed" | "deleted"): void;
   /** The author's text stays: the next save writes it. */
   keepLocalVersion(path: string): void;
@@ -39,7 +39,7 @@ export const createDiskChanges =
         copies.dropSettled();
       },
 
-      reconcileExternalFile(path, diskText, expectedSavedContent) {
+      reconcileExternalFile(path, diskText, expectedSavedContent, isByAgent = false) {
         flushPendingEditorContent();
         const former = get().openFiles.find((tab) => tab.path === path && tab.kind === "text");
         if (former && !isLengthened(former.savedContent, diskText)) keepFormerText(desktop, former);
@@ -48,7 +48,9 @@ export const createDiskChanges =
           // A tab that was brought back with unsaved words counts as saved what others have written.
           if (diskText === tab.savedContent && diskText !== tab.othersText) return withoutConflict(tab);
           const isUntouched = tab.savedContent === expectedSavedContent && !isUnsaved(tab);
-          return isUntouched || diskText === tab.content ? withDiskText(tab, diskText) : withConflict(tab, diskText);
+          return isUntouched || diskText === tab.content
+            ? withDiskText(tab, diskText)
+            : withConflict(tab, diskText, isByAgent);
         });
         copies.dropSettled();
         session.store();
@@ -67,9 +69,16 @@ export const createDiskChanges =
 const withoutConflict = (tab: FileTab): FileTab =>
   tab.externalState || tab.othersText !== undefined ? { ...tab, externalState: undefined, othersText: undefined } : tab;
 
-/** Who has decided for the own text is asked again only about another change. */
-const withConflict = (tab: FileTab, diskText: string): FileTab =>
-  tab.othersText === diskText ? tab : { ...tab, externalState: "changed", othersText: diskText };
+/**
+ * Who has decided for the own text is asked again only about another change. One that an agent made is also seen on the
+ * disk, before or after the agent tells of it.
+ */
+function withConflict(tab: FileTab, diskText: string, isByAgent: boolean): FileTab {
+  if (tab.othersText !== diskText) {
+    return { ...tab, externalState: "changed", othersText: diskText, isOthersTextByAgent: isByAgent };
+  }
+  return isByAgent ? { ...tab, isOthersTextByAgent: true } : tab;
+}
 
 /** Whether all of the former text is left, around one new passage. */
 function isLengthened(former: string, text: string): boolean {

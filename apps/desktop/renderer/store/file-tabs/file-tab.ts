@@ -38,6 +38,13 @@ export interface FileTab extends FileViewport {
   externalState?: "changed" | "deleted";
   /** What they have left on the disk, until the next save replaces it. Nothing for a deleted file. */
   othersText?: string;
+  isOthersTextByAgent?: boolean;
+}
+
+/** The text that says what others did to the file of a tab with an `externalState`. */
+export function conflictTitle({ externalState, isOthersTextByAgent }: FileTab): string {
+  if (externalState === "deleted") return "fileEditor.externalDeletedTitle";
+  return isOthersTextByAgent ? "fileEditor.agentChangedTitle" : "fileEditor.externalChangedTitle";
 }
 
 export const isUnsaved = (tab: FileTab): boolean => tab.kind === "text" && tab.content !== tab.savedContent;

@@ -24,6 +24,7 @@ function keepText(desktop: BrimelDesktop, path: string, text: string, isTyped = 
 export async function reconcileTab(
   { getState, desktop }: Pick<AppStore, "getState" | "desktop">,
   path: string,
+  isByAgent = false,
 ): Promise<void> {
   const isStillOpen = stillOpen(getState);
   if (isNeverText(path)) return;
@@ -49,7 +50,7 @@ export async function reconcileTab(
       asked = tab;
       continue;
     }
-    if (diskText !== null) getState().reconcileExternalFile(path, diskText, asked.savedContent);
+    if (diskText !== null) getState().reconcileExternalFile(path, diskText, asked.savedContent, isByAgent);
     // A tab may be there before its file.
     else if (isGone && textToReplace(tab) !== "") {
       keepFormerText(desktop, tab);

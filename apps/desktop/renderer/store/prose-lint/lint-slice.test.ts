@@ -117,7 +117,7 @@ it("shows a judgement that failed as degraded", async () => {
 });
 
 it.each([
-  ["engine-unavailable", "x", "lint 规则库装载失败，请重试或重装应用。"],
+  ["engine-unavailable", "x", "检查文字用的规则读不出来，稿子没有动过。请再试一次；还是不行，就重装应用。"],
   ["operation-failed", "磁盘已满", "操作失败：磁盘已满"],
   ["constructor", "", "操作失败：constructor"],
 ])("tells why the lint refused with %s", (error, message, text) => {

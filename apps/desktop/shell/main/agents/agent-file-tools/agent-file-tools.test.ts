@@ -132,7 +132,8 @@ it("searches the texts of the project line by line", async () => {
   write("cover.png", "\x89PNG\0第一章");
   write(".brimel/a.md", "第一章");
   write("node_modules/a.md", "第一章");
-  const searchHandler = createSearchHandler(createTextThreads(textThread.file));
+  const typedTexts = new Map<string, string>();
+  const searchHandler = createSearchHandler(createTextThreads(textThread.file), { typedTexts: () => typedTexts });
   const search = (params: Record<string, unknown>) => run(searchHandler, params);
   const chapter = join("chapters", "001.md");
 
@@ -148,8 +149,14 @@ it("searches the texts of the project line by line", async () => {
   for (const query of ["二章未到", "二+章没?未", "章{1}未", "(第|前)二", "[二]章", "第二章.*到$", "^第.章未"]) {
     expect((await search({ query })).output, query).toBe(`${chapter}:4: 第二章未到`);
   }
-  expect((await search({ query: "第", glob: "*.md", maxResults: 1 })).metadata.count).toBe(1);
+  expect(await search({ query: "第", glob: "*.md", maxResults: 1 })).toMatchObject({
+    output: expect.stringMatching(/# 第一章\n（后面还有，没有列完/),
+    metadata: { count: 1 },
+  });
   expect((await search({ query: "没有这句" })).output).toBe("未找到匹配的内容。");
+  typedTexts.set("chapters/001.md", "灯还没有存下来。");
+  expect((await search({ query: "还没有存" })).output).toBe(`${chapter}:1: 灯还没有存下来。`);
+  expect((await search({ query: "rain" })).output).toBe("未找到匹配的内容。");
 
   await expect(search({ query: "" })).rejects.toThrow("search: query must be a non-empty string");
   await expect(search({ query: "夜".repeat(1001) })).rejects.toThrow("search: query too long (max 1000 chars)");
@@ -160,7 +167,7 @@ it("gives up an expression that never comes to an end", async () => {
   write("a.md", `${"a".repeat(60)}!`);
   const soon = AbortSignal.timeout(300);
   const timeout = vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(soon);
-  const searchHandler = createSearchHandler(createTextThreads(textThread.file));
+  const searchHandler = createSearchHandler(createTextThreads(textThread.file), { typedTexts: () => new Map() });
   await expect(run(searchHandler, { query: "(a+)+$" })).rejects.toThrow("search: timed out");
   timeout.mockRestore();
 });

@@ -19,6 +19,7 @@ import { createStorySearchTools, type StorySearchToolsNeeds } from "../../story/
 import { createStorySyncTools, type StorySyncToolsNeeds } from "../../story/story-sync/sync-tools";
 import { createWorldTools, type WorldToolsNeeds } from "../../story/world-state/world-tools";
 import { createVersionTools, type VersionToolsNeeds } from "../../workspace/git-versioning/version-tools";
+import type { UnsavedTexts } from "../../workspace/project-files/unsaved-texts";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import { listFilesHandler } from "../agent-file-tools/list-files";
 import { createReadFileHandler } from "../agent-file-tools/read-file";
@@ -29,6 +30,7 @@ import { withSeenTexts } from "./seen-texts";
 export type ToolHandlerNeeds = {
   toolEvents: Pick<ToolEvents, "notifyUI">;
   textThreads: TextThreads;
+  unsavedTexts: Pick<UnsavedTexts, "typedTexts">;
 } & VersionToolsNeeds &
   WorldToolsNeeds &
   FieldUpdateToolsNeeds &
@@ -52,7 +54,7 @@ export function createToolHandlers(needs: ToolHandlerNeeds): ToolHandlers {
     ["read_file", createReadFileHandler(needs.unsavedTexts)],
     ["write_file", createWriteFileHandler(needs.toolEvents, needs.degradeMentionLedgerForChapterFile)],
     ["list_files", listFilesHandler],
-    ["search", createSearchHandler(needs.textThreads)],
+    ["search", createSearchHandler(needs.textThreads, needs.unsavedTexts)],
     ...createVersionTools(needs),
     ...createWorldTools(needs),
     ...createFieldUpdateTools(needs),

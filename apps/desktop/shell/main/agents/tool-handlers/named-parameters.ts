@@ -1,5 +1,6 @@
 import {
   cardAliases,
+  episodeIdsByChapter,
   errorMessage,
   findNamed,
   isFilledText,
@@ -201,13 +202,14 @@ async function inTurn(items: readonly unknown[], change: (item: unknown) => unkn
   return changed;
 }
 
-/** Those on disk, in the order of the book. */
+/** Those on disk, in the order of the book. The ledgers know them by their episodes. */
 function chaptersOf(projectDir: string, document: ProjectDocument | null): Named[] {
   const registered = new Map(document?.novel?.chapters.map((chapter) => [chapter.id, chapter]));
+  const episodeOf = episodeIdsByChapter(document ?? {});
   return listChapterIds(projectDir)
     .map((id) => ({ id, title: registered.get(id)?.title, place: registered.get(id)?.sort_order ?? registered.size }))
     .sort((one, other) => one.place - other.place)
-    .map(({ id, title }) => ({ id, names: [title ?? id] }));
+    .map(({ id, title }) => ({ id, names: [title ?? id, episodeOf.get(id)].filter(isFilledText) }));
 }
 
 /** Also characters that have a growth arc and no card. */
@@ -265,7 +267,7 @@ function storedSubjects({ projectRepository, worldStore }: NamedParameterNeeds, 
 }
 
 /** Without it, file names and stored subjects are still known. */
-async function readDocument(
+export async function readDocument(
   { projectDocuments, log }: NamedParameterNeeds,
   projectDir: string,
 ): Promise<ProjectDocument | null> {

@@ -283,6 +283,13 @@ it("finds what a model calls by its name, and refuses what it cannot find", asyn
   expect(await ask("query_cognition", { characterSubjectId: "宋文" })).toContain("宋闻（char-song-wen）");
 });
 
+it("says by name whom an answer has only the id of, and reads on from the ids of the ledgers", async () => {
+  const ask = async (toolId: string, params: object) => (await dispatcher()(call(toolId, params))).output;
+  expect(await ask("query_mentions", { episode_id: "第1章" })).toMatch(/（编号对应的名字：char-song-wen 宋闻.*）$/);
+  expect(await ask("query_world_slice", { withPatches: true })).toContain("char-song-wen 宋闻");
+  expect(await ask("chapter_read", { chapterId: "episode-0003" })).toContain("第三章");
+});
+
 it("understands the author's names in every tool that takes an id, also within actions", async () => {
   const ask = (toolId: string, params: object) => dispatcher()(call(toolId, params));
   const updates: [toolId: string, action: object, path: unknown[]][] = [

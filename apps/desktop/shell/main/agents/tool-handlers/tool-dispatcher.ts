@@ -3,7 +3,8 @@ import { assertProjectFolder } from "../../ground/path-safety/project-paths";
 import { withWaitingPlan } from "../../story/field-updates/waiting-plan";
 import { throwIfStopped } from "../../workspace/tool-calls/stopped-run";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
-import { type NamedParameterNeeds, withIds } from "./named-parameters";
+import { nameLegend, speaksInIds } from "./name-legend";
+import { type NamedParameterNeeds, readDocument, withIds } from "./named-parameters";
 
 export interface ToolExecuteRequest extends ToolCall {
   toolId: string;
@@ -33,7 +34,10 @@ export function createToolDispatcher({ handlers, allowedPaths, ...needs }: ToolD
       // What the handler wrote stays written, but a stopped run has no use for the reply.
       throwIfStopped(abort);
       const unknown = identified.unknown.map((name) => `「${name}」`).join("、");
-      return unknown ? { ...reply, output: `${reply.output}\n没有找到${unknown}，先照原样写下。` } : reply;
+      if (unknown) return { ...reply, output: `${reply.output}\n没有找到${unknown}，先照原样写下。` };
+      // Programs call without a conversation, and read no output.
+      if (sessionId === "" || !speaksInIds(toolId)) return reply;
+      return { ...reply, output: reply.output + nameLegend(reply.output, await readDocument(needs, projectDir)) };
     },
   };
 }

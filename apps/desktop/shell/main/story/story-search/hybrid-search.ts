@@ -70,7 +70,7 @@ export function createHybridSearch(needs: HybridSearchNeeds) {
     const { query, k, vectorsEach, logFields, filter, tags } = given;
     const { label, taskTypes } = index;
     const vector = await embedQuery(index, query);
-    const [phrase, ...words] = searchTerms(query);
+    const { phrase, words, characters } = searchTerms(query);
     const window = Math.max(k, SMALLEST_WINDOW);
     const findBy = (terms: readonly string[], withVector: Buffer | undefined): Hit[] => {
       const { sql, values } = buildRrfQuery(index, {
@@ -85,10 +85,11 @@ export function createHybridSearch(needs: HybridSearchNeeds) {
     };
     /** Where the query itself stands often enough, its single words are spared: they take longer. */
     const find = (withVector: Buffer | undefined): Hit[] => {
-      if (phrase === undefined) return findBy([], withVector);
+      if (phrase === "") return findBy([], withVector);
       const hits = findBy([phrase], withVector);
       const isEnough = words.length === 0 || hits.filter(({ ftsRank }) => ftsRank !== undefined).length >= k;
-      return isEnough ? hits : findBy([phrase, ...words], withVector);
+      const found = isEnough ? hits : findBy([phrase, ...words], withVector);
+      return found.length > 0 || characters.length === 0 ? found : findBy([phrase, ...characters], withVector);
     };
 
     let candidates: Hit[];
@@ -97,7 +98,7 @@ export function createHybridSearch(needs: HybridSearchNeeds) {
     } catch (error) {
       log.warn({ err: errorMessage(error), ...logFields }, `${label}: hybrid query failed`);
       // The vectors are the likelier cause, and without them there must still be something to search for.
-      if (!vector || phrase === undefined) throw error;
+      if (!vector || phrase === "") throw error;
       log.warn(logFields, `${label}: retrying FTS-only (vec arm dropped)`);
       candidates = find(undefined);
     }

@@ -6,6 +6,7 @@ import { type RegisteredProjectNeeds, registeredProjectId } from "../../workspac
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { createHybridSearch, type HybridSearchNeeds, type SearchableIndex } from "./hybrid-search";
 import { failedSearch, noHits, refuseSearch } from "./search-replies";
+import { CHAPTER_NUMBER } from "./search-terms";
 
 const TOOL_ID = "query_story";
 
@@ -64,7 +65,7 @@ export function queryStoryTool(needs: QueryStoryNeeds): [toolId: string, handler
         const hits = await searchTessary(projectId, query, { ...options, entryType });
         return {
           title: `${TOOL_ID}: ${cutText(query, 40)}`,
-          output: formatHitsForLlm(query, hits),
+          output: formatHitsForLlm(query, hits) + chapterNote(query),
           metadata: { count: hits.length, hits },
         };
       } catch (error) {
@@ -82,6 +83,12 @@ export function formatHitsForLlm(query: string, hits: readonly EntryHit[]): stri
   return hits
     .map((hit) => [renderHitHeader(hit), cutText(hit.bodyText, BODY_CAP), relevanceLine(hit)].join("\n"))
     .join("\n\n");
+}
+
+/** A search does not keep to one chapter. */
+function chapterNote(query: string): string {
+  const [chapter] = query.match(CHAPTER_NUMBER) ?? [];
+  return chapter ? `\n\n（检索不按章收窄。读${chapter}的原文用 chapter_read，chapterId 就写「${chapter}」。）` : "";
 }
 
 /** With the id that other tools ask for. Chapters and paragraphs are counted from 1, as the author does. */

@@ -11,21 +11,40 @@ const FUNCTION_WORDS = new Set(
 
 const segmenter = new Intl.Segmenter("zh", { granularity: "word" });
 
-/** What to search for: the query as a whole, then the words that say what it is about. */
-export function searchTerms(query: string): string[] {
+/** Passages hold no such numbers, and those of chapter 37 stand in 137 too. */
+export const CHAPTER_NUMBER = /第\s*[0-9０-９零〇一二两三四五六七八九十百千]+\s*[章回节]/g;
+
+export interface SearchTerms {
+  /** The query as a whole. */
+  phrase: string;
+  /** Those that say what it is about. */
+  words: string[];
+  /** Words of a single character. They say little, so they are looked for only where nothing else is found. */
+  characters: string[];
+}
+
+export function searchTerms(query: string): SearchTerms {
   const phrase = query
     .replace(/["*:\p{Cc}]/gu, " ")
     .replace(/\s+/g, " ")
     .trim();
-  return phrase === "" ? [] : [...new Set([phrase, ...contentWords(phrase).slice(0, MOST_WORDS)])];
+  const { words, characters } = contentWords(phrase.replace(CHAPTER_NUMBER, " "));
+  const distinct = (terms: readonly string[]) => [...new Set(terms)].filter((term) => term !== phrase);
+  return {
+    phrase,
+    words: distinct(words).slice(0, MOST_WORDS),
+    characters: distinct(characters).slice(0, MOST_WORDS),
+  };
 }
 
-/** Names that no dictionary has come in single characters. One alone says nothing. */
-function contentWords(phrase: string): string[] {
+/** Names that no dictionary has come in single characters, one behind the other. */
+function contentWords(phrase: string): Omit<SearchTerms, "phrase"> {
   const words: string[] = [];
+  const characters: string[] = [];
   let name = "";
   const endName = () => {
     if ([...name].length > 1) words.push(name);
+    else if (name !== "") characters.push(name);
     name = "";
   };
   for (const { segment, isWordLike } of segmenter.segment(phrase)) {
@@ -38,5 +57,5 @@ function contentWords(phrase: string): string[] {
     }
   }
   endName();
-  return words;
+  return { words, characters };
 }

@@ -151,7 +151,7 @@ it("finds names of two characters, and takes signs of a pattern as they are", as
   const hits = await find({ query: "苏晚" });
   expect(idsOf(hits)).toEqual(["su", "su-letter", "su-friend"]);
   expect(hits[0]).not.toHaveProperty("ftsRank");
-  for (const query of ["%", "_晚", "\\"]) expect(await find({ query })).toEqual([]);
+  for (const query of ["%", "_夜", "\\"]) expect(await find({ query })).toEqual([]);
   expect(await call("query_story", { query: "渡口" })).toMatchObject({
     output: '未找到与 "渡口" 相关的条目。',
     metadata: { count: 0, hits: [] },
@@ -165,6 +165,17 @@ it("finds what a question is about, and what holds all of its words first", asyn
   expect(idsOf(await find({ query: "柳条巷 钥匙" }))).toEqual(["key", "alley"]);
   expect(idsOf(await find({ query: "宋闻的师父是谁" }))).toEqual(["master"]);
   expect(await find({ query: "他是谁" })).toEqual([]);
+  addEntry(novel, "buried", "第八章", { body: "他把蓑衣埋了。" });
+  expect(idsOf(await find({ query: "埋在哪里？" }))).toEqual(["buried"]);
+});
+
+it("takes the number of a chapter for no word of its text, and says how to read the chapter", async () => {
+  addEntry(novel, "chapter-1937", "第1937章·段1", { body: "雨停了，灯灭了。" });
+  addEntry(novel, "chapter-38", "第38章·段1", { body: "雨伞丢了。" });
+  expect(idsOf(await find({ query: "第37章 雨伞" }))).toEqual(["chapter-38"]);
+  const { output } = await call("query_story", { query: "第37章 谁来了" });
+  expect(output).toContain("未找到");
+  expect(output).toMatch(/读第37章的原文用 chapter_read/);
 });
 
 it("answers each project with its own entries, under the ids that the project knows", async () => {

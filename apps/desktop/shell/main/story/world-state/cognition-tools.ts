@@ -10,7 +10,7 @@ import { z } from "zod";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
 import { listPatchesInTurns } from "./in-turns";
-import { jsonBlock, stateLabel, type WorldToolNeeds, worldTool } from "./world-tool";
+import { jsonBlock, stateBlock, stateLabel, type WorldToolNeeds, worldTool } from "./world-tool";
 
 export function createCognitionTools(needs: WorldToolNeeds): [toolId: string, handler: ToolHandler][] {
   const { worldStore } = needs;
@@ -29,10 +29,11 @@ export function createCognitionTools(needs: WorldToolNeeds): [toolId: string, ha
         const patches = worldStore.listWorldPatches(projectId, characterSubjectId, at, "cognitive");
         const cognition = getCognitionAtTime(patches, characterSubjectId, at);
         const isEmpty = Object.keys(cognition).length === 0;
+        const narrowing = "旧事可用 query_story 查原文。";
         const nothing = "_暂无认知状态数据（该角色在该 storyTime 前无认知轴 patches）。_";
         return {
           title: `query_cognition: ${characterSubjectId}`,
-          output: `## ${characterSubjectId} 在 ${stateLabel(at)} 的认知\n${isEmpty ? nothing : jsonBlock(cognition)}`,
+          output: `## ${characterSubjectId} 在 ${stateLabel(at)} 的认知\n${isEmpty ? nothing : stateBlock(cognition, narrowing)}`,
           metadata: { ok: true, characterSubjectId, at: at ?? null, cognition },
         };
       },

@@ -9,7 +9,7 @@ import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { fitsConversation, latestWithinBounds, MOST_OUTPUT_CHARACTERS } from "../../workspace/tool-calls/tool-replies";
 import { listLatestInTurns, listSlicesInTurns } from "./in-turns";
 import type { ListedSlice } from "./world-listings";
-import { jsonBlock, listedValue, type WorldToolNeeds, worldTool } from "./world-tool";
+import { listedValue, stateBlock, type WorldToolNeeds, worldTool } from "./world-tool";
 
 const TOO_MANY_PATCHES = "（补丁太多，没有全部随结果保存。可传 subjectIds、episodeId、axes 或 at 缩小范围。）";
 
@@ -87,7 +87,7 @@ export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, h
 }
 
 function formatStateOutput(subjectId: string, { state, issues }: FoldedState): string {
-  const output = `## ${subjectId} 当前状态\n${jsonBlock(state)}`;
+  const output = `## ${subjectId} 当前状态\n${stateBlock(state, "可传 attrs 只看需要的几项；旧事也可用 query_story 查原文。")}`;
   return issues.length === 0 ? output : `${output}\n\n_⚠️ ${issues.length} 条 reduce issue（详见 metadata.issues）_`;
 }
 

@@ -1,3 +1,4 @@
+import { isRecord, type ReducedState } from "@tessary/shared-contracts";
 import type { z } from "zod";
 import {
   type RegisteredProjectNeeds,
@@ -5,6 +6,7 @@ import {
   registeredProjectTool,
 } from "../../workspace/tool-calls/registered-project";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
+import { latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
 import type { WorldStore } from "./world-store";
 
 export interface WorldToolNeeds extends RegisteredProjectNeeds {
@@ -23,6 +25,22 @@ export function worldTool<Schema extends z.ZodType>(
 export const stateLabel = (at: number | undefined) => (at === undefined ? "最新" : `storyTime ${at}`);
 
 export const jsonBlock = (value: unknown) => `\`\`\`json\n${JSON.stringify(value, null, 2)}\n\`\`\``;
+
+/** What one subject is, has and knows. Of a life too long for a model, only the newest of each list. */
+export function stateBlock(state: ReducedState, narrowing: string): string {
+  const lists = Object.values(state).map((members) => (isRecord(members) ? Object.keys(members).length : 0));
+  const newest = (most: number) =>
+    Object.entries(state).map(([group, members]) => {
+      if (!isRecord(members)) return [group, members];
+      const entries = Object.entries(members);
+      return [group, Object.fromEntries(entries.slice(Math.max(0, entries.length - most)))];
+    });
+  return latestWithinBounds(
+    Array.from({ length: Math.max(0, ...lists) }),
+    ({ length }) => jsonBlock(Object.fromEntries(newest(length))),
+    narrowing,
+  );
+}
 
 const LONGEST_VALUE_CHARACTERS = 2000;
 

@@ -267,6 +267,15 @@ it("shows of many minds those that learnt something last", async () => {
   expect(metadata).toMatchObject({ characterCount: 90 });
 });
 
+it("tells of a long life what is newest, and all that is not many", async () => {
+  const knows = Array.from({ length: 60 }, (_, at) => patch("贺四", `/knows/f${at}`, "旧事".repeat(1_000)));
+  await write(1, [patch("贺四", "/belongings/灯", "埋在树下"), ...knows], { subjects: [character("贺四")] });
+  const output = await outputOf("query_world_state", { subjectId: "character:贺四" });
+  expect(output.length).toBeLessThan(60_000);
+  expect(output).toMatch(/埋在树下.*f59.*更早的 \d+ 项未列出。可传 attrs/s);
+  expect(output).not.toContain('"f0"');
+});
+
 it("tells a conversation of all subjects, as far as an answer can hold them", async () => {
   const ids = Array.from({ length: 40 }, (_, at) => `灯${at}`);
   const subjects = ids.map((id) => ({ id, type: "prop", firstSeenStoryTime: 1 }));

@@ -1,12 +1,12 @@
 import { TextLimitError } from "../../ground/text-thread/text-job";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
-import { type ProjectSearch, searchFilesJob } from "./search-files-job";
+import { type FileSearch, type ProjectSearch, searchFilesJob } from "./search-files-job";
 
 const MAX_QUERY_LENGTH = 1000;
-const DEFAULT_MAX_RESULTS = 50;
+export const DEFAULT_MAX_RESULTS = 50;
 const TIME_LIMIT_MS = 10_000;
 
-export interface FileSearchRequest {
+export interface FileSearchRequest extends Pick<FileSearch, "typedTexts"> {
   projectDir: string;
   /** A regular expression, in any letter case. */
   query: unknown;
@@ -17,9 +17,9 @@ export interface FileSearchRequest {
 
 /** The lines of a project's files that match. */
 export async function searchProjectFiles(textThreads: TextThreads, request: FileSearchRequest): Promise<ProjectSearch> {
-  const { projectDir, query, maxResults = DEFAULT_MAX_RESULTS, glob = "" } = request;
+  const { projectDir, query, maxResults = DEFAULT_MAX_RESULTS, glob = "", typedTexts } = request;
   assertQuery(query);
-  const search = { projectDir, query, nameEnd: glob.replace("*", ""), maxResults };
+  const search = { projectDir, query, nameEnd: glob.replace("*", ""), maxResults, typedTexts };
   try {
     return await textThreads.run(searchFilesJob, search, TIME_LIMIT_MS);
   } catch (error) {

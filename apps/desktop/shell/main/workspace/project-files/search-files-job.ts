@@ -13,6 +13,8 @@ export interface FileSearch {
   /** What the names of the files end in. */
   nameEnd: string;
   maxResults: number;
+  /** By path: texts that are searched in place of what their files hold. */
+  typedTexts?: ReadonlyMap<string, string>;
 }
 
 export interface ProjectSearch {
@@ -27,16 +29,16 @@ export interface ProjectSearch {
  */
 export const searchFilesJob: TextJob<FileSearch, ProjectSearch> = {
   name: "search files",
-  *answers({ projectDir, query, nameEnd, maxResults }) {
+  *answers({ projectDir, query, nameEnd, maxResults, typedTexts }) {
     const expression = new RegExp(query, "i");
     const phrase = findNeededPhrase(query);
     const search: ProjectSearch = { results: [], skipped: 0 };
     const { results } = search;
     for (const file of filesBelow(projectDir, projectDir, nameEnd, search)) {
       if (results.length >= maxResults) break;
-      const text = readSearchableText(file, phrase);
-      if (text === undefined) continue;
       const path = relative(projectDir, file);
+      const text = typedTexts?.get(path.replaceAll("\\", "/")) ?? readSearchableText(file, phrase);
+      if (text === undefined) continue;
       for (const [at, line] of text.split("\n").entries()) {
         const match = expression.exec(line);
         if (match) results.push({ path, line: at + 1, ...foundIn(line, match) });

@@ -133,21 +133,29 @@ export function createUnsavedTexts(
     ...new Set([folderOf(projectDir), byPath(projectDir), folderAtHome(projectDir)]),
   ];
 
+  /** By path: what the author has typed into files that nobody else has changed since. */
+  const typedTexts = (projectDir: string): Map<string, string> => {
+    try {
+      const typed = new Map(
+        foldersOf(projectDir)
+          .flatMap(textsIn)
+          .map(({ path, text }) => [path, text]),
+      );
+      return new Map([...typed].filter(([path]) => isFileUntouched(projectDir, path)));
+    } catch (error) {
+      log.warn({ err: errorMessage(error) }, "the saved texts stand for what may have been typed since");
+      return new Map();
+    }
+  };
+
   return {
     keep,
 
+    typedTexts,
+
     /** What the author has typed into a file since they last saved it, as long as nobody else has changed the file. */
-    typedInto(projectDir: string, file: string): string | undefined {
-      const path = pathInProject(projectDir, file);
-      try {
-        const copies = foldersOf(projectDir).flatMap(textsIn);
-        const copy = copies.findLast((kept) => kept.path === path);
-        return copy && isFileUntouched(projectDir, path) ? copy.text : undefined;
-      } catch (error) {
-        log.warn({ path, err: errorMessage(error) }, "the saved text stands for what may have been typed since");
-        return undefined;
-      }
-    },
+    typedInto: (projectDir: string, file: string): string | undefined =>
+      typedTexts(projectDir).get(pathInProject(projectDir, file)),
 
     /** What a window that ended without a word has left. */
     list(projectDir: string): UnsavedText[] {
