@@ -100,6 +100,12 @@ test("the reviewer of a long novel gets what concerns the chapter", () => {
   expect(variables.emotionCurve!.length).toBeLessThan(20_000);
   expect(read("researchBrief")).toEqual({ plan: "从雨夜写起" });
   expect([variables.lintReport, variables.worldStateContext, variables.briefIntent]).toEqual(['""', '""', "{}"]);
+
+  const stateAtT = { at: 3, subjects: [{ subjectId: "贺四", state: { 左手: "刀伤" } }] };
+  const told = (chapter_brief: object) =>
+    buildReaderAuditVars({ artifacts: { ...artifacts, chapter_brief, world_state_snapshot: stateAtT } });
+  expect(told({ plotPoints: [{ stateAtT }] }).worldStateContext).not.toContain("刀伤");
+  expect(told({ goal: "" }).worldStateContext).toContain("刀伤");
 });
 
 test("a lint report shrinks to its most frequent rules", () => {

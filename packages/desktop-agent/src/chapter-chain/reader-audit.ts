@@ -119,12 +119,16 @@ export function buildReaderAuditVars(
   const scenes = scenesForPrompt(scenesOfEpisode(sceneGraph, episodeId), artifacts.asset_cards);
   const promises = isValidPromiseRegistry(artifacts.promise_registry) ? artifacts.promise_registry : undefined;
   const sceneIds = new Set(scenes.map(({ id }) => id));
+  const briefIntent = JSON.stringify(artifacts.chapter_brief ?? {});
+  const worldState = jsonOrEmpty(artifacts.world_state_snapshot);
+  const isInBrief = artifacts.world_state_snapshot !== undefined && briefIntent.includes(worldState);
   return {
     draftText,
     l1Hotspots: JSON.stringify(measureProse({ draftText, sceneGraph, episodeId }, tools)),
     storyPlan: JSON.stringify(scenes),
-    briefIntent: JSON.stringify(artifacts.chapter_brief ?? {}),
-    worldStateContext: jsonOrEmpty(artifacts.world_state_snapshot),
+    briefIntent,
+    // The brief tells it too, unless it had to be shortened.
+    worldStateContext: isInBrief ? "就是任务卡里第一场的 stateAtT" : worldState,
     promiseLedger: JSON.stringify(filterPromiseRegistryForChapter(promises, episodeId, sceneIds)),
     cognitionContext: jsonOrEmpty(artifacts.cognition_snapshot),
     presenceContext: jsonOrEmpty(latestPresenceSignals(artifacts.presence_signal)),

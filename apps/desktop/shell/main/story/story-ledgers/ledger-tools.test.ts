@@ -141,6 +141,17 @@ it("shows a model the promises that the story dealt with last", async () => {
   expect(shown.promises.map(({ id }: { id: string }) => id)).toEqual(ids.slice(0, shown.promises.length));
   expect(shown.beats).toHaveLength(shown.promises.length);
   expect(note).toContain(`更早的 ${400 - shown.promises.length} 项未列出。可传 sceneId 或 episodeId 缩小范围。`);
+
+  const kept = ids.map((id, at) => (at === 7 ? promise(id) : { ...promise(id), status: "abandoned" }));
+  plan({
+    promise_registry: promiseRegistrySchema.parse({
+      promises: kept,
+      beats: ids.map((id) => ({ ...promiseBeat(id, id), id })),
+    }),
+  });
+  const [owed = "", rest] = (await call("query_promise", {})).output.split("\n（");
+  expect(JSON.parse(owed).promises).toMatchObject([{ id: "灯7" }]);
+  expect(rest).toContain("另有 399 条已了结");
 });
 
 it("records the audits of arcs, and lists the latest of each", async () => {

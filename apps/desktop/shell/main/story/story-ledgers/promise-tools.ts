@@ -10,7 +10,7 @@ import {
 import { z } from "zod";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
-import { latestWithinBounds, refusal } from "../../workspace/tool-calls/tool-replies";
+import { latestWithinBounds, MOST_OUTPUT_CHARACTERS, refusal } from "../../workspace/tool-calls/tool-replies";
 import { type ActionListTool, actionListTool } from "../field-updates/action-list-tool";
 import type { ProjectedFieldNeeds } from "../field-updates/projected-field";
 import { byReadingOrder } from "../field-updates/reading-order";
@@ -88,25 +88,33 @@ function selectPromises(
   return { promises: promises.filter(({ id }) => owners.has(id)), beats: matching };
 }
 
-/** Each promise with all its beats. Where there are too many, the open ones that the story dealt with last. */
+/** Each promise with all its beats. Of a ledger too long for one answer, those that the story still owes. */
 function latestPromises({ promises, beats }: Promises, graph: SceneGraph | undefined): string {
   const told = byReadingOrder(beats, ({ sceneRef }) => sceneRef, graph).map(({ promiseId }) => promiseId);
   const lastTold = new Map(told.map((promiseId, place) => [promiseId, place]));
   const ids = [...new Set([...promises.map(({ id }) => id), ...told])];
   const open = new Set(promises.filter(({ status }) => status === "open").map(({ id }) => id));
-  return latestWithinBounds(
-    ids.sort(
+  const write = (kept: readonly string[]) => {
+    const shown = new Set(kept);
+    const whole = {
+      promises: promises.filter(({ id }) => shown.has(id)),
+      beats: beats.filter(({ promiseId }) => shown.has(promiseId)),
+    };
+    return JSON.stringify(whole, null, 2);
+  };
+  const isTooLong = open.size > 0 && open.size < ids.length && write(ids).length > MOST_OUTPUT_CHARACTERS;
+  const listed = isTooLong ? ids.filter((id) => open.has(id)) : ids;
+  const list = latestWithinBounds(
+    listed.sort(
       (one, other) =>
         Number(open.has(one)) - Number(open.has(other)) || (lastTold.get(one) ?? -1) - (lastTold.get(other) ?? -1),
     ),
-    (kept) => {
-      const shown = new Set(kept);
-      const whole = {
-        promises: promises.filter(({ id }) => shown.has(id)),
-        beats: beats.filter(({ promiseId }) => shown.has(promiseId)),
-      };
-      return JSON.stringify(whole, null, 2);
-    },
-    "可传 sceneId 或 episodeId 缩小范围。",
+    write,
+    NARROWING,
   );
+  return isTooLong
+    ? `${list}\n（还欠着读者的都在这里；另有 ${ids.length - open.size} 条已了结，没有列出。${NARROWING}）`
+    : list;
 }
+
+const NARROWING = "可传 sceneId 或 episodeId 缩小范围。";
