@@ -101,6 +101,16 @@ await measureWork(
 await measureWork("quick open", 50, () => page.keyboard.press("Control+p"));
 await measureWork("a key in quick open", 16, () => page.keyboard.type("第一章"), 3);
 
+await page.keyboard.press("Escape");
+await button("File").click();
+await page.getByRole("menuitem", { name: "Export" }).click();
+const exporting = page.getByRole("dialog", { name: "Export" });
+await exporting.getByText("PDF", { exact: true }).click();
+await measureWork("the book ready to print", 200, async () => {
+  await exporting.getByRole("button", { name: "Download" }).click();
+  await exporting.waitFor({ state: "detached", timeout: 60_000 });
+});
+
 // The same text in a page that holds nothing else tells what of a key is the browser's own.
 await page.evaluate(
   ([text = "", count = 0]) => {

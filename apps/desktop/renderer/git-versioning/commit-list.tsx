@@ -26,7 +26,7 @@ interface CommitListProps {
   t: Lookup;
   commits: readonly CommitRecord[];
   history: StoreApi<VersionHistory>;
-  onRestore: (oid: string) => void;
+  onRestore: (oid: string) => Promise<unknown>;
   onBranch: (oid: string) => void;
 }
 
@@ -37,6 +37,7 @@ export function CommitList({ t, commits, history, onRestore, onBranch }: CommitL
   const selected = useStore(history, (state) => state.selected);
   const changedFiles = useStore(history, (state) => state.changedFiles);
   const [hoveredCol, setHoveredCol] = useState<number>();
+  const [restored, setRestored] = useState<string>();
 
   return (
     <>
@@ -70,7 +71,12 @@ export function CommitList({ t, commits, history, onRestore, onBranch }: CommitL
                 <IconButton
                   icon="settings_backup_restore"
                   label={t("timeline.restoreVersion")}
-                  onClick={() => onRestore(oid)}
+                  busy={oid === restored}
+                  onClick={async () => {
+                    setRestored(oid);
+                    await onRestore(oid);
+                    setRestored(undefined);
+                  }}
                 />
                 <IconButton icon="fork_right" label={t("timeline.createBranchFrom")} onClick={() => onBranch(oid)} />
               </span>

@@ -94,7 +94,7 @@ function Timeline({ projectPath, t }: { projectPath: string; t: Lookup }) {
         t={t}
         commits={commits}
         history={history}
-        onRestore={(oid) => void changes.restoreVersion(oid)}
+        onRestore={changes.restoreVersion}
         onBranch={setBranchStart}
       />
     </SidePanel>
