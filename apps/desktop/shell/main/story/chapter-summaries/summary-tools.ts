@@ -15,7 +15,7 @@ import { fitsConversation, latestWithinBounds } from "../../workspace/tool-calls
 import type { StoryIndex } from "../story-index/story-index";
 import type { ChapterSummary } from "../world-state/chapter-summaries";
 import type { WorldStore } from "../world-state/world-store";
-import { listedValue, worldTool } from "../world-state/world-tool";
+import { listedState, worldTool } from "../world-state/world-tool";
 import { type MaterializeNeeds, materializeChapterSummaryCore } from "./materialize";
 
 export interface SummaryToolsNeeds extends RegisteredProjectNeeds, MaterializeNeeds {
@@ -214,10 +214,7 @@ function onceEach<Item>(write: (item: Item) => string): (item: Item) => string {
 
 function contentLine({ summary, endState }: SummaryContent): string {
   const { episodeId } = summary;
-  if (endState) {
-    const members = Object.entries(endState.state).map(([member, value]) => [member, listedValue(value)]);
-    return JSON.stringify({ episodeId, ...endState, state: Object.fromEntries(members) });
-  }
+  if (endState) return JSON.stringify({ episodeId, ...endState, state: listedState(endState.state) });
   const { synopsis, storyTimeStart, storyTimeEnd, relationshipChanges, foreshadowChanges } = summary;
   const { newEntities, openPromises, nextChapterPayoffs } = summary;
   return JSON.stringify({

@@ -10,7 +10,7 @@ import { z } from "zod";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
 import { listPatchesInTurns } from "./in-turns";
-import { jsonBlock, stateBlock, stateLabel, type WorldToolNeeds, worldTool } from "./world-tool";
+import { jsonBlock, outdatedNote, stateBlock, stateLabel, type WorldToolNeeds, worldTool } from "./world-tool";
 
 export function createCognitionTools(needs: WorldToolNeeds): [toolId: string, handler: ToolHandler][] {
   const { worldStore } = needs;
@@ -33,7 +33,7 @@ export function createCognitionTools(needs: WorldToolNeeds): [toolId: string, ha
         const nothing = "_暂无认知状态数据（该角色在该 storyTime 前无认知轴 patches）。_";
         return {
           title: `query_cognition: ${characterSubjectId}`,
-          output: `## ${characterSubjectId} 在 ${stateLabel(at)} 的认知\n${isEmpty ? nothing : stateBlock(cognition, narrowing)}`,
+          output: `## ${characterSubjectId} 在 ${stateLabel(at)} 的认知\n${isEmpty ? nothing : stateBlock(cognition, narrowing) + outdatedNote(worldStore, projectId)}`,
           metadata: { ok: true, characterSubjectId, at: at ?? null, cognition },
         };
       },
@@ -59,7 +59,7 @@ export function createCognitionTools(needs: WorldToolNeeds): [toolId: string, ha
           output:
             characterCount === 0
               ? `storyTime ${storyTime} 前无角色认知数据。`
-              : `## storyTime ${storyTime} 的角色认知图\n${latestMinds(cognition, patches)}`,
+              : `## storyTime ${storyTime} 的角色认知图\n${latestMinds(cognition, patches)}${outdatedNote(worldStore, projectId)}`,
           metadata: { ok: true, at: storyTime, characterCount, cognition },
         };
       },

@@ -9,7 +9,7 @@ import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { fitsConversation, latestWithinBounds, MOST_OUTPUT_CHARACTERS } from "../../workspace/tool-calls/tool-replies";
 import { listLatestInTurns, listSlicesInTurns } from "./in-turns";
 import type { ListedSlice } from "./world-listings";
-import { listedValue, stateBlock, type WorldToolNeeds, worldTool } from "./world-tool";
+import { listedValue, outdatedNote, stateBlock, type WorldToolNeeds, worldTool } from "./world-tool";
 
 const TOO_MANY_PATCHES = "（补丁太多，没有全部随结果保存。可传 subjectIds、episodeId、axes 或 at 缩小范围。）";
 
@@ -26,7 +26,7 @@ export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, h
         const asked = { subjectId, at: at ?? null, attrs: attrs ?? null };
         return {
           title: `query_world_state: ${subjectId}`,
-          output: formatStateOutput(subjectId, { state, issues }),
+          output: formatStateOutput(subjectId, { state, issues }) + outdatedNote(worldStore, projectId),
           metadata: { ok: true, ...asked, state, issues, issueCount: issues.length },
         };
       },

@@ -12,7 +12,7 @@ import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-han
 import { MOST_OUTPUT_CHARACTERS } from "../../workspace/tool-calls/tool-replies";
 import { listPatchesInTurns } from "./in-turns";
 import type { WorldStore } from "./world-store";
-import { jsonBlock, stateLabel, type WorldToolNeeds, worldTool } from "./world-tool";
+import { jsonBlock, listedState, outdatedNote, stateLabel, type WorldToolNeeds, worldTool } from "./world-tool";
 
 /** A pure read: nothing is stored of what it folds. */
 export function createSnapshotTool(needs: WorldToolNeeds): [toolId: string, handler: ToolHandler] {
@@ -59,7 +59,7 @@ const PROJECTIONS: Readonly<Record<"state" | "cognition" | "presence", Projectio
     }
     return {
       title: `build_world_snapshot (${snapshots.length} snapshot(s))`,
-      output: blocks.join("\n\n"),
+      output: blocks.join("\n\n") + (isConversation ? outdatedNote(worldStore, projectId) : ""),
       metadata: { ok: true, projection: "state", count: snapshots.length, snapshots },
     };
   },
@@ -127,7 +127,8 @@ async function tellAll(
   for (let place = 0; place < ids.length; place += SUBJECTS_A_TURN) {
     const subjectIds = ids.slice(place, place + SUBJECTS_A_TURN);
     const { subjects } = worldStore.buildWorldSnapshotCheckpointed(projectId, at, { subjectIds, attrs, before });
-    for (const subject of subjects) {
+    for (const { state, ...told } of subjects) {
+      const subject = { ...told, state: listedState(state) };
       characters += subjectLine(subject).length + 1;
       if (characters > mostCharacters) return { snapshot, leftOut: ids.length - ids.indexOf(subject.subjectId) };
       snapshot.subjects.push(subject);

@@ -1,4 +1,4 @@
-import { isRecord, type ReducedState } from "@tessary/shared-contracts";
+import { formatIdList, isRecord, type ReducedState } from "@tessary/shared-contracts";
 import type { z } from "zod";
 import {
   type RegisteredProjectNeeds,
@@ -42,10 +42,25 @@ export function stateBlock(state: ReducedState, narrowing: string): string {
   );
 }
 
+const LISTED_CHAPTERS = 5;
+
+/** What the author has rewritten stands in the ledgers as it was, until the chapter is read again. */
+export function outdatedNote(worldStore: Pick<WorldStore, "listSummaryStates">, projectId: string): string {
+  const outdated = [...worldStore.listSummaryStates(projectId)].flatMap(([id, { isOutdated }]) =>
+    isOutdated ? [id] : [],
+  );
+  if (outdated.length === 0) return "";
+  const chapters = formatIdList(outdated, LISTED_CHAPTERS, "章");
+  return `\n（有的章改写过，账上记的还是旧文：${chapters}。用到那里的事，先用 chapter_read 核对。）`;
+}
+
 const LONGEST_VALUE_CHARACTERS = 2000;
 
 /** For a list of many values, of which one must not crowd out the others. */
-export function listedValue(value: unknown): unknown {
+export function listedValue<Value>(value: Value): Value | string {
   const isLong = value !== undefined && JSON.stringify(value).length > LONGEST_VALUE_CHARACTERS;
   return isLong ? "（太长，可用 query_world_state 的 attrs 单独查）" : value;
 }
+
+export const listedState = (state: ReducedState): ReducedState =>
+  Object.fromEntries(Object.entries(state).map(([group, members]) => [group, listedValue(members)]));

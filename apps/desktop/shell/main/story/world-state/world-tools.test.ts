@@ -4,6 +4,7 @@ import { join } from "node:path";
 import {
   type AssetCard,
   assetCardSchema,
+  type ChapterStateSummary,
   recordsIn,
   type WorldPatchInput,
   type WorldStateSnapshot,
@@ -276,6 +277,17 @@ it("tells of a long life what is newest, and all that is not many", async () => 
   expect(output).not.toContain('"f0"');
 });
 
+it("warns of facts from a chapter that has been rewritten since", async () => {
+  await write(1, [patch("贺四", "/belongings/灯", "埋在树下")], { subjects: [character("贺四")] });
+  const summary = {} as ChapterStateSummary;
+  const row = { episodeId: "ep1", episodeIndex: 0, storyTimeEnd: 1, summary, tokenEstimate: 0, truncated: false };
+  ledger.worldStore.upsertChapterSummary(ledger.projectId, { ...row, patchRowidHigh: 1 });
+  const ask = () => outputOf("query_world_state", { subjectId: "character:贺四" });
+  expect(await ask()).not.toContain("ep1");
+  ledger.worldStore.markSummaryOutdated(ledger.projectId, "ep1");
+  expect(await ask()).toMatch(/埋在树下.*改写过.*ep1.*chapter_read/s);
+});
+
 it("tells a conversation of all subjects, as far as an answer can hold them", async () => {
   const ids = Array.from({ length: 40 }, (_, at) => `灯${at}`);
   const subjects = ids.map((id) => ({ id, type: "prop", firstSeenStoryTime: 1 }));
@@ -291,7 +303,9 @@ it("tells a conversation of all subjects, as far as an answer can hold them", as
   };
   expect((await tell(10)).count).toBe(40);
   expect((await tell(10, "")).count).toBe(12);
-  const { count = 0, output } = await tell(3000);
+  // One that is too long is named, and crowds out no others.
+  expect((await tell(3000)).count).toBe(40);
+  const { count = 0, output } = await tell(1900);
   expect(count).toBeGreaterThan(12);
   expect(output.length).toBeLessThan(60_000);
   expect(output).toContain(`还有 ${40 - count} 个主体未列出。`);
