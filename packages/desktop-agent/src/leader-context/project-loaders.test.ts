@@ -5,6 +5,7 @@ import { dump } from "js-yaml";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import {
   loadArcCoverageForLeader,
+  loadManuscriptForLeader,
   loadOpenDecisionsForLeader,
   loadPipelineStageForLeader,
   loadSettingCoverageForLeader,
@@ -65,6 +66,20 @@ test("names stale fields in their usual order", async () => {
   const stale = await loadStaleFieldsForLeader(project({ field_metadata }));
   expect(stale).toEqual({ staleFields: ["asset_cards", "scene_graph"], total: 2 });
   expect(await loadStaleFieldsForLeader(project({ field_metadata: [] }))).toEqual({ staleFields: [], total: 0 });
+});
+
+test("tells how far the book is written, and what comes next", async () => {
+  const episode_outlines = ["雨夜", "渡口", "银杏树下"].map((title, index) => ({ id: `ep-${index}`, index, title }));
+  const chapter = (id: string, sort_order: number) => ({ id, title: id, sort_order, sections: [] });
+  const planned = { ...chapter("第3章", 2), word_count: 0 };
+  const novel = { chapters: [chapter("第1章 雨夜", 0), chapter("第2章 渡口", 1), planned] };
+  expect(await loadManuscriptForLeader(project({ episode_outlines, novel }))).toEqual({
+    chapterCount: 2,
+    last: "第2章 渡口",
+    next: { episodeId: "ep-2", name: "第3章 银杏树下" },
+  });
+  expect(await loadManuscriptForLeader(project({ novel }))).toEqual({ chapterCount: 2, last: "第2章 渡口" });
+  expect(await loadManuscriptForLeader(project({ episode_outlines, novel: { chapters: [planned] } }))).toBeNull();
 });
 
 test("a damaged field takes away only the findings that rest on it", async () => {

@@ -1,6 +1,7 @@
 import {
   assetCardsSchema,
   cardNames,
+  chaptersByEpisode,
   collectRelevantDecisions,
   compileSettingPrefix,
   computePipelineStage,
@@ -12,6 +13,8 @@ import {
   findArcCoverageGaps,
   findSettingCoverageGaps,
   isRecord,
+  namedEpisodes,
+  novelSchema,
   readGrowthCurveSkipCount,
   recordOf,
   type SceneGraphIssue,
@@ -21,7 +24,7 @@ import {
 } from "@tessary/shared-contracts";
 import { logger } from "../runs/logger";
 import { checkedField, checkedList, createBlockLoader, oncePerProject, rawList } from "./block-loader";
-import type { ArcCoverage, PipelineStage } from "./session-state";
+import type { ArcCoverage, Manuscript, PipelineStage } from "./session-state";
 
 const LISTED_FINDINGS = 5;
 const LISTED_DECISIONS = 3;
@@ -80,6 +83,28 @@ export const loadOpenDecisionsForLeader = createBlockLoader("open decisions", ({
   const decisions = stored.flatMap((decision) => storyDecisionSchema.safeParse(decision).data ?? []);
   const open = collectRelevantDecisions(decisions, { status: "open", includeEpisodeScoped: true, newestFirst: true });
   return { top: open.slice(0, LISTED_DECISIONS), total: open.length };
+});
+
+/** Where the author goes on. */
+export const loadManuscriptForLeader = createBlockLoader("manuscript", (project): Manuscript | null => {
+  const novel = checkedField(project, "novel", novelSchema.pick({ chapters: true, episode_chapters: true }));
+  const written = new Map(
+    novel?.chapters
+      .filter(({ word_count }) => word_count !== 0)
+      .toSorted((one, other) => one.sort_order - other.sort_order)
+      .map(({ id, title }) => [id, title]),
+  );
+  if (written.size === 0) return null;
+  const book = { episode_outlines: episodesOf(project), novel };
+  const chapterOf = chaptersByEpisode(book);
+  const episodes = namedEpisodes(book);
+  const lastWritten = episodes.findLastIndex(({ id }) => written.has(chapterOf.get(id) ?? ""));
+  const next = episodes[lastWritten + 1];
+  return {
+    chapterCount: written.size,
+    last: episodes[lastWritten]?.names[0] ?? [...written.values()].at(-1) ?? "",
+    ...(next && { next: { episodeId: next.id, name: next.names[0] ?? next.id } }),
+  };
 });
 
 /** Whether the characters whom episodes are to change have a planned growth. */

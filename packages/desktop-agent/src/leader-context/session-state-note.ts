@@ -8,6 +8,7 @@ import { loadBgPendingResultsForLeader } from "./background-results";
 import { loadMentionSignalsForLeader } from "./mention-signals";
 import {
   loadArcCoverageForLeader,
+  loadManuscriptForLeader,
   loadOpenDecisionsForLeader,
   loadPipelineStageForLeader,
   loadSettingCoverageForLeader,
@@ -65,6 +66,7 @@ async function takeStock(session: AgentSession): Promise<SessionState> {
     openDecisionsTotal: decisions?.total,
     arcCoverage: (await loadArcCoverageForLeader(projectPath)) ?? undefined,
     pipelineStage: (await loadPipelineStageForLeader(projectPath)) ?? undefined,
+    manuscript: (await loadManuscriptForLeader(projectPath)) ?? undefined,
     authorProfile: await loadAuthorProfileForLeader(),
     mentionSignals: await loadMentionSignalsForLeader(projectPath),
     bgPendingResults: loadBgPendingResultsForLeader(id) ?? undefined,

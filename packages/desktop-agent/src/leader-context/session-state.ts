@@ -21,6 +21,8 @@ export interface SessionState {
     Pick<AgentSession, "permissionMode" | "participationGear" | "balancedAskCategories" | "trustAdjudication">
   >;
   pipelineStage?: PipelineStage;
+  /** Absent while nothing is written. */
+  manuscript?: Manuscript;
   /** Null when the file cannot be read, and empty when there is none. */
   authorProfile?: { content: string } | null;
   settingCoverage?: readonly Pick<SettingCoverageGap, "severity" | "message">[];
@@ -40,6 +42,14 @@ export interface SessionState {
   staleTotal?: number;
   /** The batch of chapters that is being written. */
   activeBatch?: Pick<BatchRunState, "batchId" | "orderedSceneIds" | "doneSceneIds" | "suspendedSceneIds" | "gear">;
+}
+
+/** How far the book is written, by the names of its chapters. */
+export interface Manuscript {
+  chapterCount: number;
+  last: string;
+  /** The next one of the outline. */
+  next?: { episodeId: string; name: string };
 }
 
 export interface PipelineStage {

@@ -1,7 +1,12 @@
 import type { SessionState } from "./session-state";
 import { batchProtocol } from "./snapshot-sections/batch-protocol";
 import { arcCoverageSection, characterCardReminder, settingCoverageSection } from "./snapshot-sections/coverage";
-import { authorProfileSection, genrePromiseGuide, journeySection } from "./snapshot-sections/journey";
+import {
+  authorProfileSection,
+  genrePromiseGuide,
+  journeySection,
+  manuscriptSection,
+} from "./snapshot-sections/journey";
 import { mentionSection } from "./snapshot-sections/mentions";
 import { openDecisionSection, pendingResultSection } from "./snapshot-sections/open-matters";
 import { rippleSection } from "./snapshot-sections/ripple";
@@ -15,6 +20,7 @@ export function buildSessionStateSnapshot(state: SessionState): string {
   return [
     "## Session State (Tessary 工作台)",
     ...journeySection(state),
+    ...manuscriptSection(state),
     ...authorProfileSection(state),
     genrePromiseGuide,
     ...settingCoverageSection(state),

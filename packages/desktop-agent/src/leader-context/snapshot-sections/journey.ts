@@ -75,6 +75,17 @@ function chosenAxes({ outline_depth, arc_timing, world_depth, character_depth }:
   ].filter((label) => label !== undefined);
 }
 
+/** A long book has too many chapters to list them for a single one. */
+export function manuscriptSection({ manuscript }: SessionState): string[] {
+  if (!manuscript) return [];
+  const { chapterCount, last, next } = manuscript;
+  return [
+    paragraph`正文进度：已有 ${chapterCount} 章，写到「${last}」。
+      ${next ? `下一章是「${next.name}」（episodeId：${next.episodeId}）。` : "大纲里没有排下一章。"}
+      工具里的章和集可以直接写章号，比如「第37章」，不用先列目录。`,
+  ];
+}
+
 export function authorProfileSection({ authorProfile }: SessionState): string[] {
   if (authorProfile === null) return ["作者档案：暂不可读（档案文件读不出），本轮不注入档案。"];
   if (!authorProfile?.content.trim()) return [];

@@ -2,7 +2,7 @@ import { namedCards, namedEpisodes, type ProjectDocument } from "@tessary/shared
 
 /** Whether a tool's answers speak of people, places, things and chapters by id alone. */
 export const speaksInIds = (toolId: string): boolean =>
-  /^(?:query|find|build)_|^(?:scene_graph|info_release_map)_read$/.test(toolId);
+  /^(?:query|find|build)_|^get_entry$|^(?:scene_graph|info_release_map)_read$/.test(toolId);
 
 /** What stands where an id could: between white space, quotes and the punctuation of both languages. */
 const WORDS = /[^\s"'`,;()[\]{}<>，。、；：“”（）【】·@]+/g;

@@ -152,7 +152,7 @@ const CALLS: readonly [toolId: string, parameters: unknown, answer: string][] = 
   ["query_relations", { seed_entry_id: "char-song-wen", depth: 9 }, "未找到结构关联条目"],
   ["query_craft", { query: "", tags: ["反转"] }, "#反转"],
   ["catalog_entries", { limit: 100 }, "宋闻"],
-  ["get_entry", { entry_id: "char-song-wen" }, "宋闻"],
+  ["get_entry", { entry_id: "char-song-wen" }, "coreFear: 听见父亲最后说的那句话"],
   [
     "write_world_events",
     {

@@ -1,5 +1,7 @@
 import { type CatalogRow, catalogEntriesRequestSchema, getEntryRequestSchema } from "@tessary/shared-contracts";
+import { dump } from "js-yaml";
 import type { StoryDatabase } from "../../ground/database/connection";
+import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import { type RegisteredProjectNeeds, registeredProjectTool } from "../../workspace/tool-calls/registered-project";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { refusal } from "../../workspace/tool-calls/tool-replies";
@@ -15,6 +17,7 @@ import {
 export interface CatalogToolsNeeds extends RegisteredProjectNeeds {
   database: Pick<StoryDatabase, "getDb">;
   mentionStore: Pick<MentionStore, "getMentionAggregates">;
+  projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
 }
 
 const unregistered = "当前项目未注册到数据库，无法查询。";
@@ -49,7 +52,7 @@ export function createCatalogTools(needs: CatalogToolsNeeds): [toolId: string, h
       unregistered,
       failure: { output: "条目查询失败", reason: "query_failed" },
       subject: ({ entry_id }) => ({ entryId: entry_id }),
-      async work({ entry_id: entryId }, { projectId }) {
+      async work({ entry_id: entryId }, { projectId, projectDir }) {
         const title = `get_entry: ${entryId}`;
         const detail = getCatalogEntry(projectId, entryId);
         if (!detail) {
@@ -59,12 +62,33 @@ export function createCatalogTools(needs: CatalogToolsNeeds): [toolId: string, h
         const mentionStats = (await aggregatesOf(projectId)).get(entryId) ?? {};
         return {
           title,
-          output: formatEntryDetail(detail, mentionStats),
+          output: formatEntryDetail(
+            { ...detail, bodyText: (await readCardText(needs, projectDir, entryId)) ?? detail.bodyText },
+            mentionStats,
+          ),
           metadata: { ok: true, entryId, detail, mentionStats },
         };
       },
     }),
   ];
+}
+
+/** By field: the index holds the bare values, from which nobody can tell a wish from a fear. */
+async function readCardText(
+  { projectDocuments, log }: CatalogToolsNeeds,
+  projectDir: string,
+  entryId: string,
+): Promise<string | undefined> {
+  try {
+    await projectDocuments.readAhead(projectDir);
+    const card = projectDocuments.loadProject(projectDir)?.asset_cards?.find(({ id }) => id === entryId);
+    if (!card) return undefined;
+    const { id, name, type, status, sourceRefs, ...told } = card;
+    return dump(told, { lineWidth: -1, flowLevel: 1, skipInvalid: true }).trimEnd();
+  } catch (err) {
+    log.warn({ projectDir, entryId, err }, "get_entry: the card is told as the index holds it");
+    return undefined;
+  }
 }
 
 interface CatalogPlace {

@@ -21,7 +21,7 @@ const library: Partial<CraftReaders> = {};
 
 beforeAll(async () => {
   index = await openIndexedProjects({ dimensions: 2 });
-  const { database, projectRepository, worldStore, log, server } = index;
+  const { database, projectRepository, projectDocuments, worldStore, log, server } = index;
   const modelOf = (capability: "embedding" | "rerank"): ResolvedModel | undefined =>
     has[capability]
       ? {
@@ -36,6 +36,7 @@ beforeAll(async () => {
   tools = createStorySearchTools({
     database,
     projectRepository,
+    projectDocuments,
     mentionStore: createMentionStore({ database, worldStore, log }),
     models: {
       resolveEmbeddingModel: () => modelOf("embedding"),
