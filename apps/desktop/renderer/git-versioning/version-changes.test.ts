@@ -56,7 +56,7 @@ it("replaces no file before what was typed is safe and the author has agreed", a
     const restored = changes.restoreVersion(first?.oid ?? "");
     await expect.poll(() => useConfirmStore.getState().confirmOpen).toBe(true);
     expect(useConfirmStore.getState().confirmOptions).toMatchObject({
-      message: "有 1 处改动还没有存为版本，恢复后会被覆盖。",
+      message: expect.stringMatching(/^有 1 处改动还没有存为版本，恢复后会被覆盖；.*history/),
       confirmLabel: "恢复",
     });
     expect(readFileSync(file, "utf8")).toBe("灯灭了。");

@@ -35,7 +35,7 @@ const INGESTED_AT = { year: "numeric", month: "2-digit", day: "2-digit", hour: "
 export function MaterialRow({ row, expanded, busy = false, distill, ...actions }: MaterialRowProps) {
   const locale = useAppStore((state) => state.resolvedLocale);
   const { t } = useI18n(locale);
-  const chapters = useCalmRow(row, busy);
+  const calm = useCalmRow(row, busy);
   return (
     <article className={styles.row} aria-label={row.name} aria-busy={busy || undefined}>
       <div className={styles.name} title={row.sourcePath}>
@@ -50,11 +50,17 @@ export function MaterialRow({ row, expanded, busy = false, distill, ...actions }
         {row.tier !== "unspecified" && <Badge>{t(`materials.tier.${row.tier}`)}</Badge>}
       </div>
       <Quality row={row} t={t} />
-      <Chapters row={chapters} t={t} />
-      <span className={styles.figure}>
-        <span>{t("materials.list.chars")}</span>
-        {formatCount(row.charCount)}
-      </span>
+      {calm.status === "failed" && calm.parseNotes.length > 0 ? (
+        <p>{calm.parseNotes.map((note) => noteText(note, t)).join(" ")}</p>
+      ) : (
+        <>
+          <Chapters row={calm} t={t} />
+          <span className={styles.figure}>
+            <span>{t("materials.list.chars")}</span>
+            {formatCount(row.charCount)}
+          </span>
+        </>
+      )}
       <time className={styles.figure} dateTime={row.ingestedAt}>
         {formatMoment(row.ingestedAt, locale, INGESTED_AT)}
       </time>
@@ -86,7 +92,8 @@ function Quality({ row: { status, scanned, nonUtf8, parseNotes }, t }: CellProps
       {status !== "failed" && !scanned && !nonUtf8 && <Badge tone="settled">{t("materials.quality.ok")}</Badge>}
     </div>
   );
-  if (parseNotes.length === 0) return badges;
+  // The row itself says why one could not be read.
+  if (parseNotes.length === 0 || status === "failed") return badges;
   return (
     <Tooltip label={parseNotes.map((note) => noteText(note, t)).join("\n")} placement="top" multiline>
       {badges}

@@ -50,6 +50,7 @@ async function mayClose(getState: GetState): Promise<boolean> {
       ...(comingBack ? [t("fileEditor.keptOnClose", { names: comingBack })] : []),
       lost ? t("fileEditor.saveFailedOnClose", { names: lost }) : t("fileEditor.closeAnyway"),
     ].join("\n"),
+    confirmLabel: t("fileEditor.close"),
     variant: lost ? "danger" : undefined,
   });
   if (closes) return true;

@@ -2,6 +2,7 @@ import type { OutlinePhase, SceneLine, SceneNode } from "@tessary/shared-contrac
 import fc from "fast-check";
 import { expect, it } from "vitest";
 import { deriveWorkbenchLayout } from "../store/scene-graph/workbench-layout";
+import { marksOf, pointsByChapter } from "./causal-timeline/lanes";
 import { assocGradientId, buildEdgePath } from "./edge-paths";
 import { deriveEmotionTint, emotionPoints, readEmotionPoint } from "./emotion-tint";
 import { colIndexAtX, cumulativeOffsets, resolveEndpointPixel, sharedColumnTracks } from "./grid-geometry";
@@ -96,4 +97,28 @@ it("leads from any place of the minimap to the same place of the book", () => {
   expect(scrollLeftForMinimapX(-20, 1000, 72_000, 1200)).toBe(0);
   expect(minimapViewportBox(72_000, 1200, 72_000, 1000)).toEqual({ left: 996, width: 4 });
   expect(minimapViewportBox(0, 2000, 1000, 44)).toEqual({ left: 0, width: 44 });
+});
+
+it("marks each scene with its own pacing, or with that of its chapter", () => {
+  const [ofScene, ofChapter] = [{ intensity: 9 }, { intensity: 4 }];
+  const pacing = new Map([
+    ["s1", ofScene],
+    ["ep-2", ofChapter],
+  ]);
+  const chapterPacing = pointsByChapter(pacing, [
+    { id: "ep-1", index: 0, title: "渡口" },
+    { id: "ep-2", index: 1, title: "灯灭" },
+  ]);
+  const none = { issues: new Map(), emotions: new Map(), selectedNodeId: null, highlighted: new Set<string>() };
+  const pacingAt = (nodeId: string, colValue: number) =>
+    marksOf(
+      { ...none, pacing, chapterPacing },
+      { nodeId, colValue, lineId: "L", role: "normal", multiline: false, subIndex: 0 },
+    ).pacing;
+  expect([pacingAt("s1", 1), pacingAt("s2", 1), pacingAt("s3", 0), pacingAt("s4", -1)]).toEqual([
+    ofScene,
+    ofChapter,
+    undefined,
+    undefined,
+  ]);
 });

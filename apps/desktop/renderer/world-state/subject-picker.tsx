@@ -32,7 +32,7 @@ export function SubjectPicker({ subjects, search, selectedId, onEnterSubject, t 
         {t("worldState.subjectsSection")}
         <small>{t("worldState.subjectCount", { count: subjects.length })}</small>
       </Fold>
-      {!isFolded && groups.length === 0 && <p>{t("worldState.noMatch")}</p>}
+      {!isFolded && groups.length === 0 && subjects.length > 0 && <p>{t("worldState.noMatch")}</p>}
       {!isFolded && groups.length > 0 && (
         <SubjectList
           groups={groups}

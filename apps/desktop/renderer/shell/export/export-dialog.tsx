@@ -87,7 +87,8 @@ async function print(filename: string, parts: readonly Blob[], locale: string): 
     const part = at + 1;
     const title = translate(locale, "export.title");
     const message = translate(locale, "export.nextPart", { part, total: parts.length });
-    if (at > 0 && !(await requestConfirm({ title, message }))) return;
+    const confirmLabel = translate(locale, "export.printNext");
+    if (at > 0 && !(await requestConfirm({ title, message, confirmLabel }))) return;
     printText(parts.length === 1 ? filename : filename.replace(/\.pdf$/, `-${part}.pdf`), await content.text());
   }
 }

@@ -56,7 +56,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
       visibility={line?.visibility ?? NEUTRAL_VISIBILITY}
       showDisplacement={overlays.displacement}
       showVisibility={overlays.visibility}
-      {...marksOf(marks, cell.nodeId)}
+      {...marksOf(marks, cell)}
       pending={cell.colValue < 0}
       onDragStart={startSceneDrag}
       onClick={selectScene}

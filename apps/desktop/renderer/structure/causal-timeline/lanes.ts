@@ -1,11 +1,13 @@
 import type { SceneGraphIssue } from "@tessary/shared-contracts";
 import { useMemo, useRef } from "react";
+import { storedEpisodes } from "../../store/scene-graph/scene-chapters";
 import type { CausalCard, WorkbenchLayout } from "../../store/scene-graph/workbench-layout";
 import { useAppStore } from "../../store/use-app-store";
 import type { StoredPoints } from "../curve-points";
 import { emotionPoints } from "../emotion-tint";
 import { pacingPoints } from "../pacing-heat";
 import { useSceneIssues } from "../scene-issues";
+import { useEpisodes } from "../stored-structure";
 
 /** One story line with its cards. */
 export interface Lane {
@@ -65,27 +67,32 @@ export interface SceneMarks {
   issues: ReadonlyMap<string, readonly SceneGraphIssue[]>;
   emotions: StoredPoints;
   pacing: StoredPoints;
+  /** What the pacing curve says of whole chapters, by column. Agents mostly plan it so. */
+  chapterPacing: ReadonlyMap<number, object>;
   selectedNodeId: string | null;
   highlighted: ReadonlySet<string>;
 }
 
-export const marksOf = (marks: SceneMarks, nodeId: string) => ({
-  issues: marks.issues.get(nodeId),
-  emotion: marks.emotions.get(nodeId),
-  pacing: marks.pacing.get(nodeId),
-  selected: marks.selectedNodeId === nodeId,
-  highlighted: marks.highlighted.has(nodeId),
+export const marksOf = (marks: SceneMarks, card: CausalCard) => ({
+  issues: marks.issues.get(card.nodeId),
+  emotion: marks.emotions.get(card.nodeId),
+  pacing: pacingOf(marks, card),
+  selected: marks.selectedNodeId === card.nodeId,
+  highlighted: marks.highlighted.has(card.nodeId),
 });
+
+const pacingOf = ({ pacing, chapterPacing }: SceneMarks, { nodeId, colValue }: CausalCard) =>
+  pacing.get(nodeId) ?? chapterPacing.get(colValue);
 
 /** Whether the cards of a lane look the same under both. */
 export function showSameMarks(lane: Lane, a: SceneMarks, b: SceneMarks): boolean {
   if (a === b) return true;
-  const isSame = ({ nodeId }: CausalCard) =>
-    a.issues.get(nodeId) === b.issues.get(nodeId) &&
-    a.emotions.get(nodeId) === b.emotions.get(nodeId) &&
-    a.pacing.get(nodeId) === b.pacing.get(nodeId) &&
-    (a.selectedNodeId === nodeId) === (b.selectedNodeId === nodeId) &&
-    a.highlighted.has(nodeId) === b.highlighted.has(nodeId);
+  const isSame = (card: CausalCard) =>
+    a.issues.get(card.nodeId) === b.issues.get(card.nodeId) &&
+    a.emotions.get(card.nodeId) === b.emotions.get(card.nodeId) &&
+    pacingOf(a, card) === pacingOf(b, card) &&
+    (a.selectedNodeId === card.nodeId) === (b.selectedNodeId === card.nodeId) &&
+    a.highlighted.has(card.nodeId) === b.highlighted.has(card.nodeId);
   for (const cards of lane.cells.values()) if (!cards.every(isSame)) return false;
   return lane.pending.every(isSame);
 }
@@ -96,16 +103,32 @@ export function useSceneMarks(): SceneMarks {
     state.overlayToggles.emotion ? state.creativeFields.emotion_curve : null,
   );
   const pacingCurve = useAppStore((state) => (state.overlayToggles.pacing ? state.creativeFields.pacing_curve : null));
+  const episodes = useEpisodes();
+  const pacing = pacingPoints(pacingCurve);
+  const chapterPacing = useMemo(() => pointsByChapter(pacing, episodes), [pacing, episodes]);
   const selectedNodeId = useAppStore((state) => state.selectedNodeId);
   const highlightNodeIds = useAppStore((state) => state.highlightNodeIds);
   return useMemo(
     () => ({
       issues,
       emotions: emotionPoints(emotionCurve),
-      pacing: pacingPoints(pacingCurve),
+      pacing,
+      chapterPacing,
       selectedNodeId,
       highlighted: new Set(highlightNodeIds),
     }),
-    [issues, emotionCurve, pacingCurve, selectedNodeId, highlightNodeIds],
+    [issues, emotionCurve, pacing, chapterPacing, selectedNodeId, highlightNodeIds],
   );
 }
+
+export function pointsByChapter(points: StoredPoints, episodes: unknown): ReadonlyMap<number, object> {
+  if (points.size === 0) return NO_CHAPTERS;
+  return new Map(
+    storedEpisodes(episodes).flatMap(({ id, index }) => {
+      const point = points.get(id);
+      return point ? [[index, point]] : [];
+    }),
+  );
+}
+
+const NO_CHAPTERS: ReadonlyMap<number, object> = new Map();
