@@ -6,6 +6,7 @@ import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
 import { withProjectLock } from "../project-document/project-lock";
 import type { GitVersioning } from "./git-versioning";
+import { chaptersReplacedBy } from "./replaced-chapters";
 
 const DEFAULT_DEPTH = 50;
 
@@ -13,6 +14,7 @@ export interface GitChannelsNeeds {
   versions: GitVersioning;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
   toolEvents: Pick<ToolEvents, "notifyUI">;
+  degradeMentionLedgerForChapterFile?(projectDir: string, chapterId: string): Promise<void>;
   log: Logger;
 }
 
@@ -55,9 +57,14 @@ export function registerGitIpc(channels: DesktopChannels, needs: GitChannelsNeed
 
   /** Pages that still hold the former document would write it back with their next edit. */
   const replacingDocument = async <Result>(projectPath: string, work: () => Promise<Result>): Promise<Result> => {
-    const result = await withProjectLock(projectPath, work);
+    const { result, chapterIds } = await chaptersReplacedBy(projectPath, () => withProjectLock(projectPath, work));
     toolEvents.notifyUI({ type: "outline:changed", projectPath });
+    void tellLedgers(projectPath, chapterIds);
     return result;
+  };
+  /** The author does not wait for it. */
+  const tellLedgers = async (projectPath: string, chapterIds: readonly string[]) => {
+    for (const id of chapterIds) await needs.degradeMentionLedgerForChapterFile?.(projectPath, id);
   };
   register("git:checkout-branch", ["dir", "name"], (dir, name) =>
     replacingDocument(dir, () => versions.checkoutBranch(dir, name)),

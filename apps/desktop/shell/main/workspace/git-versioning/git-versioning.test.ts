@@ -417,6 +417,7 @@ describe("a repository that came from somebody else", () => {
 });
 
 describe("the pages' requests", () => {
+  const rewritten: string[] = [];
   let platform: MemoryPlatform;
   beforeEach(async () => {
     platform = createMemoryPlatform({ facts: { userDataDir: home, documentsDir: home } });
@@ -430,7 +431,19 @@ describe("the pages' requests", () => {
     const channels = createDesktopChannels(platform.messages);
     const toolEvents = createToolEvents(channels);
     versions = createGitVersioning({ fileMoves, toolEvents, textThreads, log });
-    registerGitIpc(channels, { versions, allowedPaths: createAllowedPaths(home), toolEvents, log });
+    const degradeMentionLedgerForChapterFile = async (_project: string, id: string) => void rewritten.push(id);
+    const allowedPaths = createAllowedPaths(home);
+    registerGitIpc(channels, { versions, allowedPaths, toolEvents, degradeMentionLedgerForChapterFile, log });
+  });
+
+  it("tell the ledgers which chapters a return to a version has given another text", async () => {
+    await platform.page.request("git:init", project);
+    write("chapters/001.md", "灯在树下。");
+    write("chapters/002.md", "雨停了。");
+    const { oid } = (await platform.page.request("git:create-node", project, "一")) as { oid: string };
+    write("chapters/001.md", "灯在江底。");
+    await platform.page.request("git:restore-version", project, oid, "恢复");
+    await vi.waitFor(() => expect(rewritten).toEqual(["001"]));
   });
 
   it("answer a question with a harmless reply when it has no answer", async () => {
