@@ -2,12 +2,12 @@ import type { OutlinePhase, SceneLine, SceneNode } from "@tessary/shared-contrac
 import fc from "fast-check";
 import { expect, it } from "vitest";
 import { deriveWorkbenchLayout } from "../store/scene-graph/workbench-layout";
-import { marksOf, pointsByChapter } from "./causal-timeline/lanes";
 import { assocGradientId, buildEdgePath } from "./edge-paths";
 import { deriveEmotionTint, emotionPoints, readEmotionPoint } from "./emotion-tint";
 import { colIndexAtX, cumulativeOffsets, resolveEndpointPixel, sharedColumnTracks } from "./grid-geometry";
 import { hashLineId, lineHueIndex } from "./line-colour";
 import { minimapLanePaths, minimapViewportBox, scrollLeftForMinimapX } from "./minimap-geometry";
+import { pacingByChapter, pacingOf } from "./pacing-heat";
 import { volumeBandsFromEpisodes } from "./volume-bands";
 
 it("keeps the colour of a line over sessions", () => {
@@ -101,24 +101,14 @@ it("leads from any place of the minimap to the same place of the book", () => {
 
 it("marks each scene with its own pacing, or with that of its chapter", () => {
   const [ofScene, ofChapter] = [{ intensity: 9 }, { intensity: 4 }];
-  const pacing = new Map([
-    ["s1", ofScene],
-    ["ep-2", ofChapter],
-  ]);
-  const chapterPacing = pointsByChapter(pacing, [
+  const points = new Map(Object.entries({ s1: ofScene, "ep-2": ofChapter }));
+  const byChapter = pacingByChapter(points, [
     { id: "ep-1", index: 0, title: "渡口" },
     { id: "ep-2", index: 1, title: "灯灭" },
   ]);
-  const none = { issues: new Map(), emotions: new Map(), selectedNodeId: null, highlighted: new Set<string>() };
-  const pacingAt = (nodeId: string, colValue: number) =>
-    marksOf(
-      { ...none, pacing, chapterPacing },
-      { nodeId, colValue, lineId: "L", role: "normal", multiline: false, subIndex: 0 },
-    ).pacing;
-  expect([pacingAt("s1", 1), pacingAt("s2", 1), pacingAt("s3", 0), pacingAt("s4", -1)]).toEqual([
-    ofScene,
-    ofChapter,
-    undefined,
-    undefined,
-  ]);
+  const cards = { s1: 1, s2: 1, s3: 0, unplaced: -1 };
+  const shown = Object.entries(cards).map(([nodeId, colValue]) =>
+    pacingOf({ points, byChapter }, { nodeId, colValue }),
+  );
+  expect(shown).toEqual([ofScene, ofChapter, undefined, undefined]);
 });

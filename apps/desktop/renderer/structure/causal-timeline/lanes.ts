@@ -1,11 +1,10 @@
 import type { SceneGraphIssue } from "@tessary/shared-contracts";
 import { useMemo, useRef } from "react";
-import { storedEpisodes } from "../../store/scene-graph/scene-chapters";
 import type { CausalCard, WorkbenchLayout } from "../../store/scene-graph/workbench-layout";
 import { useAppStore } from "../../store/use-app-store";
 import type { StoredPoints } from "../curve-points";
 import { emotionPoints } from "../emotion-tint";
-import { pacingPoints } from "../pacing-heat";
+import { type Pacing, pacingByChapter, pacingOf, pacingPoints } from "../pacing-heat";
 import { useSceneIssues } from "../scene-issues";
 import { useEpisodes } from "../stored-structure";
 
@@ -66,9 +65,7 @@ export function isSameLane(a: LaneCells, b: LaneCells): boolean {
 export interface SceneMarks {
   issues: ReadonlyMap<string, readonly SceneGraphIssue[]>;
   emotions: StoredPoints;
-  pacing: StoredPoints;
-  /** What the pacing curve says of whole chapters, by column. Agents mostly plan it so. */
-  chapterPacing: ReadonlyMap<number, object>;
+  pacing: Pacing;
   selectedNodeId: string | null;
   highlighted: ReadonlySet<string>;
 }
@@ -76,13 +73,10 @@ export interface SceneMarks {
 export const marksOf = (marks: SceneMarks, card: CausalCard) => ({
   issues: marks.issues.get(card.nodeId),
   emotion: marks.emotions.get(card.nodeId),
-  pacing: pacingOf(marks, card),
+  pacing: pacingOf(marks.pacing, card),
   selected: marks.selectedNodeId === card.nodeId,
   highlighted: marks.highlighted.has(card.nodeId),
 });
-
-const pacingOf = ({ pacing, chapterPacing }: SceneMarks, { nodeId, colValue }: CausalCard) =>
-  pacing.get(nodeId) ?? chapterPacing.get(colValue);
 
 /** Whether the cards of a lane look the same under both. */
 export function showSameMarks(lane: Lane, a: SceneMarks, b: SceneMarks): boolean {
@@ -90,7 +84,7 @@ export function showSameMarks(lane: Lane, a: SceneMarks, b: SceneMarks): boolean
   const isSame = (card: CausalCard) =>
     a.issues.get(card.nodeId) === b.issues.get(card.nodeId) &&
     a.emotions.get(card.nodeId) === b.emotions.get(card.nodeId) &&
-    pacingOf(a, card) === pacingOf(b, card) &&
+    pacingOf(a.pacing, card) === pacingOf(b.pacing, card) &&
     (a.selectedNodeId === card.nodeId) === (b.selectedNodeId === card.nodeId) &&
     a.highlighted.has(card.nodeId) === b.highlighted.has(card.nodeId);
   for (const cards of lane.cells.values()) if (!cards.every(isSame)) return false;
@@ -104,8 +98,8 @@ export function useSceneMarks(): SceneMarks {
   );
   const pacingCurve = useAppStore((state) => (state.overlayToggles.pacing ? state.creativeFields.pacing_curve : null));
   const episodes = useEpisodes();
-  const pacing = pacingPoints(pacingCurve);
-  const chapterPacing = useMemo(() => pointsByChapter(pacing, episodes), [pacing, episodes]);
+  const points = pacingPoints(pacingCurve);
+  const pacing = useMemo(() => ({ points, byChapter: pacingByChapter(points, episodes) }), [points, episodes]);
   const selectedNodeId = useAppStore((state) => state.selectedNodeId);
   const highlightNodeIds = useAppStore((state) => state.highlightNodeIds);
   return useMemo(
@@ -113,22 +107,9 @@ export function useSceneMarks(): SceneMarks {
       issues,
       emotions: emotionPoints(emotionCurve),
       pacing,
-      chapterPacing,
       selectedNodeId,
       highlighted: new Set(highlightNodeIds),
     }),
-    [issues, emotionCurve, pacing, chapterPacing, selectedNodeId, highlightNodeIds],
+    [issues, emotionCurve, pacing, selectedNodeId, highlightNodeIds],
   );
 }
-
-export function pointsByChapter(points: StoredPoints, episodes: unknown): ReadonlyMap<number, object> {
-  if (points.size === 0) return NO_CHAPTERS;
-  return new Map(
-    storedEpisodes(episodes).flatMap(({ id, index }) => {
-      const point = points.get(id);
-      return point ? [[index, point]] : [];
-    }),
-  );
-}
-
-const NO_CHAPTERS: ReadonlyMap<number, object> = new Map();
