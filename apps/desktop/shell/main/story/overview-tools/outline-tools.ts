@@ -6,7 +6,7 @@ import { z } from "zod";
 import { PROJECT_FILE } from "../../workspace/project-document/document-store";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
-import { beginningWithinBounds, refusal } from "../../workspace/tool-calls/tool-replies";
+import { beginningWithinBounds, MOST_OUTPUT_CHARACTERS, refusal } from "../../workspace/tool-calls/tool-replies";
 import { proposeField } from "../field-updates/projected-field";
 import { consultField, type StoredFieldNeeds } from "../field-updates/stored-field";
 import { withWaitingPlan } from "../field-updates/waiting-plan";
@@ -50,5 +50,17 @@ export async function projectMetaHandler({ projectDir }: ToolCall): Promise<Tool
   const title = "project_meta";
   if (!existsSync(file)) return refusal(title, "未找到项目设定文件。", "unreadable");
   const text = decodeFileToUtf8(await readRegularFile(file));
-  return { title, output: beginningWithinBounds(text, `可用 read_file 读取 ${PROJECT_FILE}，传 offset 往后翻页。`) };
+  const told = text.length > MOST_OUTPUT_CHARACTERS ? withoutLongFields(text) : text;
+  return { title, output: beginningWithinBounds(told, `可用 read_file 读取 ${PROJECT_FILE}，传 offset 往后翻页。`) };
+}
+
+const LONGEST_FIELD_CHARACTERS = 8_000;
+
+/** The chapters of a long book would take up the whole answer, and they have tools of their own. */
+function withoutLongFields(yaml: string): string {
+  const fields = yaml.split(/^(?=[^\s#-])/m);
+  const isTold = (field: string) => field.length <= LONGEST_FIELD_CHARACTERS || field.startsWith("meta:");
+  return fields
+    .map((field) => (isTold(field) ? field : `${field.slice(0, field.indexOf(":"))}: # 太长，没有列出\n`))
+    .join("");
 }

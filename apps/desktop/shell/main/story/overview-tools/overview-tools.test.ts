@@ -78,6 +78,12 @@ it("reads the outline back as it is stored, and proposes only the members that w
 
 it("shows the document's text, and of a long one the beginning", async () => {
   expect((await call("project_meta", {})).output).toBe(readFileSync(documentFile, "utf8"));
+  writeFileSync(
+    documentFile,
+    `meta:\n  name: 长夜\nnovel:\n${"  - 雨夜\n".repeat(10_000)}creative_brief:\n  tone: 冷\n`,
+  );
+  const brief = "meta:\n  name: 长夜\nnovel: # 太长，没有列出\ncreative_brief:\n  tone: 冷\n";
+  expect((await call("project_meta", {})).output).toBe(brief);
   writeFileSync(documentFile, `meta:\n${"  # 雨夜\n".repeat(10_000)}`);
   const { output } = await call("project_meta", {});
   expect(output.length).toBeLessThan(60_000);
