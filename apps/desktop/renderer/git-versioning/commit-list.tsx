@@ -143,7 +143,7 @@ function ChangedFiles({ t, files }: { t: Lookup; files: readonly ChangedFile[] }
       <ul ref={list} style={{ paddingBlock }}>
         {changes.slice(first, end).map(({ filepath, status }) => (
           <li key={filepath} style={{ height: CHANGE_HEIGHT }} data-status={status}>
-            <b>{status.charAt(0).toUpperCase()}</b>
+            <b>{t(`timeline.fileStatus.${status}`)}</b>
             <span className={styles.name}>{baseName(filepath)}</span>
           </li>
         ))}

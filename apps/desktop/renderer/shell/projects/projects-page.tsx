@@ -59,7 +59,7 @@ export function ProjectsPage() {
   async function askAndDelete(project: ProjectRecord) {
     const isSure = await requestConfirm({
       title: t("projects.deleteProject"),
-      message: t("projects.deleteConfirm", { name: project.name }),
+      message: t("projects.deleteConfirm", { name: dotted(project.name, placeAmong(projects, project)) }),
       confirmLabel: t("projects.deleteProject"),
       cancelLabel: t("projects.cancel"),
       variant: "danger",
@@ -128,7 +128,7 @@ export function ProjectsPage() {
               <ProjectCard
                 key={project.path}
                 project={project}
-                typeLabel={[t(kindOf(project)), placeAmong(projects, project)].filter(Boolean).join(" · ")}
+                typeLabel={dotted(t(kindOf(project)), placeAmong(projects, project))}
                 onOpen={openProject}
                 onMenuRequest={(target, x, y) => setMenu({ project: target, x, y })}
                 contextActive={menu?.project.path === project.path}
@@ -155,6 +155,8 @@ function kindOf({ missing, type }: ProjectRecord): string {
   if (missing) return "projects.folderMissing";
   return type === "novel" ? "projects.typeNovel" : "projects.typeScript";
 }
+
+const dotted = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(" · ");
 
 /** Where two works have the same name, only their folders tell which is which. */
 function placeAmong(projects: readonly ProjectRecord[], { path, name }: ProjectRecord): string | undefined {
