@@ -6,6 +6,8 @@ import {
   type QueryMentionsRequest,
   type TessaryMentionRow,
 } from "@tessary/shared-contracts";
+import type { Logger } from "../../ground/logging/process-logger";
+import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ToolReply } from "../../workspace/tool-calls/tool-handler";
 import { fitsConversation, latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
 import type { WorldStore } from "../world-state/world-store";
@@ -21,18 +23,18 @@ export interface LedgerViewNeeds {
   worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows">;
 }
 
+export interface LedgerOrderNeeds extends LedgerViewNeeds {
+  projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
+  log: Logger;
+}
+
 /** Who appears where, chapter by chapter. */
 export async function ledgerView(
-  needs: LedgerViewNeeds,
-  projectId: string,
-  sessionId: string,
+  needs: LedgerOrderNeeds,
+  { projectId, projectDir, sessionId }: { projectId: string; projectDir: string; sessionId: string },
   query: MentionQuery,
 ): Promise<ToolReply> {
-  const indexOf = new Map(
-    needs.worldStore
-      .listEpisodeStoryTimeWindows(projectId)
-      .flatMap(({ episodeId, episodeIndex }) => (episodeIndex === null ? [] : [[episodeId, episodeIndex]])),
-  );
+  const indexOf = await episodeIndices(needs, projectId, projectDir);
   const rows = await readLedgerInTurns(needs, projectId, query, (one, other) => {
     const [place, otherPlace] = [indexOf.get(one) ?? Infinity, indexOf.get(other) ?? Infinity];
     return place === otherPlace ? compareCodeUnits(one, other) : place - otherPlace;
@@ -66,6 +68,26 @@ export async function ledgerView(
       ...givenFields({ entryId: query.entry_id, episodeId: query.episode_id, presence: query.presence }),
     },
   };
+}
+
+/** Chapters of an imported work have no summary yet, and would otherwise stand behind those that were written last. */
+async function episodeIndices(
+  { worldStore, projectDocuments, log }: LedgerOrderNeeds,
+  projectId: string,
+  projectDir: string,
+): Promise<ReadonlyMap<string, number>> {
+  const indices = new Map<string, number>();
+  for (const { episodeId, episodeIndex } of worldStore.listEpisodeStoryTimeWindows(projectId)) {
+    if (episodeIndex !== null) indices.set(episodeId, episodeIndex);
+  }
+  try {
+    await projectDocuments.readAhead(projectDir);
+    for (const { id, index } of projectDocuments.loadProject(projectDir)?.episode_outlines ?? [])
+      indices.set(id, index);
+  } catch (err) {
+    log.warn({ projectDir, err }, "query_mentions: chapters are ordered without the outline");
+  }
+  return indices;
 }
 
 /** A long novel has a hundred thousand rows: they are read with a turn of the event loop between. */

@@ -202,3 +202,12 @@ it("answers a model with the latest of a long ledger, and a program with all of 
   expect(output).toMatch(/^## 出场账：全部账行（6000 条）\n- e1[45]\d[\s\S]*e159 · card-099[\s\S]*更早的 \d+ 项未列出/);
   expect((await query({}, { sessionId: "leader" })).metadata).toMatchObject({ count: 6000, rows: [] });
 });
+
+it("tells of a life in the order of the book, also where some chapters have no summary yet", async () => {
+  const outlines = ["z-first", "m-second", "a-third"].map((id, index) => ({ id, index, title: id }));
+  plan({ episode_outlines: outlines });
+  for (const { id } of outlines) await record(id, { draftText: "林晚来了。" });
+  await ledgers.call("materialize_chapter_summary", { episodeId: "a-third" });
+  const { output } = await query({ entry_id: "c-lin" });
+  expect(output.match(/第 \d+ 章/g)).toEqual(["第 1 章", "第 2 章", "第 3 章"]);
+});

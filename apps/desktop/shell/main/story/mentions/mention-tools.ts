@@ -34,10 +34,10 @@ export function createMentionTools(needs: MentionToolsNeeds): ToolHandlers {
       parameters: queryMentionsRequestSchema,
       unregistered: "当前项目未注册到数据库，无法查询。",
       failure: { output: "出场账查询失败", reason: "query_failed" },
-      work({ view, ...filter }, { projectId, sessionId }) {
+      work({ view, ...filter }, { projectId, projectDir, sessionId }) {
         if (view === "signals") return signalsView(needs, projectId);
         if (view === "gap_stats") return gapView(needs, projectId, filter);
-        return ledgerView(needs, projectId, sessionId, filter);
+        return ledgerView(needs, { projectId, projectDir, sessionId }, filter);
       },
     }),
 
