@@ -5,7 +5,7 @@ import { Tooltip } from "../kit/tooltip";
 import type { Lookup } from "../locales/translate";
 import styles from "./gallery-card.module.css";
 import { type ImageAction, ImageActionIcon } from "./image-action-icon";
-import type { GalleryImage } from "./picture-files";
+import { type GalleryImage, wordsOfImageName } from "./picture-files";
 
 export interface PictureActions {
   onPreview: (item: GalleryImage) => void;
@@ -47,7 +47,7 @@ export function GalleryCard({ item, t, onPreview, onEdit, onAddAsset, onCopy, on
         </div>
       </div>
       <footer>
-        <span title={prompt}>{prompt}</span>
+        <span title={prompt}>{wordsOfImageName(prompt)}</span>
         <ActionButton action="copy" label={t("imageGen.copyPrompt")} onPress={() => onCopy(item)} />
       </footer>
     </article>

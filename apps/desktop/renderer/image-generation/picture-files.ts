@@ -68,6 +68,9 @@ export function createImageName(text: string, index: number, now: number): strin
   return `${words.slice(0, MAX_NAME_LENGTH) || "image"}-${index + 1}-${now}`;
 }
 
+/** What such a name tells, without the numbers. */
+export const wordsOfImageName = (name: string): string => name.replace(/-\d+-\d{13}\.[^.]+$/, "");
+
 export const toDataUrl = (b64Json: string, mimeType: string): string => `data:${mimeType};base64,${b64Json}`;
 
 export const dataUrlToBase64 = (dataUrl: string): string => dataUrl.slice(dataUrl.indexOf(",") + 1 || dataUrl.length);

@@ -6,7 +6,7 @@ import { IconButton } from "../kit/icon-button";
 import type { Lookup } from "../locales/translate";
 import { ActionButton, type PictureActions } from "./gallery-card";
 import { ImageActionIcon } from "./image-action-icon";
-import type { GalleryImage } from "./picture-files";
+import { type GalleryImage, wordsOfImageName } from "./picture-files";
 import styles from "./preview-dialog.module.css";
 
 interface PreviewDialogProps extends Pick<PictureActions, "onEdit" | "onAddAsset" | "onCopy"> {
@@ -58,7 +58,7 @@ export function PreviewDialog({ item, results, onClose, onSelect, onEdit, onAddA
           )}
         </div>
         <footer>
-          <p>{item.prompt}</p>
+          <p>{wordsOfImageName(item.prompt)}</p>
           <ActionButton action="copy" label={t("imageGen.copyPrompt")} onPress={() => onCopy(item)} />
           <Button onClick={() => onEdit(item)}>
             <ImageActionIcon name="edit" />

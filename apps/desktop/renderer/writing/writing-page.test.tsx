@@ -77,7 +77,7 @@ it("shows the chapter while it is written, also by a model that does not think a
   await endRun("error");
   expect(find(writer)?.textContent).toContain("雨下了");
   expect(find(`${writer} [data-growing]`)).toBeNull();
-  expect(document.body.textContent).toContain("失败于 写手");
+  expect(document.body.textContent).toContain("停在了「写手」");
 });
 
 it("opens the review once for each pause, and again when the run breaks off instead of going on", async () => {
