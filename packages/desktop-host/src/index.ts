@@ -1,7 +1,7 @@
 export { BROWSER_VARIABLE, findBrowser } from "./browser/find-browser";
 export * from "./browser-platform";
 export * from "./memory/memory-platform";
-export { type EncodedItems, EncodedReply, encodeReply } from "./messages/encoded-reply";
+export { type EncodedItems, EncodedReply, encodeReply, encodeText } from "./messages/encoded-reply";
 export * from "./page-wire";
 export * from "./platform";
 export { PageLoadTimeout } from "./research/hidden-page";

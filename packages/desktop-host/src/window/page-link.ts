@@ -86,6 +86,7 @@ export function createPageLink(session: BrowserSession, contextId: number, recei
         ];
         const reply = textOf(`"kind":"reply","id":${id},"value"`, value.parts);
         flush();
+        for (const text of value.textAhead) send(textOf(`"kind":"text","id":${id},"text"`, text));
         if (value.ahead.length === 0) return send(reply);
         for (const { place, items } of value.ahead) {
           unhurried.push(textOf(`"kind":"items","id":${id},"place":${JSON.stringify(place)},"items"`, items));

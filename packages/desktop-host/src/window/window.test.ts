@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { findBrowser } from "../browser/find-browser";
-import { EncodedReply, encodeReply } from "../messages/encoded-reply";
+import { EncodedReply, encodeReply, encodeText } from "../messages/encoded-reply";
 import { createMessageHandlers } from "../messages/message-handlers";
 import { copyInPage } from "../pictures/copy-in-page";
 import type { WindowEvents, WindowSpec } from "../platform";
@@ -129,6 +129,19 @@ test("a long list arrives whole while the page answers to other things", async (
   })()`);
   expect(reply).toEqual({ ok: true, report: { chapters: items.flat() } });
   expect(answers).toBeGreaterThan(3);
+});
+
+test("a long text arrives whole, and ahead of what was said after it", async () => {
+  const text = "她说：“'夜'\\深了😀”\n".repeat(150_000);
+  handlers.answer("story:read", () => EncodedReply.ofText(encodeText(text)));
+  handlers.answer("story:next", () => "next");
+  const order = await inPage(`(async () => {
+    const order = [];
+    const read = wire.request("story:read", []).then((text) => order.push(text));
+    await Promise.all([read, wire.request("story:next", []).then((word) => order.push(word))]);
+    return order;
+  })()`);
+  expect(order).toEqual([text, "next"]);
 });
 
 test("pushes arrive in order, until the listener is taken back", async () => {

@@ -15,6 +15,8 @@ export interface ItemsAhead {
 
 export type ToPage =
   | ({ kind: "items"; id: number } & ItemsAhead)
+  /** The next piece of a text whose last one is the reply. */
+  | { kind: "text"; id: number; text: string }
   | { kind: "reply"; id: number; value: unknown }
   | { kind: "failure"; id: number; message: string }
   | { kind: "push"; channel: string; payload: unknown }

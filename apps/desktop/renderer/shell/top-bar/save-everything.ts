@@ -1,7 +1,7 @@
 import { errorMessage } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppState, AppStore } from "../../store/app-store";
-import type { ChapterRecord } from "../../store/chapter-files/chapter-record";
+import type { ChapterRecord, SectionRecord } from "../../store/chapter-files/chapter-record";
 import { normalizePath } from "../../store/project/project-paths";
 import { stillOpen } from "../../store/project/still-open";
 import { useToastStore } from "../../store/toasts";
@@ -58,11 +58,14 @@ export function withCountedSections(
   openFiles: readonly { path: string; content: string }[],
 ): ChapterRecord[] {
   const contents = new Map(openFiles.map(({ path, content }) => [normalizePath(path), content]));
-  return chapters.map((chapter) => ({
-    ...chapter,
-    sections: chapter.sections.map((section) => {
-      const content = contents.get(normalizePath(`${projectPath}/${section.contentFile}`));
+  const contentOf = ({ contentFile }: SectionRecord) => contents.get(normalizePath(`${projectPath}/${contentFile}`));
+  return chapters.map((chapter) => {
+    // The same record as before says at once that there is nothing to write.
+    if (chapter.sections.every((section) => contentOf(section) === undefined)) return chapter;
+    const sections = chapter.sections.map((section) => {
+      const content = contentOf(section);
       return content === undefined ? section : { ...section, wordCount: content.replace(/\s/g, "").length };
-    }),
-  }));
+    });
+    return { ...chapter, sections };
+  });
 }

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from "node:os";
 import { join, parse } from "node:path";
 import { type BrimelDesktop, chaptersByEpisode, type RedactedModelConfig } from "@tessary/shared-contracts";
+import fc from "fast-check";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { makeSampleProject } from "../../../../../tests/support/sample-project";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
@@ -79,6 +80,45 @@ it("keeps what is noted of every chapter of a long book, and writes nothing whil
     before.map(({ title, summary }, place) => [place === 3 ? "改" : title, summary]),
   );
 });
+
+it("holds what a full reading would find, after every save of a new heading", async () => {
+  await openBook(5);
+  const files = readdirSync(join(project, "chapters")).map((name) => join(project, "chapters", name));
+  for (const path of files) state().openFile(path, "", readFileSync(path, "utf8"));
+  const change = fc.record({
+    path: fc.constantFrom(...files),
+    heading: fc.constantFrom("# 灯\n", "# 雨\n", "# 桥 #\n", ""),
+    order: fc.option(fc.nat(3)),
+    by: fc.constantFrom("author", "author", "other"),
+  });
+  await fc.assert(
+    fc.asyncProperty(fc.array(change, { minLength: 1, maxLength: 6 }), async (changes) => {
+      for (const { path, heading, order, by } of changes) {
+        const head = `${order === null ? "" : `---\norder: ${order}\n---\n`}${heading}`;
+        // How long the others are by now is found with the next full reading.
+        const text = head + "灯".repeat(40 - head.replace(/\s/g, "").length);
+        if (by === "author") {
+          state().updateFileContent(path, text);
+          expect(await state().saveFile(path)).toBe(true);
+        } else {
+          writeFileSync(path, text);
+          await state().reloadFile(path);
+          await refreshChapterList(window.store, project);
+        }
+      }
+      await state().whenChaptersWritten();
+      await settled();
+      const shown = state().novelChapters;
+      await refreshChapterList(window.store, project);
+      expect(shown).toEqual(state().novelChapters);
+      await state().whenChaptersWritten();
+      expect((await storedChapters()).map(({ id, title }) => [id, title])).toEqual(
+        shown.map(({ id, title }) => [id, title]),
+      );
+    }),
+    { numRuns: Number(process.env.RUNS ?? 15) },
+  );
+}, 60_000);
 
 it("shows an empty list while the folder is away, and does not write it", async () => {
   await openBook(3);

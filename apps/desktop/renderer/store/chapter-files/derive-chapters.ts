@@ -59,17 +59,47 @@ export async function deriveChaptersFromDisk(
   };
 }
 
+/**
+ * The chapters with what one file says by now. Nothing when that may change more than its own entry, or when the file has not
+ * been read with the others.
+ */
+export async function withChapterRead(
+  desktop: BrimelDesktop,
+  projectPath: string,
+  contentFile: string,
+  current: () => { stored: StoredNovel; chapters: readonly ChapterRecord[] },
+): Promise<readonly ChapterRecord[] | undefined> {
+  const [onDisk] = await desktop.readChapters(projectPath, contentFile).catch(() => []);
+  const { stored, chapters } = current();
+  const former = chapters.find(({ id }) => id === onDisk?.id);
+  const before = onDisk && knownChapters(desktop, projectPath).get(onDisk.id);
+  if (!former || !before || onDisk.isUnread || onDisk.explicitOrder !== before.explicitOrder) return undefined;
+  const placed = withFormerTitles(desktop, projectPath, [onDisk]).map((chapter) => ({
+    chapter,
+    episodeId: former.episodeId,
+    place: former.sortOrder,
+  }));
+  const [read = former] = mergeDiskAndStoredChapters(placed, stored.chapters);
+  return chapters.map((chapter) => (chapter === former ? read : chapter));
+}
+
 /** What the files of the project read last called their chapters, now and before the author changed it. */
 const lastRead = new WeakMap<BrimelDesktop, { projectPath: string; chapters: Map<string, NamedChapter> }>();
+
+function knownChapters(desktop: BrimelDesktop, projectPath: string): Map<string, NamedChapter> {
+  const last = lastRead.get(desktop);
+  if (last?.projectPath === projectPath) return last.chapters;
+  const chapters = new Map<string, NamedChapter>();
+  lastRead.set(desktop, { projectPath, chapters });
+  return chapters;
+}
 
 function withFormerTitles(
   desktop: BrimelDesktop,
   projectPath: string,
   chapters: readonly DiskChapter[],
 ): NamedChapter[] {
-  const last = lastRead.get(desktop);
-  const known = last?.projectPath === projectPath ? last.chapters : new Map<string, NamedChapter>();
-  lastRead.set(desktop, { projectPath, chapters: known });
+  const known = knownChapters(desktop, projectPath);
   return chapters.map((chapter) => {
     if (chapter.isUnread) return chapter;
     const before = known.get(chapter.id);

@@ -56,7 +56,8 @@ export function createChapterWriteBack(set: SetState, get: GetState, desktop: Br
   /** Tells the author of a failure, and answers whether the list was written. */
   async function persistOrTell(chapters: readonly ChapterRecord[], projectPath: string): Promise<boolean> {
     try {
-      const answer = await persistChaptersMeta(desktop, chapters, projectPath);
+      const { chapters: stored } = storedChapters.of(projectPath);
+      const answer = await persistChaptersMeta(desktop, chapters, projectPath, stored);
       if (!answer.ok) tellFailure(answer.error);
       return answer.ok;
     } catch (error) {
@@ -83,13 +84,16 @@ function isStored(chapters: readonly ChapterRecord[], stored: readonly ChapterRe
   );
 }
 
-export async function persistChaptersMeta(
+async function persistChaptersMeta(
   desktop: BrimelDesktop,
   chapters: readonly ChapterRecord[],
-  projectPath: string | undefined,
+  projectPath: string,
+  stored: readonly ChapterRecord[],
 ): Promise<WriteResult> {
-  if (!projectPath || !desktop.syncChaptersMeta) return { ok: true };
-  const save = () => desktop.syncChaptersMeta(projectPath, chapters.map(toDocument));
+  const isStored = new Set(stored);
+  // All that is left out stays in the document: thousands of chapters take long to send.
+  const input = chapters.map((chapter) => (isStored.has(chapter) ? { id: chapter.id } : toDocument(chapter)));
+  const save = () => desktop.syncChaptersMeta(projectPath, input);
   return knownVersionOf(desktop).ownWrite(projectPath, save, ({ ok }) => ok);
 }
 

@@ -1,4 +1,6 @@
 import type { CreateSlice } from "../create-slice";
+import { normalizePath } from "../project/project-paths";
+import { DOCUMENT_FILE } from "../project/read-document";
 import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, withDiskText } from "./file-tab";
 import type { SessionKeeper } from "./keep-session";
@@ -24,6 +26,8 @@ export const createDiskChanges =
   (set, get, desktop) => {
     const change = (path: string, changed: (tab: FileTab) => FileTab) =>
       set(({ openFiles }) => ({ openFiles: changeTab(openFiles, path, changed) }));
+    /** Each change of the plan writes it anew, and what another program takes away there is kept by the main process. */
+    const isPlan = (path: string) => path === `${normalizePath(get().currentProject?.path ?? "")}/${DOCUMENT_FILE}`;
 
     return {
       async reloadFile(path) {
@@ -42,7 +46,7 @@ export const createDiskChanges =
       reconcileExternalFile(path, diskText, expectedSavedContent, isByAgent = false) {
         flushPendingEditorContent();
         const former = get().openFiles.find((tab) => tab.path === path && tab.kind === "text");
-        if (former && !isLengthened(former.savedContent, diskText)) keepFormerText(desktop, former);
+        if (former && !isPlan(path) && !isLengthened(former.savedContent, diskText)) keepFormerText(desktop, former);
         change(path, (tab) => {
           if (tab.kind !== "text") return tab;
           // A tab that was brought back with unsaved words counts as saved what others have written.

@@ -1,7 +1,8 @@
-import { chapterHeading, errorMessage } from "@tessary/shared-contracts";
+import { chapterHeading, errorMessage, frontmatterOrder } from "@tessary/shared-contracts";
 import type { CreateSlice } from "../create-slice";
+import { nextTurn } from "../next-turn";
 import { normalizePath } from "../project/project-paths";
-import { refreshChapterList } from "../project/refresh-document";
+import { refreshChapter } from "../project/refresh-document";
 import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, textToReplace } from "./file-tab";
 import { reconcileTab } from "./reconcile-tab";
@@ -62,7 +63,8 @@ export const createTabSaving =
         console.warn(`[save-tabs] "${path}" was not saved:`, errorMessage(error));
         return false;
       }
-      if (chapterHeading(content) !== chapterHeading(written.savedContent)) renameInChapterList(path);
+      const hasChanged = (read: (text: string) => unknown) => read(content) !== read(written.savedContent);
+      if (hasChanged(chapterHeading) || hasChanged(frontmatterOrder)) changeInChapterList(path);
       const saved = (tab: FileTab): FileTab => {
         if (tab.id !== id) return tab;
         // This save settles the conflict that the author saw, not one that was found during it.
@@ -82,10 +84,11 @@ export const createTabSaving =
       return !tab || isUnsaved(tab);
     }
 
-    function renameInChapterList(path: string) {
+    function changeInChapterList(path: string) {
       const projectPath = get().currentProject?.path;
-      if (!projectPath || !isAtOrUnder(path, `${normalizePath(projectPath)}/chapters`)) return;
-      void refreshChapterList({ getState: get, desktop }, projectPath);
+      const folder = normalizePath(projectPath ?? "");
+      if (!projectPath || !isAtOrUnder(path, `${folder}/chapters`)) return;
+      void refreshChapter({ getState: get, desktop }, projectPath, path.slice(folder.length + 1));
     }
 
     return {
@@ -119,18 +122,6 @@ export const createTabSaving =
       },
     };
   };
-
-/** A key that came meanwhile is drawn first: each step with a long text takes some milliseconds. */
-function nextTurn(): Promise<void> {
-  const { port1, port2 } = new MessageChannel();
-  return new Promise((resolve) => {
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(undefined);
-  });
-}
 
 /** Of the text as it reads back from its file. */
 async function fingerprint(text: string): Promise<string> {

@@ -1,7 +1,7 @@
 import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppStore } from "../app-store";
-import { chaptersFromProjectDocument, deriveChaptersFromDisk } from "../chapter-files/derive-chapters";
+import { chaptersFromProjectDocument, deriveChaptersFromDisk, withChapterRead } from "../chapter-files/derive-chapters";
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
 import { pageDrawn } from "../page-drawn";
 import { projectEpoch } from "../project-reset";
@@ -61,6 +61,21 @@ export async function refreshChapterList(
       await takeOverDocument(store, projectPath, isStillOpen);
     }
     await takeOverChapters(store, projectPath, isStillOpen);
+  });
+}
+
+/** After this window saved the chapter: of a long book, working out all others as well would hold the author up. */
+export async function refreshChapter(store: ReadingStore, projectPath: string, contentFile: string): Promise<void> {
+  const { getState, desktop } = store;
+  return enqueue(store, projectPath, async (isStillOpen) => {
+    const current = () => ({
+      stored: storedChaptersOf(desktop).of(projectPath),
+      chapters: getState().novelChapters,
+    });
+    const chapters = await withChapterRead(desktop, projectPath, contentFile, current);
+    if (!isStillOpen()) return;
+    if (chapters) getState().setNovelChapters(chapters);
+    else await takeOverChapters(store, projectPath, isStillOpen);
   });
 }
 

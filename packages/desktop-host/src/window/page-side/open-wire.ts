@@ -30,6 +30,7 @@ export function openWire(
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   /** By the request that they answer. */
   const itemsAhead = new Map<number, ItemsAhead[]>();
+  const textsAhead = new Map<number, string>();
   const filesAsked = new Map<number, { files: File[]; resolve(paths: string[]): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   /** What came for page code that is still being loaded, by channel. */
@@ -80,12 +81,16 @@ export function openWire(
       const ahead = itemsAhead.get(message.id) ?? [];
       ahead.push(message);
       itemsAhead.set(message.id, ahead);
+    } else if (message.kind === "text") {
+      textsAhead.set(message.id, (textsAhead.get(message.id) ?? "") + message.text);
     } else {
       const call = calls.get(message.id);
       calls.delete(message.id);
       if (message.kind === "reply") add(message.value, itemsAhead.get(message.id) ?? []);
       itemsAhead.delete(message.id);
-      if (message.kind === "reply") call?.resolve(message.value);
+      const text = textsAhead.get(message.id);
+      textsAhead.delete(message.id);
+      if (message.kind === "reply") call?.resolve(text === undefined ? message.value : text + message.value);
       else call?.reject(new Error(message.message));
     }
   };

@@ -79,8 +79,8 @@ export const projectsMembers = {
       (projectDir: string, path: string, text: string | null, isUndisputed?: boolean) => void
     >(),
   listUnsavedTexts: request("project:list-unsaved-texts").as<(projectDir: string) => UnsavedText[]>(),
-  /** What the chapters' files say of them, without their texts. */
-  readChapters: request("project:read-chapters").as<(projectDir: string) => DiskChapter[]>(),
+  /** What the chapters' files say of them, without their texts: all, or the one whose `contentFile` is given. */
+  readChapters: request("project:read-chapters").as<(projectDir: string, contentFile?: string) => DiskChapter[]>(),
   /** Has chapters whose files another program has renamed keep all that is noted of them. Answers whether there were any. */
   followRenamedChapters: request("project:follow-renamed-chapters").as<(projectDir: string) => boolean>(),
   wordCount: request("project:word-count").as<(projectDir: string) => number>(),

@@ -95,7 +95,7 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
     return attempt(path, null, async () => {
       const bytes = await arrivingFiles.readWhole(path);
       if (bytes.length <= LONG_FILE_BYTES) return decodeFileToUtf8(bytes);
-      return new EncodedReply(await textThreads.run(fileForPageJob, bytes));
+      return EncodedReply.ofText(await textThreads.run(fileForPageJob, bytes));
     });
   });
 
@@ -164,9 +164,9 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
     return countWords(texts, projectDir);
   });
 
-  channels.answer("project:read-chapters", (projectDir) => {
+  channels.answer("project:read-chapters", (projectDir, contentFile) => {
     allowedPaths.assertSafePath(projectDir);
-    return readChapters(texts, projectDir);
+    return readChapters(texts, projectDir, contentFile);
   });
 
   channels.answer("project:follow-renamed-chapters", (projectDir) => {

@@ -1,11 +1,11 @@
 import { decodeFileToUtf8 } from "@tessary/desktop-agent";
-import { encodeReply } from "@tessary/desktop-host";
+import { encodeText } from "@tessary/desktop-host";
 import type { TextJob } from "../../ground/text-thread/text-job";
 
 /** The text of a file as a page gets it. */
-export const fileForPageJob: TextJob<Uint8Array, Uint8Array[]> = {
+export const fileForPageJob: TextJob<Uint8Array, Uint8Array[][]> = {
   name: "file for page",
   *answers(bytes) {
-    yield encodeReply(decodeFileToUtf8(bytes));
+    yield encodeText(decodeFileToUtf8(bytes));
   },
 };
