@@ -73,12 +73,26 @@ test("tells how far the book is written, and what comes next", async () => {
   const chapter = (id: string, sort_order: number) => ({ id, title: id, sort_order, sections: [] });
   const planned = { ...chapter("第3章", 2), word_count: 0 };
   const novel = { chapters: [chapter("第1章 雨夜", 0), chapter("第2章 渡口", 1), planned] };
-  expect(await loadManuscriptForLeader(project({ episode_outlines, novel }))).toEqual({
+  const promise = (id: string, deadlineEpisodeId?: string) => ({ id, title: id, summary: id, deadlineEpisodeId });
+  const beat = (promiseId: string, at: number, kind: string) => {
+    const sceneRef = `s-${at}`;
+    return { id: `${promiseId}-${at}`, promiseId, sceneRef, episodeId: `ep-${at}`, kind };
+  };
+  const promises = [promise("取灯", "ep-2"), promise("还债", "ep-2"), promise("认父")];
+  const beats = [
+    beat("取灯", 0, "plant"),
+    beat("还债", 0, "plant"),
+    beat("还债", 2, "payoff"),
+    beat("认父", 0, "plant"),
+  ];
+  const promise_registry = { promises, beats };
+  expect(await loadManuscriptForLeader(project({ episode_outlines, novel, promise_registry }))).toEqual({
     chapterCount: 2,
     last: "第2章 渡口",
     next: { episodeId: "ep-2", name: "第3章 银杏树下" },
+    duePromises: ["取灯"],
   });
-  expect(await loadManuscriptForLeader(project({ novel }))).toEqual({ chapterCount: 2, last: "第2章 渡口" });
+  expect(await loadManuscriptForLeader(project({ novel }))).toMatchObject({ chapterCount: 2, last: "第2章 渡口" });
   expect(await loadManuscriptForLeader(project({ episode_outlines, novel: { chapters: [planned] } }))).toBeNull();
 });
 

@@ -1,5 +1,6 @@
 import {
   assetCardsSchema,
+  bookPlaces,
   cardNames,
   chaptersByEpisode,
   collectRelevantDecisions,
@@ -15,6 +16,8 @@ import {
   isRecord,
   namedEpisodes,
   novelSchema,
+  promiseRegistrySchema,
+  promisesAfter,
   readGrowthCurveSkipCount,
   recordOf,
   type SceneGraphIssue,
@@ -22,6 +25,7 @@ import {
   storyDecisionSchema,
   validateSceneGraph,
 } from "@tessary/shared-contracts";
+import type { StoredProject } from "../files/project-document-reader";
 import { logger } from "../runs/logger";
 import { checkedField, checkedList, createBlockLoader, oncePerProject, rawList } from "./block-loader";
 import type { ArcCoverage, Manuscript, PipelineStage } from "./session-state";
@@ -104,8 +108,19 @@ export const loadManuscriptForLeader = createBlockLoader("manuscript", (project)
     chapterCount: written.size,
     last: episodes[lastWritten]?.names[0] ?? [...written.values()].at(-1) ?? "",
     ...(next && { next: { episodeId: next.id, name: next.names[0] ?? next.id } }),
+    duePromises: next ? duePromises(project, next.id) : [],
   };
 });
+
+function duePromises(project: StoredProject, episodeId: string): string[] {
+  const { data: registry } = promiseRegistrySchema.safeParse(project.promise_registry);
+  const places = bookPlaces(episodesOf(project) ?? [], sceneGraphOf(project)?.nodes);
+  const index = places.indexById.get(episodeId);
+  if (!registry || index === undefined) return [];
+  // Between this episode and the one behind it: what is planned here counts, and its deadline is over.
+  const standings = promisesAfter(registry, places, index + 0.5);
+  return standings.filter(({ isOverdue }) => isOverdue).map(({ promise }) => promise.title);
+}
 
 /** Whether the characters whom episodes are to change have a planned growth. */
 export const loadArcCoverageForLeader = createBlockLoader("arc coverage", (project): ArcCoverage => {

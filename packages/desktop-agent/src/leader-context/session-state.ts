@@ -50,6 +50,8 @@ export interface Manuscript {
   last: string;
   /** The next one of the outline. */
   next?: { episodeId: string; name: string };
+  /** The titles of promises that have to be kept by then, and are not even planned to be. */
+  duePromises: string[];
 }
 
 export interface PipelineStage {

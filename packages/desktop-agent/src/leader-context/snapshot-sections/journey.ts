@@ -1,4 +1,4 @@
-import type { CreativePreferences, PipelineStageFacts } from "@tessary/shared-contracts";
+import { type CreativePreferences, formatIdList, type PipelineStageFacts } from "@tessary/shared-contracts";
 import { paragraph } from "../paragraph";
 import type { PipelineStage, SessionState } from "../session-state";
 
@@ -75,13 +75,21 @@ function chosenAxes({ outline_depth, arc_timing, world_depth, character_depth }:
   ].filter((label) => label !== undefined);
 }
 
+const LISTED_PROMISES = 5;
+
 /** A long book has too many chapters to list them for a single one. */
 export function manuscriptSection({ manuscript }: SessionState): string[] {
   if (!manuscript) return [];
-  const { chapterCount, last, next } = manuscript;
+  const { chapterCount, last, next, duePromises } = manuscript;
+  const due = formatIdList(
+    duePromises.map((title) => `「${title}」`),
+    LISTED_PROMISES,
+    "条",
+  );
   return [
     paragraph`正文进度：已有 ${chapterCount} 章，写到「${last}」。
       ${next ? `下一章是「${next.name}」（episodeId：${next.episodeId}）。` : "大纲里没有排下一章。"}
+      ${due && `写到这一章该兑现、却还没有安排的伏笔：${due}；动笔前和作者定好怎么还。`}
       工具里的章和集可以直接写章号，比如「第37章」，不用先列目录。`,
   ];
 }
