@@ -6,7 +6,7 @@ import { AxisDot } from "./axes";
 import styles from "./patch-row.module.css";
 import { WorldPatchValue } from "./patch-value";
 import type { WorldFunctions } from "./world-functions";
-import { axisLabel } from "./world-labels";
+import { axisLabel, operationLabel, placeLabel } from "./world-labels";
 
 interface WorldPatchRowProps extends WorldFunctions {
   patch: WorldPatch;
@@ -18,7 +18,7 @@ interface WorldPatchRowProps extends WorldFunctions {
 
 /** One change of one subject: where in its state, and behind it the value. */
 export function WorldPatchRow({ patch, open, onToggle, issue, ...functions }: WorldPatchRowProps) {
-  const { t, layerLabel, resolveSubjectName, onEnterSubject } = functions;
+  const { t, layerLabel, resolveSubjectName, resolveSceneTitle, onEnterSubject } = functions;
   const { axis, path, op, summary, value, evidenceSceneId } = patch;
   return (
     <div className={styles.patch}>
@@ -27,8 +27,8 @@ export function WorldPatchRow({ patch, open, onToggle, issue, ...functions }: Wo
         <Fold className={styles.head} open={open} onToggle={onToggle}>
           <span>
             <span className={styles.path}>
-              <code title={path}>{path}</code>
-              <small>{op}</small>
+              <b title={path}>{placeLabel(path, t)}</b>
+              <small>{operationLabel(op, t)}</small>
             </span>
             {(summary || issue) && (
               <span className={styles.summary}>
@@ -50,6 +50,7 @@ export function WorldPatchRow({ patch, open, onToggle, issue, ...functions }: Wo
             value={value}
             layerLabel={layerLabel}
             resolveSubjectName={resolveSubjectName}
+            resolveSceneTitle={resolveSceneTitle}
             onSubjectClick={onEnterSubject}
           />
         </div>

@@ -3,7 +3,7 @@ import styles from "./patch-value.module.css";
 import { formatVad, splitSubjectRefs } from "./value-texts";
 import type { WorldFunctions } from "./world-functions";
 
-interface WorldPatchValueProps extends Pick<WorldFunctions, "layerLabel" | "resolveSubjectName"> {
+interface WorldPatchValueProps extends Pick<WorldFunctions, "layerLabel" | "resolveSubjectName" | "resolveSceneTitle"> {
   value: JsonValue | undefined;
   /** Without it, subjects are named but cannot be opened. */
   onSubjectClick?: (subjectId: string) => void;
@@ -12,7 +12,9 @@ interface WorldPatchValueProps extends Pick<WorldFunctions, "layerLabel" | "reso
 /** A recorded value, however it is nested. */
 export function WorldPatchValue({ value, ...functions }: WorldPatchValueProps) {
   if (value === undefined || value === null) return null;
-  if (typeof value === "string") return <SubjectText text={value} {...functions} />;
+  if (typeof value === "string") {
+    return functions.resolveSceneTitle(value) ?? <SubjectText text={value} {...functions} />;
+  }
   if (Array.isArray(value)) {
     return value.map((element, at) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: elements are known by their places
@@ -34,7 +36,7 @@ export function WorldPatchValue({ value, ...functions }: WorldPatchValueProps) {
   ));
 }
 
-interface SubjectTextProps extends Omit<WorldPatchValueProps, "value"> {
+interface SubjectTextProps extends Omit<WorldPatchValueProps, "value" | "resolveSceneTitle"> {
   text: string;
 }
 

@@ -8,6 +8,7 @@ interface SceneEpisodeLink {
   episodeIds: string[];
   /** For scenes whose episodes have no number. */
   fallbackChapterOrdinal: number | null;
+  title: string | undefined;
 }
 
 /** The chapter that a press leads to. */
@@ -25,10 +26,14 @@ interface ToldStory {
 
 const linksOf = oncePerValue((sceneGraph) => {
   const links = new Map<unknown, SceneEpisodeLink>();
-  for (const { id, episodeId, presentationSpans, presentationOrder } of recordsIn(recordOf(sceneGraph)?.nodes)) {
+  for (const { id, title, episodeId, presentationSpans, presentationOrder } of recordsIn(recordOf(sceneGraph)?.nodes)) {
     if (links.has(id)) continue;
     const episodeIds = [episodeId, ...recordsIn(presentationSpans).map((span) => span.episodeId)].filter(isFilledText);
-    links.set(id, { episodeIds, fallbackChapterOrdinal: finiteNumber(recordOf(presentationOrder)?.chapter) });
+    links.set(id, {
+      episodeIds,
+      fallbackChapterOrdinal: finiteNumber(recordOf(presentationOrder)?.chapter),
+      title: isFilledText(title) ? title : undefined,
+    });
   }
   return links;
 });
@@ -73,3 +78,8 @@ export const makeSceneJumpResolver =
   (story: ToldStory) =>
   (sceneId: string): JumpTarget | null =>
     resolveSceneChapterTarget({ ...story, sceneId });
+
+export const makeSceneTitleResolver =
+  (sceneGraph: unknown) =>
+  (sceneId: string): string | undefined =>
+    isSceneGraphLike(sceneGraph) ? linksOf(sceneGraph).get(sceneId)?.title : undefined;

@@ -1,13 +1,6 @@
-import {
-  getValueByPointer,
-  type JsonValue,
-  parsePointer,
-  type ReducedState,
-  type WorldPatch,
-} from "@tessary/shared-contracts";
+import { getValueByPointer, type JsonValue, type ReducedState, type WorldPatch } from "@tessary/shared-contracts";
 
 export interface SnapshotEntry {
-  displayKey: string;
   pointer: string;
   value: JsonValue;
 }
@@ -22,12 +15,10 @@ export function buildSnapshotEntries(
   for (const { path, storyTime } of patches) if (asOfT === null || storyTime <= asOfT) pointers.add(path);
   return [...pointers].flatMap((pointer) => {
     const value = getValueAtPointer(state, pointer);
-    return value === undefined ? [] : { displayKey: displayKeyOf(pointer), pointer, value };
+    return value === undefined ? [] : { pointer, value };
   });
 }
 
 /** Unlike elsewhere, the empty pointer does not mean the whole state here: it names no entry. */
 export const getValueAtPointer = (state: ReducedState, pointer: string): JsonValue | undefined =>
   pointer === "" ? undefined : getValueByPointer(state, pointer);
-
-const displayKeyOf = (pointer: string): string => parsePointer(pointer)?.join("/") ?? pointer;

@@ -47,6 +47,7 @@ it("finds the subjects that a value names, and reads a feeling", () => {
     { kind: "ref", ref: "subject://item:old-sword", subjectId: "item:old-sword" },
     { kind: "text", text: "，然后" },
   ]);
+  expect(splitSubjectRefs("subject://organization:漕帮")).toMatchObject([{ subjectId: "organization:漕帮" }]);
   expect(splitSubjectRefs("subject://")).toEqual([{ kind: "text", text: "subject://" }]);
   expect(splitSubjectRefs("")).toEqual([]);
   expect(formatVad({ v: 0.5, a: -0.2, d: 1, note: "x" })).toBe("v 0.5 · a -0.2 · d 1");

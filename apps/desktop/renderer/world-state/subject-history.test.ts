@@ -28,15 +28,15 @@ const axisOn: AxisOn = { physical: true, cognitive: true, emotional: true, relat
 
 it("folds the state at any moment, an entry for each place in the order of its first change", () => {
   const entriesAt = (asOfT: number | null) =>
-    snapshotAt(patches, subjectId, asOfT).entries.map(({ displayKey, value }) => [displayKey, value]);
+    snapshotAt(patches, subjectId, asOfT).entries.map(({ pointer, value }) => [pointer, value]);
   expect(entriesAt(null)).toEqual([
-    ["a/b/c", 2],
-    ["list", ["灯", "灯"]],
-    ["a/b", { c: 2 }],
+    ["/a~1b/c", 2],
+    ["/list", ["灯", "灯"]],
+    ["/a~1b", { c: 2 }],
   ]);
   expect(entriesAt(1)).toEqual([
-    ["a/b/c", 1],
-    ["list", ["灯"]],
+    ["/a~1b/c", 1],
+    ["/list", ["灯"]],
   ]);
   expect(entriesAt(0)).toEqual([]);
   const message = "remove with value requires a collection kind (got list)";

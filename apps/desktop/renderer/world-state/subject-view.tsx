@@ -10,7 +10,7 @@ import { WorldPatchValue } from "./patch-value";
 import { arrangeHistory, countAxes, type SubjectSnapshot, snapshotAt, type TimeBlock } from "./subject-history";
 import { useFlipped } from "./use-flipped";
 import type { WorldFunctions } from "./world-functions";
-import { momentLabel } from "./world-labels";
+import { momentLabel, placeLabel } from "./world-labels";
 import styles from "./world-views.module.css";
 
 interface WorldSubjectViewProps extends WorldFunctions {
@@ -63,7 +63,7 @@ export function WorldSubjectView(props: WorldSubjectViewProps) {
           {pathFilter !== null && (
             <p className={styles.filter}>
               <span>{t("worldState.pathDrillLabel")}</span>
-              <code>{pathFilter}</code>
+              <b>{placeLabel(pathFilter, t)}</b>
               <small>{t("worldState.pathDrillHint")}</small>
               <Button small quiet onClick={() => onSetPathFilter(null)}>
                 {t("worldState.clearPathFilter")}
@@ -114,7 +114,8 @@ function ReplayRow({ t, asOfT, anchors, onSetAsOf }: WorldSubjectViewProps) {
 }
 
 function SnapshotCard(props: WorldSubjectViewProps & { snapshot: SubjectSnapshot }) {
-  const { t, snapshot, asOfT, onSetPathFilter, onEnterSubject, layerLabel, resolveSubjectName } = props;
+  const { t, snapshot, asOfT, onSetPathFilter, onEnterSubject, layerLabel, resolveSubjectName, resolveSceneTitle } =
+    props;
   const fold = useFold(true);
   const drillHint = t("worldState.snapshotDrillHint");
   const scope = asOfT === null ? t("worldState.snapshotScopeLatest") : t("worldState.snapshotScopeAt", { t: asOfT });
@@ -129,11 +130,11 @@ function SnapshotCard(props: WorldSubjectViewProps & { snapshot: SubjectSnapshot
         <>
           <p>{drillHint}</p>
           <dl>
-            {snapshot.entries.map(({ displayKey, pointer, value }) => (
+            {snapshot.entries.map(({ pointer, value }) => (
               <div key={pointer}>
                 <dt>
                   <button type="button" title={drillHint} onClick={() => onSetPathFilter(pointer)}>
-                    {displayKey}
+                    {placeLabel(pointer, t)}
                   </button>
                 </dt>
                 <dd>
@@ -141,6 +142,7 @@ function SnapshotCard(props: WorldSubjectViewProps & { snapshot: SubjectSnapshot
                     value={value}
                     layerLabel={layerLabel}
                     resolveSubjectName={resolveSubjectName}
+                    resolveSceneTitle={resolveSceneTitle}
                     onSubjectClick={onEnterSubject}
                   />
                 </dd>

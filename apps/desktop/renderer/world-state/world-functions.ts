@@ -7,6 +7,8 @@ export interface WorldFunctions {
   layerLabel(key: string): string;
   /** Undefined for a subject that the story does not register. */
   resolveSubjectName(subjectId: string): string | undefined;
+  /** Undefined for whatever is no scene's id. */
+  resolveSceneTitle(sceneId: string): string | undefined;
   resolveSceneChapter(sceneId: string): JumpTarget | null;
   onEnterSubject(subjectId: string): void;
   onJumpScene(target: JumpTarget): void;

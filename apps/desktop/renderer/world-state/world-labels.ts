@@ -1,4 +1,10 @@
-import { assetCardTypeSchema, type WorldPatchAxis, type WorldSubjectRow } from "@tessary/shared-contracts";
+import {
+  assetCardTypeSchema,
+  parsePointer,
+  type WorldPatch,
+  type WorldPatchAxis,
+  type WorldSubjectRow,
+} from "@tessary/shared-contracts";
 import { nameOf } from "../locales/name-of";
 import type { Lookup } from "../locales/translate";
 
@@ -20,8 +26,18 @@ export const momentLabel = (moment: number, t: Lookup): string => t("worldState.
 export const axisLabel = (axis: WorldPatchAxis, t: Lookup): string => t(`worldState.axisLabels.${axis}`);
 
 /** The name of a member of a recorded value; the member's own key where it has none. */
-export function layerLabel(key: string, t: Lookup): string {
-  const textKey = `worldState.valueLayers.${key}`;
+export const layerLabel = (key: string, t: Lookup): string => labelOf("valueLayers", key, t);
+
+/** Where in a subject's state something stands: "/knows/账册下落" reads "知道 · 账册下落". */
+export function placeLabel(pointer: string, t: Lookup): string {
+  const [kind = "", ...names] = parsePointer(pointer) ?? [pointer];
+  return [labelOf("places", kind, t), ...names].join(" · ");
+}
+
+export const operationLabel = (op: WorldPatch["op"], t: Lookup): string => t(`worldState.operations.${op}`);
+
+function labelOf(group: string, key: string, t: Lookup): string {
+  const textKey = `worldState.${group}.${key}`;
   const label = t(textKey);
   return label === textKey ? key : label;
 }

@@ -11,7 +11,7 @@ import { openWriting } from "../writing/open-chapter";
 import { useFreshMoment } from "./fresh-moment";
 import { MomentSpine } from "./moment-spine";
 import { WorldBlank, WorldFailure, WorldLoading } from "./parts";
-import { makeSceneJumpResolver } from "./scene-chapter";
+import { makeSceneJumpResolver, makeSceneTitleResolver } from "./scene-chapter";
 import { WorldSliceView } from "./slice-view";
 import { pickActiveSubjects } from "./subject-groups";
 import { SubjectPicker } from "./subject-picker";
@@ -155,6 +155,7 @@ function useWorldFunctions(subjects: readonly WorldSubjectRow[], t: Lookup): Wor
       t,
       layerLabel: (key) => layerLabel(key, t),
       resolveSubjectName: (subjectId) => names.get(subjectId),
+      resolveSceneTitle: makeSceneTitleResolver(sceneGraph),
       resolveSceneChapter: makeSceneJumpResolver({ sceneGraph, episodeOutlines, chapters }),
       onEnterSubject: useAppStore.getState().goWorldSubject,
       onJumpScene: ({ chapter }) => void openWriting(chapter),
