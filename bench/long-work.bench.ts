@@ -69,6 +69,9 @@ const turnWheel = async (by: number) => {
 await measureWork("structure zoomed out", 50, () => turnWheel(20), STEPS);
 await measureWork("structure zoomed in", 50, () => turnWheel(-20), STEPS);
 await page.keyboard.up("Control");
+const fitWidth = await placeOf("Fit width");
+await measureWork("structure in its full width", 50, () => page.mouse.click(...fitWidth));
+await measureWork("scrolled there to the right", 50, () => scroll(100, 0), STEPS);
 
 await button("Outline").click();
 await page.getByRole("textbox", { name: "Main Goal" }).click();

@@ -10,14 +10,14 @@ import { makeSampleProject } from "../support/sample-project";
 
 const TITLE = "雾江灯谱";
 
-/** The structure page of a work with six chapters. */
-async function openStructurePage(fields: object = {}) {
+/** The structure page of a short work. */
+async function openStructurePage(fields: object = {}, chapters = 6) {
   const application = await startBuiltApplication();
   onTestFinished(application.kill);
   const { page, home } = application;
   const folder = join(home, "Documents", "Tessary", TITLE);
   const file = join(folder, "project.yaml");
-  const document = makeSampleProject({ folder, chapters: 6 });
+  const document = makeSampleProject({ folder, chapters });
   writeFileSync(file, dump({ ...document, ...fields }, { noRefs: true }));
   const storedPlan = () => load(readFileSync(file, "utf8")) as ProjectDocument;
   const { episode_outlines: episodes = [] } = storedPlan();
@@ -104,6 +104,32 @@ test("the wheel zooms around the scene under the pointer", async () => {
   for (const turn of [-60, -60, -60, 100]) await page.mouse.wheel(0, turn);
   await expect.poll(() => page.getByText("117%", { exact: true }).count()).toBe(1);
   expect(await card.evaluate((element) => element.matches(":hover"))).toBe(true);
+});
+
+test("from so far away that no card can be read, each is still found by pointer and keyboard", async () => {
+  const nodes = [scene("S-1", 0, "灯油有异"), scene("S-2", 100, "缆绳少了一根")];
+  const { page, idAt, storedScene } = await openStructurePage({ scene_graph: { ...PLAN, nodes } }, 120);
+  const causal = page.getByRole("region", { name: "因果骨架" });
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("data-node-id"));
+  await page.getByRole("button", { name: "适宽" }).click();
+  const blocks = await causal.locator('[data-colour="card"]').boundingBox();
+  if (!blocks) throw new Error("There is no picture of the cards");
+  expect(await causal.locator('[data-node-id="S-2"]').count()).toBe(0);
+
+  await causal.getByRole("button", { name: /守灯人/ }).focus();
+  for (const id of ["S-1", "S-2"]) {
+    await page.keyboard.press("Tab");
+    await expect.poll(focused).toBe(id);
+  }
+
+  const [first, last, middle] = [blocks.x + 2, blocks.x + blocks.width - 2, blocks.y + blocks.height / 2];
+  await page.mouse.move(last, middle);
+  await page.mouse.down();
+  await page.mouse.move(first, middle, { steps: 8 });
+  await page.mouse.up();
+  await expect.poll(() => storedScene("S-2")).toMatchObject({ episodeId: idAt(0), presentationOrder: { chapter: 0 } });
+  await page.mouse.click(first, middle);
+  await page.getByRole("region", { name: "场景详情" }).waitFor();
 });
 
 /** As a hand does it: the window's own drag and drop begins after a few pixels. */

@@ -21,14 +21,17 @@ interface EdgeLayerProps {
   height: number;
   /** By edge id. */
   issues: ReadonlyMap<string, readonly SceneGraphIssue[]>;
+  /** From afar: one element for all edges that look alike. */
+  isPicture: boolean;
 }
 
 /** What leads to what, drawn beneath the cards. */
-export const EdgeLayer = memo(function EdgeLayer({ edges, width, height, issues }: EdgeLayerProps) {
+export const EdgeLayer = memo(function EdgeLayer({ edges, width, height, issues, isPicture }: EdgeLayerProps) {
+  const drawnAlone = isPicture ? [] : edges;
   return (
     <svg className={styles.layer} width={width} height={height} viewBox={`0 0 ${width} ${height}`} aria-hidden="true">
       <defs>
-        {edges.map((edge, place) => {
+        {drawnAlone.map((edge, place) => {
           const toHue = resolveToHue(edge);
           if (toHue === edge.hueIndex) return null;
           const id = assocGradientId(edge.edgeId, place);
@@ -41,7 +44,8 @@ export const EdgeLayer = memo(function EdgeLayer({ edges, width, height, issues 
           );
         })}
       </defs>
-      {edges.map((edge, place) => (
+      {isPicture && <EdgesByLine edges={edges} />}
+      {drawnAlone.map((edge, place) => (
         <Edge key={assocGradientId(edge.edgeId, place)} edge={edge} place={place} />
       ))}
       {edges.map(({ edgeId, from, to }, place) => {
@@ -60,6 +64,23 @@ export const EdgeLayer = memo(function EdgeLayer({ edges, width, height, issues 
     </svg>
   );
 });
+
+function EdgesByLine({ edges }: Pick<EdgeLayerProps, "edges">) {
+  const paths = new Map<string, { edge: ResolvedEdge; path: string }>();
+  for (const edge of edges) {
+    const key = `${edge.type} ${edge.lineId}`;
+    paths.set(key, { edge, path: (paths.get(key)?.path ?? "") + buildEdgePath(edge.from, edge.to) });
+  }
+  return [...paths].map(([key, { edge, path }]) => (
+    <path
+      key={key}
+      className={classNames(styles.edge, lineColour(edge.hueIndex))}
+      d={path}
+      data-edge-type={edge.type}
+      data-line-id={edge.lineId}
+    />
+  ));
+}
 
 function Edge({ edge, place }: { edge: ResolvedEdge; place: number }) {
   const { edgeId, type, lineId, hueIndex, from, to } = edge;

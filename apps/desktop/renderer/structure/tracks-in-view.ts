@@ -41,11 +41,16 @@ const SPARE = 2;
 export interface GridWindow {
   columns: TrackRange;
   lanes: TrackRange;
+  /** Zoomed so far out that nobody can read a card: then each lane is one picture. */
+  isUnreadable?: boolean;
 }
 
 const EVERYTHING: GridWindow = { columns: EVERY_TRACK, lanes: EVERY_TRACK };
 /** Of a grid that is more than a screen away. */
 const NOTHING: GridWindow = { columns: NO_TRACK, lanes: NO_TRACK };
+
+/** The titles of cards are three pixels high. */
+const UNREADABLE_SCALE = 0.25;
 
 /**
  * What the page showed of its first grid when it was opened last. Most likely it shows the same again: then its cards are
@@ -81,6 +86,7 @@ export function useGridWindow(
       const next = {
         columns: tracksBetween(colOffsets, left, left + view.width / scale),
         lanes: tracksBetween(rowOffsets, top, top + view.height / scale),
+        isUnreadable: scale <= UNREADABLE_SCALE,
       };
       if (isFirstGrid && page.scrollLeft === 0 && page.scrollTop === 0) shownAtFirst = next;
       setWindow((known) => keepUnchanged(known, next) as GridWindow);
@@ -97,7 +103,7 @@ export function useGridWindow(
   return isWindowed ? window : EVERYTHING;
 }
 
-const tracksBetween = (offsets: readonly number[], start: number, end: number): TrackRange => ({
+export const tracksBetween = (offsets: readonly number[], start: number, end: number): TrackRange => ({
   from: Math.max(0, Math.floor((colIndexAtX(offsets, start) - SPARE) / STEP) * STEP),
   to: Math.ceil((colIndexAtX(offsets, end) + 1 + SPARE) / STEP) * STEP,
 });

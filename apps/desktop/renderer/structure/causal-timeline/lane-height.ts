@@ -24,12 +24,11 @@ export function laneHeight({ cells, pending }: Lane): number {
 
 function stackHeight(cards: readonly CausalCard[], shortTitle: number): number {
   const gap: number = TIMELINE_GEOMETRY.cellStackPadding;
-  return cards.reduce(
-    (height, { title, nodeId }) =>
-      height + gap + (isLonger(title || nodeId, shortTitle) ? TALL_CARD_HEIGHT : CARD_HEIGHT),
-    gap,
-  );
+  return cards.reduce((height, card) => height + gap + cardHeight(card, shortTitle), gap);
 }
+
+export const cardHeight = ({ title, nodeId }: CausalCard, shortTitle = SHORT_TITLE): number =>
+  isLonger(title || nodeId, shortTitle) ? TALL_CARD_HEIGHT : CARD_HEIGHT;
 
 /** No character counts for more than one: of thousands of titles, most need not be measured. */
 const isLonger = (title: string, units: number) => title.length > units && titleUnits(title) > units;

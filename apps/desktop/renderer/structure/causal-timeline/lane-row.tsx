@@ -1,5 +1,5 @@
 import type { LineDisplacement, LineVisibility, SceneGraphIssue, SceneLine } from "@tessary/shared-contracts";
-import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useRef } from "react";
+import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useMemo, useRef } from "react";
 import { ValidationBadges } from "../../agent-panel/patch-review/issue-badges";
 import { classNames } from "../../kit/class-names";
 import { useI18n } from "../../locales/use-i18n";
@@ -8,11 +8,13 @@ import type { StructureOverlayToggles } from "../../store/scene-graph/structure-
 import type { CausalCard } from "../../store/scene-graph/workbench-layout";
 import { useAppStore } from "../../store/use-app-store";
 import type { PlaceOfChapters } from "../chapter-widths";
+import { LanePicture } from "../lane-picture";
 import { lineHueClass } from "../line-colour";
 import { SceneCard } from "../scene-card";
 import { startSceneDrag } from "../scene-drag";
 import { drawsEmptyCells, isInRange, type TrackRange } from "../tracks-in-view";
 import { WaitingCount } from "../waiting-count";
+import { cardPaths } from "./card-paths";
 import { type Lane, marksOf, type SceneMarks, showSameMarks } from "./lanes";
 import { cancelLineRename, commitLineRename } from "./line-edits";
 import styles from "./timeline-panel.module.css";
@@ -25,8 +27,11 @@ interface LaneRowProps {
   line: SceneLine | undefined;
   chapterTrackCount: number;
   placeOf: PlaceOfChapters;
+  isInView: boolean;
   /** The cells to draw. The selected scene is always there, so that others can find it. */
-  columnsInView: TrackRange;
+  columnsToDraw: TrackRange;
+  /** Where each column begins, if all cards are also to be drawn as one picture. */
+  pictureOffsets: readonly number[] | undefined;
   /** Reserved for cards that are not drawn. */
   height: number | undefined;
   overlays: StructureOverlayToggles;
@@ -44,10 +49,13 @@ const NEUTRAL_VISIBILITY: LineVisibility = { status: "open" };
 
 /** One story line: its label, a cell for each chapter, and the scenes that wait for one. */
 export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
-  const { lane, position, line, placeOf, columnsInView, overlays, marks, focus, openSceneMenu } = props;
+  const { lane, position, line, placeOf, isInView, pictureOffsets, overlays, marks, focus, openSceneMenu } = props;
   const gridRow = position + 2;
   const isOther = focus === "other";
-  const isNear = columnsInView.to > 0;
+  const picture = useMemo(
+    () => pictureOffsets && cardPaths(lane, pictureOffsets, marks),
+    [lane, pictureOffsets, marks],
+  );
   const drawCard = (cell: CausalCard) => (
     <SceneCard
       key={cell.nodeId}
@@ -67,7 +75,15 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
   return (
     <>
       <LaneLabel {...props} gridRow={gridRow} />
-      {isNear && <i className={styles.rule} style={{ gridRow }} />}
+      {isInView && <i className={styles.rule} style={{ gridRow }} />}
+      {isInView && picture && (
+        <LanePicture
+          lineId={lane.lineId}
+          gridRow={gridRow}
+          paths={picture}
+          isFaint={isOther || (overlays.visibility && line?.visibility.status === "hidden-until")}
+        />
+      )}
       {chaptersToDraw(props).map((chapter) => {
         const cards = lane.cells.get(chapter);
         return (
@@ -84,7 +100,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
           </div>
         );
       })}
-      {(isNear || lane.pending.some(({ nodeId }) => nodeId === marks.selectedNodeId)) && (
+      {(isInView || lane.pending.some(({ nodeId }) => nodeId === marks.selectedNodeId)) && (
         <div
           className={classNames(styles.cell, styles.pending)}
           style={{ gridRow }}
@@ -108,15 +124,18 @@ function isDrawnAlike(before: LaneRowProps, after: LaneRowProps): boolean {
   );
 }
 
-function chaptersToDraw({ lane: { cells }, chapterTrackCount, columnsInView, marks }: LaneRowProps): number[] {
-  const { from, to } = columnsInView;
+function chaptersToDraw(props: LaneRowProps): number[] {
+  const { chapterTrackCount, columnsToDraw, pictureOffsets, marks } = props;
+  const { cells } = props.lane;
+  const drawsEmpty = !pictureOffsets && drawsEmptyCells(columnsToDraw);
+  const { from, to } = columnsToDraw;
   const chapters: number[] = [];
   for (let chapter = from; chapter < Math.min(to, chapterTrackCount); chapter++) {
-    if (cells.has(chapter) || drawsEmptyCells(columnsInView)) chapters.push(chapter);
+    if (cells.has(chapter) || drawsEmpty) chapters.push(chapter);
   }
   for (const [chapter, cards] of cells) {
     const isSelected = cards.some(({ nodeId }) => nodeId === marks.selectedNodeId);
-    if (isSelected && !isInRange(columnsInView, chapter)) chapters.push(chapter);
+    if (isSelected && !isInRange(columnsToDraw, chapter)) chapters.push(chapter);
   }
   return chapters;
 }

@@ -40,7 +40,15 @@ export function TimelineEdges({ getGrid, layout, lanes, measures, issues }: Time
     () => (edges ? resolveEdges(edgesOf(edges, layout), layout, measures, bands) : []),
     [edges, layout, measures, bands],
   );
-  return <EdgeLayer edges={resolved} width={measures.width} height={measures.height} issues={issues} />;
+  return (
+    <EdgeLayer
+      edges={resolved}
+      width={measures.width}
+      height={measures.height}
+      issues={issues}
+      isPicture={measures.inView.isUnreadable === true}
+    />
+  );
 }
 
 /** Those that are to be drawn: between scenes in chapters, and not wholly beside the view. */

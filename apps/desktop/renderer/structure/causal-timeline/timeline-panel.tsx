@@ -1,9 +1,19 @@
-import { type DragEvent, type MouseEvent, useCallback, useDeferredValue, useMemo, useRef } from "react";
+import {
+  type DragEvent,
+  type FocusEvent,
+  type MouseEvent,
+  useCallback,
+  useDeferredValue,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { Button } from "../../kit/button";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { placesOfChapters } from "../chapter-widths";
 import { ColumnHeaders } from "../column-headers";
+import { useColumnsToDraw } from "../columns-within-reach";
 import { colIndexAtX, TIMELINE_GEOMETRY } from "../grid-geometry";
 import { useSceneIssues } from "../scene-issues";
 import { usePageLayout, useSceneGraph } from "../stored-structure";
@@ -13,7 +23,7 @@ import { useGridMeasures } from "./grid-measures";
 import { useIssueFocus } from "./issue-focus";
 import { laneHeight } from "./lane-height";
 import { LaneRow } from "./lane-row";
-import { useLanes, useSceneMarks } from "./lanes";
+import { type Lane, useLanes, useSceneMarks } from "./lanes";
 import { addLine } from "./line-edits";
 import { OverlayToolbar } from "./overlay-toolbar";
 import { type DropPlace, sceneDropHandlers } from "./scene-drops";
@@ -54,6 +64,15 @@ function CausalGrid() {
   // They need the places of the cards, which come first.
   const showsEdges = useDeferredValue(true, false);
 
+  const { inView } = measures;
+  const columnsToDraw = useColumnsToDraw(getGrid, measures.colOffsets, inView);
+  /** By keyboard, the author gets from card to card of a line, however far apart they are. */
+  const [visitedLane, setVisitedLane] = useState<string>();
+  const visit = ({ target }: FocusEvent) => {
+    const { laneId, lineId } = target instanceof HTMLElement && target.matches(":focus-visible") ? target.dataset : {};
+    setVisitedLane(laneId ?? lineId);
+  };
+
   /** The column under the pointer; undefined over the labels. */
   const columnAt = ({ clientX, target }: MouseEvent): number | undefined => {
     // The last column is pinned over the chapters that have no room beside it.
@@ -61,6 +80,11 @@ function CausalGrid() {
     const left = grid.current?.getBoundingClientRect().left ?? 0;
     const x = (clientX - left) / useAppStore.getState().canvasZoom - TIMELINE_GEOMETRY.laneLabelWidth;
     return x < 0 ? undefined : colIndexAtX(measures.colOffsets, x);
+  };
+  const columnsOf = ({ lineId, cells }: Lane) => {
+    if (!inView.isUnreadable || lineId === visitedLane) return inView.columns;
+    // While the pointer moves, only the lanes that have a card there are drawn anew.
+    return [...cells.keys()].some((chapter) => isInRange(columnsToDraw, chapter)) ? columnsToDraw : NO_TRACK;
   };
   const openBlankMenu = (event: MouseEvent) => {
     const column = columnAt(event);
@@ -77,20 +101,21 @@ function CausalGrid() {
 
   return (
     <>
-      <VolumeBandStrip columnsInView={measures.inView.columns} />
+      <VolumeBandStrip columnsInView={inView.columns} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: for its cells, which are thousands */}
       <div
         ref={grid}
         className={styles.grid}
         style={{ gridTemplateRows: `${TIMELINE_GEOMETRY.headerHeight}px repeat(${lanes.length}, auto) auto` }}
         onContextMenu={openBlankMenu}
+        onFocus={visit}
         {...sceneDropHandlers(placeOf)}
       >
         {showsEdges && (
           <TimelineEdges getGrid={getGrid} layout={layout} lanes={lanes} measures={measures} issues={issues.edge} />
         )}
-        <VolumeBandTint columnsInView={measures.inView.columns} colOffsets={measures.colOffsets} />
-        <ColumnHeaders openColumnMenu={openColumnMenu} columnsInView={measures.inView.columns} />
+        <VolumeBandTint columnsInView={inView.columns} colOffsets={measures.colOffsets} />
+        <ColumnHeaders openColumnMenu={openColumnMenu} columnsInView={columnsToDraw} />
         {lanes.map((lane, position) => (
           <LaneRow
             key={lane.lineId}
@@ -99,7 +124,9 @@ function CausalGrid() {
             line={lineById.get(lane.lineId)}
             chapterTrackCount={chapterTrackCount}
             placeOf={placesOfChapters(layout)}
-            columnsInView={isInRange(measures.inView.lanes, position) ? measures.inView.columns : NO_TRACK}
+            isInView={isInRange(inView.lanes, position)}
+            columnsToDraw={isInRange(inView.lanes, position) ? columnsOf(lane) : NO_TRACK}
+            pictureOffsets={inView.isUnreadable ? measures.colOffsets : undefined}
             height={heights?.[position]}
             overlays={overlays}
             marks={marks}

@@ -6,9 +6,11 @@ import { PENDING_COLUMN_SENTINEL } from "../../store/scene-graph/workbench-layou
 import { useAppStore } from "../../store/use-app-store";
 import { isSameLane } from "../causal-timeline/lanes";
 import type { PlaceOfChapters } from "../chapter-widths";
+import { LanePicture } from "../lane-picture";
 import { lineHueClass } from "../line-colour";
 import { drawsEmptyCells, EVERY_TRACK, isInRange, type TrackRange } from "../tracks-in-view";
 import { type ChipLane, chapterChips, reservedLaneHeight } from "./chip-lanes";
+import { chipPaths } from "./chip-paths";
 import { type ChapterColumns, spanBox } from "./column-under-pointer";
 import { packLaneChips } from "./pack-lane";
 import { WorkbenchPendingSlot } from "./pending-slot";
@@ -24,8 +26,11 @@ interface LaneRowProps {
   chapterTrackCount: number;
   placeOf: PlaceOfChapters;
   columns: ChapterColumns;
+  isInView: boolean;
   /** The cells to draw. The selected scene is always there, so that others can find it. */
-  columnsInView: TrackRange;
+  columnsToDraw: TrackRange;
+  /** Whether all chips are also to be drawn as one picture. */
+  isPicture: boolean;
   heights: LaneHeights | undefined;
   issues: ReadonlyMap<string, readonly SceneGraphIssue[]>;
   weaving: WeavingEdit;
@@ -33,7 +38,7 @@ interface LaneRowProps {
 
 /** One story line: its label, a slot for each chapter, and the scenes that wait for one. */
 export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
-  const { lane, position, chapterTrackCount, placeOf, columns, columnsInView, heights, issues, weaving } = props;
+  const { lane, position, placeOf, columns, isInView, columnsToDraw, isPicture, heights, issues, weaving } = props;
   const { lineId, name, cells, pending, columnByNode } = lane;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   /** When it stands on this line. */
@@ -49,11 +54,14 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
     }));
     return packLaneChips(chips);
   }, [lane, heights, columns]);
-  const isWindowed = columnsInView !== EVERY_TRACK;
+  const isWindowed = columnsToDraw !== EVERY_TRACK;
   const reserved = useMemo(() => (isWindowed ? reservedLaneHeight(lane) : 0), [lane, isWindowed]);
+  const picture = useMemo(
+    () => (isPicture ? chipPaths(lane, columns.offsets, packed) : undefined),
+    [isPicture, lane, columns, packed],
+  );
   const covered = useMemo(() => coveredChapters(lane), [lane]);
 
-  const isNear = columnsInView.to > 0;
   const isSelectedWaiting = selectedNodeId !== null && columnByNode.get(selectedNodeId) === PENDING_COLUMN_SENTINEL;
   return (
     <>
@@ -67,8 +75,9 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
         <b>{name}</b>
         <small data-lane-count>{t("structure.lane.scenes", { n: columnByNode.size })}</small>
       </div>
-      {isNear && <i className={styles.rule} style={{ gridRow }} />}
-      {chaptersToDraw(lane, chapterTrackCount, columnsInView, selectedNodeId).map((chapter) => (
+      {isInView && <i className={styles.rule} style={{ gridRow }} />}
+      {isInView && picture && <LanePicture lineId={lineId} gridRow={gridRow} paths={picture} />}
+      {chaptersToDraw(props, selectedNodeId).map((chapter) => (
         <div
           key={chapter}
           className={styles.slot}
@@ -90,7 +99,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
           {!covered.has(chapter) && columns.isBuilt(chapter) && <span>{t("structure.workbench.emptyNote")}</span>}
         </div>
       ))}
-      {(isNear || isSelectedWaiting) && (
+      {(isInView || isSelectedWaiting) && (
         <WorkbenchPendingSlot
           lineId={lineId}
           chips={pending}
@@ -124,14 +133,13 @@ function coveredChapters(lane: ChipLane): ReadonlySet<number> {
 }
 
 function chaptersToDraw(
-  { cells, columnByNode }: ChipLane,
-  chapterTrackCount: number,
-  inView: TrackRange,
+  { lane: { cells, columnByNode }, chapterTrackCount, columnsToDraw: inView, isPicture }: LaneRowProps,
   selectedNodeId: string | null,
 ): number[] {
+  const drawsEmpty = !isPicture && drawsEmptyCells(inView);
   const chapters: number[] = [];
   for (let chapter = inView.from; chapter < Math.min(inView.to, chapterTrackCount); chapter++) {
-    if (cells.has(chapter) || drawsEmptyCells(inView)) chapters.push(chapter);
+    if (cells.has(chapter) || drawsEmpty) chapters.push(chapter);
   }
   const selectedIn = columnByNode.get(selectedNodeId ?? "");
   for (const [chapter, chips] of cells) {

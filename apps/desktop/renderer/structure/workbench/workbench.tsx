@@ -6,6 +6,7 @@ import { type DropPlace, sceneDropHandlers } from "../causal-timeline/scene-drop
 import { useTimelineMenus } from "../causal-timeline/timeline-menus";
 import { placesOfChapters } from "../chapter-widths";
 import { ColumnHeaders } from "../column-headers";
+import { useColumnsToDraw } from "../columns-within-reach";
 import { useGridGeometry, useSettledZoom } from "../measure-grid";
 import { useSceneIssues } from "../scene-issues";
 import {
@@ -19,7 +20,7 @@ import {
 import { isInRange, isTooLargeToDraw, NO_TRACK, useGridWindow } from "../tracks-in-view";
 import { bandColorClass } from "../volume-bands";
 import { VolumeBandStrip } from "../volume-strip";
-import { chipLanes } from "./chip-lanes";
+import { type ChapterChip, type ChipLane, chapterChips, chipLanes } from "./chip-lanes";
 import { type ChapterColumns, useChapterColumns } from "./column-under-pointer";
 import { LaneRow } from "./lane-row";
 import { useSettledHeights } from "./settle-heights";
@@ -54,7 +55,14 @@ export function ChapterWorkbench() {
   const inView = useGridWindow(getLanes, offsets, 0, zoom, isWindowed);
   const bands = useVolumeBands(inView.columns);
   const phases = useOutlinePhases();
-  const heights = useSettledHeights(getLanes, [lanes, columns, zoom, inView]);
+  const columnsToDraw = useColumnsToDraw(getGrid, columns.offsets, inView);
+  const columnsOf = (lane: ChipLane) => {
+    const isConcerned = ({ colStart, colEnd }: ChapterChip) =>
+      colStart < columnsToDraw.to && colEnd >= columnsToDraw.from;
+    return !inView.isUnreadable || chapterChips(lane).some(isConcerned) ? columnsToDraw : NO_TRACK;
+  };
+  // From afar, all keep the heights that they had.
+  const heights = useSettledHeights(inView.isUnreadable ? getNothing : getLanes, [lanes, columns, zoom, inView]);
 
   const openBlankMenu = (event: MouseEvent) => {
     const target = event.target as Element;
@@ -75,7 +83,7 @@ export function ChapterWorkbench() {
       >
         <VolumeBandStrip columnsInView={inView.columns} />
         <div className={styles.headers}>
-          <ColumnHeaders openColumnMenu={openColumnMenu} columnsInView={inView.columns} showsTitles />
+          <ColumnHeaders openColumnMenu={openColumnMenu} columnsInView={columnsToDraw} showsTitles />
         </div>
         <div ref={lanesElement} className={styles.lanes}>
           {bands.map((band) => (
@@ -93,7 +101,9 @@ export function ChapterWorkbench() {
               chapterTrackCount={chapterTrackCount}
               placeOf={placeOf}
               columns={columns}
-              columnsInView={isInRange(inView.lanes, position) ? inView.columns : NO_TRACK}
+              isInView={isInRange(inView.lanes, position)}
+              columnsToDraw={isInRange(inView.lanes, position) ? columnsOf(lane) : NO_TRACK}
+              isPicture={inView.isUnreadable === true}
               heights={heights.get(lane.lineId)}
               issues={issues}
               weaving={weaving}
@@ -105,6 +115,8 @@ export function ChapterWorkbench() {
     </>
   );
 }
+
+const getNothing = () => null;
 
 function slotDropHandlers(columns: ChapterColumns, weaving: WeavingEdit, getLanes: () => Element | null) {
   const placeOf = ({ target, clientX }: DragEvent): DropPlace => {

@@ -1,0 +1,35 @@
+import { deriveEmotionTint, readEmotionPoint } from "../emotion-tint";
+import { TIMELINE_GEOMETRY } from "../grid-geometry";
+import { addToPicture, type PicturePaths } from "../lane-picture";
+import { cardHeight } from "./lane-height";
+import { type Lane, marksOf, type SceneMarks } from "./lanes";
+
+/** So that the moods of neighbours stay apart in the least zoom. */
+const MOOD_INSET = 12;
+
+/** The cards of a lane as blocks, with the bars of their line, their mood and their pace. */
+export function cardPaths(lane: Lane, colOffsets: readonly number[], marks: SceneMarks): PicturePaths {
+  const paths = new Map<string, string>();
+  const gap = TIMELINE_GEOMETRY.cellStackPadding;
+  for (const [chapter, cards] of lane.cells) {
+    const left = (colOffsets[chapter] ?? 0) + gap;
+    const width = (colOffsets[chapter + 1] ?? 0) - gap - left;
+    let top: number = gap;
+    for (const card of cards) {
+      const height = cardHeight(card);
+      addToPicture(paths, "card", `M${left} ${top}h${width}v${height}h${-width}z`);
+      addToPicture(paths, "line", `M${left + 1.5} ${top}v${height}`);
+      const { emotion: point, pacing } = marksOf(marks, card);
+      const emotion = point && readEmotionPoint(point);
+      if (emotion)
+        addToPicture(
+          paths,
+          deriveEmotionTint(emotion).tier,
+          `M${left + MOOD_INSET} ${top + height - 1.5}h${width - 2 * MOOD_INSET}`,
+        );
+      if (pacing) addToPicture(paths, "heat", `M${left} ${top + 1.5}h${width}`);
+      top += height + gap;
+    }
+  }
+  return paths;
+}
