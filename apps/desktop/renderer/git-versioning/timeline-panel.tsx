@@ -13,7 +13,7 @@ import { CommitList } from "./commit-list";
 import styles from "./timeline-panel.module.css";
 import { createVersionChanges } from "./version-changes";
 import { BranchForm, SaveForm } from "./version-forms";
-import { createVersionHistory } from "./version-history";
+import { createVersionHistory, isUnreadable } from "./version-history";
 
 /** The versions of the open project, and the ways back to them. */
 export function TimelinePanel() {
@@ -32,7 +32,9 @@ function Timeline({ projectPath, t }: { projectPath: string; t: Lookup }) {
     const history = createVersionHistory(useAppStore, projectPath);
     return { history, changes: createVersionChanges(useAppStore, history) };
   });
-  const { isRepository, commits, branches, currentBranch, refresh } = useStore(history);
+  const known = useStore(history);
+  const { isRepository, commits, branches, currentBranch, refresh } = known;
+  const [isSwitching, setIsSwitching] = useState(false);
   const [isSaveOpen, setIsSaveOpen] = useState(false);
   const [branchStart, setBranchStart] = useState<string>();
   const [branchName, setBranchName] = useState("");
@@ -57,6 +59,12 @@ function Timeline({ projectPath, t }: { projectPath: string; t: Lookup }) {
       </SidePanel>
     );
   }
+  const switchTo = async (branch: string) => {
+    if (branch === currentBranch) return;
+    setIsSwitching(true);
+    await changes.switchBranch(branch);
+    setIsSwitching(false);
+  };
   const head = (
     <>
       <Select
@@ -68,7 +76,8 @@ function Timeline({ projectPath, t }: { projectPath: string; t: Lookup }) {
           value: branch,
           label: branch === "main" ? t("timeline.mainBranch") : branch,
         }))}
-        onValueChange={(branch) => branch !== currentBranch && void changes.switchBranch(branch)}
+        busy={isSwitching}
+        onValueChange={switchTo}
       />
       <IconButton
         icon="add"
@@ -90,13 +99,23 @@ function Timeline({ projectPath, t }: { projectPath: string; t: Lookup }) {
           onClose={() => setBranchStart(undefined)}
         />
       )}
-      <CommitList
-        t={t}
-        commits={commits}
-        history={history}
-        onRestore={changes.restoreVersion}
-        onBranch={setBranchStart}
-      />
+      {isUnreadable(known) ? (
+        <div className={styles.onboarding} role="alert">
+          <EmptyState
+            title={t("timeline.unreadable")}
+            text={t("timeline.unreadableHint")}
+            actions={<Button onClick={refresh}>{t("timeline.readAgain")}</Button>}
+          />
+        </div>
+      ) : (
+        <CommitList
+          t={t}
+          commits={commits}
+          history={history}
+          onRestore={changes.restoreVersion}
+          onBranch={setBranchStart}
+        />
+      )}
     </SidePanel>
   );
 }

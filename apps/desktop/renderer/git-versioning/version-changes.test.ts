@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -6,7 +6,7 @@ import { type StoreInMemory, startStoreInMemory } from "../../../../tests/suppor
 import { useConfirmStore } from "../shell/dialogs/request-confirm";
 import { useToastStore } from "../store/toasts";
 import { createVersionChanges } from "./version-changes";
-import { createVersionHistory } from "./version-history";
+import { createVersionHistory, isUnreadable } from "./version-history";
 
 let home: string;
 let running: StoreInMemory;
@@ -65,4 +65,24 @@ it("replaces no file before what was typed is safe and the author has agreed", a
     expect(readFileSync(file, "utf8")).toBe(text);
   }
   expect(told()).toBe("已恢复到所选版本");
+});
+
+it("tells a history that cannot be read from one without versions", async () => {
+  const { store, desktop } = running;
+  const path = await desktop.createProjectDirectory(undefined, "长夜");
+  for (const name of readdirSync(path)) rmSync(join(path, name), { recursive: true });
+  await desktop.gitInit(path);
+  const history = createVersionHistory(store, path);
+  const refreshed = async () => {
+    await history.getState().refresh();
+    return history.getState();
+  };
+  expect(await refreshed()).toMatchObject({ isRepository: true, commits: [] });
+  expect(isUnreadable(history.getState())).toBe(false);
+
+  await desktop.writeFile(`${path}/001.md`, "雨停了。");
+  await desktop.gitCreateNode(path, "初稿");
+  expect((await refreshed()).commits).toHaveLength(1);
+  rmSync(join(path, ".git", "objects"), { recursive: true });
+  expect(isUnreadable(await refreshed())).toBe(true);
 });

@@ -20,6 +20,10 @@ export interface VersionHistory {
   select(oid: string): Promise<void>;
 }
 
+/** A repository without versions is on its first branch, which there is only from the first version on. */
+export const isUnreadable = ({ commits, branches, currentBranch }: VersionHistory): boolean =>
+  commits?.length === 0 && (branches.length > 0 || currentBranch === "HEAD");
+
 /** What the timeline knows of a project's versions. The main process answers what it cannot read with nothing. */
 export function createVersionHistory(
   { desktop }: Pick<AppStore, "desktop">,

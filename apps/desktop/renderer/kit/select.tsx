@@ -26,6 +26,8 @@ interface SelectProps<Value extends string> {
   /** While nothing is chosen. */
   placeholder?: string;
   disabled?: boolean;
+  /** What was chosen is still being done. */
+  busy?: boolean;
   /** As small and unframed as a quiet button, for toolbars. */
   quiet?: boolean;
   /** Outside a `Field`. */
@@ -41,6 +43,7 @@ export function Select<Value extends string>({
   options,
   placeholder,
   disabled,
+  busy = false,
   quiet,
   className,
   style,
@@ -55,6 +58,7 @@ export function Select<Value extends string>({
       value={value}
       onValueChange={(next) => next !== null && onValueChange(next as Value)}
       disabled={disabled}
+      readOnly={busy}
       modal={false}
     >
       <BaseSelect.Trigger
@@ -62,9 +66,10 @@ export function Select<Value extends string>({
         className={classNames(input.input, input.select, quiet && input.quiet, className)}
         style={style}
         aria-label={label}
+        aria-busy={busy || undefined}
       >
         <BaseSelect.Value className={input.chosen}>{() => chosen?.label ?? value ?? placeholder}</BaseSelect.Value>
-        <Icon name="expand_more" />
+        {busy ? <Icon name="progress_activity" turning /> : <Icon name="expand_more" />}
       </BaseSelect.Trigger>
       <BaseSelect.Portal>
         <BaseSelect.Positioner className={menu.layer} alignItemWithTrigger={false} sideOffset={4} align="start">
