@@ -14,6 +14,7 @@ import {
 import { translate } from "../../locales/translate";
 import type { GetState } from "../create-slice";
 import { flushPendingEditorContent } from "../file-tabs/editor-flush";
+import { nextTurn } from "../next-turn";
 import { knownVersionOf } from "../project/known-version";
 import { registerProjectReset } from "../project-reset";
 import { createQueue, type Queue } from "../queue";
@@ -152,6 +153,7 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
     const answer = await ownWrite(projectPath, () => desktop.syncField(projectPath, field, undefined, edits));
     lastKnown.set(field, answer ? answer.stored : sent);
     if (!answer) return;
+    await nextTurn();
     const stored = keepUnchanged(sent, await bringBack(projectPath, field, sent, answer));
     lastKnown.set(field, stored);
     // What the author has changed meanwhile was changed without the words of others.
