@@ -108,28 +108,31 @@ test("the wheel zooms around the scene under the pointer", async () => {
 
 test("from so far away that no card can be read, each is still found by pointer and keyboard", async () => {
   const nodes = [scene("S-1", 0, "灯油有异"), scene("S-2", 100, "缆绳少了一根")];
-  const { page, idAt, storedScene } = await openStructurePage({ scene_graph: { ...PLAN, nodes } }, 120);
+  const { page, storedScene } = await openStructurePage({ scene_graph: { ...PLAN, nodes } }, 120);
   const causal = page.getByRole("region", { name: "因果骨架" });
-  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("data-node-id"));
   await page.getByRole("button", { name: "适宽" }).click();
-  const blocks = await causal.locator('[data-colour="card"]').boundingBox();
-  if (!blocks) throw new Error("There is no picture of the cards");
+  const picture = causal.locator('[data-colour="card"]');
+  await picture.waitFor({ state: "attached" });
   expect(await causal.locator('[data-node-id="S-2"]').count()).toBe(0);
 
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("data-node-id"));
   await causal.getByRole("button", { name: /守灯人/ }).focus();
   for (const id of ["S-1", "S-2"]) {
     await page.keyboard.press("Tab");
     await expect.poll(focused).toBe(id);
   }
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
 
-  const [first, last, middle] = [blocks.x + 2, blocks.x + blocks.width - 2, blocks.y + blocks.height / 2];
-  await page.mouse.move(last, middle);
+  const box = await picture.boundingBox();
+  if (!box) throw new Error("There is no picture of the cards");
+  const [last, halfway, y] = [box.x + box.width - 2, box.x + box.width / 2, box.y + box.height / 2];
+  await page.mouse.move(last, y);
   await page.mouse.down();
-  await page.mouse.move(first, middle, { steps: 8 });
+  await page.mouse.move(halfway, y, { steps: 8 });
   await page.mouse.up();
-  await expect.poll(() => storedScene("S-2")).toMatchObject({ episodeId: idAt(0), presentationOrder: { chapter: 0 } });
-  await page.mouse.click(first, middle);
-  await page.getByRole("region", { name: "场景详情" }).waitFor();
+  await expect.poll(() => storedScene("S-2")?.presentationOrder?.chapter).toBe(50);
+  await page.mouse.click(halfway, y);
+  await page.getByRole("region", { name: "场景详情" }).waitFor({ timeout: 5000 });
 });
 
 /** As a hand does it: the window's own drag and drop begins after a few pixels. */

@@ -5,7 +5,7 @@ import { TIMELINE_GEOMETRY } from "./grid-geometry";
 import { type GridWindow, NO_TRACK, type TrackRange, tracksBetween } from "./tracks-in-view";
 
 /** What tells where the author is about to do something. */
-const REACHING = ["pointermove", "pointerdown", "dragover", "focusin"];
+const REACHING = ["pointermove", "pointerdown", "focusin"];
 
 /**
  * The columns whose cards and headers are elements. From afar, where the lanes are pictures, these are the few at the
@@ -29,6 +29,8 @@ export function useColumnsToDraw(
       setWithinReach((known) => keepUnchanged(known, tracksBetween(colOffsets, x, x)) as TrackRange);
     };
     const follow = (event: Event) => {
+      // What is being dragged has to stay.
+      if (event instanceof PointerEvent && event.type === "pointermove" && event.buttons > 0) return;
       if (event instanceof MouseEvent) {
         place = event.clientX;
         // At once: the press that comes next has to find its card.

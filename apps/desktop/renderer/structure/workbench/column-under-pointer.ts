@@ -1,6 +1,6 @@
 import { useMemo } from "react";
-import { type ColumnRect, columnIndexFromRects } from "../../store/scene-graph/chapter-drop";
 import type { WorkbenchLayout } from "../../store/scene-graph/workbench-layout";
+import { colIndexAtX, TIMELINE_GEOMETRY } from "../grid-geometry";
 import { useColumnOffsets } from "../measure-grid";
 
 /** The chapters as they stand in the grid. */
@@ -15,7 +15,7 @@ export interface ChapterColumns {
   at: (clientX: number) => number | "pending" | undefined;
 }
 
-export function useChapterColumns(getGrid: () => Element | null, layout: WorkbenchLayout): ChapterColumns {
+export function useChapterColumns(getGrid: () => HTMLElement | null, layout: WorkbenchLayout): ChapterColumns {
   const { cols } = layout;
   const offsets = useColumnOffsets(getGrid, layout);
   return useMemo(() => {
@@ -25,22 +25,24 @@ export function useChapterColumns(getGrid: () => Element | null, layout: Workben
       firstBuilt: cols[0]?.index ?? 0,
       lastBuilt: cols.at(-1)?.index ?? -1,
       isBuilt: (column): column is number => built.has(column),
-      at: (clientX) => columnUnderPointer(getGrid(), clientX),
+      at: (clientX) => columnUnderPointer(getGrid(), offsets, clientX),
     };
   }, [getGrid, cols, offsets]);
 }
 
 /** A wide scene covers several cells, so the place of the pointer decides, and not what lies under it. */
-function columnUnderPointer(grid: Element | null, clientX: number): number | "pending" | undefined {
-  const headers = grid?.querySelectorAll<HTMLElement>("[data-grid-col]") ?? [];
-  const rects = Array.from(headers, (header): ColumnRect => {
-    const { left, width } = header.getBoundingClientRect();
-    return { index: Number(header.dataset.gridCol), left, width };
-  });
+function columnUnderPointer(
+  grid: HTMLElement | null,
+  offsets: readonly number[],
+  clientX: number,
+): number | "pending" | undefined {
   // The last column is pinned over the chapters that have no room beside it.
-  const waiting = rects.pop();
-  if (waiting && columnIndexFromRects([waiting], clientX) !== undefined) return "pending";
-  return columnIndexFromRects(rects, clientX);
+  const waiting = grid?.querySelector('[data-col-index="pending"]')?.getBoundingClientRect();
+  if (!grid || !waiting) return undefined;
+  if (waiting.left <= clientX && clientX < waiting.right) return "pending";
+  const { left, width } = grid.getBoundingClientRect();
+  const x = ((clientX - left) * grid.offsetWidth) / width - TIMELINE_GEOMETRY.laneLabelWidth;
+  return x < 0 || x >= (offsets.at(-2) ?? 0) ? undefined : colIndexAtX(offsets, x);
 }
 
 /** Where a chip stands that covers these chapters; `left` counts from the chapter in which it is drawn. */
