@@ -88,7 +88,8 @@ const STEADY_FLAGS = [
   // The profile holds no secrets of its own; asking the system's credential store would open a password prompt.
   "--password-store=basic",
   "--use-mock-keychain",
-  "--disable-features=Translate,MediaRouter,OptimizationHints",
+  // The spare renderer waits for the next site. Our window stays with one, and starts sooner without.
+  "--disable-features=Translate,MediaRouter,OptimizationHints,SpareRendererForSitePerProcess",
   // The browser's sandbox refuses to run as root; the second flag hides the bar that says so.
   ...(runsAsRoot ? ["--no-sandbox", "--test-type"] : []),
 ];
