@@ -178,6 +178,53 @@ it("leaves every chapter its plan and notes when another program renames their f
   await expectNotes();
 });
 
+it("leaves every text its notes when files that are called by number alone are numbered anew", async () => {
+  await openBook(6);
+  const folder = join(project, "chapters");
+  const files = () => readdirSync(folder).sort();
+  const read = (name: string) => readFileSync(join(folder, name), "utf8");
+  /** By the text's heading: what is noted of it, and the episode that it tells. */
+  const notes = async () => {
+    const document = await window.desktop.loadProjectDocument(project);
+    const episodes = new Map([...chaptersByEpisode(document ?? {})].map(([episode, id]) => [id, episode]));
+    const summaries = new Map(document?.novel?.chapters.map(({ id, summary }) => [id, summary]));
+    return files().map((name) => {
+      const { name: id } = parse(name);
+      return [/^# .*/m.exec(read(name))?.[0], summaries.get(id), episodes.get(id)];
+    });
+  };
+  const before = await notes();
+  const [first, , third, ...others] = before;
+
+  const number = (names: string[], from = 1) => {
+    for (const name of names) renameSync(join(folder, name), join(folder, `${name}.moving`));
+    for (const [place, name] of names.entries()) {
+      renameSync(join(folder, `${name}.moving`), join(folder, `${String(place + from).padStart(2, "0")}.md`));
+    }
+  };
+  const expectNotes = async (expected: unknown[]) => {
+    await refreshChapterList(window.store, project);
+    await state().whenChaptersWritten();
+    await settled();
+    expect(await notes()).toEqual(expected);
+  };
+  number(files());
+  await expectNotes(before);
+  number(files(), 2);
+  await expectNotes(before);
+
+  // One is deleted and the gap closed, while another is written on.
+  rmSync(join(folder, "03.md"));
+  writeFileSync(join(folder, "05.md"), `${read("05.md")}雨停了。\n`);
+  number(files());
+  await expectNotes([first, third, ...others]);
+
+  number(files().slice(1), 3);
+  writeFileSync(join(folder, "02.md"), "# 新的一章\n\n雨停了。\n");
+  const freeEpisode = before[1]?.[2];
+  await expectNotes([first, ["# 新的一章", undefined, freeEpisode], third, ...others]);
+});
+
 it("takes over what was restored in the document instead of writing over it", async () => {
   await openBook(3);
   const document = join(project, "project.yaml");

@@ -1,6 +1,7 @@
 import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppStore } from "../app-store";
+import type { ChapterRecord } from "../chapter-files/chapter-record";
 import { chaptersFromProjectDocument, deriveChaptersFromDisk, withChapterRead } from "../chapter-files/derive-chapters";
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
 import { pageDrawn } from "../page-drawn";
@@ -178,9 +179,11 @@ async function takeOverChapters(store: ReadingStore, projectPath: string, isStil
       getState().creativeFields.episode_outlines,
     );
   let derived = await derive();
-  const present = new Set(derived.chapters.map(({ id }) => id));
-  const mayBeRenamed = present.size > 0 && storedChapters.of(projectPath).chapters.some(({ id }) => !present.has(id));
-  if (mayBeRenamed && isStillOpen() && (await desktop.followRenamedChapters(projectPath))) {
+  if (
+    mayBeRenamed(storedChapters.of(projectPath).chapters, derived.chapters) &&
+    isStillOpen() &&
+    (await desktop.followRenamedChapters(projectPath))
+  ) {
     await takeOverDocument(store, projectPath, isStillOpen);
     derived = await derive();
   }
@@ -188,4 +191,16 @@ async function takeOverChapters(store: ReadingStore, projectPath: string, isStil
   if (!isStillOpen()) return;
   storedChapters.remember(projectPath, { episodeChapters });
   getState().setNovelChapters(chapters);
+}
+
+/** Chapters are gone, or several have another text: files that are numbered anew have each other's names. */
+function mayBeRenamed(stored: readonly ChapterRecord[], onDisk: readonly ChapterRecord[]): boolean {
+  if (stored.length === 0 || onDisk.length === 0) return false;
+  const lengths = new Map(stored.map(({ id, sections }) => [id, sections[0]?.wordCount]));
+  let changed = 0;
+  for (const { id, sections } of onDisk) {
+    if (!lengths.has(id) || lengths.get(id) !== sections[0]?.wordCount) changed++;
+    lengths.delete(id);
+  }
+  return lengths.size > 0 || changed > 1;
 }

@@ -35,8 +35,9 @@ export async function followRenamedChapters(
 }
 
 /**
- * A chapter is known by its heading and length. Where two texts have the same, nobody can tell which is which. Programs that
- * copy a file and delete it later leave one that is registered by then, with nothing noted of it.
+ * A chapter is known by its heading and length. Where two texts have the same, or one was edited as well, its place between
+ * those that were found tells which it is. A folder that is numbered anew has most of its names afterwards too, for other
+ * texts. Programs that copy a file and delete it later leave one that is registered by then, with nothing noted of it.
  */
 function findNewIds(
   projectDir: string,
@@ -44,28 +45,58 @@ function findNewIds(
   onDisk: readonly DiskChapter[],
 ): Map<string, string> {
   const registered = document.novel?.chapters ?? [];
-  const present = new Set(onDisk.map(({ id }) => id));
-  const known = new Set(chaptersByEpisode(document).values());
-  for (const { id, summary } of registered) if (summary) known.add(id);
-  const gone = registered.filter(({ id }) => !present.has(id));
-  const come = groupByKey(
-    onDisk.filter(({ id, wordCount }) => !known.has(id) && wordCount),
+  const files = new Map(onDisk.map((file) => [file.id, file]));
+  const noted = new Set(chaptersByEpisode(document).values());
+  for (const { id, summary } of registered) if (summary) noted.add(id);
+  const found = new Map(onDisk.flatMap(({ id, isUnread }) => (isUnread ? [[id, id]] : [])));
+
+  const filesByLooks = groupByKey(
+    onDisk.filter(({ wordCount }) => wordCount),
     ({ id, title, wordCount }) => looksOf(id, title, wordCount),
   );
   const formerLooks = groupByKey(
-    gone.flatMap((chapter) => looksBefore(projectDir, chapter).map((looks) => ({ looks, id: chapter.id }))),
+    registered
+      .filter(({ id }) => noted.has(id) || !files.has(id))
+      .flatMap((chapter) =>
+        looksBefore(projectDir, chapter, files.get(chapter.id)).map((looks) => ({ looks, id: chapter.id })),
+      ),
     ({ looks }) => looks,
   );
-  const newIds = new Map<string, string>();
   for (const [looks, [former, anotherFormer]] of formerLooks) {
-    const [file, anotherFile] = come.get(looks) ?? [];
-    if (file && !anotherFile && !anotherFormer) newIds.set(former.id, file.id);
+    const [file, anotherFile] = filesByLooks.get(looks) ?? [];
+    if (file && !anotherFile && !anotherFormer && found.get(former.id) !== former.id) found.set(former.id, file.id);
   }
-  return newIds;
+  findByPlace(registered.map(({ id }) => id).sort(byNumber.compare), [...files.keys()].sort(byNumber.compare), found);
+  return new Map([...found].filter(([id, newId]) => id !== newId));
+}
+
+const byNumber = new Intl.Collator("zh", { numeric: true });
+
+/** Adds the chapters between two that were found, where as many files lie between those, and one of the two has moved. */
+function findByPlace(ids: readonly string[], files: readonly string[], found: Map<string, string>): void {
+  const places = new Map(files.map((id, place) => [id, place]));
+  const taken = new Set(found.values());
+  let waiting: string[] = [];
+  let last = { place: -1, hasMoved: false };
+  const reach = (place: number, hasMoved: boolean) => {
+    const between = files.slice(last.place + 1, Math.max(place, 0));
+    const isSameGap = between.length === waiting.length && !between.some((id) => taken.has(id));
+    if (isSameGap && (hasMoved || last.hasMoved)) waiting.forEach((id, at) => void found.set(id, between[at] ?? id));
+    waiting = [];
+    last = { place, hasMoved };
+  };
+  for (const id of ids) {
+    const newId = found.get(id);
+    if (newId === undefined) waiting.push(id);
+    else reach(places.get(newId) ?? -1, newId !== id);
+  }
+  reach(files.length, false);
 }
 
 /** As the document has it, and as the author saved it last: the document follows later. */
-function looksBefore(projectDir: string, { id, title, sections: [section] }: Chapter): string[] {
+function looksBefore(projectDir: string, { id, title, sections: [section] }: Chapter, file?: DiskChapter): string[] {
+  // The document may call it by another title than its file.
+  if (file && file.wordCount === section?.word_count) return [looksOf(id, file.title, file.wordCount)];
   const saved = lastSavedText(projectDir, join(projectDir, section?.content_file ?? ""));
   const facts: Partial<TextFacts> = saved ? factsOf(decodeFileToUtf8(saved)) : {};
   return [...new Set([looksOf(id, title, section?.word_count), looksOf(id, facts.title ?? id, facts.wordCount)])];
