@@ -21,7 +21,7 @@ import { createQueue, type Queue } from "../queue";
 import { tellAuthor } from "../tell-author";
 import type { FieldValues } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
-import { createKeptEdits, type KeptEdits } from "./kept-edits";
+import { createKeptEdits } from "./kept-edits";
 
 /** Sends fields to the project document, and knows which of them a document may hold older than the window does. */
 export interface FieldSaves {
@@ -44,8 +44,8 @@ export interface FieldSaves {
   unwritten(): CreativeFieldKey[];
   /** Those of them that come back at the next opening of the project, whatever happens to the window. */
   kept(): Promise<CreativeFieldKey[]>;
-  /** The edits that an earlier stay in the project could not write. They count as unwritten until they are sent. */
-  readKept(): Promise<KeptEdits>;
+  /** Hands over the edits that an earlier stay in the project could not write. What `make` refuses stays kept. */
+  makeKept(make: (field: CreativeFieldKey, edits: readonly ValueEdit[]) => boolean): Promise<void>;
   /** Sends such a field again. The author has been told already. */
   sendAgain(field: CreativeFieldKey, data: unknown): Promise<boolean> | undefined;
   /** Whether what was asked for at that time may hold the field older than the window does. */
@@ -68,8 +68,8 @@ interface Visit {
   /** When a field was last sent or its request answered, by `performance.now()`: nobody sets that clock back. */
   changedAt: Map<CreativeFieldKey, number>;
   refused: Set<CreativeFieldKey>;
-  /** Those of them that the disk refused. */
-  unwritten: Set<CreativeFieldKey>;
+  /** Those of them that the disk refused, with the value that it did not take. */
+  unwritten: Map<CreativeFieldKey, unknown>;
   keptEdits?: ReturnType<typeof createKeptEdits>;
 }
 
@@ -87,7 +87,7 @@ const newVisit = (): Visit => ({
   sent: new Map(),
   changedAt: new Map(),
   refused: new Set(),
-  unwritten: new Set(),
+  unwritten: new Map(),
 });
 
 /** Errors of the system begin with their code, as "ENOSPC: no space left on device". */
@@ -150,10 +150,14 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
     const { lastKnown, unanswered } = sentIn;
     const { field, data: sent } = save;
     const edits = editsBetween(lastKnown.get(field), sent);
-    const answer = await ownWrite(projectPath, () => desktop.syncField(projectPath, field, undefined, edits));
+    const answer = await ownWrite(projectPath, async () => {
+      const given = await desktop.syncField(projectPath, field, undefined, edits);
+      // Within the write: a document that is read meanwhile would pass this field over, and count as known.
+      if (given) await nextTurn();
+      return given;
+    });
     lastKnown.set(field, answer ? answer.stored : sent);
     if (!answer) return;
-    await nextTurn();
     const stored = keepUnchanged(sent, await bringBack(projectPath, field, sent, answer));
     lastKnown.set(field, stored);
     // What the author has changed meanwhile was changed without the words of others.
@@ -197,29 +201,29 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
   async function saveField(sentIn: Visit, projectPath: string, field: CreativeFieldKey, data: unknown) {
     const enqueue = sentIn.saves.get(field) ?? createQueue();
     sentIn.saves.set(field, enqueue);
+    const save: FieldSave = { field, data };
     try {
-      const save: FieldSave = { field, data };
       await send(sentIn, save, () => enqueue(() => write(sentIn, projectPath, save)));
       sentIn.refused.delete(field);
       sentIn.unwritten.delete(field);
     } catch (error) {
       sentIn.refused.add(field);
-      if (isFromDisk(error)) sentIn.unwritten.add(field);
+      if (isFromDisk(error)) sentIn.unwritten.set(field, save.data);
       else sentIn.unwritten.delete(field);
       throw error;
     } finally {
-      if (sentIn === visit) keepUnwritten(projectPath);
+      keepUnwritten(sentIn, projectPath);
     }
   }
 
-  const keptIn = (projectPath: string) => (visit.keptEdits ??= createKeptEdits(desktop, projectPath));
+  const keptIn = (stay: Visit, projectPath: string) => (stay.keptEdits ??= createKeptEdits(desktop, projectPath));
 
-  function keepUnwritten(projectPath: string) {
-    const { unwritten, lastKnown } = visit;
-    if (unwritten.size === 0 && !visit.keptEdits) return;
-    const { creativeFields } = get();
-    const edits = [...unwritten].map((field) => [field, editsBetween(lastKnown.get(field), creativeFields[field])]);
-    keptIn(projectPath).keep(Object.fromEntries(edits));
+  /** Also for a project that the author has left while the disk had not answered yet. */
+  function keepUnwritten(stay: Visit, projectPath: string) {
+    const { unwritten, lastKnown } = stay;
+    if (unwritten.size === 0 && !stay.keptEdits) return;
+    const edits = [...unwritten].map(([field, data]) => [field, editsBetween(lastKnown.get(field), data)]);
+    keptIn(stay, projectPath).keep(Object.fromEntries(edits));
   }
 
   return {
@@ -245,19 +249,18 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
         else reportSyncFailure(field, errorMessage(error));
       });
     },
-    unwritten: () => [...visit.unwritten],
+    unwritten: () => [...visit.unwritten.keys()],
     async kept() {
       const { unwritten, keptEdits } = visit;
-      return (await keptEdits?.isKept()) ? [...unwritten] : [];
+      return (await keptEdits?.isKept()) ? [...unwritten.keys()] : [];
     },
-    async readKept() {
+    async makeKept(make) {
       const projectPath = get().currentProject?.path;
       const stay = visit;
-      if (!projectPath || !stay.isDocumentRead) return {};
-      const edits = await keptIn(projectPath).read();
-      if (stay !== visit) return {};
-      for (const field of Object.keys(edits) as CreativeFieldKey[]) stay.unwritten.add(field);
-      return edits;
+      if (!projectPath || !stay.isDocumentRead) return;
+      const kept = keptIn(stay, projectPath);
+      const edits = Object.entries(await kept.read()) as [CreativeFieldKey, readonly ValueEdit[]][];
+      for (const [field, made] of edits) if (stay === visit && make(field, made)) kept.take(field);
     },
     sendAgain(field, data) {
       const projectPath = get().currentProject?.path;

@@ -266,6 +266,49 @@ it("brings back what a full disk has refused, although the window ended without 
   expect(state().openFiles).toEqual([]);
 });
 
+it("keeps what a full disk has refused through every further refusal, lock and change of project, and then lets go of it", async () => {
+  const [project, next] = [await makeProject("长夜", { premise: "边城" }), await makeProject("晴日")];
+  const refuse = async () => {
+    throw new Error("ENOSPC: no space left on device, write");
+  };
+  const leave = () => window.store.setState({ currentProject: null, projectDocumentHydrated: false });
+  const kept = async () => (await window.desktop.listUnsavedTexts(project.path)).map(({ text }) => text).join();
+  await open(project);
+  changed.syncField = refuse;
+  state().updateField("world_setting", { premise: "海岛" });
+  await state().whenFieldsSaved();
+  await state().keptFields();
+  leave();
+
+  // The disk is still full, and the author goes on at once, up to another project.
+  await state().openProject(project);
+  await expect.poll(() => state().creativeFields.world_setting).toBeDefined();
+  state().updateField("outline", { main_goal: "寻灯" });
+  await expect.poll(() => state().projectDocumentHydrated).toBe(true);
+  await state().whenFieldsSaved();
+  expect(await state().keptFields()).toHaveLength(2);
+  leave();
+  await open(project);
+  await state().whenFieldsSaved();
+  state().updateField("outline", { main_goal: "灭灯" });
+  window.store.setState({ currentProject: next });
+  await expect.poll(kept).toMatch(/海岛.*灭灯|灭灯.*海岛/);
+  expect(await window.desktop.listUnsavedTexts(next.path)).toEqual([]);
+
+  changed = {};
+  await window.desktop.toggleFieldLock(project.path, "world_setting");
+  await open(project);
+  await state().whenFieldsSaved();
+  await state().saveUnwrittenFields();
+  expect(await stored()).toMatchObject({ world_setting: { premise: "边城" }, outline_v2: { main_goal: "灭灯" } });
+  await expect.poll(kept).not.toContain("灭灯");
+  expect(await kept()).toContain("海岛");
+
+  state().toggleFieldLock("world_setting");
+  await expect.poll(async () => (await stored()).world_setting).toMatchObject({ premise: "海岛" });
+  await expect.poll(kept).toBe("");
+});
+
 it("writes nothing into a project whose document it has not read", async () => {
   const project = await makeProject("长夜", { premise: "边城" });
   let isHeld = true;

@@ -5,7 +5,6 @@ import {
   FIELD_TO_KEY,
   type FieldMetadata,
   type ProjectDocument,
-  type ValueEdit,
 } from "@tessary/shared-contracts";
 import { getSessionProject } from "../../agent-panel/events/session-memory";
 import { translate } from "../../locales/translate";
@@ -169,16 +168,17 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
       const wasLocked = get().fieldMetadata[field]?.locked ?? false;
       setLock(field, !wasLocked);
       void saves.toggleLock(field, projectPath).then((isSaved) => {
-        if (!isSaved && isStillOpen()) setLock(field, wasLocked);
+        if (!isStillOpen()) return;
+        if (!isSaved) setLock(field, wasLocked);
+        // They have waited for it, and must not come after anything newer.
+        else if (wasLocked) return get().bringBackKeptEdits();
       });
     },
     whenFieldsSaved: saves.whenFieldsSaved,
     unwrittenFields: saves.unwritten,
     keptFields: saves.kept,
-    async bringBackKeptEdits() {
-      const edits = Object.entries(await saves.readKept()) as [CreativeFieldKey, readonly ValueEdit[]][];
-      for (const [field, made] of edits) get().updateField(field, applyEdits(get().creativeFields[field], made).value);
-    },
+    bringBackKeptEdits: () =>
+      saves.makeKept((field, edits) => get().updateField(field, applyEdits(get().creativeFields[field], edits).value)),
     async saveUnwrittenFields() {
       await Promise.all(saves.unwritten().map((field) => saves.sendAgain(field, get().creativeFields[field])));
       return saves.unwritten();

@@ -16,32 +16,55 @@ export const KEPT_EDITS_PATH = "/project.yaml.unsaved";
 
 /** One for each stay in a project. */
 export function createKeptEdits(desktop: BrimelDesktop, projectPath: string) {
-  let kept: string | null = null;
+  /** What lies there by now. Undefined: nobody knows. */
+  let kept: string | null | undefined;
+  /** What an earlier stay has left and nobody has made again yet, as in a field that is locked. */
+  let left: KeptEdits = {};
+  let reading: Promise<void> | undefined;
   let writing: Promise<boolean> = Promise.resolve(true);
-  return {
-    /** Takes the place of what was kept before; without an edit, nothing is kept any more. */
-    keep(edits: KeptEdits): void {
-      const text = Object.keys(edits).length === 0 ? null : JSON.stringify(edits);
-      if (text === kept) return;
-      kept = text;
-      writing = desktop.keepUnsavedText(projectPath, KEPT_EDITS_PATH, text).then(
-        () => true,
-        (error) => {
-          console.warn("[creativeFields] unsaved edits lie only here:", errorMessage(error));
-          kept = null;
-          return false;
-        },
-      );
-    },
-    /** Whether what was kept last is on a disk. */
-    isKept: () => writing,
-    /** What an earlier stay has left. */
-    async read(): Promise<KeptEdits> {
-      const texts = await desktop.listUnsavedTexts(projectPath);
+
+  function readOnce(): Promise<void> {
+    reading ??= desktop.listUnsavedTexts(projectPath).then((texts) => {
       kept = texts.find(({ path }) => path === KEPT_EDITS_PATH)?.text ?? null;
       const edits = recordOf(kept === null ? undefined : parseJson(kept)) ?? {};
       const known = creativeFieldKeys.filter((field) => Array.isArray(edits[field]));
-      return Object.fromEntries(known.map((field) => [field, edits[field]])) as KeptEdits;
+      left = Object.fromEntries(known.map((field) => [field, edits[field]])) as KeptEdits;
+    });
+    return reading;
+  }
+
+  async function write(edits: KeptEdits): Promise<boolean> {
+    try {
+      await readOnce();
+      const fields = creativeFieldKeys.filter((field) => left[field] ?? edits[field]);
+      const all = fields.map((field) => [field, [...(left[field] ?? []), ...(edits[field] ?? [])]]);
+      const text = all.length === 0 ? null : JSON.stringify(Object.fromEntries(all));
+      if (text === kept) return true;
+      kept = undefined;
+      await desktop.keepUnsavedText(projectPath, KEPT_EDITS_PATH, text);
+      kept = text;
+      return true;
+    } catch (error) {
+      console.warn("[creativeFields] unsaved edits lie only here:", errorMessage(error));
+      return false;
+    }
+  }
+
+  return {
+    /** Takes the place of what this stay has kept before; without an edit, nothing of it is kept any more. */
+    keep(edits: KeptEdits): void {
+      writing = writing.then(() => write(edits));
+    },
+    /** Whether what was kept last is on a disk. */
+    isKept: () => writing,
+    /** What an earlier stay has left. It stays there until it is taken. */
+    async read(): Promise<KeptEdits> {
+      await readOnce();
+      return left;
+    },
+    take(field: CreativeFieldKey): void {
+      const { [field]: _taken, ...others } = left;
+      left = others;
     },
   };
 }

@@ -111,6 +111,10 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
     await takeOverDocument(store, projectPath, isStillOpen);
     // As the document has them, until the files of a long book have been read.
     if (isStillOpen()) getState().setNovelChapters(storedChaptersOf(store.desktop).of(projectPath).chapters);
+    // Before the author can write anything newer.
+    await getState()
+      .bringBackKeptEdits()
+      .catch((error) => console.warn("[refreshProjectDocument] unsaved edits:", errorMessage(error)));
     await takeOverChapters(store, projectPath, isStillOpen);
     if (isStillOpen()) await getState().restoreProjectTabs(projectPath);
   } finally {
@@ -118,9 +122,6 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
     if (isStillOpen()) setState({ projectDocumentHydrated: true });
   }
   if (!isStillOpen()) return;
-  getState()
-    .bringBackKeptEdits()
-    .catch((error) => console.warn("[refreshProjectDocument] unsaved edits:", errorMessage(error)));
   getState()
     .refreshWordCount()
     .catch((error) => console.warn("[refreshWordCount]", errorMessage(error)));
