@@ -1,5 +1,6 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { startModelServer } from "../tests/support/model-server";
 import { makeSampleProject } from "../tests/support/sample-project";
 import { storeModelKey } from "../tests/support/stored-model-key";
@@ -18,7 +19,13 @@ for (const [length, file] of Object.entries(NOTES)) {
 
 const answer = Array.from({ length: 300 }, (_, at) => `第${at + 1}盏灯亮了。${at % 9 === 8 ? "\n\n" : ""}`);
 const server = await startModelServer();
-server.answer(({ body }) => (body.tools ? { text: answer, pauseMs: 20, firstByteAfterMs: 3_000 } : "灯"));
+const FIRST_BYTE_AFTER_MS = 3_000;
+let answerBeginsAt = 0;
+server.answer(({ body }) => {
+  if (!body.tools) return "灯";
+  answerBeginsAt = Date.now() + FIRST_BYTE_AFTER_MS;
+  return { text: answer, pauseMs: 20, firstByteAfterMs: FIRST_BYTE_AFTER_MS };
+});
 storeModelKey(home, server);
 writeFileSync(
   join(home, ".brimel", "model", "task-models.yaml"),
@@ -86,7 +93,7 @@ for (const [length, file] of Object.entries(NOTES)) {
   await measureWork(`a paragraph in ${length}`, 16, () => keys("Enter"), STEPS, ROUNDS);
 }
 
-// The driver's own search through the page must not count, nor the sending.
+// Neither the sending counts nor a question of the driver to the page, which takes the page longer than a key.
 const composer = page.getByPlaceholder("Ask the agent");
 await composer.fill("写一段点灯的。");
 await composer.press("Enter");
@@ -95,7 +102,7 @@ await measureWork(
   "a key while a long answer comes in",
   16,
   async () => {
-    await page.waitForFunction(() => document.querySelector("[role=log]")?.textContent?.includes("第9盏灯亮了"));
+    await pause(answerBeginsAt + 500 - Date.now());
     for (let step = 0; step < 5; step++) await keys("a");
   },
   5 * STEPS,
