@@ -225,6 +225,28 @@ it("leaves every text its notes when files that are called by number alone are n
   await expectNotes([first, ["# 新的一章", undefined, freeEpisode], third, ...others]);
 });
 
+it("gives a chapter that was away for a moment its notes back, and none to another text of that name", async () => {
+  await openBook(3);
+  const before = await storedChapters();
+  const [first, second] = before.map(({ sections }) => join(project, sections[0]?.content_file ?? ""));
+  if (!first || !second) throw new Error("There are no chapters");
+  const update = async () => {
+    await refreshChapterList(window.store, project);
+    await state().whenChaptersWritten();
+  };
+  renameSync(first, join(home, "away"));
+  await update();
+  rmSync(second);
+  await update();
+  expect(await storedChapters()).toHaveLength(1);
+  renameSync(join(home, "away"), first);
+  writeFileSync(second, "# 新的一章\n\n雨停了。\n");
+  await update();
+  const summaries = Object.fromEntries((await storedChapters()).map(({ id, summary }) => [id, summary]));
+  const expected = before.map(({ id, summary }, place) => [id, place === 1 ? undefined : summary]);
+  expect(summaries).toEqual(Object.fromEntries(expected));
+});
+
 it("takes over what was restored in the document instead of writing over it", async () => {
   await openBook(3);
   const document = join(project, "project.yaml");

@@ -42,21 +42,28 @@ export async function deriveChaptersFromDisk(
   const onDisk = await desktop.readChapters(projectPath).catch(() => null);
   if (!onDisk) return stored;
 
-  const storedPlaces = new Map(stored.chapters.map(({ id, sortOrder }) => [id, sortOrder]));
-  const chapters = inFolderOrder(withFormerTitles(desktop, projectPath, onDisk), stored.chapters).map(
-    (chapter, place) => ({
-      ...chapter,
-      sort_order: storedPlaces.get(chapter.id) ?? place,
-    }),
-  );
+  const known = [...stored.chapters, ...cameBack(stored, onDisk)];
+  const storedPlaces = new Map(known.map(({ id, sortOrder }) => [id, sortOrder]));
+  const chapters = inFolderOrder(withFormerTitles(desktop, projectPath, onDisk), known).map((chapter, place) => ({
+    ...chapter,
+    sort_order: storedPlaces.get(chapter.id) ?? place,
+  }));
   const story = withEpisodeChapters({
     episode_outlines: storedEpisodes(episodeOutlines),
     novel: { chapters, episode_chapters: stored.episodeChapters },
   });
   return {
-    chapters: mergeDiskAndStoredChapters(inReadingOrder(chapters, story), stored.chapters),
+    chapters: mergeDiskAndStoredChapters(inReadingOrder(chapters, story), known),
     episodeChapters: story.novel.episode_chapters,
   };
+}
+
+/** A file can be away for a moment, as when it is synchronised, or be fetched back. Another text begins without notes. */
+function cameBack({ formerChapters }: StoredNovel, onDisk: readonly DiskChapter[]): ChapterRecord[] {
+  return onDisk.flatMap(({ id, wordCount }) => {
+    const former = formerChapters?.get(id);
+    return former && wordCount && former.sections[0]?.wordCount === wordCount ? [former] : [];
+  });
 }
 
 /**

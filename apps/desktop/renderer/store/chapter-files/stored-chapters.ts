@@ -8,6 +8,8 @@ export interface StoredNovel {
   chapters: readonly ChapterRecord[];
   /** From episode to chapter, also of files and episodes that are gone. */
   episodeChapters?: EpisodeChapters;
+  /** By id, what it said of chapters that it has lost since the project was opened. */
+  formerChapters?: ReadonlyMap<string, ChapterRecord>;
 }
 
 /**
@@ -18,7 +20,7 @@ export interface StoredNovel {
 export interface StoredChapters {
   of(projectPath: string): StoredNovel;
   /** What is not given stays as it was. */
-  remember(projectPath: string, changes: Partial<StoredNovel>): void;
+  remember(projectPath: string, changes: Omit<Partial<StoredNovel>, "formerChapters">): void;
 }
 
 const instances = new WeakMap<BrimelDesktop, StoredChapters>();
@@ -32,7 +34,11 @@ export function storedChaptersOf(desktop: BrimelDesktop): StoredChapters {
   const created: StoredChapters = {
     of,
     remember: (projectPath, changes) => {
-      stored = { projectPath, novel: { ...of(projectPath), ...changes } };
+      const before = of(projectPath);
+      const formerChapters = new Map(before.formerChapters);
+      if (changes.chapters) for (const chapter of before.chapters) formerChapters.set(chapter.id, chapter);
+      for (const { id } of changes.chapters ?? []) formerChapters.delete(id);
+      stored = { projectPath, novel: { ...before, ...changes, formerChapters } };
     },
   };
   instances.set(desktop, created);
