@@ -113,7 +113,7 @@ it("never writes over a file that somebody else changed, before the author has c
   await status().toBe("idle");
 });
 
-it("leaves the files alone when it is switched off, and no trace of a save in the next project", async () => {
+it("leaves the files alone while it is switched off, and no trace of a save in the next project", async () => {
   state().setPreferences({ autoSaveEnabled: false });
   type("雨停了。");
   // The application may end at any moment.
@@ -122,6 +122,9 @@ it("leaves the files alone when it is switched off, and no trace of a save in th
   expect([state().saveStatus, writes]).toEqual(["idle", []]);
 
   state().setPreferences({ autoSaveEnabled: true });
+  await expect.poll(() => writes).toEqual(["雨停了。"]);
+  await status().toBe("saved");
+  type("雨又下了。");
   const next = project("晴日");
   beforeWrite = async () => {
     running.store.setState({ currentProject: next });

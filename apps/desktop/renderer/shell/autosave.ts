@@ -92,7 +92,7 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
   }
 
   const unsubscribe = store.subscribe((state, former) => {
-    if (state.openFiles !== former.openFiles) putOff();
+    if (state.openFiles !== former.openFiles || state.autoSaveEnabled !== former.autoSaveEnabled) putOff();
   });
   const retries = setInterval(retryWhatFailed, RETRY_MS);
   window.addEventListener("blur", saveAll);

@@ -225,6 +225,22 @@ it("leaves every text its notes when files that are called by number alone are n
   await expectNotes([first, ["# 新的一章", undefined, freeEpisode], third, ...others]);
 });
 
+it("leaves the summary that an agent writes while the chapter's new heading is on its way", async () => {
+  await openBook(3);
+  const [first, ...others] = await storedChapters();
+  const path = join(project, first?.sections[0]?.content_file ?? "");
+  const send = sync;
+  sync = async (...request) => {
+    sync = send;
+    await send(project, [{ id: first?.id ?? "", summary: "灯灭了。" }, ...others.map(({ id }) => ({ id }))]);
+    return send(...request);
+  };
+  writeFileSync(path, "# 改\n\n雨停了。");
+  await refreshChapterList(window.store, project);
+  await state().whenChaptersWritten();
+  expect((await storedChapters())[0]).toMatchObject({ title: "改", summary: "灯灭了。" });
+});
+
 it("gives a chapter that was away for a moment its notes back, and none to another text of that name", async () => {
   await openBook(3);
   const before = await storedChapters();

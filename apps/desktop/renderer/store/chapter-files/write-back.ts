@@ -1,4 +1,10 @@
-import { type BrimelDesktop, type ChapterInput, errorMessage, type WriteResult } from "@tessary/shared-contracts";
+import {
+  type BrimelDesktop,
+  type ChapterInput,
+  errorMessage,
+  saysTheSame,
+  type WriteResult,
+} from "@tessary/shared-contracts";
 import type { GetState, SetState } from "../create-slice";
 import { knownVersionOf } from "../project/known-version";
 import { refreshProjectDocument } from "../project/refresh-document";
@@ -90,11 +96,19 @@ async function persistChaptersMeta(
   projectPath: string,
   stored: readonly ChapterRecord[],
 ): Promise<WriteResult> {
-  const isStored = new Set(stored);
-  // All that is left out stays in the document: thousands of chapters take long to send.
-  const input = chapters.map((chapter) => (isStored.has(chapter) ? { id: chapter.id } : toDocument(chapter)));
+  const storedById = new Map(stored.map((chapter) => [chapter.id, chapter]));
+  // All that is left out stays in the document, as an agent may have written it by now. Thousands of chapters take long to send.
+  const input = chapters.map((chapter) => changesIn(chapter, storedById.get(chapter.id)));
   const save = () => desktop.syncChaptersMeta(projectPath, input);
   return knownVersionOf(desktop).ownWrite(projectPath, save, ({ ok }) => ok);
+}
+
+function changesIn(chapter: ChapterRecord, stored: ChapterRecord | undefined): ChapterInput {
+  const { id } = chapter;
+  if (chapter === stored) return { id };
+  const before = new Map(Object.entries(stored ? toDocument(stored) : {}));
+  const changed = Object.entries(toDocument(chapter)).filter(([name, value]) => !saysTheSame(before.get(name), value));
+  return { ...Object.fromEntries(changed), id };
 }
 
 /** What the window does not know of a chapter is left out, and stays in the document. */
