@@ -225,6 +225,37 @@ it("leaves every text its notes when files that are called by number alone are n
   await expectNotes([first, ["# 新的一章", undefined, freeEpisode], third, ...others]);
 });
 
+it("tells chapters without headings that were numbered anew from those that were all edited", async () => {
+  await openBook(6);
+  const folder = join(project, "chapters");
+  const files = () => readdirSync(folder).sort();
+  const write = (lengths: number[]) => {
+    for (const [place, name] of files().entries()) writeFileSync(join(folder, name), "灯".repeat(lengths[place] ?? 0));
+  };
+  const update = async () => {
+    await refreshChapterList(window.store, project);
+    await state().whenChaptersWritten();
+    await settled();
+  };
+  const notes = async () => (await storedChapters()).map(({ id, summary }) => [id, summary]);
+  const before = await notes();
+  write([10, 20, 30, 40, 50, 60]);
+  await update();
+  const called = (await storedChapters()).map(({ id }) => ({ id, title: id }));
+  await window.desktop.syncChaptersMeta(project, called);
+  await refreshChapterList(window.store, project, ["project.yaml"]);
+  write([11, 21, 50, 41, 51, 61]);
+  await update();
+  expect(await notes()).toEqual(before);
+
+  write([21, 11, 50, 41, 51, 61]);
+  await update();
+  const [first, second, ...others] = before;
+  expect(Object.fromEntries(await notes())).toEqual(
+    Object.fromEntries([[first?.[0], second?.[1]], [second?.[0], first?.[1]], ...others]),
+  );
+});
+
 it("leaves the summary that an agent writes while the chapter's new heading is on its way", async () => {
   await openBook(3);
   const [first, ...others] = await storedChapters();

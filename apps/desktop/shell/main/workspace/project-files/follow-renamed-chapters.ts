@@ -62,10 +62,19 @@ function findNewIds(
       ),
     ({ looks }) => looks,
   );
+  const filesByTitle = groupByKey(onDisk, ({ id, title }) => (title === id ? "" : title));
+  const knownByLength: string[] = [];
   for (const [looks, [former, anotherFormer]] of formerLooks) {
     const [file, anotherFile] = filesByLooks.get(looks) ?? [];
-    if (file && !anotherFile && !anotherFormer && found.get(former.id) !== former.id) found.set(former.id, file.id);
+    if (!file || anotherFile || anotherFormer || found.get(former.id) === former.id) continue;
+    found.set(former.id, file.id);
+    const hasOwnHeading = filesByTitle.get(file.title)?.length === 1;
+    const isNewName = !files.has(former.id) && !noted.has(file.id);
+    if (former.id !== file.id && !hasOwnHeading && !isNewName) knownByLength.push(former.id);
   }
+  // Where many texts were edited at once, some have the former length of another by chance.
+  const changed = registered.filter(({ id }) => found.get(id) !== id).length;
+  if (knownByLength.length * 3 <= changed) for (const id of knownByLength) found.delete(id);
   findByPlace(registered.map(({ id }) => id).sort(byNumber.compare), [...files.keys()].sort(byNumber.compare), found);
   return new Map([...found].filter(([id, newId]) => id !== newId));
 }
