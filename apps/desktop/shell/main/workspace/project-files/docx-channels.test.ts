@@ -76,6 +76,22 @@ it("keeps as text what the author has typed like HTML", async () => {
   expect(readFileSync(file ?? "", "utf8")).toBe("\\<b>灯\\</b>写作 \\&lt;b\\&gt;，<林晚> 3 < 5 & 7");
 });
 
+it("keeps emphasis, struck-out text and the blank lines between scenes", async () => {
+  const run = (text: string, mark = "") => `</w:t></w:r><w:r><w:rPr>${mark}</w:rPr><w:t>${text}`;
+  const marked = `灯${run("灭", "<w:i/>")}${run("了")}${run("又亮", "<w:strike/>")}${run("。~~好~~")}`;
+  const markdownOf = async (texts: string[]) => {
+    writeFileSync(docx, wordFile(texts.map((text) => ["", text])));
+    const file = await ask("project:docx-to-markdown", docx, folder);
+    return readFileSync(file ?? "", "utf8");
+  };
+  expect(await markdownOf([marked])).toBe("灯*灭*了~~又亮~~。\\~\\~好~~");
+  expect(await markdownOf(["雨停了。", "他走了。", "", "第二天。", "", "", "雪。", "冷。", "静。", ""])).toBe(
+    "雨停了。\n\n他走了。\n\n\n第二天。\n\n\n\n雪。\n\n冷。\n\n静。",
+  );
+  const spaced = ["雨停了。", "", "他走了。", "", "", "第二天。"];
+  expect(await markdownOf(spaced)).toBe("雨停了。\n\n他走了。\n\n\n第二天。");
+});
+
 it("makes plain words of footnotes, and no letters of a picture", async () => {
   const drawing = "http://schemas.openxmlformats.org/drawingml/2006";
   const office = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";

@@ -16,16 +16,22 @@ export const docxToMarkdownJob: TextJob<string, string> = {
   name: "Word file to Markdown",
   async *answers(path) {
     const { default: TurndownService } = await import("turndown");
-    const converter = new TurndownService({ headingStyle: "atx", codeBlockStyle: "fenced" });
+    // Underscores mark nothing inside a word, and Han characters are letters.
+    const converter = new TurndownService({ headingStyle: "atx", codeBlockStyle: "fenced", emDelimiter: "*" });
     const escapeMarks = converter.escape;
-    converter.escape = (text) => escapeMarks(text).replace(LOOKS_LIKE_HTML, "\\$&");
+    converter.escape = (text) =>
+      escapeMarks(text)
+        .replace(LOOKS_LIKE_HTML, "\\$&")
+        .replace(TILDES_THAT_STRIKE_OUT, (tildes) => tildes.replaceAll("~", "\\~"));
+    converter.addRule("struck out", { filter: ["s", "del"], replacement: (text) => `~~${text}~~` });
     // A photo would stand there as millions of letters, and be counted as words. The Word file keeps it.
     converter.addRule("pictures", { filter: "img", replacement: () => "" });
     converter.addRule("footnotes", {
       filter: (node) => node.nodeName === "A" && /^#/.test(node.getAttribute("href") ?? ""),
       replacement: (text) => (text === BACK_TO_TEXT ? "" : text),
     });
-    yield converter.turndown(await convertDocxToHtml(path));
+    const html = await convertDocxToHtml(path, { ignoreEmptyParagraphs: false });
+    yield converter.turndown(markScenes(html)).replaceAll(`${BLANK_LINE}\n\n`, "\n");
   },
 };
 
@@ -33,10 +39,23 @@ const BACK_TO_TEXT = "↑";
 
 /** The converter leaves a tag or an entity that the author has typed, and Markdown would take it for one. */
 const LOOKS_LIKE_HTML = /<(?=[a-z/!?])|&(?=#?\w+;)/gi;
+const TILDES_THAT_STRIKE_OUT = /~~+(?=.*~~)/g;
 
-async function convertDocxToHtml(path: string): Promise<string> {
+/** Stands for one while the converter, which would drop it, is at work. */
+const BLANK_LINE = "\uFDD0";
+
+/** Empty paragraphs part scenes and stay, unless the author leaves one below every paragraph. */
+function markScenes(html: string): string {
+  const gaps = html.match(/<\/p>(?:<p>\s*<\/p>)*(?=<p>)/g) ?? [];
+  const usual = gaps.filter((gap) => gap !== "</p>").length > gaps.length / 2 ? 1 : 0;
+  return html.replace(/(?<=<\/p>)(?:<p>\s*<\/p>)+(?=<p>)/g, (gap) =>
+    `<p>${BLANK_LINE}</p>`.repeat(gap.split("</p>").length - 1 - usual),
+  );
+}
+
+async function convertDocxToHtml(path: string, options?: { ignoreEmptyParagraphs: boolean }): Promise<string> {
   const { default: mammoth } = await import("mammoth");
-  return (await mammoth.convertToHtml({ buffer: unpackedDocx(readRegularFileSync(path)) })).value;
+  return (await mammoth.convertToHtml({ buffer: unpackedDocx(readRegularFileSync(path)) }, options)).value;
 }
 
 const MEGABYTE = 1024 * 1024;
