@@ -49,6 +49,7 @@ it("replaces no file before what was typed is safe and the author has agreed", a
   expect(useConfirmStore.getState().confirmOpen).toBe(false);
 
   isDiskFull = false;
+  store.setState({ fieldUndoStack: [{ field: "outline", before: undefined, after: {} }] });
   for (const [isConfirmed, text] of [
     [false, "灯灭了。"],
     [true, "雨停了。"],
@@ -63,6 +64,7 @@ it("replaces no file before what was typed is safe and the author has agreed", a
     useConfirmStore.getState().resolveConfirm(isConfirmed);
     await restored;
     expect(readFileSync(file, "utf8")).toBe(text);
+    expect(store.getState().canUndoField()).toBe(!isConfirmed);
   }
   expect(told()).toBe("已恢复到所选版本");
 });

@@ -54,7 +54,9 @@ export function createVersionChanges(app: Pick<AppStore, "getState" | "desktop">
         confirmLabel: t(question.confirmLabel),
         variant: "danger",
       }));
-    return mayReplace && isStillOpen();
+    if (!mayReplace || !isStillOpen()) return false;
+    getState().forgetFieldSteps();
+    return true;
   }
 
   return {

@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
@@ -139,6 +139,33 @@ it("takes back and saves the author's own changes alone, whoever else writes the
   expect(names((await stored()).asset_cards).sort()).toEqual(["丁", "丙", "乙", "老甲"]);
   expect((await stored()).world_setting).toMatchObject({ premise: "海岛" });
   expect(messages()).toEqual([]);
+});
+
+it("says what another program has replaced of the author's latest steps, and puts it back at their word", async () => {
+  const project = await makeProject("长夜", { premise: "边城里有很多盏灯。".repeat(100) });
+  await open(project);
+  const file = join(project.path, "project.yaml");
+  const older = readFileSync(file);
+  const card = { id: "甲", type: "character", name: "甲" };
+  state().updateField("asset_cards", [card]);
+  state().updateField("world_setting", { premise: "海岛" });
+  state().updateField("world_setting", { premise: "海岛上没有灯" });
+  await state().whenFieldsSaved();
+  const refresh = () => refreshProjectDocument(window.store, project.path, { hydrate: false });
+  await window.desktop.syncField(project.path, "world_setting", { premise: "孤岛上没有灯" });
+  await refresh();
+  expect(messages()).toEqual([]);
+  state().undoField();
+  state().redoField();
+  await state().whenFieldsSaved();
+
+  writeFileSync(file, older);
+  await refresh();
+  expect(state().creativeFields.asset_cards).toBeUndefined();
+  expect(messages()).toEqual([expect.stringContaining("Assets, World")]);
+  useToastStore.getState().toasts[0]?.action?.onClick();
+  await state().whenFieldsSaved();
+  expect(await stored()).toMatchObject({ asset_cards: [card], world_setting: { premise: "海岛上没有灯" } });
 });
 
 it("brings back the card in which the author writes while others delete it, and says so", async () => {

@@ -47,6 +47,8 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
   redoField(): void;
   canUndoField(): boolean;
   canRedoField(): boolean;
+  /** Before the author goes to another version of the work: its plan was not made by these steps. */
+  forgetFieldSteps(): void;
   /** A locked field refuses edits and patches: here, with a word to the author, and in the document. */
   toggleFieldLock(field: CreativeFieldKey): void;
   /** Resolves once no save of fields or patches is under way, to the fields whose last edit could not be saved. */
@@ -160,6 +162,7 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     },
     canUndoField: () => get().fieldUndoStack.length > 0,
     canRedoField: () => get().fieldRedoStack.length > 0,
+    forgetFieldSteps: () => set(EMPTY_HISTORY),
 
     toggleFieldLock(field) {
       const projectPath = get().currentProject?.path;

@@ -6,6 +6,8 @@ import type { BrimelDesktop, ProjectDocument, StoredProjectMeta } from "@tessary
  */
 export interface KnownVersion {
   loadDocument(projectPath: string): Promise<ProjectDocument | null>;
+  /** Whether another program has written the document between its last two loads. */
+  hasOutsideWrite(): boolean;
   /** The folder has no document: nothing foreign has happened while that stays so. */
   rememberAbsent(projectPath: string): void;
   /** Wraps a save of this window that raises the document's version by one, if `wrote` says so of its answer. */
@@ -45,6 +47,7 @@ export function knownVersionOf(desktop: BrimelDesktop): KnownVersion {
 
 function createKnownVersion(desktop: BrimelDesktop): KnownVersion {
   let known: Known | undefined;
+  let lastLoad: { projectPath: string; lastOutsideWrite?: string; hasOutsideWrite?: boolean } | undefined;
   let writesBegun = 0;
   const unanswered = new Set<Promise<unknown>>();
 
@@ -55,6 +58,8 @@ function createKnownVersion(desktop: BrimelDesktop): KnownVersion {
       // Asked first: what is written in between then counts as unknown.
       const lastOutsideWrite = (await desktop.loadProjectMeta(projectPath))?.lastOutsideWrite;
       const document = await desktop.loadProjectDocument(projectPath);
+      const hasOutsideWrite = lastLoad?.projectPath === projectPath && lastLoad.lastOutsideWrite !== lastOutsideWrite;
+      lastLoad = { projectPath, lastOutsideWrite, hasOutsideWrite };
       // Nobody can say whether a write under way is part of this document already.
       const certain = quiet && begunBefore === writesBegun;
       if (document && certain) {
@@ -66,6 +71,8 @@ function createKnownVersion(desktop: BrimelDesktop): KnownVersion {
       }
       return document;
     },
+
+    hasOutsideWrite: () => lastLoad?.hasOutsideWrite === true,
 
     rememberAbsent(projectPath) {
       known = { projectPath, version: null, writtenFrom: 0, writtenUntil: 0 };

@@ -4,6 +4,7 @@ import type { AppStore } from "../app-store";
 import type { ChapterRecord } from "../chapter-files/chapter-record";
 import { chaptersFromProjectDocument, deriveChaptersFromDisk, withChapterRead } from "../chapter-files/derive-chapters";
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
+import { tellOfLostSteps } from "../creative-fields/tell-of-lost-steps";
 import { pageDrawn } from "../page-drawn";
 import { projectEpoch } from "../project-reset";
 import { createQueue, type Queue } from "../queue";
@@ -165,7 +166,9 @@ async function takeOverDocument({ getState, desktop }: ReadingStore, projectPath
   });
   if (!document) return;
   takeOverDetails(document.meta);
+  const { creativeFields } = getState();
   getState().loadCreativeFields(document, askedAt);
+  if (knownVersionOf(desktop).hasOutsideWrite()) tellOfLostSteps({ getState }, creativeFields);
 }
 
 async function takeOverChapters(store: ReadingStore, projectPath: string, isStillOpen: StillOpen) {

@@ -166,6 +166,20 @@ it("keeps the plan that the author had when no more than its beginning arrives",
   expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toEqual([whole]);
 });
 
+it("keeps what the author planned last when another program puts an older plan in its place", () => {
+  documents.saveProject(project, document);
+  const older = readFileSync(file);
+  documents.saveProject(project, nextVersion({ ...document, meta: { ...document.meta, theme: "灯不是她点的" } }));
+  const planned = readFileSync(file, "utf8");
+  // The second one replaces what has not been written here.
+  for (const brought of [older, older.toString().replace("一把断剑", "一盏灯")]) {
+    writeFileSync(file, brought);
+    expect(documents.loadProject(project)?.meta.theme).toBeUndefined();
+  }
+  const history = join(project, ".brimel", "history", "project.yaml");
+  expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toEqual([planned]);
+});
+
 it("begins no new project where the disk of a known one is away", () => {
   documents.saveProject(project, document);
   rmSync(file);

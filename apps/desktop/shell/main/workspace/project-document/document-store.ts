@@ -6,6 +6,7 @@ import {
   type ProjectDocument,
   type ProjectMeta,
   type ProjectQuarantine,
+  saysTheSame,
   withEpisodeChapters,
 } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
@@ -20,7 +21,7 @@ import type { PlanForNextStart } from "./plan-for-next-start";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
 import { type DocumentReading, isSound, readDocumentFile, type SoundReading } from "./read-document";
-import { createRecentDocuments, fileState } from "./recent-documents";
+import { createRecentDocuments, fileState, type LastKnown } from "./recent-documents";
 import { createStoredMetas } from "./stored-meta";
 import { type FileText, writeTogether } from "./write-together";
 
@@ -59,10 +60,14 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     return recent.put(file, stats, document, unknownParts);
   };
 
+  /** What the author planned here last need not be in what another program brings, such as one that synchronises folders. */
+  const isOnlyCopy = (file: string, former: LastKnown, { document }: SoundReading): boolean =>
+    ownWrites.get(file) === former.state && !saysTheSame(former.document, document);
+
   /** The document as another program, or another start of this one, has left it. */
   const takeOver = (file: string, stats: Stats, reading: SoundReading): ProjectDocument => {
     const former = recent.last(file);
-    if (former && isShortened(former.size, stats.size)) {
+    if (former && (isShortened(former.size, stats.size) || isOnlyCopy(file, former, reading))) {
       keepFormerText(dirname(file), file, () => writeDocument(former.document));
     }
     return remember(file, stats, reading);

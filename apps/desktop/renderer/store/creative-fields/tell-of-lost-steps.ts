@@ -1,0 +1,41 @@
+import { carryOver, carryOverWriting, saysTheSame } from "@tessary/shared-contracts";
+import { translate } from "../../locales/translate";
+import type { AppStore } from "../app-store";
+import { useToastStore } from "../toasts";
+import type { FieldValues } from "./field-values";
+import type { FieldUndoEntry } from "./undo";
+
+/** The author may sit at another page, or come back to a machine that was asleep. */
+const SHOWN_MS = 60_000;
+
+/**
+ * Another program, such as one that synchronises folders, can bring a plan that knows nothing of what the author planned
+ * here last. `former` are the fields from before.
+ */
+export function tellOfLostSteps({ getState }: Pick<AppStore, "getState">, former: FieldValues["creativeFields"]): void {
+  const { creativeFields, fieldUndoStack, resolvedLocale, currentProject } = getState();
+  const isLost = (step: FieldUndoEntry) => {
+    const [before, now] = [former[step.field], creativeFields[step.field]];
+    return before !== now && isIn(step, before) && !isIn(step, now);
+  };
+  const lost = fieldUndoStack.filter(isLost);
+  if (lost.length === 0) return;
+
+  const fields = [...new Set(lost.map(({ field }) => field))];
+  const putBack = () => {
+    if (getState().currentProject?.path !== currentProject?.path) return;
+    for (const field of fields) {
+      const steps = lost.filter((step) => step.field === field);
+      const withStep = (value: unknown, { before, after }: FieldUndoEntry) =>
+        carryOverWriting(before, after, value).value;
+      getState().updateField(field, steps.reduce(withStep, getState().creativeFields[field]));
+    }
+  };
+  const t = (key: string, values = {}) => translate(resolvedLocale, key, values);
+  const names = fields.map((field) => t(`creative.tabs.${field}`)).join(t("common.listSeparator"));
+  const action = { label: t("creative.field.putBack"), onClick: putBack };
+  useToastStore.getState().showToast(t("creative.field.replaced", { fields: names }), "warning", SHOWN_MS, action);
+}
+
+const isIn = ({ before, after }: FieldUndoEntry, value: unknown): boolean =>
+  saysTheSame(carryOver(before, after, value), value);
