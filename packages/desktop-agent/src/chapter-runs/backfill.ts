@@ -40,7 +40,13 @@ export function createBackfill(parts: RuntimeParts): WorkflowRuntime["runBackfil
     let backfill: WorldBackfillResult;
     try {
       backfill = await requireChapterChain(parts).backfillWorldState(
-        { episodes, sceneGraph, episodeOutlines: story.episodes },
+        {
+          episodes,
+          sceneGraph,
+          episodeOutlines: story.episodes,
+          assetCards: story.project.asset_cards,
+          projectPath,
+        },
         { ...extractionModel(parts.generate, abort), writeWorldEvents: createWorldSliceWriter(context) },
       );
     } catch (error) {

@@ -169,6 +169,9 @@ export interface WorldBackfillInput {
   episodes: readonly { episodeId: string; prose: string }[];
   sceneGraph?: SceneGraph;
   episodeOutlines?: unknown;
+  assetCards?: unknown;
+  /** Where the extractors look up what is known already. */
+  projectPath?: string;
 }
 
 export interface WorldBackfillResult {

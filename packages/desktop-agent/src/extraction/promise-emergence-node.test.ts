@@ -99,6 +99,38 @@ it("writes every valid action, and lists the first of them", async () => {
   expect(prompt).not.toContain("{{");
 });
 
+it("shows the ledger as it stands after the chapter, and writes over none of it", async () => {
+  const promises = ["临州", "渡口", "旧契"].map((id) => ({
+    id,
+    title: id,
+    summary: id,
+    status: "fulfilled",
+    autoFulfill: true,
+  }));
+  const told = (promiseId: string, episodeId: string, kind: string) => ({
+    promiseId,
+    episodeId,
+    kind,
+    sceneRef: episodeId,
+  });
+  const beats = [
+    told("临州", "ep7", "plant"),
+    told("临州", "ep8", "payoff"),
+    told("渡口", "ep8", "plant"),
+    told("旧契", "ep90", "plant"),
+  ];
+  const changes = { episode_outlines: ["ep7", "ep8", "ep90"].map((id, at) => ({ id, title: id, index: at ** 6 })) };
+  const again = { id: "渡口", title: "换了名字", summary: "换了说法" };
+  const firstBeat = { sceneRef: "ep7-s2", kind: "plant" };
+  const actions = [{ type: "add_promise", promise: again, firstBeat }];
+  const reply = JSON.stringify({ actions });
+  const { prompt, written } = await emerge({ registry: { promises, beats }, changes, reply });
+  expect(written?.actions).toEqual([{ type: "add_beat", beat: { ...firstBeat, promiseId: "渡口" } }]);
+  const shown = (id: string) => `{"id":"${id}","title":"${id}","summary":"${id}","status":"open"}`;
+  expect(prompt).toContain(`"promises":[${shown("渡口")},${shown("临州")}]`);
+  expect(prompt).toContain('"beats":[{"promiseId":"临州","sceneRef":"ep7","episodeId":"ep7","kind":"plant"}]');
+});
+
 it("tells why nothing was registered", async () => {
   const reply = JSON.stringify({ actions: [addBeat("临州", "ep7-s2")] });
   expect((await emerge({ reply: new Error("overloaded") })).artifact).toEqual({
@@ -126,8 +158,8 @@ it("keeps the prompt of a long novel within bounds: open promises and fresh gaps
   const beats = promises.map(({ id }) => beat(id, "s1"));
   const patches = Array.from({ length: 900 }, (_, at) => fact(`${filler}${at}号`, (at * 7) % 900));
   const { prompt = "", artifact } = await emerge({ patches, registry: { promises, beats } });
-  expect(estimateTextTokens(prompt)).toBeLessThan(100_000);
-  expect(estimateTextTokens(prompt)).toBeGreaterThan(90_000);
+  expect(estimateTextTokens(prompt)).toBeLessThan(50_000);
+  expect(estimateTextTokens(prompt)).toBeGreaterThan(40_000);
   expect(artifact).toMatchObject({ gapsDetected: 900 });
   expect(prompt.match(/"status":"\w+"/g)).toEqual(Array(100).fill('"status":"open"'));
   const shown = (patches as unknown as WorldPatch[]).filter(({ subjectId }) => prompt.includes(subjectId));

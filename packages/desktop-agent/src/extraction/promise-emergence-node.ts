@@ -1,8 +1,9 @@
-import { type PromiseAction, promiseActionSchema } from "@tessary/shared-contracts";
-import { DRAFT_KEY } from "../chapter-chain/artifact-keys";
+import { bookPlaces, type PromiseAction, promiseActionSchema, promisesAfter } from "@tessary/shared-contracts";
+import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { askForJson, type JsonCallDependencies } from "../chapter-chain/ask-for-json";
+import { placedEpisodes, resolveEpisodeIndex, selectEpisodeOutlineWindow } from "../chapter-chain/episode-order";
 import { CHAIN_ARTIFACT_ITEMS_CAP } from "../chapter-chain/node-lines/line-parts";
-import { isValidPromiseRegistry } from "../chapter-chain/story-artifacts";
+import { isValidPromiseRegistry, readSceneGraph } from "../chapter-chain/story-artifacts";
 import { fetchWorldPatchesViaTool } from "../chapter-chain/story-reads/world-reads";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
@@ -61,12 +62,12 @@ async function registerPromises(run: RunSnapshot, dependencies: JsonCallDependen
     return emptyEmergenceArtifact(0, "no perspective gaps detected (no within-axis objective/reader divergence)");
   }
 
-  const registered = (await fetchExistingPromises(projectPath)) ?? { promises: [], beats: [] };
+  const registry = (await fetchExistingPromises(projectPath)) ?? { promises: [], beats: [] };
   const { nodeId } = CONTRACT;
   const answer = await askForJson(dependencies, {
     nodeId,
     role: "promise-emergence-agent",
-    variables: buildPromiseVars(run, { gaps, registered }),
+    variables: buildPromiseVars(run, { gaps, registered: registeredBy(run, registry) }),
     parse: parsePromiseEmergenceOutput,
     subject: nodeId,
   });
@@ -77,7 +78,8 @@ async function registerPromises(run: RunSnapshot, dependencies: JsonCallDependen
     );
     return { ...emptyEmergenceArtifact(gaps.length, "LLM emergence failed after retries"), unread: true };
   }
-  const actions = answer.reply.map(withoutBeatId);
+  const registeredIds = new Set(registry.promises.map(({ id }) => id));
+  const actions = answer.reply.map(withoutBeatId).flatMap((action) => keepRegistered(action, registeredIds));
   if (actions.length === 0) {
     return emptyEmergenceArtifact(gaps.length, "LLM produced no valid Promise actions (gaps not judged as Promise)");
   }
@@ -108,10 +110,44 @@ export async function fetchExistingPromises(projectPath: string): Promise<Regist
   return isValidPromiseRegistry(metadata) ? metadata : undefined;
 }
 
+/** A promise that is to be planted within so many episodes may have slipped into the text already. */
+const SOON_EPISODES = 10;
+
+/**
+ * The ledger as it stands after the chapter, whatever is planned for later ones. Promises that the story has not told of
+ * come first, then the others by when they were last told of: what there is no room for is left out from the beginning.
+ * Of the settled ones only those that the chapter itself has touched.
+ */
+function registeredBy({ artifacts }: RunSnapshot, registry: RegisteredPromises): RegisteredPromises {
+  const { chapter_brief_input, episode_outlines, scene_graph } = artifacts;
+  const places = bookPlaces(placedEpisodes(episode_outlines), readSceneGraph(scene_graph)?.nodes);
+  const episodeId = resolveEpisodeId(chapter_brief_input);
+  const soon = new Set(selectEpisodeOutlineWindow(episode_outlines, episodeId, SOON_EPISODES).map(({ id }) => id));
+  const soonTold = new Set(registry.beats.flatMap((beat) => (soon.has(beat.episodeId ?? "") ? beat.promiseId : [])));
+  const standings = promisesAfter(registry, places, resolveEpisodeIndex(episode_outlines, episodeId))
+    .filter(
+      ({ promise, beats, isOwed, status }) =>
+        isOwed ||
+        soonTold.has(promise.id) ||
+        (beats.length > 0 && status !== "fulfilled") ||
+        beats.some((beat) => beat.episodeId === episodeId),
+    )
+    .sort((one, other) => Math.sign(one.beats.length) - Math.sign(other.beats.length));
+  return {
+    promises: standings.map(({ promise, status }) => ({ ...promise, status })),
+    beats: standings.flatMap(({ beats }) => beats),
+  };
+}
+
 function buildPromiseVars(run: RunSnapshot, materials: PromiseMaterials) {
   const { draftText, sceneGraph, episodeId } = buildExtractorVars(run);
   const { gaps, registered } = fitPromiseMaterials(materials, [draftText, sceneGraph]);
-  const { promises, beats } = registered;
+  const promises = registered.promises.map(({ id, title, summary, payoffExpectation, factKey, status }) => {
+    return { id, title, summary, payoffExpectation, factKey, status };
+  });
+  const beats = registered.beats.map(({ promiseId, sceneRef, episodeId, kind, note, grounding }) => {
+    return { promiseId, sceneRef, episodeId, kind, note, grounding };
+  });
   return {
     perspectiveGaps: JSON.stringify(gaps.map(({ gap }) => gap)),
     draftText,
@@ -135,6 +171,13 @@ function withoutBeatId(action: PromiseAction): PromiseAction {
     return { ...action, firstBeat: { ...action.firstBeat, id: undefined } };
   }
   return action;
+}
+
+/** A promise that is registered already only gets another beat: what the author has written of it stays. */
+function keepRegistered(action: PromiseAction, registeredIds: ReadonlySet<string>): PromiseAction[] {
+  if (action.type !== "add_promise" || !registeredIds.has(action.promise.id)) return [action];
+  const { promise, firstBeat } = action;
+  return firstBeat ? [{ type: "add_beat", beat: { ...firstBeat, promiseId: promise.id } }] : [];
 }
 
 export function writePromiseActions(actions: readonly PromiseAction[], projectPath: string): Promise<LedgerWrite> {

@@ -1,8 +1,11 @@
 import { estimateTextTokens, groupByKey, type PromiseBeat, type PromiseEntry } from "@tessary/shared-contracts";
 import type { DatedGap } from "./gaps-in-turns";
 
-/** In estimated tokens. The longest novel has to fit the smallest window that its models have. */
-export const MOST_PROMPT_TOKENS = 100_000;
+/**
+ * In estimated tokens, of which Chinese takes more than twice as many. The longest novel has to fit the smallest window that
+ * its models have.
+ */
+export const MOST_PROMPT_TOKENS = 50_000;
 /** Room for the prompt file's own text. */
 const INSTRUCTION_TOKENS = 5_000;
 

@@ -2,21 +2,21 @@ import {
   creativeFieldKeys,
   type FieldVersions,
   givenFields,
+  groupByKey,
   isFilledText,
   isRecord,
   listOf,
   recordOf,
   recordsIn,
   type StorySyncContext,
-  textsIn,
+  scenesOfEpisode,
 } from "@tessary/shared-contracts";
+import { cardsNamedIn } from "../chapter-chain/brief/chapter-cast";
 import { resolveEpisodeIndex, selectEpisodeOutlineWindow } from "../chapter-chain/episode-order";
 import { curveNear } from "../chapter-chain/near-curve-points";
+import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import { readProjectDocument, type StoredProject } from "../files/project-document-reader";
 import { logger } from "../runs/logger";
-
-/** How many episodes before and after its own a chapter's model still sees of a long plan. */
-const NEIGHBOURS = 5;
 
 /** The plan as it is stored. Undefined when no document can be read: the model is then asked without one. */
 export async function readStoredPlan(projectPath: string | undefined): Promise<StoredProject | undefined> {
@@ -30,39 +30,39 @@ export async function readStoredPlan(projectPath: string | undefined): Promise<S
   return undefined;
 }
 
-/** What a model is told of the story, and then the same with less and less of what is far from the chapter. */
+/** What the chapter can touch of the plan, with the names of all other cards; and then the same with shorter cards. */
 export function* storySyncContexts(
   project: StoredProject,
   { episodeId, text }: { episodeId: string | undefined; text: string },
 ): Generator<StorySyncContext> {
   const whole = wholeContext(project, episodeId);
-  yield whole;
-
-  const episodes = selectEpisodeOutlineWindow(project.episode_outlines, episodeId, NEIGHBOURS);
+  const { assetCards, relationshipGraph, growthCurve } = whole;
+  const episodes = selectEpisodeOutlineWindow(project.episode_outlines, episodeId);
   const nearCurve = (curve: unknown) => (isRecord(curve) ? curveNear(curve, episodes, project.scene_graph) : curve);
-  const near = givenFields<StorySyncContext>({
+
+  const scenes = scenesOfEpisode(readSceneGraph(project.scene_graph), episodeId);
+  const cards = recordsIn(assetCards);
+  const touchedIds = new Set<unknown>([
+    ...scenes.flatMap(({ assetRefs = [] }) => assetRefs),
+    ...cardsNamedIn(text, cards),
+  ]);
+  const touched = cards.filter(({ id }) => touchedIds.has(id));
+  const others = cards.filter(({ id }) => !touchedIds.has(id));
+
+  const near = {
     ...whole,
+    assetCards: assetCards && touched,
+    otherCards: others.length > 0 ? namesByType(others) : undefined,
+    relationshipGraph: isRecord(relationshipGraph) ? relationsOf(relationshipGraph, touchedIds) : relationshipGraph,
     episodeOutlines: whole.episodeOutlines && episodes,
+    growthCurve: Array.isArray(growthCurve)
+      ? recordsIn(growthCurve).flatMap((arc) => (touchedIds.has(arc.character_id) ? [arcNear(arc, episodes)] : []))
+      : growthCurve,
     pacingCurve: nearCurve(whole.pacingCurve),
     emotionCurve: nearCurve(whole.emotionCurve),
-  });
-  yield near;
-
-  const { assetCards, relationshipGraph, growthCurve } = near;
-  const cards = recordsIn(assetCards);
-  const briefly = { ...near, ...(assetCards !== undefined && { assetCards: cards.map(briefCard) }) };
-  yield briefly;
-
-  const named = cards.filter((card) => namesOf(card).some((name) => text.includes(name)));
-  const namedIds = new Set(named.map(({ id }) => id));
-  yield givenFields<StorySyncContext>({
-    ...briefly,
-    assetCards: assetCards && named.map(briefCard),
-    relationshipGraph: isRecord(relationshipGraph) ? relationsOf(relationshipGraph, namedIds) : relationshipGraph,
-    growthCurve: Array.isArray(growthCurve)
-      ? recordsIn(growthCurve).filter(({ character_id }) => namedIds.has(character_id))
-      : growthCurve,
-  });
+  };
+  yield givenFields<StorySyncContext>(near);
+  yield givenFields<StorySyncContext>({ ...near, assetCards: assetCards && touched.map(briefCard) });
 }
 
 function wholeContext(project: StoredProject, episodeId: string | undefined): StorySyncContext {
@@ -95,8 +95,19 @@ function briefCard(card: Record<string, unknown>): Record<string, unknown> {
   return givenFields({ id, type, name, summary, basics: aliases === undefined ? undefined : { aliases } });
 }
 
-function namesOf(card: Record<string, unknown>): string[] {
-  return textsIn([card.name, ...listOf(recordOf(card.basics)?.aliases)]).filter(isFilledText);
+function namesByType(cards: readonly Record<string, unknown>[]): Record<string, string> {
+  const byType = groupByKey(cards, ({ type }) => String(type));
+  return Object.fromEntries([...byType].map(([type, own]) => [type, own.map(({ name }) => name).join("、")]));
+}
+
+/** Without the turning points of far episodes: a long novel has dozens. */
+function arcNear(arc: Record<string, unknown>, episodes: readonly { id: string }[]): Record<string, unknown> {
+  const near = new Set<unknown>(episodes.map(({ id }) => id));
+  const isNear = ({ linked_episode_ids }: Record<string, unknown>) => {
+    const linked = listOf(linked_episode_ids);
+    return linked.length === 0 || linked.some((id) => near.has(id));
+  };
+  return { ...arc, turning_points: recordsIn(arc.turning_points).filter(isNear) };
 }
 
 /** The relations of these cards, with whoever stands at the other end. */

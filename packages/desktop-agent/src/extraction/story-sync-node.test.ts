@@ -45,8 +45,8 @@ const patch = (field: string, fieldVersion: number, more: object = {}) => ({
 it("shows the plan as it is stored, and proposes only what fits it", async () => {
   const project = {
     meta: { name: "长夜" },
-    asset_cards: [{ id: "lin" }],
-    episode_outlines: [{ id: "episode-0012", index: 11 }],
+    asset_cards: [{ id: "sword", type: "prop", name: "断剑" }],
+    episode_outlines: [{ id: "episode-0012", index: 11, title: "断剑" }],
     growth_curve: null,
     scene_graph: { nodes: [] },
     field_metadata: { asset_cards: { version: 3 }, outline: { version: "2" } },
@@ -66,7 +66,7 @@ it("shows the plan as it is stored, and proposes only what fits it", async () =>
     chapterNumber: 11,
     novelTitle: "长夜",
     assetCards: project.asset_cards,
-    episodeOutlines: project.episode_outlines,
+    episodeOutlines: [expect.objectContaining(project.episode_outlines[0] ?? {})],
     growthCurve: null,
     fieldVersions: { asset_cards: 3 },
   });
@@ -89,44 +89,46 @@ it("proposes nothing when the model is of no use, and ends only with the run", a
   await expect(propose({ reply: new DOMException("stopped", "AbortError") })).rejects.toThrow("stopped");
 });
 
-it("leaves out what is far from the chapter where the whole plan would be too long", async () => {
+it("shows what the chapter touches, and of everything else the names", async () => {
   const sent = async (project: object, text = "他解下断剑。") => {
-    const { prompt, task } = await propose({ project, draft: { text } });
-    expect(estimateTextTokens(prompt)).toBeLessThan(100_000);
-    return task.context;
+    const { prompt = "", task } = await propose({ project, draft: { text } });
+    return { length: prompt.length, tokens: estimateTextTokens(prompt), context: task.context };
   };
   const novel = sampleDocument({ chapters: 500 });
-  const context = await sent(novel);
-  const near = Array.from({ length: 11 }, (_, at) => `episode-${String(at + 7).padStart(4, "0")}`);
+  const { context, length } = await sent(novel, "薛大有把灯递了过去。");
+  expect(length).toBeLessThan(30_000);
+  const near = ["episode-0011", "episode-0012", "episode-0013"];
   expect(context.episodeOutlines.map(({ id }: { id: string }) => id)).toEqual(near);
-  expect(context.pacingCurve.points.length).toBeGreaterThan(0);
   for (const { refId } of context.pacingCurve.points) expect(near).toContain(refId);
   expect(context.emotionCurve.points.map(({ refId }: { refId: string }) => refId)).toContain("scene-0012-1");
-  expect(context.assetCards).toEqual(novel.asset_cards);
+  const planned = novel.scene_graph?.nodes.find(({ id }) => id === "scene-0012-1")?.assetRefs ?? [];
+  const shown = context.assetCards.map(({ id }: { id: string }) => id);
+  expect(shown).toEqual(expect.arrayContaining([...planned, "char-0049"]));
+  expect(context.otherCards.character).toContain("雷长根");
+  expect(context.otherCards.character).not.toContain("薛大有");
+  expect(shown.length + Object.values<string>(context.otherCards).join("、").split("、").length).toBe(
+    novel.asset_cards?.length,
+  );
 
-  const filler = "灯".repeat(200);
-  const cards = Array.from({ length: 1_500 }, (_, at) => ({
+  const filler = "灯".repeat(10_000);
+  const cards = Array.from({ length: 40 }, (_, at) => ({
     id: `card-${at}`,
     type: "character",
     name: `第${at}号`,
-    summary: filler,
-    basics: { aliases: at === 7 ? ["断剑"] : [], identity: filler },
+    summary: "守灯人",
+    basics: { aliases: [`${at}爷`], identity: filler },
   }));
-  const briefly = await sent({ ...novel, asset_cards: cards.slice(0, 700) });
-  expect(briefly.assetCards).toHaveLength(700);
-  expect(briefly.assetCards[7]).toEqual({ ...cards[7], basics: { aliases: ["断剑"] } });
-
   const relationship_graph = {
     nodes: cards.map(({ id }) => ({ id: `node-${id}`, assetCardId: id })),
     edges: [
-      { from: "node-card-7", to: "node-card-9" },
-      { from: "node-card-8", to: "node-card-9" },
+      { from: "node-card-7", to: "node-card-35" },
+      { from: "node-card-36", to: "node-card-35" },
     ],
   };
-  const named = await sent({ ...novel, asset_cards: cards, relationship_graph });
-  expect(named.assetCards).toMatchObject([{ id: "card-7" }]);
-  expect(named.relationshipGraph).toMatchObject({
-    nodes: [{ id: "node-card-7" }, { id: "node-card-9" }],
-    edges: [{ from: "node-card-7" }],
-  });
+  const text = Array.from({ length: 30 }, (_, at) => `${at}爷`).join("、");
+  const long = await sent({ ...novel, asset_cards: cards, relationship_graph }, text);
+  expect(long.tokens).toBeLessThan(50_000);
+  expect(long.context.assetCards).toHaveLength(30);
+  expect(long.context.assetCards[7]).toEqual({ ...cards[7], basics: { aliases: ["7爷"] } });
+  expect(long.context.relationshipGraph).toMatchObject({ nodes: { length: 31 }, edges: [{ from: "node-card-7" }] });
 });

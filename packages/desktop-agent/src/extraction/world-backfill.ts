@@ -1,4 +1,4 @@
-import { errorMessage, type SceneGraph, type WorldPatchAxis } from "@tessary/shared-contracts";
+import { errorMessage, givenFields, type WorldPatchAxis } from "@tessary/shared-contracts";
 import { chapterStoryTimes } from "../chapter-chain/chapter-story-times";
 import type {
   ChainModelDependencies,
@@ -23,9 +23,10 @@ type Extractors = readonly (readonly [WorldPatchAxis, ChainNode])[];
  * is in the result.
  */
 export async function backfillWorldState(
-  { episodes, sceneGraph, episodeOutlines }: WorldBackfillInput,
+  input: WorldBackfillInput,
   { writeWorldEvents, ...model }: ChainModelDependencies & { writeWorldEvents?: WriteWorldEvents },
 ): Promise<WorldBackfillResult> {
+  const { episodes, sceneGraph, episodeOutlines } = input;
   const extractors = BACKFILL_AXES.map((axis) => [axis, createWorldExtractorNode(axis, model)] as const);
   const failedAxes = new Set<WorldPatchAxis>();
   const result: WorldBackfillResult = {
@@ -45,7 +46,7 @@ export async function backfillWorldState(
       skip("episodeId empty (avoid cross-chapter slice.id collision)");
       continue;
     }
-    const perAxis = await extractAxes(extractors, makeBackfillRun(episode, sceneGraph), episodeId);
+    const perAxis = await extractAxes(extractors, makeBackfillRun(episode, input), episodeId);
     for (const axis of failedAxesOf(perAxis)) failedAxes.add(axis);
     const within = chapterStoryTimes(sceneGraph, episodeOutlines, episodeId);
     const writes = mergeWorldEvents(perAxis, episodeId, within);
@@ -71,20 +72,22 @@ export async function backfillWorldState(
 /** What the extractors look at in place of a chapter run. */
 export function makeBackfillRun(
   { episodeId, prose }: WorldBackfillInput["episodes"][number],
-  sceneGraph?: SceneGraph,
+  { sceneGraph, episodeOutlines, assetCards, projectPath = "/backfill" }: Omit<WorldBackfillInput, "episodes"> = {},
 ): RunSnapshot {
   return {
     runId: `backfill_${episodeId}`,
     status: "running",
     currentNodeId: null,
-    projectPath: "/backfill",
+    projectPath,
     completedNodes: [],
     pendingNodes: [],
-    artifacts: {
+    artifacts: givenFields({
       "draft.initial": { text: prose },
-      ...(sceneGraph && { scene_graph: sceneGraph }),
+      scene_graph: sceneGraph,
+      episode_outlines: episodeOutlines,
+      asset_cards: assetCards,
       chapter_brief_input: { episodeId },
-    },
+    }),
     errors: [],
   };
 }

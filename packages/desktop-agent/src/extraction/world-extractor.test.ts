@@ -1,6 +1,7 @@
 import { type WorldPatchAxis, worldPatchAxisSchema } from "@tessary/shared-contracts";
-import { beforeAll, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { useShippedPrompts } from "../../../../tests/support/shipped-prompts";
+import { answerTools } from "../../../../tests/support/tools-in-memory";
 import type { RunSnapshot } from "../contracts/chapter-chain";
 import type { GenerateFunction } from "../contracts/model-call";
 import { loadAgentPrompt } from "../model-calls/agent-prompts";
@@ -13,6 +14,8 @@ useShippedPrompts();
 beforeAll(() => {
   logger.level = "silent";
 });
+
+afterEach(() => vi.restoreAllMocks());
 
 const scene = (id: string, storyTime: number, episodeId: string, storyTimeLabel?: string) => ({
   id,
@@ -40,9 +43,11 @@ it("tells every axis the same up to the end of the chapter, so that providers ke
   const prompts = await Promise.all(
     worldPatchAxisSchema.options.map((axis) => loadAgentPrompt(`event-extractor-${axis}`)),
   );
-  const beginnings = prompts.map(({ system, userTemplate }) => system + userTemplate.split("【正文完】")[0]);
+  const beginnings = prompts.map(({ system, userTemplate }) => system + userTemplate.split("【这次记")[0]);
   expect(new Set(beginnings).size).toBe(1);
-  expect(beginnings[0]?.match(/(?<=\{\{)\w+(?=\}\})/g)?.sort()).toEqual(Object.keys(buildExtractorVars(run)).sort());
+  expect(beginnings[0]?.match(/(?<=\{\{)\w+(?=\}\})/g)?.sort()).toEqual(
+    [...Object.keys(buildExtractorVars(run)), "knownState"].sort(),
+  );
 });
 
 it.each(worldPatchAxisSchema.options)("takes the %s prompt's own example whole", async (axis) => {
@@ -60,6 +65,45 @@ it.each(worldPatchAxisSchema.options)("takes the %s prompt's own example whole",
     expect(text).toContain(grounding);
   }
   expect(generate.mock.calls[0]?.[0].messages[0]?.content).toContain("【故事时间的线索】storyTime 42, 40\n");
+});
+
+it("shows the five of them what the ledger held of those in the text", async () => {
+  const asked = answerTools({
+    build_world_snapshot: () => ({
+      ok: true,
+      snapshots: [
+        {
+          subjects: [
+            { subjectId: "card-4", state: { condition: { 左手: "有一道刀口" } }, issueCount: 0 },
+            { subjectId: "character:老秦", state: { with: "subject://card-4" }, issueCount: 0 },
+            { subjectId: "character:柳三娘", state: { location: "临州" }, issueCount: 0 },
+          ],
+        },
+      ],
+    }),
+  });
+  const generate = vi.fn<GenerateFunction>(async () => ({ content: "", finishReason: "stop" }));
+  const artifacts = {
+    ...run.artifacts,
+    "draft.initial": { text: "四哥替老秦系好了船。" },
+    episode_outlines: [{ id: "ep1-13", index: 12 }],
+    asset_cards: [{ id: "card-4", type: "character", name: "贺四", basics: { aliases: ["四哥"] } }],
+  };
+  for (const axis of worldPatchAxisSchema.options) {
+    await createWorldExtractorNode(axis, { generate }).run({
+      requirement: "",
+      run: { ...run, artifacts, projectPath: "/长夜" } as unknown as RunSnapshot,
+    });
+    expect(generate.mock.lastCall?.[0].messages[0]?.content).toContain(
+      '\n贺四 {"condition":{"左手":"有一道刀口"}}\n老秦 {"with":"subject://贺四"}\n正文又',
+    );
+  }
+  expect(asked).toEqual([
+    {
+      id: "build_world_snapshot",
+      parameters: expect.objectContaining({ subjectIds: ["card-4"], ats: [40], before: 12 }),
+    },
+  ]);
 });
 
 it("costs the axis alone when the model gives nothing readable, but not when the run is stopped", async () => {

@@ -6,6 +6,7 @@ import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { axisExtractionKey, failedExtraction, parseAxisExtraction } from "./axis-extraction";
+import { knownStateBefore } from "./known-state";
 
 /** Reads from the final text what changes in the story's world on one axis. A model that fails costs that axis alone. */
 export function createWorldExtractorNode(axis: WorldPatchAxis, dependencies: JsonCallDependencies): ChainNode {
@@ -20,19 +21,20 @@ export function createWorldExtractorNode(axis: WorldPatchAxis, dependencies: Jso
     producedArtifactKeys: [stateKey],
     sideEffects: ["call_model"],
   };
-  const node = createLlmNode(
-    {
-      nodeId,
-      role: `event-extractor-${axis}`,
-      contract,
-      buildPrompt: buildExtractorVars,
-      parseOutput: (content) => ({ stateKey, artifact: parseAxisExtraction(content, axis) }),
-    },
-    dependencies,
-  );
   return {
     contract,
     async run(input) {
+      const knownState = await knownStateBefore(input.run);
+      const node = createLlmNode(
+        {
+          nodeId,
+          role: `event-extractor-${axis}`,
+          contract,
+          buildPrompt: (run) => ({ ...buildExtractorVars(run), knownState }),
+          parseOutput: (content) => ({ stateKey, artifact: parseAxisExtraction(content, axis) }),
+        },
+        dependencies,
+      );
       const result = await node.run(input);
       if (result.stateKey === stateKey) return result;
       logger.warn(

@@ -12,6 +12,8 @@ export interface StorySyncContext {
   creativeBrief?: unknown;
   worldSetting?: unknown;
   assetCards?: unknown;
+  /** The names of the cards that are not shown, by their type. */
+  otherCards?: unknown;
   relationshipGraph?: unknown;
   episodeOutlines?: unknown;
   growthCurve?: unknown;

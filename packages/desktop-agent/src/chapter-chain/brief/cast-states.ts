@@ -1,11 +1,14 @@
 import {
   type CognitionSnapshot,
   cardNames,
+  createSubjectRef,
   givenFields,
   isRecord,
   type JsonValue,
+  parseSubjectRef,
   type ReducedState,
   type WorldStateSnapshot,
+  worldSubjectSlug,
 } from "@tessary/shared-contracts";
 import { type Entry, mostTelling, signsOf } from "./most-telling";
 
@@ -31,10 +34,22 @@ export function castStates({ at, subjects }: WorldStateSnapshot, cards: unknown,
       givenFields({
         subjectId,
         name: names.get(subjectId),
-        state: shortState(state, planSigns, (text) => isAboutCast(text, subjectId)),
+        state: withNames(
+          shortState(state, planSigns, (text) => isAboutCast(text, subjectId)),
+          names,
+        ),
       }),
     ),
   });
+}
+
+/** References say who is meant, as the texts call them. */
+function withNames<Value extends JsonValue>(value: Value, names: ReadonlyMap<string, string>): Value {
+  const text = JSON.stringify(value, (_key, part: unknown) => {
+    const id = typeof part === "string" ? parseSubjectRef(part) : null;
+    return id === null ? part : createSubjectRef(names.get(id) ?? worldSubjectSlug(id));
+  });
+  return JSON.parse(text);
 }
 
 /** The same choice for what each character knows. */

@@ -50,7 +50,7 @@ test("tells of a long life what touches the others, then what is newest", () => 
   const { state } = applyPatches({}, [...patches, learn("f2", "又听说一回", 50)]);
   const snapshot: WorldStateSnapshot = {
     subjects: [
-      { subjectId: "hero", state: { ...state, hp: 3 }, issueCount: 0 },
+      { subjectId: "hero", state: { ...state, hp: 3, lamp: "subject://old-qin" }, issueCount: 0 },
       { subjectId: "old-qin", state: { at: "渡口" }, issueCount: 0 },
     ],
   };
@@ -60,7 +60,7 @@ test("tells of a long life what touches the others, then what is newest", () => 
     ...Array.from({ length: 18 }, (_, at) => `f${at + 22}`),
     "f2",
   ]);
-  expect(hero?.state).toMatchObject({ hp: 3, 未列出的项数: 20 });
+  expect(hero?.state).toMatchObject({ hp: 3, lamp: "subject://老秦", 未列出的项数: 20 });
   expect(oldMan).toEqual({ subjectId: "old-qin", name: "老秦", state: { at: "渡口" } });
 });
 

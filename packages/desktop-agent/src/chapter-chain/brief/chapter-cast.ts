@@ -37,22 +37,24 @@ export function chapterCast(
   const cards = recordsIn(artifacts.asset_cards);
   const scenes = scenesOfEpisode(readSceneGraph(artifacts.scene_graph), episodeId);
   const outline = recordsIn(artifacts.episode_outlines).find(({ id }) => id === episodeId);
-  const index = cards.flatMap((card) => {
-    const { id, name } = card;
-    // Damaged cards were left out before, and aliases are looked at one by one.
-    return isFilledText(id) && isFilledText(name) ? { entryId: id, name, aliases: cardAliases(card as AssetCard) } : [];
-  });
-  const plan = planInWords(artifacts, episodeId, leaderBrief);
-  const spokenOf = [...buildCoarseScan(plan, index)].sort(([, one], [, other]) => other - one);
-
   const known = cardNames(cards);
   const cast = [
     ...scenes.flatMap(({ assetRefs = [] }) => assetRefs),
     ...recordsIn(outline?.character_progressions).map(({ characterId }) => characterId),
     ...promisesOf(artifacts, episodeId, scenes).promises.flatMap(({ related_asset_ids }) => related_asset_ids),
-    ...spokenOf.map(([id]) => id),
+    ...cardsNamedIn(planInWords(artifacts, episodeId, leaderBrief), cards),
   ];
   return [...new Set(cast)].filter((id): id is string => isFilledText(id) && known.has(id)).slice(0, MOST_CAST);
+}
+
+/** By id, those named most often first. `cards` as the project stores them. */
+export function cardsNamedIn(text: string, cards: unknown): string[] {
+  const index = recordsIn(cards).flatMap((card) => {
+    const { id, name } = card;
+    // Damaged cards were left out before, and aliases are looked at one by one.
+    return isFilledText(id) && isFilledText(name) ? { entryId: id, name, aliases: cardAliases(card as AssetCard) } : [];
+  });
+  return [...buildCoarseScan(text, index)].sort(([, one], [, other]) => other - one).map(([id]) => id);
 }
 
 function promisesOf(

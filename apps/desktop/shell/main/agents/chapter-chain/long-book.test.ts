@@ -124,6 +124,7 @@ it("still knows in chapter 900 what chapter 3 has told, in prompts that do not g
   const late = await write(900);
   expect(late.get("draft-writer-agent")).toContain(SECRET);
   expect(late.get("multi-review-agent")).toContain(SECRET);
+  expect(late.get("event-extractor-cognitive")).toContain(SECRET);
   expect(late.get("completeness-verify-agent")).toContain(DEBT);
   for (const [role, prompt] of late) {
     expect([role, prompt.length / (early.get(role)?.length ?? 0)]).toEqual([role, expect.closeTo(1, 0)]);

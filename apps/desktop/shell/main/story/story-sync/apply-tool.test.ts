@@ -33,6 +33,7 @@ it("writes what a chapter adds, and everything that was planned stays", async ()
       patch("relationship_graph", { edges: [relation("e3")] }),
       patch("asset_cards", { id: "lin", type: "prop", basics: { age: "18" } }),
       patch("asset_cards", { id: "sword", type: "prop", name: "断剑" }),
+      patch("asset_cards", { id: "card-new", type: "character", name: "林晚", summary: "渔家女" }),
       patch("growth_curve", [
         { character_id: "lin", turning_points: [{ turning_point: "叛师" }] },
         { character_id: "lin", end_state: "果决" },
@@ -49,7 +50,7 @@ it("writes what a chapter adds, and everything that was planned stays", async ()
   expect(metadata).toMatchObject({ applied: true, patchCount: 3, summary: `story-sync 反哺 · ${fields} · 第 3 章` });
   expect(stored()).toMatchObject({
     relationship_graph: { edges: ["e1", "e2", "e3"].map((id) => ({ id })) },
-    asset_cards: [{ ...lin, basics: { age: "18", gender: "女" } }, { id: "sword" }],
+    asset_cards: [{ ...lin, basics: { age: "18", gender: "女" }, summary: "渔家女" }, { id: "sword" }],
     growth_curve: [
       { end_state: "果决", turning_points: [{ turning_point: "拜师" }, { turning_point: "叛师" }] },
       { character_id: "船夫", start_state: "沉默" },
@@ -131,7 +132,9 @@ it("claims nothing that was not written: locked fields, and more than eight at o
       "设定同步未落盘：没有字段写入。 已跳过：world_setting（Field world_setting is locked and cannot be edited）。",
     metadata: { ok: true, applied: false, patches: [] },
   });
-  const cards = Array.from({ length: 9 }, (_, at) => patch("asset_cards", { id: `p${at}`, type: "prop", name: "灯" }));
+  const cards = Array.from({ length: 9 }, (_, at) =>
+    patch("asset_cards", { id: `p${at}`, type: "prop", name: `灯${at}` }),
+  );
   const { metadata } = await sync([locked, ...cards], { autoApply: true });
   expect(metadata).toMatchObject({ applied: true, appliedFields: ["asset_cards"] });
   expect(reasonsIn(metadata)).toEqual([

@@ -1,4 +1,5 @@
 import {
+  type AssetCard,
   applyAssetCardActions,
   assetCardsSchema,
   type CreativeFieldKey,
@@ -7,9 +8,11 @@ import {
   emotionCurveSchema,
   FIELD_TO_KEY,
   type FieldPatchEntry,
+  findNamed,
   infoReleaseMapSchema,
   isFilledText,
   isRecord,
+  namedCards,
   outlineV2Schema,
   type ProjectDocument,
   pacingCurveSchema,
@@ -114,6 +117,13 @@ function project(field: CreativeFieldKey, current: unknown, data: unknown, skip:
 
 const isOutlineKey = (key: string): boolean => Object.hasOwn(outlineV2Schema.shape, key);
 
+/** Models know most cards by name alone, and take a person that they have not been shown for a new one. */
+function cardNamed(cards: readonly AssetCard[], { id, name, type }: Record<string, unknown>): AssetCard | undefined {
+  const alike = namedCards(cards.filter((card) => type === undefined || card.type === type));
+  const found = [name, id].map((meant) => findNamed(alike, String(meant ?? "")).found).find(Boolean);
+  return found && cards.find((card) => card.id === found.id);
+}
+
 function projectCard(cards: ProjectDocument["asset_cards"] = [], data: unknown, skip: Skip): unknown {
   const given = recordOf(data) ?? {};
   const { id } = given;
@@ -121,9 +131,13 @@ function projectCard(cards: ProjectDocument["asset_cards"] = [], data: unknown, 
     skip("补丁 data 缺 id（asset_cards merge 补丁须携带卡 id；新卡须给完整卡）");
     return undefined;
   }
-  const stored = cards.find((card) => card.id === id);
+  const sameId = cards.find((card) => card.id === id);
+  const stored = sameId ?? cardNamed(cards, given);
+  const changes = sameId ? given : { ...given, name: stored?.name };
   const projected = stored
-    ? applyAssetCardActions(cards, [{ op: "update_card", cardId: id, patch: recordOf(mergeKept(stored, given)) ?? {} }])
+    ? applyAssetCardActions(cards, [
+        { op: "update_card", cardId: stored.id, patch: recordOf(mergeKept(stored, changes)) ?? {} },
+      ])
     : [...cards, given];
   const checked = assetCardsSchema.safeParse(projected);
   if (checked.success) return checked.data;
