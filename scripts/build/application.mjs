@@ -67,11 +67,20 @@ export async function buildForDevelopment() {
   return outDir;
 }
 
+/** The folders above hold modules of the other kind. */
+const saidToBeCommonJs = {
+  name: "package.json of the main process",
+  generateBundle() {
+    this.emitFile({ type: "asset", fileName: "package.json", source: JSON.stringify({ type: "commonjs" }) });
+  },
+};
+
 async function buildMainProcess(outDir, define = {}) {
   const mainProcess = {
     ...common,
     root: desktop,
     define,
+    plugins: [saidToBeCommonJs],
     ssr: { noExternal: true, external: leftInNodeModules },
     build: {
       ssr: true,
@@ -81,6 +90,9 @@ async function buildMainProcess(outDir, define = {}) {
       rollupOptions: {
         input: programs,
         output: {
+          // Node can keep such files compiled: `ground/compiled-code.ts`.
+          format: "cjs",
+          strict: true,
           entryFileNames: "[name].js",
           chunkFileNames: "[name]-[hash].js",
           // Node reads it a quarter faster, and errors still name their functions.

@@ -9,7 +9,10 @@ const [service, account] = process.argv.slice(2);
 // Without the pin, Linux quietly falls back to the kernel's keyring, which forgets the key at the next reboot.
 const entry = new AsyncEntry(service, account, { linux: { store: "secret-service" } });
 
-if ((await entry.getPassword()) === null) await entry.setPassword(randomBytes(32).toString("base64"));
+async function fetchKey() {
+  if ((await entry.getPassword()) === null) await entry.setPassword(randomBytes(32).toString("base64"));
+  // What the store holds now is the key, whoever wrote it. A store that only pretends to write gives nothing here.
+  process.stdout.write((await entry.getPassword()) ?? "");
+}
 
-// What the store holds now is the key, whoever wrote it. A store that only pretends to write gives nothing here.
-process.stdout.write((await entry.getPassword()) ?? "");
+void fetchKey();

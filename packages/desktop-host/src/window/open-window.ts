@@ -54,7 +54,6 @@ export async function openWindow(
   const onBoundsSettled = (normal: Rect, maximised: boolean) => events.emit("boundsSettled", normal, maximised);
   let destroyed = false;
 
-  const following = followFrame({ browser: connection, page, targetId, spec, onBoundsSettled });
   const scale = keepScale({ browser: connection, page, host: hostname, scale: spec.scale });
   const reload = holdBackLeaving(page, targetId, {
     onCloseAsked() {
@@ -65,31 +64,47 @@ export async function openWindow(
   });
   /** A moment after the answer, for whoever opens the window to listen. */
   const ready = () => prepared.then(() => delay());
-  // All at once: while the browser is still starting, it takes its time for each answer.
-  const prepared: Promise<[WindowFrame, PageConnection, ...unknown[]]> = Promise.all([
-    following,
-    connectPage({
-      page,
-      own,
-      bridge: spec.bridge,
-      mainFrameId: targetId,
-      request: handlers.request,
-      hear: (channel, args) => handlers.hear(window, channel, args),
-      onFrameChanged() {
-        scale.follow();
-        void following.then((frame) => frame.follow());
-      },
-      onRefused,
-    }),
-    serveRequests({ session: page, pages, own, schemes, mainFrameId: targetId, firstFiles, onRefused, ready }),
-    refuseOtherPages(browser, own),
-    // The browser would ask for each of them in a bubble of its own, and remember a "no" for good.
-    connection.send("Browser.grantPermissions", { permissions: CLIPBOARD, origin }),
+  // All at once: while the browser is still starting, it takes its time for each answer. What the page needs comes first,
+  // and all that it has to answer itself: once told to navigate, it is silent until its document has been let in.
+  const connecting = connectPage({
+    page,
+    own,
+    bridge: spec.bridge,
+    mainFrameId: targetId,
+    request: handlers.request,
+    hear: (channel, args) => handlers.hear(window, channel, args),
+    onFrameChanged() {
+      scale.follow();
+      void following.then((frame) => frame.follow());
+    },
+    onRefused,
+  });
+  const serving = serveRequests({
+    session: page,
+    pages,
+    own,
+    schemes,
+    mainFrameId: targetId,
+    firstFiles,
+    onRefused,
+    ready,
+  });
+  const telling = Promise.all([
     page.send("Page.enable"),
     page.send("Page.setLifecycleEventsEnabled", { enabled: true }),
   ]);
   // The browser makes a process for the page while it answers the rest.
   page.send("Page.navigate", { url: own.address }).catch(windowGone);
+  const following = followFrame({ browser: connection, page, targetId, spec, onBoundsSettled });
+  const prepared: Promise<[WindowFrame, PageConnection, ...unknown[]]> = Promise.all([
+    following,
+    connecting,
+    serving,
+    refuseOtherPages(browser, own),
+    // The browser would ask for each of them in a bubble of its own, and remember a "no" for good.
+    connection.send("Browser.grantPermissions", { permissions: CLIPBOARD, origin }),
+    telling,
+  ]);
   const [frame, connected] = await prepared;
 
   const window: BrowserWindow = {

@@ -1,3 +1,4 @@
+import { reuseCompiledCode } from "../../ground/compiled-code";
 import type { Logger } from "../../ground/logging/process-logger";
 import { emptyMainWindow } from "../main-window/empty-main-window";
 import { readInterfaceScale } from "../user-preferences/interface-scale";
@@ -21,6 +22,7 @@ export async function startApplication({ openLog, ...options }: StartOptions): P
 
     // The window takes longer to come up than everything else takes to load, so nothing is loaded before it starts.
     platform.windows.startAhead(await emptyMainWindow(platform, readInterfaceScale(home), smokeMode));
+    reuseCompiledCode();
     const { runApplication } = await import("./run-application");
     await runApplication({ ...options, log: await openLog(), isOnlyInstance: !runsElsewhere });
   } catch (error) {
