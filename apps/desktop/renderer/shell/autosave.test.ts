@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type StoreInMemory, startStoreInMemory } from "../../../../tests/support/store-in-memory";
@@ -102,6 +102,20 @@ it("saves what a full disk has refused as soon as there is room, whether the aut
   await expect.poll(() => state().unwrittenFields()).toEqual([]);
   expect(readFileSync(file(), "utf8")).toBe("雨停了。");
   vi.useRealTimers();
+});
+
+it("keeps what is typed while a save waits for another program", async () => {
+  let letGo = (): void => undefined;
+  beforeWrite = () => new Promise((resolve) => (letGo = () => resolve(true)));
+  type("雨停了。");
+  await status().toBe("saving");
+  type("雨停了。灯灭了。");
+  const copies = () => expect.poll(() => running.desktop.listUnsavedTexts(dirname(file())));
+  await copies().toEqual([{ path: "/001.md", text: "雨停了。灯灭了。" }]);
+  beforeWrite = async () => true;
+  letGo();
+  await copies().toEqual([]);
+  expect(readFileSync(file(), "utf8")).toBe("雨停了。灯灭了。");
 });
 
 it("never writes over a file that somebody else changed, before the author has chosen", async () => {

@@ -38,8 +38,9 @@ export function startAutoSave(store: Pick<AppStore, "getState" | "subscribe">): 
     clearTimeout(timer);
     firstPutOffAt = undefined;
     const { autoSaveEnabled, currentProject, keepUnsavedCopies, openFiles, saveStatus } = getState();
-    if (isSaving || !currentProject) return;
-    if (!autoSaveEnabled) {
+    if (!currentProject) return;
+    // A save waits for as long as another program writes the file.
+    if (!autoSaveEnabled || isSaving) {
       keepUnsavedCopies(true);
       return;
     }

@@ -35,6 +35,8 @@ export type Chapter = z.infer<typeof chapterSchema>;
 
 export const novelSchema = z.object({
   chapters: z.array(chapterSchema),
+  /** What was noted of chapters whose files are gone: they may only be away, as while a folder is synchronised. */
+  former_chapters: z.array(chapterSchema).optional(),
   /** Which chapter tells which episode of the outline, by the episode's id. Ask `chaptersByEpisode`. */
   episode_chapters: z.record(nonEmptyText, nonEmptyText).optional(),
   story_decisions: z.array(storyDecisionSchema).optional(),

@@ -38,7 +38,7 @@ export type StoredProjectMeta = ProjectMeta & {
 /** All that a project document says of its chapters. It is no document: nothing else of the plan can be read out of it. */
 export interface StoredChapterList {
   episode_outlines: readonly PlannedEpisode[];
-  novel: Pick<Novel, "chapters" | "episode_chapters">;
+  novel: Pick<Novel, "chapters" | "former_chapters" | "episode_chapters">;
 }
 
 /** A chapter as a page holds it. What it leaves out stays as it is stored. */

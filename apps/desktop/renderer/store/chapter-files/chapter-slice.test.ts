@@ -27,20 +27,27 @@ let window: StoreInMemory;
 let sync: BrimelDesktop["syncChaptersMeta"];
 let read: BrimelDesktop["readFile"];
 
-beforeEach(async () => {
-  useToastStore.setState({ toasts: [] });
-  home = realpathSync(mkdtempSync(join(tmpdir(), "chapter-slice-")));
-  project = join(home, "Documents", "Tessary", "长夜");
+async function start() {
   window = await startStoreInMemory(home, (desktop) => {
     sync = vi.fn(desktop.syncChaptersMeta);
     read = vi.fn(desktop.readFile);
     return { syncChaptersMeta: (...args) => sync(...args), readFile: (path) => read(path) };
   });
   installProjectSubscription(window.store);
-});
-afterEach(async () => {
+}
+async function end() {
   await state().closeProject();
   window.application.quit();
+}
+
+beforeEach(async () => {
+  useToastStore.setState({ toasts: [] });
+  home = realpathSync(mkdtempSync(join(tmpdir(), "chapter-slice-")));
+  project = join(home, "Documents", "Tessary", "长夜");
+  await start();
+});
+afterEach(async () => {
+  await end();
   rmSync(home, { recursive: true });
 });
 
@@ -50,6 +57,10 @@ const storedChapters = async () => (await window.desktop.loadProjectDocument(pro
 
 async function openBook(chapters: number) {
   makeSampleProject({ folder: project, chapters, charactersPerChapter: 60 });
+  await open();
+}
+
+async function open() {
   await state().openProject({ path: project, name: "长夜", type: "novel" });
   await expect.poll(() => state().projectDocumentHydrated, { timeout: 10_000 }).toBe(true);
   await settled();
@@ -178,6 +189,23 @@ it("leaves every chapter its plan and notes when another program renames their f
   await expectNotes();
 });
 
+it("leaves a chapter its notes when its former text lies beside it as a conflicted copy", async () => {
+  await openBook(3);
+  const before = (await storedChapters()).map(({ id, summary }) => [id, summary]);
+  const [first = ""] = readdirSync(join(project, "chapters")).sort();
+  const file = join(project, "chapters", first);
+  copyFileSync(file, file.replace(".md", " (conflicted copy).md"));
+  writeFileSync(file, `${readFileSync(file, "utf8")}雨停了。\n`);
+  await refreshChapterList(window.store, project);
+  await settled();
+  const after = (await storedChapters()).map(({ id, summary }) => [id, summary]);
+  expect(after).toHaveLength(4);
+  expect(after).toEqual(expect.arrayContaining(before));
+  expect(Object.values((await window.desktop.loadProjectDocument(project))?.novel?.episode_chapters ?? {})).toEqual(
+    before.map(([id]) => id),
+  );
+});
+
 it("leaves every text its notes when files that are called by number alone are numbered anew", async () => {
   await openBook(6);
   const folder = join(project, "chapters");
@@ -272,7 +300,7 @@ it("leaves the summary that an agent writes while the chapter's new heading is o
   expect((await storedChapters())[0]).toMatchObject({ title: "改", summary: "灯灭了。" });
 });
 
-it("gives a chapter that was away for a moment its notes back, and none to another text of that name", async () => {
+it("gives a chapter that was away its notes back, also after a restart, and none to another text of that name", async () => {
   await openBook(3);
   const before = await storedChapters();
   const [first, second] = before.map(({ sections }) => join(project, sections[0]?.content_file ?? ""));
@@ -286,6 +314,9 @@ it("gives a chapter that was away for a moment its notes back, and none to anoth
   rmSync(second);
   await update();
   expect(await storedChapters()).toHaveLength(1);
+  await end();
+  await start();
+  await open();
   renameSync(join(home, "away"), first);
   writeFileSync(second, "# 新的一章\n\n雨停了。\n");
   await update();

@@ -31,6 +31,17 @@ export function chaptersFromProjectDocument(document: Partial<StoredChapterList>
   }));
 }
 
+/** All that a project document says of the manuscript. */
+export function storedNovelOf(document: Partial<StoredChapterList>): StoredNovel {
+  const { former_chapters, episode_chapters } = document.novel ?? {};
+  const former = chaptersFromProjectDocument({ novel: { chapters: former_chapters ?? [] } });
+  return {
+    chapters: chaptersFromProjectDocument(document),
+    episodeChapters: episode_chapters,
+    formerChapters: new Map(former.map((chapter) => [chapter.id, chapter])),
+  };
+}
+
 /** The chapters that lie in the project folder, with what `stored` notes of them, in the order of the outline. */
 export async function deriveChaptersFromDisk(
   desktop: BrimelDesktop,

@@ -8,7 +8,7 @@ export interface StoredNovel {
   chapters: readonly ChapterRecord[];
   /** From episode to chapter, also of files and episodes that are gone. */
   episodeChapters?: EpisodeChapters;
-  /** By id, what it said of chapters that it has lost since the project was opened. */
+  /** By id, what it said of chapters that it has lost. */
   formerChapters?: ReadonlyMap<string, ChapterRecord>;
 }
 
@@ -19,8 +19,8 @@ export interface StoredNovel {
  */
 export interface StoredChapters {
   of(projectPath: string): StoredNovel;
-  /** What is not given stays as it was. */
-  remember(projectPath: string, changes: Omit<Partial<StoredNovel>, "formerChapters">): void;
+  /** What is not given stays as it was; `formerChapters` are added to those known before. */
+  remember(projectPath: string, changes: Partial<StoredNovel>): void;
 }
 
 const instances = new WeakMap<BrimelDesktop, StoredChapters>();
@@ -35,7 +35,7 @@ export function storedChaptersOf(desktop: BrimelDesktop): StoredChapters {
     of,
     remember: (projectPath, changes) => {
       const before = of(projectPath);
-      const formerChapters = new Map(before.formerChapters);
+      const formerChapters = new Map([...(changes.formerChapters ?? []), ...(before.formerChapters ?? [])]);
       if (changes.chapters) for (const chapter of before.chapters) formerChapters.set(chapter.id, chapter);
       for (const { id } of changes.chapters ?? []) formerChapters.delete(id);
       stored = { projectPath, novel: { ...before, ...changes, formerChapters } };

@@ -54,7 +54,8 @@ export const createTabSaving =
       try {
         const expectedText = isDecided ? undefined : await fingerprint(textToReplace(written));
         if (!(await desktop.writeFile(path, content, expectedText))) {
-          // Perhaps because somebody else was there first.
+          // Perhaps because somebody else was there first, and may go on writing for a while.
+          copies.keep([written]);
           if (!isDecided) await reconcileTab({ getState: get, desktop }, path);
           const now = find(path);
           return now?.id === id && now.savedContent !== written.savedContent && !isUnsaved(now);

@@ -2,7 +2,7 @@ import { type BrimelDesktop, errorMessage } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppStore } from "../app-store";
 import type { ChapterRecord } from "../chapter-files/chapter-record";
-import { chaptersFromProjectDocument, deriveChaptersFromDisk, withChapterRead } from "../chapter-files/derive-chapters";
+import { deriveChaptersFromDisk, storedNovelOf, withChapterRead } from "../chapter-files/derive-chapters";
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
 import { tellOfLostSteps } from "../creative-fields/tell-of-lost-steps";
 import { pageDrawn } from "../page-drawn";
@@ -132,9 +132,9 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
 async function showChaptersAhead({ getState, desktop }: ReadingStore, projectPath: string, isStillOpen: StillOpen) {
   const stored = await desktop.loadStoredChapters(projectPath);
   if (!stored || !isStillOpen()) return;
-  const chapters = chaptersFromProjectDocument(stored);
-  storedChaptersOf(desktop).remember(projectPath, { chapters, episodeChapters: stored.novel.episode_chapters });
-  getState().setNovelChapters(chapters);
+  const novel = storedNovelOf(stored);
+  storedChaptersOf(desktop).remember(projectPath, novel);
+  getState().setNovelChapters(novel.chapters);
   await pageDrawn();
 }
 
@@ -160,10 +160,7 @@ async function takeOverDocument({ getState, desktop }: ReadingStore, projectPath
     },
   });
   if (document === undefined || !isStillOpen()) return;
-  storedChaptersOf(desktop).remember(projectPath, {
-    chapters: document ? chaptersFromProjectDocument(document) : [],
-    episodeChapters: document?.novel?.episode_chapters,
-  });
+  storedChaptersOf(desktop).remember(projectPath, storedNovelOf(document ?? {}));
   if (!document) return;
   takeOverDetails(document.meta);
   const { creativeFields } = getState();

@@ -143,12 +143,16 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
 
 /** The given chapters in their order. What a page does not know of a chapter stays. */
 function withChapters(document: ProjectDocument, chapters: readonly ChapterInput[]): ProjectDocument {
-  const stored = new Map(document.novel?.chapters.map((chapter) => [chapter.id, chapter]));
+  const { chapters: listed = [], former_chapters = [] } = document.novel ?? {};
+  const stored = new Map(listed.map((chapter) => [chapter.id, chapter]));
   const merged = chapters.map((chapter) => {
     const known = stored.get(chapter.id);
     return { ...known, ...chapter, sections: chapter.sections ?? known?.sections ?? [] };
   });
   // A new chapter that lacks something is refused when the document is checked.
-  const novel = { ...document.novel, chapters: merged } as ProjectDocument["novel"];
+  const novel = { ...document.novel, chapters: merged } as NonNullable<ProjectDocument["novel"]>;
+  const present = new Set(chapters.map(({ id }) => id));
+  const gone = [...listed, ...former_chapters].filter(({ id, summary }) => summary && !present.has(id));
+  novel.former_chapters = gone.length > 0 ? gone : undefined;
   return { ...document, novel };
 }

@@ -67,6 +67,10 @@ function findNewIds(
   for (const [looks, [former, anotherFormer]] of formerLooks) {
     const [file, anotherFile] = filesByLooks.get(looks) ?? [];
     if (!file || anotherFile || anotherFormer || found.get(former.id) === former.id) continue;
+    if (files.has(former.id) && isNamedAsCopyOf(former.id, file.id)) {
+      found.set(former.id, former.id);
+      continue;
+    }
     found.set(former.id, file.id);
     const hasOwnHeading = filesByTitle.get(file.title)?.length === 1;
     const isNewName = !files.has(former.id) && !noted.has(file.id);
@@ -78,6 +82,13 @@ function findNewIds(
   findByPlace(registered.map(({ id }) => id).sort(byNumber.compare), [...files.keys()].sort(byNumber.compare), found);
   return new Map([...found].filter(([id, newId]) => id !== newId));
 }
+
+/**
+ * Programs for synchronising put another text in a chapter's place and leave the former one beside it, such as in
+ * "001 (conflicted copy).md". The notes belong to the chapter.
+ */
+const isNamedAsCopyOf = (id: string, other: string): boolean =>
+  other.startsWith(id) && /^[^\p{L}\p{N}]/u.test(other.slice(id.length));
 
 const byNumber = new Intl.Collator("zh", { numeric: true });
 
