@@ -42,6 +42,7 @@ export function CraftQueueView(props: CraftQueueViewProps) {
   const { cards, mergeReviews, terms, materialNames, progress, tagFilter, materialFilter } = props;
   const { onOpenCard, onOpenReview, onToggleTag } = props;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const isLoading = useAppStore((state) => state.craftCardsLoading);
   const { reviews, groups } = useMemo(() => {
     const filter = { tags: tagFilter, materialId: materialFilter ?? undefined };
     const queue = craftQueueCards(filterCraftCards(cards, filter), mergeReviews);
@@ -83,7 +84,7 @@ export function CraftQueueView(props: CraftQueueViewProps) {
       {rows.length > 0 ? (
         <WindowedRows rows={rows} place={props.listPlace} />
       ) : (
-        <EmptyState title={t("craft.queue.empty")} />
+        !isLoading && <EmptyState title={t(cards.length > 0 ? "craft.queue.empty" : "craft.list.empty")} />
       )}
     </>
   );

@@ -1,9 +1,8 @@
 import { errorMessage } from "@tessary/shared-contracts";
-import { translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
 import { baseName, normalizePath } from "../store/project/project-paths";
 import { stillOpen } from "../store/project/still-open";
-import { useToastStore } from "../store/toasts";
+import { tellAuthor } from "../store/tell-author";
 
 /** Writes a Word document's text beside it as Markdown and opens that. Without a project nothing happens. */
 export async function convertToMarkdown(
@@ -13,13 +12,11 @@ export async function convertToMarkdown(
   const project = getState().currentProject?.path;
   if (!project) return;
   const isStillOpen = stillOpen(getState);
-  const say = (key: string, level: "success" | "error", name = "") =>
-    useToastStore.getState().showToast(translate(getState().resolvedLocale, key, { name }), level);
   try {
     const written = await desktop.docxToMarkdown(path, project);
     if (!isStillOpen()) return;
     if (!written) {
-      say("fileEditor.docxConvertFailed", "error");
+      tellAuthor({ getState }, "error", "fileEditor.docxConvertFailed");
       return;
     }
     const text = (await desktop.readFile(written)) ?? "";
@@ -29,9 +26,10 @@ export async function convertToMarkdown(
     getState()
       .refreshWordCount()
       .catch((error) => console.warn("[file-editors] the words were not counted:", errorMessage(error)));
-    say("fileEditor.docxConverted", "success", name);
+    tellAuthor({ getState }, "success", "fileEditor.docxConverted", { name });
   } catch (error) {
     console.warn(`[file-editors] "${path}" was not converted:`, errorMessage(error));
-    if (isStillOpen()) say("fileEditor.docxConvertFailed", "error");
+    if (isStillOpen())
+      tellAuthor({ getState }, "error", "fileEditor.docxNotConverted", { reason: errorMessage(error) });
   }
 }

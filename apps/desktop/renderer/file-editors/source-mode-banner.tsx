@@ -4,13 +4,13 @@ import { useAppStore } from "../store/use-app-store";
 import styles from "./file-editor.module.css";
 import type { SourceModeReason } from "./needs-source-mode";
 
-/** Says that the file stands here as it is stored, and why when some of it would be lost elsewhere. */
+/** Says that the file stands here as it is stored, and why. */
 export function SourceModeBanner({ reason }: { reason?: SourceModeReason }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   return (
     <Notice icon="code" role="status" className={styles.banner}>
       <strong>{t("fileEditor.sourceModeTitle")}</strong>
-      {reason === "lossy" && <span>{t("fileEditor.sourceModeDesc")}</span>}
+      {reason && <span>{t(reason === "long" ? "fileEditor.sourceModeLong" : "fileEditor.sourceModeDesc")}</span>}
     </Notice>
   );
 }

@@ -35,6 +35,8 @@ export type ToolEvent =
       status: "error";
       message: string;
     }
+  /** The Word file that the author has picked is a long one. */
+  | { type: "docx:converting"; projectPath: string; name: string }
   | { type: "style_input_requested"; projectPath: string; prompt?: string }
   /** The command-line agent refuses the login of these keys. Shown whatever project is open. */
   | { type: "cli:auth-dead"; keys: { keyId: string; keyName: string }[] }

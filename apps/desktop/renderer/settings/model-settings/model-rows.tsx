@@ -92,7 +92,7 @@ const ModelRow = memo(function ModelRow(props: ModelRowProps) {
         />
         <div className={styles.names}>
           {model.alias}
-          <small>{model.id}</small>
+          {model.id !== model.alias && <small>{model.id}</small>}
         </div>
         <StateChip tone="neutral">{nameOf(model.capability, t)}</StateChip>
         <IconButton

@@ -42,10 +42,10 @@ export function ProfileEditor(props: ProfileEditorProps) {
   const { draft, refreshError, notice, onDismissNotice, t } = props;
   const isCli = draft.protocol === "antigravity-cli";
   const title = useRef<HTMLHeadingElement>(null);
-  // The button that asked for the list is at the lower end of the form, and what is to be mended at the upper.
-  useEffect(() => {
-    if (refreshError) title.current?.scrollIntoView({ block: "nearest" });
-  }, [refreshError]);
+  // The button that asked for the list is at the lower end of the form, and what is to be mended at the upper. The last
+  // provider may have been left at its lower end too.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each provider begins with its title
+  useEffect(() => void title.current?.scrollIntoView({ block: "nearest" }), [refreshError, draft.id]);
   return (
     <section className={styles.editor} aria-label={t("settings.modelDetails")}>
       <h3 ref={title} className={styles.title}>

@@ -15,6 +15,7 @@ export const TOOL_EVENT = "brimel:tool-event";
 
 const CLI_AUTH_DEAD_TOAST_MS = 30_000;
 const CLI_TEXT_AGENT_FALLBACK_TOAST_MS = 15_000;
+const DOCX_TOAST_MS = 5000;
 
 type EventOf<Type extends ToolEvent["type"]> = Extract<ToolEvent, { type: Type }>;
 
@@ -39,6 +40,9 @@ function handleProjectEvent(store: RefreshedStore, refreshes: EventRefreshes, ev
   switch (event.type) {
     case "style_input_requested":
       store.getState().requestStyleInput(event.prompt || undefined);
+      break;
+    case "docx:converting":
+      toast(store, "info", "fileEditor.docxConverting", { name: event.name }, DOCX_TOAST_MS);
       break;
     case "file:changed":
       takeOverFiles(store, refreshes, event, projectPath);

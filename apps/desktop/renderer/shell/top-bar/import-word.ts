@@ -1,9 +1,8 @@
 import { errorMessage } from "@tessary/shared-contracts";
-import { translate } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
 import { baseName, normalizePath } from "../../store/project/project-paths";
 import { stillOpen } from "../../store/project/still-open";
-import { useToastStore } from "../../store/toasts";
+import { tellAuthor } from "../../store/tell-author";
 
 /** Lets the author pick a Word file, which becomes a text in the project folder, and opens that. */
 export async function importWord({ getState, desktop }: AppStore): Promise<void> {
@@ -20,7 +19,6 @@ export async function importWord({ getState, desktop }: AppStore): Promise<void>
     await getState().refreshWordCount();
   } catch (error) {
     console.warn("[importWord] no text was made of the Word file:", errorMessage(error));
-    const { resolvedLocale } = getState();
-    useToastStore.getState().showToast(translate(resolvedLocale, "fileEditor.docxConvertFailed"), "error");
+    tellAuthor({ getState }, "error", "fileEditor.docxNotConverted", { reason: errorMessage(error) });
   }
 }

@@ -96,6 +96,13 @@ it("imports what it may, and says of each other file why not", async () => {
   expect(await request("list", global)).toMatchObject([{ name: "a", chapterCount: 3, status: "ready" }]);
 });
 
+it("lists lectures as a reader counts them", async () => {
+  await importFiles(
+    ...["第10讲.txt", "第9讲.txt"].map((name) => library.write(join(library.home, "下载"), name, "先压后扬。")),
+  );
+  expect(await request("list", global)).toMatchObject([{ name: "第9讲" }, { name: "第10讲" }]);
+});
+
 it("never follows links out of a project", async () => {
   const { projectDir, projectId } = library.addProject("收到的项目");
   const diary = library.write(join(library.home, "私人"), "日记.txt", SHORT_NOVEL);

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import {
+  compareFileNames,
   errorMessage,
   isRecord,
   type MaterialDetail,
@@ -81,7 +82,8 @@ export function registerMaterialIpc(channels: DesktopChannels, given: MaterialCh
     const { scope, projectId } = coerceScopeInput(input);
     if (!scope) throw new Error("materials:list 需要 scope（project|global）");
     if (scope === "project" && !projectId) throw new Error("materials:list 项目车道需要 projectId");
-    return materialIndexer.listMaterialSummaries(scope, projectId).map(toSummary);
+    const materials = materialIndexer.listMaterialSummaries(scope, projectId).map(toSummary);
+    return materials.sort((one, other) => compareFileNames(one.sourcePath, other.sourcePath));
   });
   channels.answer("materials:get", getMaterial);
   channels.answer("materials:delete", createDeleteMaterial(needs));

@@ -88,8 +88,8 @@ it("keeps emphasis, struck-out text and the blank lines between scenes", async (
   expect(await markdownOf(["雨停了。", "他走了。", "", "第二天。", "", "", "雪。", "冷。", "静。", ""])).toBe(
     "雨停了。\n\n他走了。\n\n\n第二天。\n\n\n\n雪。\n\n冷。\n\n静。",
   );
-  const spaced = ["雨停了。", "", "他走了。", "", "", "第二天。"];
-  expect(await markdownOf(spaced)).toBe("雨停了。\n\n他走了。\n\n\n第二天。");
+  const spaced = ["雨停了。", "", "他走了。", "", "", "第二天。", "", "* * *", "", "雪。"];
+  expect(await markdownOf(spaced)).toBe("雨停了。\n\n他走了。\n\n\n第二天。\n\n* * *\n\n雪。");
 });
 
 it("makes plain words of footnotes, and no letters of a picture", async () => {

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { dirname, extname, parse, resolve } from "node:path";
+import { basename, dirname, extname, parse, resolve } from "node:path";
 import { atomicWriteFileSync } from "@tessary/desktop-agent";
 import type { Dialogs } from "@tessary/desktop-host";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
@@ -20,6 +20,8 @@ export interface DocxChannelsNeeds {
   textThreads: TextThreads;
   log: Logger;
 }
+
+const UNNOTICED_WAIT_MS = 500;
 
 /** Word files become Markdown files of the project, or a preview. */
 export function registerDocxIpc(
@@ -43,7 +45,9 @@ export function registerDocxIpc(
     allowedPaths.assertSafePath(projectDir);
     const [docx] = await dialogs.pickFiles({ extensions: ["docx"] });
     if (docx === undefined) return null;
-    return (await convertInto(projectDir, docx, projectDir)).path;
+    const event = { type: "docx:converting", projectPath: projectDir, name: basename(docx) } as const;
+    const waiting = setTimeout(() => toolEvents.notifyUI(event), UNNOTICED_WAIT_MS);
+    return (await convertInto(projectDir, docx, projectDir).finally(() => clearTimeout(waiting))).path;
   });
 
   channels.answer("project:docx-to-markdown", async (docx, projectDir) => {

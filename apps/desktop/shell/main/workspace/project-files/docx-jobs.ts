@@ -23,6 +23,10 @@ export const docxToMarkdownJob: TextJob<string, string> = {
       escapeMarks(text)
         .replace(LOOKS_LIKE_HTML, "\\$&")
         .replace(TILDES_THAT_STRIKE_OUT, (tildes) => tildes.replaceAll("~", "\\~"));
+    converter.addRule("ruling", {
+      filter: (node) => node.nodeName === "P" && RULING.test(node.textContent ?? ""),
+      replacement: (_text, node) => `\n\n${node.textContent?.trim()}\n\n`,
+    });
     converter.addRule("struck out", { filter: ["s", "del"], replacement: (text) => `~~${text}~~` });
     // A photo would stand there as millions of letters, and be counted as words. The Word file keeps it.
     converter.addRule("pictures", { filter: "img", replacement: () => "" });
@@ -39,6 +43,8 @@ const BACK_TO_TEXT = "↑";
 
 /** The converter leaves a tag or an entity that the author has typed, and Markdown would take it for one. */
 const LOOKS_LIKE_HTML = /<(?=[a-z/!?])|&(?=#?\w+;)/gi;
+/** Parts scenes in Word and in Markdown alike. */
+const RULING = /^\s*(?:(?:\*\s*){3,}|(?:-\s*){3,})$/;
 const TILDES_THAT_STRIKE_OUT = /~~+(?=.*~~)/g;
 
 /** Stands for one while the converter, which would drop it, is at work. */
