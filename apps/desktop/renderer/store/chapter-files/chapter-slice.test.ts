@@ -300,6 +300,27 @@ it("leaves the summary that an agent writes while the chapter's new heading is o
   expect((await storedChapters())[0]).toMatchObject({ title: "改", summary: "灯灭了。" });
 });
 
+it("leaves the chapter that an agent registers while an older list is on its way", async () => {
+  await openBook(3);
+  const [first, ...others] = (await storedChapters()).map(({ id }) => ({ id }));
+  const added = { id: "第04章", title: "雨夜", sort_order: 3, summary: "灯灭了。" };
+  const send = sync;
+  sync = async (...request) => {
+    sync = send;
+    writeFileSync(join(project, "chapters", "第04章.md"), "# 雨夜\n\n灯灭了。\n");
+    await send(project, [first ?? added, ...others, added]);
+    return send(...request);
+  };
+  writeFileSync(join(project, "chapters", `${first?.id}.md`), "# 改\n\n雨停了。");
+  await refreshChapterList(window.store, project);
+  await state().whenChaptersWritten();
+  expect((await storedChapters()).map(({ title, summary }) => [title, summary])).toEqual([
+    ["改", expect.any(String)],
+    ...others.map(() => [expect.any(String), expect.any(String)]),
+    ["雨夜", "灯灭了。"],
+  ]);
+});
+
 it("gives a chapter that was away its notes back, also after a restart, and none to another text of that name", async () => {
   await openBook(3);
   const before = await storedChapters();

@@ -1,6 +1,9 @@
 import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { isSamePath } from "@tessary/desktop-agent";
 import {
+  type Chapter,
   type ChapterInput,
   errorMessage,
   isRecord,
@@ -90,7 +93,7 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
       const document = loadProject(projectDir);
       if (!document) throw new Error("project document not found");
       if (!Array.isArray(chapters) || !chapters.every(isRecord)) throw new Error("Chapters must be a list of records");
-      const changed = withChapters(document, chapters);
+      const changed = withChapters(projectDir, document, chapters);
       // Each save is told to the page, which then derives its chapters anew and sends them here.
       if (isDeepStrictEqual(changed.novel?.chapters, document.novel?.chapters)) return;
       saveProject(projectDir, nextVersion(changed));
@@ -142,17 +145,28 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
 }
 
 /** The given chapters in their order. What a page does not know of a chapter stays. */
-function withChapters(document: ProjectDocument, chapters: readonly ChapterInput[]): ProjectDocument {
+function withChapters(
+  projectDir: string,
+  document: ProjectDocument,
+  chapters: readonly ChapterInput[],
+): ProjectDocument {
   const { chapters: listed = [], former_chapters = [] } = document.novel ?? {};
   const stored = new Map(listed.map((chapter) => [chapter.id, chapter]));
   const merged = chapters.map((chapter) => {
     const known = stored.get(chapter.id);
     return { ...known, ...chapter, sections: chapter.sections ?? known?.sections ?? [] };
   });
+  const leftOut = new Map([...former_chapters, ...listed].map((chapter) => [chapter.id, chapter]));
+  for (const { id } of chapters) leftOut.delete(id);
+  const fileOf = ({ id }: ChapterInput) => join(projectDir, "chapters", `${id}.md`);
+  /** An agent has registered it since the page read the folder. The page may also know it in another letter case. */
+  const isNew = (chapter: Chapter) =>
+    existsSync(fileOf(chapter)) && !chapters.some((other) => isSamePath(fileOf(other), fileOf(chapter)));
+  const added = [...leftOut.values()].filter(isNew);
+  for (const { id } of added) leftOut.delete(id);
+  const noted = [...leftOut.values()].filter(({ summary }) => summary);
+  const former = { former_chapters: noted.length > 0 ? noted : undefined };
   // A new chapter that lacks something is refused when the document is checked.
-  const novel = { ...document.novel, chapters: merged } as NonNullable<ProjectDocument["novel"]>;
-  const present = new Set(chapters.map(({ id }) => id));
-  const gone = [...listed, ...former_chapters].filter(({ id, summary }) => summary && !present.has(id));
-  novel.former_chapters = gone.length > 0 ? gone : undefined;
+  const novel = { ...document.novel, ...former, chapters: [...merged, ...added] } as ProjectDocument["novel"];
   return { ...document, novel };
 }
