@@ -3,9 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { makeSampleProject } from "../../../../../tests/support/sample-project";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
 import { createAppStore } from "../app-store";
-import { clearLastProject, loadLastProject } from "./last-project";
+import { clearLastProject, loadLastProject, persistLastProject } from "./last-project";
 import type { ProjectRecord } from "./project-record";
 
 let home: string;
@@ -148,4 +149,22 @@ it("opens at the start what was open at the end, if it is still there", async ()
   await expect.poll(loadLastProject).toBeNull();
   expect(laterWindow.getState().currentProject).toBeNull();
   clearLastProject();
+});
+
+it("a project on another disk comes back at the next start, too", async () => {
+  const path = join(home, "外接盘", "雾江灯谱");
+  makeSampleProject({ folder: path, chapters: 1 });
+  window.application.platform.author.picksFolder = path;
+  await window.desktop.pickProjectDirectory();
+  const project: ProjectRecord = { path, name: "雾江灯谱", type: "novel" };
+  await state().openProject(project);
+  await window.desktop.ensureProjectRegistration({ name: project.name, type: "novel", localFingerprint: path });
+  window.application.quit();
+
+  window = await startStoreInMemory(home);
+  persistLastProject(project);
+  state().restoreLastProject();
+
+  await expect.poll(() => state().currentProject?.path).toBe(path);
+  await state().closeProject();
 });

@@ -201,7 +201,11 @@ export const createProjectSlice: CreateSlice<ProjectSlice> = (set, get, desktop)
   async function restore(project: ProjectRecord) {
     let exists: boolean;
     try {
-      exists = await desktop.pathExists(project.path);
+      exists = await desktop.pathExists(project.path).catch(async () => {
+        // A folder outside of the author's documents is let in again by the list of their projects.
+        await desktop.listRegisteredProjects();
+        return desktop.pathExists(project.path);
+      });
     } catch (error) {
       const reason = errorMessage(error);
       if (/path outside allowed scope/i.test(reason)) clearLastProject();
