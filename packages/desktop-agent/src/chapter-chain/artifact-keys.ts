@@ -3,6 +3,9 @@ import { isFilledText, recordOf } from "@tessary/shared-contracts";
 /** The chapter's text as it stands in the run, a record with `title` and `text`. */
 export const DRAFT_KEY = "draft.initial";
 
+/** The last paragraphs of the chapter before this one, if it is written. */
+export const PREVIOUS_ENDING_KEY = "previous_ending";
+
 /** The newest review of the draft. */
 export const REVIEW_KEY = "review.latest";
 

@@ -4,11 +4,12 @@ import type { ChainNode, NodeContract, NodeResult, RunSnapshot } from "../contra
 import { extractJson } from "../model-calls/extract-json";
 import { logger } from "../runs/logger";
 import { soundsAccepting } from "./acceptance-words";
-import { resolveEpisodeId } from "./artifact-keys";
+import { PREVIOUS_ENDING_KEY, resolveEpisodeId } from "./artifact-keys";
 import type { JsonCallDependencies } from "./ask-for-json";
 import { emotionCurveForPrompt } from "./emotion-curve-for-prompt";
 import { selectEpisodeOutlineWindow } from "./episode-order";
 import { createLlmNode } from "./model-node";
+import { chapterScenesForPrompt } from "./story-artifacts";
 
 export const PLAN_REVIEW_KEY = "plan_review";
 
@@ -123,6 +124,8 @@ export function buildBriefReviewerVars({ artifacts }: Pick<RunSnapshot, "artifac
   const currentEpisodeId = resolveEpisodeId(artifacts.chapter_brief_input);
   const episodes = selectEpisodeOutlineWindow(artifacts.episode_outlines, currentEpisodeId);
   return {
+    chapterScenes: JSON.stringify(chapterScenesForPrompt(artifacts)),
+    previousEnding: String(artifacts[PREVIOUS_ENDING_KEY] ?? ""),
     chapterBrief: JSON.stringify(artifacts.chapter_brief ?? {}),
     episodeOutlines: JSON.stringify({ currentEpisodeId: currentEpisodeId ?? "", episodes }),
     emotionCurve: emotionCurveForPrompt(artifacts),

@@ -22,6 +22,7 @@ import { logger } from "../runs/logger";
 import { DRAFT_KEY, resolveEpisodeId } from "./artifact-keys";
 import { askForJson, type JsonCallDependencies, MAX_ATTEMPTS } from "./ask-for-json";
 import { placedEpisodes } from "./episode-order";
+import { withOpenLines } from "./open-lines";
 import { isValidPromiseRegistry, readSceneGraph } from "./story-artifacts";
 import { fetchAppearanceGapStatsViaTools, resolveAnchorStoryTime } from "./story-reads/appearance-reads";
 
@@ -93,9 +94,9 @@ function collectCandidates(
 ): CompletenessCandidates {
   const { emotion_curve, emotion_verify_result, promise_registry } = artifacts;
   try {
-    return computeCompletenessCandidates({
+    const candidates = computeCompletenessCandidates({
       growthCurveRaw: artifacts.growth_curve,
-      sceneGraph: readSceneGraph(artifacts.scene_graph),
+      sceneGraph: withOpenLines(readSceneGraph(artifacts.scene_graph), artifacts.episode_outlines, currentEpisodeId),
       emotionCurve: isEmotionCurve(emotion_curve) ? emotion_curve : undefined,
       emotionVerifyResult: isEmotionVerifyResult(emotion_verify_result) ? emotion_verify_result : undefined,
       promiseRegistry: isValidPromiseRegistry(promise_registry) ? promise_registry : undefined,
@@ -105,6 +106,12 @@ function collectCandidates(
       indexByEpisodeId: indexById,
       assetCards: artifacts.asset_cards,
     });
+    const written = new Set(ids);
+    const arc = candidates.arc.map(({ turningPointEpisodeIds, ...told }) => ({
+      ...told,
+      turningPointEpisodeIds: turningPointEpisodeIds.filter((id) => !written.has(id)),
+    }));
+    return { ...candidates, arc };
   } catch (error) {
     const message = errorMessage(error);
     logger.warn({ nodeId, err: message }, "createCompletenessVerifyNode.run: candidates failed → judged without them");

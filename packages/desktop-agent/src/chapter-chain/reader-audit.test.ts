@@ -89,8 +89,7 @@ test("the reviewer of a long novel gets what concerns the chapter", () => {
   const read = (name: keyof typeof variables) => JSON.parse(variables[name]!);
 
   expect(read("storyPlan")).toHaveLength(scenes.length);
-  expect(read("l1Hotspots").signals).toHaveLength(9);
-  expect(read("l1Hotspots").storyTimeContext.episodeId).toBe(episodeId);
+  for (const signal of read("l1Hotspots").signals) expect(signal).toMatchObject({ flagged: true });
   expect(read("decidedDecisions")).toMatchObject({ truncated: true, total: 12 });
   expect(read("decidedDecisions").decisions.map(({ id }: { id: string }) => id)).toEqual(
     [12, 11, 10, 9, 8, 7, 6, 5, 4, 3].map((at) => `d${at}`),

@@ -12,8 +12,6 @@ import {
   recordOf,
   recordsIn,
   type SceneSelection,
-  scenesForPrompt,
-  scenesOfEpisode,
   storyDecisionSchema,
   validItems,
 } from "@tessary/shared-contracts";
@@ -21,12 +19,12 @@ import { z } from "zod";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { extractJson } from "../model-calls/extract-json";
 import { logger } from "../runs/logger";
-import { DRAFT_KEY, REVIEW_KEY, resolveEpisodeId } from "./artifact-keys";
+import { DRAFT_KEY, PREVIOUS_ENDING_KEY, REVIEW_KEY, resolveEpisodeId } from "./artifact-keys";
 import { askForJson, type JsonCallDependencies, MAX_ATTEMPTS } from "./ask-for-json";
 import { filterPromiseRegistryForChapter } from "./brief/promise-tasks";
 import { emotionCurveForPrompt } from "./emotion-curve-for-prompt";
 import { projectLintReportForL2 } from "./lint-findings";
-import { isValidPromiseRegistry, readSceneGraph } from "./story-artifacts";
+import { chapterScenesForPrompt, isValidPromiseRegistry, readSceneGraph } from "./story-artifacts";
 import { isPosTaggerAvailable } from "./word-tagger";
 
 export const READER_AUDIT_CONTRACT = {
@@ -116,16 +114,18 @@ export function buildReaderAuditVars(
   const draftText = typeof text === "string" ? text : "";
   const sceneGraph = readSceneGraph(artifacts.scene_graph);
   const episodeId = resolveEpisodeId(artifacts.chapter_brief_input);
-  const scenes = scenesForPrompt(scenesOfEpisode(sceneGraph, episodeId), artifacts.asset_cards);
+  const scenes = chapterScenesForPrompt(artifacts);
   const promises = isValidPromiseRegistry(artifacts.promise_registry) ? artifacts.promise_registry : undefined;
   const sceneIds = new Set(scenes.map(({ id }) => id));
   const briefIntent = JSON.stringify(artifacts.chapter_brief ?? {});
+  const { signals, hotspots } = measureProse({ draftText, sceneGraph, episodeId }, tools);
   const worldState = jsonOrEmpty(artifacts.world_state_snapshot);
   const isInBrief = artifacts.world_state_snapshot !== undefined && briefIntent.includes(worldState);
   return {
     draftText,
-    l1Hotspots: JSON.stringify(measureProse({ draftText, sceneGraph, episodeId }, tools)),
+    l1Hotspots: JSON.stringify({ signals: signals.filter(({ flagged }) => flagged), hotspots }),
     storyPlan: JSON.stringify(scenes),
+    previousEnding: String(artifacts[PREVIOUS_ENDING_KEY] ?? ""),
     briefIntent,
     // The brief tells it too, unless it had to be shortened.
     worldStateContext: isInBrief ? "就是任务卡里第一场的 stateAtT" : worldState,

@@ -4,13 +4,23 @@ import {
   isRecord,
   type PromiseRegistry,
   type SceneGraph,
+  scenesForPrompt,
+  scenesOfEpisode,
 } from "@tessary/shared-contracts";
+import type { RunSnapshot } from "../contracts/chapter-chain";
+import { resolveEpisodeId } from "./artifact-keys";
 
 // A run carries its artifacts as unknown values. Their items were checked when the run's artifacts were put together;
 // here only their outer shape is.
 
 export function readSceneGraph(raw: unknown): SceneGraph | undefined {
   return isSceneGraph(raw) ? raw : undefined;
+}
+
+/** The scenes of the run's chapter, as agents read them. */
+export function chapterScenesForPrompt({ scene_graph, asset_cards, chapter_brief_input }: RunSnapshot["artifacts"]) {
+  const scenes = scenesOfEpisode(readSceneGraph(scene_graph), resolveEpisodeId(chapter_brief_input));
+  return scenesForPrompt(scenes, asset_cards);
 }
 
 function isSceneGraph(raw: unknown): raw is SceneGraph {

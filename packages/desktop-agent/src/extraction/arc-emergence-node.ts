@@ -7,10 +7,14 @@ import {
   normalizeArcBeat,
   recordOf,
   recordsIn,
+  scenesOfEpisode,
 } from "@tessary/shared-contracts";
 import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { askForJson, type JsonCallDependencies } from "../chapter-chain/ask-for-json";
+import { cardsNamedIn } from "../chapter-chain/brief/chapter-cast";
 import { resolveEpisodeIndex } from "../chapter-chain/episode-order";
+import { withOpenLines } from "../chapter-chain/open-lines";
+import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import { fetchExistingArcBeats } from "../chapter-chain/story-reads/arc-reads";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
@@ -69,9 +73,19 @@ async function declareBeats(run: RunSnapshot, dependencies: JsonCallDependencies
   const draftText = String(recordOf(artifacts[DRAFT_KEY])?.text ?? "");
   if (draftText.trim() === "") return nothingDeclared("no draft text (grounding authority missing)");
 
-  const lineArcs = extractLineArcCandidates(artifacts.scene_graph);
-  const volumeArcs = extractVolumeArcCandidates(artifacts.outline_phases);
-  const growthArcs = extractGrowthArcCandidates(artifacts.asset_cards);
+  const sceneGraph = readSceneGraph(artifacts.scene_graph);
+  const lineArcs = extractLineArcCandidates(
+    withOpenLines(sceneGraph, artifacts.episode_outlines, episodeId) ?? artifacts.scene_graph,
+  );
+  const phases = extractVolumeArcCandidates(artifacts.outline_phases);
+  const volume = recordsIn(artifacts.episode_outlines).find(({ id }) => id === episodeId)?.phase_ref;
+  const volumeArcs = phases.some(({ id }) => id === volume) ? phases.filter(({ id }) => id === volume) : phases;
+  // Nobody grows in a chapter that neither speaks of them nor was planned with them.
+  const cast = new Set<unknown>([
+    ...cardsNamedIn(draftText, artifacts.asset_cards),
+    ...scenesOfEpisode(sceneGraph, episodeId).flatMap(({ assetRefs = [] }) => assetRefs),
+  ]);
+  const growthArcs = extractGrowthArcCandidates(recordsIn(artifacts.asset_cards).filter(({ id }) => cast.has(id)));
   const counts = {
     lineCandidates: lineArcs.length,
     volumeCandidates: volumeArcs.length,

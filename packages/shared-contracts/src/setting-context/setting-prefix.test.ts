@@ -47,6 +47,15 @@ test("all cards are listed, core cards are described, the most important first",
   );
 });
 
+test("of hundreds of characters only the first are described, and those that the author has called core", () => {
+  const cards = Array.from({ length: 300 }, (_, at) =>
+    card(`第${at}人`, "character", at === 250 ? { tier: "core" } : {}),
+  );
+  const [inventory, ...described] = compileSettingPrefix({ asset_cards: cards });
+  expect(described.map(({ label }) => /\d+/.exec(label)?.[0])).toEqual([...Array(40).keys(), 250].map(String));
+  expect(inventory?.content).toContain("- 第39人 · character · core\n- 第40人 · character · micro\n");
+});
+
 test("a core card tells what it has, and where the rest is", () => {
   const full = card("血契", "rule", {
     summary: " 以血立约 ",

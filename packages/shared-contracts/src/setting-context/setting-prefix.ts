@@ -57,17 +57,35 @@ export function compileSettingPrefix(project: StoredSettings): SettingPrefixItem
     buildInventoryItem(cards),
     worldSetting ? buildWorldSettingItem(worldSetting) : undefined,
     creativeBrief ? buildCreativeBriefItem(creativeBrief) : undefined,
-    ...cards.filter((card) => resolveTier(card) === "core").map(buildCoreCardItem),
+    ...describedCards(cards).map(buildCoreCardItem),
   ]
     .filter((item) => item !== undefined)
     .sort((a, b) => b.priority - a.priority);
 }
 
+/** Of each type that is core by default. */
+const MOST_DESCRIBED_BY_DEFAULT = 40;
+
+/**
+ * The core cards. A long novel has hundreds of characters that nobody has called core or micro: the first ones of a type are
+ * those that it is about.
+ */
+export function describedCards<Card extends { type?: unknown; tier?: unknown }>(cards: readonly Card[]): Card[] {
+  const counts = new Map<unknown, number>();
+  return cards.filter((card) => {
+    if (card.tier === "core" || resolveTier(card) === "micro") return card.tier === "core";
+    const count = (counts.get(card.type) ?? 0) + 1;
+    counts.set(card.type, count);
+    return count <= MOST_DESCRIBED_BY_DEFAULT;
+  });
+}
+
 export function buildInventoryItem(cards: readonly StoredCard[]): SettingPrefixItem | undefined {
   if (cards.length === 0) return undefined;
+  const described = new Set(describedCards(cards));
   const lines = [
     "设定资产清单（name · type · tier）：",
-    ...cards.map((card) => `- ${card.name} · ${card.type} · ${resolveTier(card)}`),
+    ...cards.map((card) => `- ${card.name} · ${card.type} · ${described.has(card) ? "core" : "micro"}`),
     "（micro 卡仅在此列出，详细经 query_story 工具按需检索；core 卡见下方核心字段。）",
   ];
   return prefixItem("设定目录", PRIORITY.inventory, lines);

@@ -18,9 +18,11 @@ import {
 } from "@tessary/shared-contracts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
 import { logger } from "../../runs/logger";
+import { PREVIOUS_ENDING_KEY } from "../artifact-keys";
 import { chapterStoryTimes } from "../chapter-story-times";
 import { resolveEpisodeIndex } from "../episode-order";
 import { isValidInfoReleaseMap, isValidPromiseRegistry, readSceneGraph } from "../story-artifacts";
+import { fetchPreviousEnding } from "../story-reads/previous-ending";
 import { fetchCognitionSnapshotViaTool, fetchWorldStateSnapshotsViaTool } from "../story-reads/world-reads";
 import { castCognition, castStates } from "./cast-states";
 import { chapterCast, planInWords } from "./chapter-cast";
@@ -48,7 +50,7 @@ export const BRIEF_COMPILER_CONTRACT = {
   inputSchemaName: "chapterBriefInput",
   outputSchemaName: "chapterBriefSchema",
   requiredArtifactKeys: ["chapter_brief_input", "scene_graph"],
-  producedArtifactKeys: [CHAPTER_BRIEF_KEY, COMPILE_REPORT_KEY, WORLD_STATE_KEY, COGNITION_KEY],
+  producedArtifactKeys: [CHAPTER_BRIEF_KEY, COMPILE_REPORT_KEY, WORLD_STATE_KEY, COGNITION_KEY, PREVIOUS_ENDING_KEY],
   sideEffects: [],
 } as const satisfies NodeContract;
 
@@ -64,6 +66,12 @@ export function createBriefCompilerNode(): ChainNode {
     contract: BRIEF_COMPILER_CONTRACT,
     async run({ requirement, run }) {
       const input = resolveBriefInput(run.artifacts.chapter_brief_input, requirement);
+      const { artifacts, projectPath } = run;
+      artifacts[PREVIOUS_ENDING_KEY] = await fetchPreviousEnding(
+        projectPath,
+        artifacts.episode_outlines,
+        input.episodeId,
+      );
       const compiled = chapterBriefSchema.safeParse(await compileBrief(run, input));
       if (!compiled.success) {
         const message = `brief schema reject: ${validationIssues(compiled.error).join("; ")}`;

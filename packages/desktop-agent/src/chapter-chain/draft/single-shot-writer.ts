@@ -1,8 +1,10 @@
-import { recordOf, type SceneGraph, scenesForPrompt, scenesOfEpisode } from "@tessary/shared-contracts";
+import { recordOf } from "@tessary/shared-contracts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
-import { DRAFT_KEY, resolveEpisodeId } from "../artifact-keys";
+import { DRAFT_KEY, PREVIOUS_ENDING_KEY } from "../artifact-keys";
 import type { JsonCallDependencies } from "../ask-for-json";
 import { createLlmNode } from "../model-node";
+import { chapterScenesForPrompt } from "../story-artifacts";
+import { castCardsForPrompt } from "./cast-cards";
 import { parseDraftOutput } from "./draft-output";
 import { formatRevisionFeedback, formatRevisionIntent } from "./revision-directive";
 
@@ -32,13 +34,12 @@ export function createDraftWriterNode(dependencies: JsonCallDependencies, parseO
 }
 
 /** Serves every message that the writer is sent, whether it researches or writes. */
-export function buildDraftWriterVars({ artifacts }: RunSnapshot) {
-  // The caller's project assembly has read it through its schema.
-  const graph = artifacts.scene_graph as SceneGraph | undefined;
-  const episodeId = resolveEpisodeId(artifacts.chapter_brief_input);
+export function buildDraftWriterVars({ artifacts }: Pick<RunSnapshot, "artifacts">) {
   return {
     chapterTask: JSON.stringify(artifacts.chapter_brief ?? {}),
-    storyPlan: JSON.stringify(scenesForPrompt(scenesOfEpisode(graph, episodeId), artifacts.asset_cards)),
+    storyPlan: JSON.stringify(chapterScenesForPrompt(artifacts)),
+    castCards: castCardsForPrompt({ artifacts }),
+    previousEnding: String(artifacts[PREVIOUS_ENDING_KEY] ?? ""),
     projectContext: String(artifacts.settings_context ?? ""),
     styleContext: String(artifacts.style_context ?? ""),
     revisionFeedback: formatRevisionFeedback(artifacts.revision_feedback),

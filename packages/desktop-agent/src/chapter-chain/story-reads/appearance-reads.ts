@@ -50,8 +50,17 @@ export async function fetchAppearanceGapStatsViaTools(
   const windows = await fetchEpisodeStoryTimeWindowsViaTool(projectPath, episodeIds);
   const patches = await fetchWorldPatchesViaTool(projectPath, { latestOnly: true });
   if (!patches) degradedReasons.push("世界状态查询不可用");
-  const stats = buildAppearanceGapStats(rows ?? [], patches ?? [], windows, anchorStoryTime, cap, minGap);
-  return { stats, degradedReasons };
+  const stats = buildAppearanceGapStats(rows ?? [], patches ?? [], windows, anchorStoryTime, Infinity, minGap);
+  return { stats: mostMissed(stats, rows ?? [], cap), degradedReasons };
+}
+
+/** Where too many have been away, those of whom the story has shown most: nobody misses a passer-by of long ago. */
+function mostMissed(stats: AppearanceGapStat[], rows: readonly TessaryMentionRow[], cap: number): AppearanceGapStat[] {
+  const chapters = new Map<string, number>();
+  for (const { entryId } of rows) chapters.set(entryId, (chapters.get(entryId) ?? 0) + 1);
+  const weightOf = ({ entryId, storyTimeGap }: AppearanceGapStat) => storyTimeGap * (chapters.get(entryId) ?? 1);
+  const kept = new Set(stats.toSorted((one, other) => weightOf(other) - weightOf(one)).slice(0, cap));
+  return stats.filter((stat) => kept.has(stat));
 }
 
 /** Undefined when the ledger cannot be read. */

@@ -1,6 +1,13 @@
-import { type AppearanceGapStat, detectArcStagnation, type StalledArc } from "@tessary/shared-contracts";
-import { resolveEpisodeIndex } from "../episode-order";
+import {
+  type AppearanceGapStat,
+  cardNames,
+  detectArcStagnation,
+  givenFields,
+  type StalledArc,
+} from "@tessary/shared-contracts";
+import { indexByEpisodeId, resolveEpisodeIndex } from "../episode-order";
 import { readSceneGraph } from "../story-artifacts";
+import type { VerifierInput } from "../writer/research-chapter";
 import { fetchAppearanceGapStatsViaTools, resolveAnchorStoryTime } from "./appearance-reads";
 import { fetchExistingArcBeats } from "./arc-reads";
 
@@ -10,35 +17,54 @@ export const AMMO_INTERVAL_MIN_GAP = 1;
 
 /** What the story may be neglecting: facts counted by code, as material for suggestions. */
 export interface ResearchAmmo {
-  intervals: AppearanceGapStat[];
-  stagnantArcs: StalledArc[];
+  intervals: (AppearanceGapStat & Away)[];
+  stagnantArcs: (StalledArc & { name?: string })[];
   /** Which of the facts could not be had. */
   degradedReasons: string[];
+}
+
+interface Away {
+  name?: string;
+  /** Since the chapter in which it was seen last. */
+  chaptersAway?: number;
 }
 
 /** Never throws. */
 export async function fetchAmmoViaTools(
   projectPath: string,
-  { sceneGraph, episodeOutlines, episodeId }: { sceneGraph?: unknown; episodeOutlines?: unknown; episodeId?: string },
+  { sceneGraph, episodeOutlines, assetCards, episodeId }: Partial<Omit<VerifierInput, "brief" | "chapterBrief">>,
 ): Promise<ResearchAmmo> {
   const ammo: ResearchAmmo = { intervals: [], stagnantArcs: [], degradedReasons: [] };
+  const names = cardNames(assetCards);
+  const indexes = indexByEpisodeId(episodeOutlines);
+  const episodeIndex = resolveEpisodeIndex(episodeOutlines, episodeId);
   const anchor = resolveAnchorStoryTime(readSceneGraph(sceneGraph), episodeId);
   if (anchor === undefined) {
     ammo.degradedReasons.push("本章开场 storyTime 无法解析（scene_graph 缺或本章无场）");
   } else {
     const options = { cap: AMMO_INTERVAL_CAP, minGap: AMMO_INTERVAL_MIN_GAP };
     const { stats, degradedReasons } = await fetchAppearanceGapStatsViaTools(projectPath, anchor, options);
-    ammo.intervals = stats;
+    ammo.intervals = stats.map((stat) => {
+      const lastIndex = indexes.get(stat.lastEpisodeId ?? "");
+      const isAway = lastIndex !== undefined && episodeIndex !== undefined && lastIndex < episodeIndex;
+      return givenFields({
+        ...stat,
+        name: names.get(stat.entryId),
+        chaptersAway: isAway ? episodeIndex - lastIndex : undefined,
+      });
+    });
     ammo.degradedReasons.push(...degradedReasons);
   }
 
   const beats = await fetchExistingArcBeats(projectPath);
-  const episodeIndex = resolveEpisodeIndex(episodeOutlines, episodeId);
   if (!beats) ammo.degradedReasons.push("弧节拍查询不可用");
   else if (episodeIndex === undefined) {
     ammo.degradedReasons.push("本章 episodeIndex 无法解析（episode_outlines 缺或不含本章）");
   } else {
-    ammo.stagnantArcs = detectArcStagnation(beats, episodeIndex);
+    const lines = new Map(readSceneGraph(sceneGraph)?.lines?.map(({ id, name }) => [id, name]));
+    ammo.stagnantArcs = detectArcStagnation(beats, episodeIndex).map((arc) =>
+      givenFields({ ...arc, name: lines.get(arc.arcRef) ?? names.get(arc.arcRef.replace(/^growth:/, "")) }),
+    );
   }
   return ammo;
 }

@@ -8,17 +8,16 @@ const INTERVALS_HEADING =
 /** What the story may be neglecting, as a block for the verifier's prompt. */
 export function buildAmmoText({ intervals, stagnantArcs, degradedReasons }: ResearchAmmo): string {
   const lines = [OPENING, intervals.length > 0 ? INTERVALS_HEADING : NO_INTERVALS];
-  for (const { entryId, lastEpisodeId, storyTimeGap, basis } of intervals) {
+  for (const { entryId, name = entryId, lastEpisodeId, chaptersAway, storyTimeGap, basis } of intervals) {
     const lastSeen = lastEpisodeId ? `，最后露面 ${lastEpisodeId}` : "";
     const note = basis === "patches" ? "（世界状态口径）" : "";
-    lines.push(`- ${entryId}${lastSeen}：距本章开场 storyTime 差 ${storyTimeGap}${note}`);
+    const away = chaptersAway === undefined ? `距本章开场 storyTime 差 ${storyTimeGap}` : `隔了 ${chaptersAway} 章`;
+    lines.push(`- ${name}${lastSeen}：${away}${note}`);
   }
-  lines.push(stagnantArcs.length > 0 ? "弧停滞信号（线弧/成长弧连续多章无新节拍，未闭合）：" : "弧停滞信号：无。");
-  for (const { arcRef, arcKind, chaptersSinceLastBeat, lastBeatEpisodeIndex } of stagnantArcs) {
-    const kind = arcKind === "line" ? "线弧" : "成长弧";
-    lines.push(
-      `- 弧 ${arcRef}（${kind}）：已连续 ${chaptersSinceLastBeat} 章无新节拍（末拍 episode #${lastBeatEpisodeIndex}）`,
-    );
+  lines.push(stagnantArcs.length > 0 ? "很久没有推进、也没有收束的线和成长：" : "没有被冷落的线和成长。");
+  for (const { arcRef, name = arcRef, arcKind, chaptersSinceLastBeat } of stagnantArcs) {
+    const kind = arcKind === "line" ? "叙事线" : "人物成长";
+    lines.push(`- ${name}（${kind}）：连续 ${chaptersSinceLastBeat} 章没有推进`);
   }
   if (degradedReasons.length > 0) {
     lines.push(`（部分统计不可得：${degradedReasons.join("；")}——相应建议可略）`);

@@ -36,7 +36,12 @@ const modelSaying = (content: string) => vi.fn<GenerateFunction>(async () => ({ 
 test("shows the card, the research and the ledgers' facts, and reads the verdict", async () => {
   const calls = offerTools(WRITER_READONLY_TOOL_IDS);
   const { system, userTemplate } = await loadAgentPrompt("retrieval-agent");
-  expect(userTemplate.match(/(?<=\{\{)\w+(?=\}\})/g)?.sort()).toEqual(["ammo", "chapterTask", "researchBrief"]);
+  expect(userTemplate.match(/(?<=\{\{)\w+(?=\}\})/g)?.sort()).toEqual([
+    "ammo",
+    "chapterScenes",
+    "chapterTask",
+    "researchBrief",
+  ]);
 
   const generate = modelSaying(`${system.match(/^\{.*\}$/m)![0]}\n<VERIFICATION_VERDICT_READY>`);
   const verify = createResearchVerifier({ generate, projectPath: "/novel" });
@@ -80,17 +85,27 @@ test.each([
 test("puts the ledgers' facts into lines", () => {
   const interval = { entryId: "断剑", basis: "patches" as const, lastStoryTime: 7, storyTimeGap: 2 };
   const span = { fromEpisodeIndex: 0, toEpisodeIndex: 1 };
-  const arc = { arcRef: "line-a", arcKind: "line" as const, lastBeatEpisodeIndex: 1, chaptersSinceLastBeat: 19, span };
+  const arc = {
+    arcRef: "line-a",
+    name: "父亲的灯",
+    arcKind: "line" as const,
+    lastBeatEpisodeIndex: 1,
+    chaptersSinceLastBeat: 19,
+    span,
+  };
   const lines = buildAmmoText({
-    intervals: [interval, { ...interval, entryId: "老秦", basis: "mention", lastEpisodeId: "e4" }],
+    intervals: [
+      interval,
+      { ...interval, entryId: "old-qin", name: "老秦", basis: "mention", lastEpisodeId: "e4", chaptersAway: 12 },
+    ],
     stagnantArcs: [arc],
     degradedReasons: ["弧节拍查询不可用"],
   }).split("\n");
   expect(lines.slice(2)).toEqual([
     "- 断剑：距本章开场 storyTime 差 2（世界状态口径）",
-    "- 老秦，最后露面 e4：距本章开场 storyTime 差 2",
-    "弧停滞信号（线弧/成长弧连续多章无新节拍，未闭合）：",
-    "- 弧 line-a（线弧）：已连续 19 章无新节拍（末拍 episode #1）",
+    "- 老秦，最后露面 e4：隔了 12 章",
+    "很久没有推进、也没有收束的线和成长：",
+    "- 父亲的灯（叙事线）：连续 19 章没有推进",
     "（部分统计不可得：弧节拍查询不可用——相应建议可略）",
   ]);
 });

@@ -3,6 +3,8 @@ import {
   isAbortError,
   type ResearchBrief,
   type ResearchBriefDeviation,
+  scenesForPrompt,
+  scenesOfEpisode,
   type VerificationVerdict,
   verificationVerdictSchema,
 } from "@tessary/shared-contracts";
@@ -13,6 +15,7 @@ import { logger } from "../../runs/logger";
 import { type AgentLoopConfig, type AgentLoopDeps, makeAgentLoop } from "../agent-loop/run-agent-loop";
 import { promptMessage } from "../ask-for-json";
 import { DRAFT_WRITER_CONTRACT } from "../draft/single-shot-writer";
+import { readSceneGraph } from "../story-artifacts";
 import { fetchAmmoViaTools, type ResearchAmmo } from "../story-reads/research-ammo";
 import { applyEscalateBelt, type VerificationOutcome } from "../writer/escalate-belt";
 import { runPhaseWithParse } from "../writer/phases";
@@ -66,13 +69,14 @@ export function createResearchVerifier(deps: VerifierDependencies): ResearchVeri
 
 async function checkResearch(
   deps: VerifierDependencies,
-  { brief, chapterBrief, approvedDeviations }: VerifierInput,
+  { brief, episodeId, chapterBrief, sceneGraph, assetCards, approvedDeviations }: VerifierInput,
   ammo: ResearchAmmo,
 ): Promise<VerificationOutcome> {
   const { system, userTemplate } = await loadAgentPrompt(ROLE);
   const { onDelta, onModelFallback, projectPath, contextWindowTokens, redlinePercent } = deps;
   const task = renderTemplate(userTemplate, {
     chapterTask: JSON.stringify(chapterBrief ?? {}, null, 2),
+    chapterScenes: JSON.stringify(scenesForPrompt(scenesOfEpisode(readSceneGraph(sceneGraph), episodeId), assetCards)),
     researchBrief: JSON.stringify(brief, null, 2),
     ammo: buildAmmoText(ammo),
   });

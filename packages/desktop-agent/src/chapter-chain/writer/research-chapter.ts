@@ -29,6 +29,7 @@ export interface VerifierInput {
   chapterBrief: unknown;
   sceneGraph: unknown;
   episodeOutlines: unknown;
+  assetCards?: unknown;
   approvedDeviations?: readonly ResearchBriefDeviation[];
 }
 
@@ -126,7 +127,7 @@ async function haveResearchChecked(desk: ResearchDesk, research: Research, spent
 }
 
 async function checkResearch({ run, record, verifier }: ResearchDesk, brief: ResearchBrief) {
-  const { chapter_brief, scene_graph, episode_outlines } = run.artifacts;
+  const { chapter_brief, scene_graph, episode_outlines, asset_cards } = run.artifacts;
   const { episodeId, approvedDeviations } = record;
   const outcome = await verifier({
     brief,
@@ -134,6 +135,7 @@ async function checkResearch({ run, record, verifier }: ResearchDesk, brief: Res
     chapterBrief: chapter_brief,
     sceneGraph: scene_graph,
     episodeOutlines: episode_outlines,
+    assetCards: asset_cards,
     approvedDeviations,
   });
   await record.save({ brief, verified: false, verdict: outcome.verdict });

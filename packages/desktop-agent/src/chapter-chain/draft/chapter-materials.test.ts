@@ -1,0 +1,53 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { useShippedPrompts } from "../../../../../tests/support/shipped-prompts";
+import { answerTools } from "../../../../../tests/support/tools-in-memory";
+import { loadAgentPrompt } from "../../model-calls/agent-prompts";
+import { toolRegistry } from "../../tools/tool-registry";
+import { fetchPreviousEnding } from "../story-reads/previous-ending";
+import { buildDraftWriterVars } from "./single-shot-writer";
+
+useShippedPrompts();
+afterEach(() => vi.restoreAllMocks());
+
+const outlines = [0, 1, 3].map((index) => ({ id: `ep-${index}`, index }));
+
+it("gives the writer the cards of the chapter's people, without what the text must not tell", async () => {
+  const card = (id: string, name: string, more: object = {}) => ({ id, type: "character", name, tags: [], ...more });
+  const artifacts = {
+    chapter_brief_input: { episodeId: "ep-1", brief: { goal: "三娘还信" } },
+    scene_graph: { nodes: [{ id: "s1", episodeId: "ep-1", storyTime: 1, lineTags: [], assetRefs: ["hesi"] }] },
+    asset_cards: [
+      card("qin", "老秦"),
+      card("liu", "柳三娘", { basics: { aliases: ["三娘"], age: "" }, secrets: { truth: "她写的信" } }),
+      card("hesi", "贺四", { summary: "摆渡人", voice: { speechStyle: "话少" }, details: { 生平: "长".repeat(2000) } }),
+    ],
+  };
+  const variables = buildDraftWriterVars({ artifacts });
+  expect(variables.castCards).toBe(
+    [
+      '贺四（character）{"summary":"摆渡人","voice":{"speechStyle":"话少"}}（还有，用 get_entry 查）',
+      '柳三娘（character）{"basics":{"aliases":["三娘"]}}',
+    ].join("\n"),
+  );
+  const { userTemplate } = await loadAgentPrompt("draft-writer-agent");
+  expect(userTemplate.match(/(?<=\{\{)\w+(?=\}\})/g)?.sort()).toEqual(Object.keys(variables).sort());
+});
+
+it("lets the writer go on from the last paragraphs of the chapter before", async () => {
+  const asked = answerTools({ chapter_read: () => undefined });
+  const execute = vi.fn(async () => ({ title: "", output: `---\norder: 0\n---\n\n# 渡口\n\n${text}` }));
+  const tool = toolRegistry.get("chapter_read");
+  let text = "船靠了岸。";
+  vi.spyOn(toolRegistry, "get").mockImplementation(() => tool && { ...tool, execute });
+  expect(await fetchPreviousEnding("/长夜", outlines, "ep-1")).toBe("# 渡口\n\n船靠了岸。");
+  expect(execute).toHaveBeenLastCalledWith({ chapterId: "ep-0" }, expect.anything());
+
+  text = `${"雨".repeat(900)}\n\n${"雾".repeat(600)}\n\n灯灭了。`;
+  expect(await fetchPreviousEnding("/长夜", outlines, "ep-1")).toBe(`${"雾".repeat(600)}\n\n灯灭了。`);
+  text = "";
+  expect(await fetchPreviousEnding("/长夜", outlines, "ep-1")).toBeUndefined();
+  for (const first of ["ep-0", "ep-3", undefined]) {
+    expect(await fetchPreviousEnding("/长夜", outlines, first)).toBeUndefined();
+  }
+  expect([execute.mock.calls.length, asked]).toEqual([3, []]);
+});
