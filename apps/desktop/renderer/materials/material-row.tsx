@@ -107,6 +107,13 @@ const noteText = (note: string, t: Lookup): string => errorText(note.replace(/^æ
 function Chapters({ row: { status, chapterCount, chapterMethod, chapterConfidence }, t }: CellProps) {
   const isDoubtful = status === "low-confidence" || (chapterConfidence === "low" && chapterMethod !== "none");
   const method = t(`materials.chapter.method.${chapterMethod}`);
+  if (chapterMethod === "none" && !isDoubtful) {
+    return (
+      <div>
+        <Badge tone="settled">{method}</Badge>
+      </div>
+    );
+  }
   return (
     <div>
       <Badge>{t("materials.chapter.count", { count: chapterCount })}</Badge>

@@ -4,7 +4,7 @@ import { Icon } from "../../kit/icon";
 import { ResizeHandle } from "../../kit/resize-handle";
 import { Tooltip } from "../../kit/tooltip";
 import { useI18n } from "../../locales/use-i18n";
-import { ICON_RAIL_WIDTH } from "../../store/panels/panel-sizes";
+import { AGENT_PANEL_WIDTH, ICON_RAIL_WIDTH, PROJECT_TREE_WIDTH } from "../../store/panels/panel-sizes";
 import { watchProject } from "../../store/project/watch-project";
 import { useAppStore } from "../../store/use-app-store";
 import { BottomPanel } from "../bottom-panel/bottom-panel";
@@ -41,7 +41,10 @@ export function WorkspaceLayout() {
           <ResizeHandle label={t("workspace.agentPanelWidth")} size={agentPanelWidth} onResize={resizeAgentPanel} />
         )}
         {agentPanelOpen && (
-          <div className={styles.agent} style={isExpanded ? { flex: 1 } : { width: agentPanelWidth }}>
+          <div
+            className={styles.agent}
+            style={isExpanded ? { flex: 1, minWidth: 0 } : { width: agentPanelWidth, minWidth: AGENT_PANEL_WIDTH.min }}
+          >
             <Suspense>
               <AgentPanel />
             </Suspense>
@@ -60,7 +63,7 @@ function SidePanel() {
   const width = useAppStore((state) => state.projectTreeWidth);
   return (
     <>
-      <aside className={styles.side} style={{ width }}>
+      <aside className={styles.side} style={{ width, minWidth: PROJECT_TREE_WIDTH.min }}>
         <ErrorBoundary>
           <Suspense fallback={<PageSkeleton variant="sidebar" />}>{sidePanels[panel].view}</Suspense>
         </ErrorBoundary>
