@@ -6,7 +6,7 @@ import { vi } from "vitest";
 import type { ChapterChain } from "../../packages/desktop-agent/src/contracts/chapter-chain";
 import type { GenerateFunction, GenerateReply } from "../../packages/desktop-agent/src/contracts/model-call";
 import { logger } from "../../packages/desktop-agent/src/runs/logger";
-import { RunStateStore } from "../../packages/desktop-agent/src/runs/run-state-store";
+import { getDefaultRunStateStore } from "../../packages/desktop-agent/src/runs/run-state-store";
 import { releaseProjectSessions } from "../../packages/desktop-agent/src/sessions/session-store";
 import { createWorkflowRuntime } from "../../packages/desktop-agent/src/workflow/workflow-runtime";
 
@@ -17,7 +17,7 @@ export function startAgentRuntime(chapterChain?: ChapterChain) {
   logger.level = "silent";
   const projectPath = mkdtempSync(join(tmpdir(), "agent-runtime-"));
   const generate = vi.fn<GenerateFunction>(async () => says("好的"));
-  const runState = new RunStateStore();
+  const runState = getDefaultRunStateStore();
   /** Those that belong to no request of the window. */
   const events: ({ sessionId: string } & RuntimeEventPayload)[] = [];
   const runtime = createWorkflowRuntime({

@@ -27,7 +27,7 @@ import { createChainReporter } from "./chain-events";
 import { takeChainGuard } from "./chain-guard";
 import { onBackgroundLane, requireChapterChain } from "./chain-parts";
 import { type ChainStart, goesOnWithStoredRun, prepareChainStart } from "./chain-start";
-import { draftTextOf, keepRunText, noteReadBack } from "./waiting-text";
+import { draftTextOf, findRunText, keepRunText, noteReadBack } from "./waiting-text";
 
 /** The refusal's error text begins with it. */
 export const CHAIN_RUN_ACTIVE_ERROR_PREFIX = "chain_run_active";
@@ -140,6 +140,7 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
       const stored = parts.runState.getChainSnapshot(parentSessionId);
       if (stored) stored.status = "completed";
     }
+    if (run.status === "error") texts.keepUnjudged(run);
     const stage = stageOf(run);
     reporter?.runEnded(run.status, deriveSentinelPauseKind(run, stage));
     const pausedStage = run.status === "paused" && !run.escalatePause ? stage : undefined;
@@ -150,6 +151,7 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
     const { snapshot: run } = error;
     const reason = signal.reason && errorMessage(signal.reason);
     logger.warn({ nodeId: run.currentNodeId, stage: stageOf(run), reason }, "chapter chain aborted");
+    texts.keepUnjudged(run);
     reporter?.runEnded(run.status);
     return chain.summarizeRunSnapshot(run);
   } finally {
@@ -173,12 +175,17 @@ function createTextKeeping({ parentSessionId: sessionId, options, start }: Chain
   const { onAccept } = options;
   let known = draftTextOf(start.artifacts);
   let replaced: { correctedDraft?: string } = {};
+  function keep(run: RunSnapshot): void {
+    const text = draftTextOf(run.artifacts);
+    if (!text || text === known) return;
+    known = text;
+    replaced = { ...replaced, ...keepRunText(run, { sessionId, onAccept }) };
+  }
   return {
-    keep(run: RunSnapshot): void {
-      const text = draftTextOf(run.artifacts);
-      if (!text || text === known) return;
-      known = text;
-      replaced = { ...replaced, ...keepRunText(run, { sessionId, onAccept }) };
+    keep,
+    /** The run has broken off. Its text is written and paid for, but never takes the place of one that waits. */
+    keepUnjudged(run: RunSnapshot): void {
+      if (!findRunText(run)) keep(run);
     },
     replaced: () => replaced,
   };

@@ -74,7 +74,7 @@ export function noteReadBack(run: RunSnapshot): void {
   }
 }
 
-function findRunText(run: RunSnapshot): WaitingChapter | undefined {
+export function findRunText(run: RunSnapshot): WaitingChapter | undefined {
   const episodeId = episodeIdOf(run);
   return episodeId === undefined ? undefined : findWaitingChapter(run.projectPath, { chapterId: episodeId, episodeId });
 }
@@ -116,7 +116,7 @@ export function settleWaitingChapter(projectPath: string, told: Parameters<typeo
   for (const sessionId of new Set([findActiveChain(projectPath)?.sessionId, writtenBy])) {
     if (sessionId === undefined || isChainRunningFor(sessionId)) continue;
     const run = runState.getChainSnapshot(sessionId);
-    if (run?.status !== "paused" && run?.status !== "completed") continue;
+    if (run === undefined || run.status === "running") continue;
     const isElsewhere = normalizeProjectKey(run.projectPath) !== normalizeProjectKey(projectPath);
     if (isElsewhere || episodeIdOf(run) !== told.episodeId) continue;
     releaseActiveChainGuardForSession(sessionId);

@@ -15,11 +15,14 @@ export function describeKeptDraft({ context, episodeId }: ChapterCall, { draftTe
   return describeArchivedDraft(context.projectPath, episodeId, draftText) ?? TEXT_IS_IN_RUN;
 }
 
-/** A run that failed on the way may have a text already. */
+/** A run that was stopped or failed on the way may have a text already. */
 export function unfinishedSection(call: ChapterCall, summary: ChainRunSummary): string[] {
   const { status, draftText, derivationStale } = summary;
-  if (status !== "error" || !draftText || derivationStale) return [];
-  return afterBlank(`【运行中断】本章没有走完流程，也没有落盘——${describeKeptDraft(call, summary)}。`);
+  if ((status !== "error" && status !== "aborted") || !draftText || derivationStale) return [];
+  return [
+    ...afterBlank(`【运行中断】本章没有走完流程，也没有落盘——${describeKeptDraft(call, summary)}。`),
+    "这一稿也在写作页等作者审。要接着走完流程，只传 episodeId 再调 write_chapter：从断掉的地方继续，不重写。",
+  ];
 }
 
 export interface PlacedText {

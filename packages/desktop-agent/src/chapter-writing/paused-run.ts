@@ -2,10 +2,12 @@ import { type ChapterBrief, chapterBriefSchema, isFilledText, recordOf } from "@
 import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { stableStringify } from "../chapter-chain/chapter-archive";
 import { deriveCheckpointPolicy } from "../chapter-chain/checkpoint-policy";
+import { ROUTE_CONTRACT } from "../chapter-chain/route";
 import { findActiveChain } from "../chapter-runs/chain-guard";
 import { CHAIN_RUN_ACTIVE_ERROR_PREFIX } from "../chapter-runs/chain-runner";
 import type { ChainRunSummary, CheckpointStage, RunSnapshot } from "../contracts/chapter-chain";
 import type { SkillExecutor } from "../contracts/workflow-runtime";
+import { normalizeProjectKey } from "../files/project-key";
 
 /** How the chapter begins, given what may be under way in the project. */
 export type ChapterStart =
@@ -26,10 +28,14 @@ export interface ChapterRequest {
 /** Looks without taking the project and without changing anything. */
 export function findChapterStart(
   runtime: Pick<SkillExecutor, "getChainSnapshot">,
-  { projectPath, sessionId, episodeId, chapterBrief }: ChapterRequest,
+  request: ChapterRequest,
 ): ChapterStart {
+  const { projectPath, sessionId, episodeId } = request;
   const holder = findActiveChain(projectPath);
-  if (!holder) return { way: "fresh" };
+  if (!holder) {
+    const last = runtime.getChainSnapshot(sessionId);
+    return last && hasUnjudgedDraft(last, request) ? onwardsWith(last, request) : { way: "fresh" };
+  }
   if (holder.isRunning || holder.sessionId !== sessionId) return { way: "refused", heldBy: holder.sessionId };
 
   const paused = runtime.getChainSnapshot(sessionId);
@@ -41,11 +47,28 @@ export function findChapterStart(
   }
   const retiredStage = discardedLegacyPause(paused);
   if (retiredStage) return { way: "anew", retiredStage };
-  const storedBrief = briefFromChapterBriefInput(paused);
+  return onwardsWith(paused, request);
+}
+
+/** A changed brief asks for another chapter. */
+function onwardsWith(run: RunSnapshot, { chapterBrief }: ChapterRequest): ChapterStart {
+  const storedBrief = briefFromChapterBriefInput(run);
   if (chapterBrief && storedBrief && stableStringify(chapterBrief) !== stableStringify(storedBrief)) {
     return { way: "anew" };
   }
   return { way: "onwards", brief: chapterBriefSchema.safeParse(storedBrief).data };
+}
+
+/** The run was stopped, or has failed, between its draft and the verdict: nobody pays for the same chapter twice. */
+function hasUnjudgedDraft(run: RunSnapshot, { projectPath, episodeId }: ChapterRequest): boolean {
+  const { status, artifacts, pendingNodes } = run;
+  return (
+    (status === "error" || status === "aborted") &&
+    normalizeProjectKey(run.projectPath) === normalizeProjectKey(projectPath) &&
+    resolveEpisodeId(artifacts.chapter_brief_input) === episodeId &&
+    isFilledText(recordOf(artifacts[DRAFT_KEY])?.text) &&
+    pendingNodes.includes(ROUTE_CONTRACT.nodeId)
+  );
 }
 
 function isSuspendedBeforeDraft({ artifacts }: RunSnapshot): boolean {

@@ -4,6 +4,7 @@ import { recordOf } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
 import { forgetWaitingChapter, listWaitingChapters } from "../chapter-candidates/waiting-chapters";
+import { settleWaitingChapter } from "../chapter-runs/waiting-text";
 import type { RunSnapshot } from "../contracts/chapter-chain";
 
 let desk: ChapterDesk;
@@ -124,6 +125,34 @@ it("starts a chapter anew when its brief has changed", async () => {
   const file = String(recordOf(metadata?.summary)?.correctedDraft);
   expect(readFileSync(join(desk.projectPath, file), "utf8")).toBe("船没有靠岸。");
   expect(() => correct("船沉了。")).toThrow("No draft");
+});
+
+it("goes on with a chapter that broke off behind its draft, until the author has decided on that", async () => {
+  const texts = () => listWaitingChapters(desk.projectPath).map(({ data }) => data.candidate.content);
+  const goesOn = async (parameters: object = {}) => {
+    desk.nodesRun.length = 0;
+    const { metadata } = await desk.write({ episodeId: "ep-1", ...parameters });
+    return { isWrittenAnew: desk.nodesRun.includes("draft-writer-agent"), type: metadata?.type };
+  };
+  const breakOff = async () => {
+    desk.answers["route-agent"] = [new Error("no credit")];
+    const { output } = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+    expect(output).toContain("只传 episodeId 再调 write_chapter");
+    expect(texts()).toEqual(["ep-1：船靠了岸。"]);
+  };
+  await breakOff();
+  expect(await goesOn()).toEqual({ isWrittenAnew: false, type: "chapter_review" });
+  expect(texts()).toEqual(["ep-1：船靠了岸。"]);
+
+  desk.runtime.clearChainSnapshot(desk.leader.id);
+  await breakOff();
+  expect(await goesOn({ chapterBrief: { goal: "沉船" } })).toEqual({ isWrittenAnew: true, type: "chapter_review" });
+
+  desk.runtime.clearChainSnapshot(desk.leader.id);
+  await breakOff();
+  settleWaitingChapter(desk.projectPath, { chapterId: "ch-1", episodeId: "ep-1" });
+  expect(texts()).toEqual([]);
+  expect(await goesOn({ chapterBrief: BRIEF })).toEqual({ isWrittenAnew: true, type: "chapter_review" });
 });
 
 it("writes one chapter of a project at a time", async () => {

@@ -52,7 +52,7 @@ type Parameters = z.output<typeof writeChapterParams>;
 const DESCRIPTION = `为指定 episode 触发写章战术链段（subgraph）：编译任务卡，写手起草初稿，然后在链内自审收敛——审读之后由 route 判 auto_revise（自动改稿）、accept_as_truth（接受）或 escalate_user（上报），中间不需要人。结束时要么有一份已接受的章节候选，要么停在灰区等裁决，要么停在审阅点等作者。
 返回的只是运行快照的摘要（标题、字数、审读结论、route 决定）和需要作者决定的事，不含正文。场景图、设定和读者债账本由系统从 project.yaml 自动读取，不用你传。
 chapterBrief 写只有你能定的部分：目标、参数（视角、基调）、信息控制、节奏、禁写、情绪目标。第一次写一章时必须有目标（goal）。
-续写一条暂停的链：只传 episodeId，不传 chapterBrief。换了措辞的任务卡等于要求重写，会从头开始本章。
+续写一条暂停或中断的链：只传 episodeId，不传 chapterBrief。换了措辞的任务卡等于要求重写，会从头开始本章。
 一个项目同时只写一章：另一章正在写或在等作者时，工具会说明，先处理那一章。`;
 
 /** The leader's tool for a whole chapter, from its brief to a text that the author can accept. */

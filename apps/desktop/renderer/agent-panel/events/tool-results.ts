@@ -104,13 +104,15 @@ function takeReview({ store, sessionId }: EventPlace, result: StoredToolResult):
   } else if (toolIdOf(result) === "write_chapter" && isChapterRunSummaryLike(metadata?.summary)) {
     // Only a run that took place ends the pause; a refused one leaves the draft waiting.
     store.getState().clearPausedReviewFor(sessionId);
-    const { chapter_accept: accepted, draftTitle } = metadata.summary;
+    const { chapter_accept: accepted, draftTitle, status } = metadata.summary;
     // A chapter that the story did not have yet is told of by its candidate alone.
     const chapterId = [recordOf(accepted)?.chapterId, recordOf(metadata.data)?.chapterId].find(isFilledText);
     const written = { chapterId, draftTitle: isFilledText(draftTitle) ? draftTitle : undefined };
     store.setState(({ chainRunBySession }) => ({
       chainRunBySession: withWrittenChapter(chainRunBySession, sessionId, written),
     }));
+    // A run that has broken off leaves its draft waiting.
+    if (status !== "completed") void store.getState().loadWaitingChapters();
   }
 }
 
