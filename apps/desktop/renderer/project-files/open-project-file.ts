@@ -1,14 +1,18 @@
-import type { AppStore } from "../store/app-store";
+import type { AppState, AppStore } from "../store/app-store";
 import type { FileReveal } from "../store/file-tabs/file-tab";
+import type { OpenFileOptions } from "../store/file-tabs/file-tabs-slice";
 import { readTabText } from "../store/file-tabs/read-tabs";
 import { baseName } from "../store/project/project-paths";
 import { stillOpen } from "../store/project/still-open";
 import { tellAuthor } from "../store/tell-author";
 import { getFileExtension, isDocxFileName, isImageFileName } from "./file-kinds";
 
+let lastRequest = 0;
+
 /**
  * Opens a file of the project in a tab of its kind, at the place `reveal`. `path` is the full one, with "/". A tab that is
- * open already keeps its text. The author can type at once.
+ * open already keeps its text. The author can type at once, unless they have turned to something else meanwhile: then they
+ * are typing there.
  */
 export async function openProjectFile(
   app: Pick<AppStore, "getState" | "desktop">,
@@ -18,25 +22,31 @@ export async function openProjectFile(
   const { getState, desktop } = app;
   const name = baseName(path);
   const isStillOpen = stillOpen(getState);
+  const request = ++lastRequest;
+  const place = placeOf(getState());
+  const show = (content: string, options: OpenFileOptions) => {
+    const inBackground = request !== lastRequest || placeOf(getState()) !== place;
+    getState().openFile(path, name, content, { ...options, inBackground });
+    getState().requestKeyboard(path);
+  };
 
   if (getState().openFiles.some((tab) => tab.path === path)) {
-    getState().openFile(path, name, "", { reveal });
-    getState().requestKeyboard(path);
+    show("", { reveal });
   } else if (getFileExtension(name) === "pdf") {
     tellAuthor(app, "info", "projectTree.pdfNoPreview");
   } else if (isImageFileName(name)) {
     const bytes = await desktop.readFileBinary(path).catch(() => null);
     const dataUrl = bytes ? `data:${bytes.mimeType};base64,${bytes.base64}` : undefined;
-    if (isStillOpen()) getState().openFile(path, name, "", { kind: "image", dataUrl });
+    if (isStillOpen()) show("", { kind: "image", dataUrl });
   } else {
     const kind = isDocxFileName(name) ? "docx" : "text";
     const content = await (kind === "docx" ? desktop.docxToHtml(path).catch(() => null) : readTabText(desktop, path));
     if (!isStillOpen()) return;
     // An empty tab in its place would be saved over the file.
     if (content === null) tellAuthor(app, "error", "settingPage.docs.openFailed", { name });
-    else {
-      getState().openFile(path, name, content, { kind, reveal });
-      getState().requestKeyboard(path);
-    }
+    else show(content, { kind, reveal });
   }
 }
+
+const placeOf = ({ mainView, activePage, activeFilePath }: AppState) =>
+  [mainView, activePage, activeFilePath].join("\n");

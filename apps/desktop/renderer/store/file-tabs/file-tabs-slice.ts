@@ -18,6 +18,8 @@ export interface OpenFileOptions {
   dataUrl?: string;
   reveal?: FileReveal;
   asSource?: boolean;
+  /** What the author sees stays in front. */
+  inBackground?: boolean;
 }
 
 /** The files open in the editor area. Paths are full, with "/", and compared letter for letter. */
@@ -116,7 +118,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
     ...createDiskChanges(session, copies)(set, get, desktop),
     ...noTabs(),
 
-    openFile(path, name, content, { kind = "text", dataUrl, reveal, asSource } = {}) {
+    openFile(path, name, content, { kind = "text", dataUrl, reveal, asSource, inBackground } = {}) {
       set(({ openFiles, recentlyClosed }) => ({
         openFiles: find(path)
           ? changeTab(openFiles, path, (tab) =>
@@ -126,10 +128,8 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
               ...openFiles,
               { id: newTabId(), path, name, content, savedContent: content, kind, dataUrl, reveal, asSource },
             ],
-        activeFilePath: path,
         recentlyClosed: withoutClosed(recentlyClosed, path),
-        mainView: "files",
-        agentExpanded: false,
+        ...(!inBackground && { activeFilePath: path, mainView: "files", agentExpanded: false }),
       }));
       session.store();
     },
