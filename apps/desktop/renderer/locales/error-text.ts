@@ -42,7 +42,12 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/定位失败（.+）.*请重选后重试/, "errors.passageMoved"],
   [/draft 缺 .*passageText/, "errors.passageUnwritten"],
   [/^保义裁判失败/, "errors.meaningUnchecked"],
-  [/LLM node "[^"]+" failed after|is not valid JSON|answered without a message/, "errors.answerUnusable"],
+  [/Unterminated string in JSON/, "errors.answerCut"],
+  [
+    /LLM node "[^"]+" failed after|is not valid JSON|end of JSON input|in JSON at position|tool_loop_fuse|answered without a message/,
+    "errors.answerUnusable",
+  ],
+  [/^no paused chain to (resume|abort)/, "errors.runIsOver"],
 ];
 
 /** What the library notes of a model's answer, with details that help no author. */

@@ -47,6 +47,7 @@ test.each([
   ["search: invalid regular expression: Invalid regular expression: /(/i: Unterminated group", "searchPattern"],
   ["Provider request failed with 404", "noServiceThere"],
   [`LLM node "draft-writer-agent" failed after 2 attempts: "好的" is not valid JSON`, "answerUnusable"],
+  ["draft-writer 阶段二（写作）失败（parse_failed：Unterminated string in JSON at position 900）", "answerCut"],
   ["Provider answered with something other than a JSON object", "noServiceThere"],
   ["The value of header 'authorization' holds characters that HTTP headers cannot carry", "keyUnsendable"],
   ["Incorrect API key provided: sk-1", "keyRefused"],

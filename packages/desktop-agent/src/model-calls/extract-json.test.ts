@@ -5,6 +5,7 @@ it.each([
   ["bare", ' {"a":1} ', '{"a":1}'],
   ["after remarks with braces", '按 {格式} 如下：{"a":1}', '{"a":1}'],
   ["nested, with a remark behind", '{"a":{"b":1}} 完毕', '{"a":{"b":1}}'],
+  ["before remarks with braces", '{"a":"1}","b":{}}\n{写完}', '{"a":"1}","b":{}}'],
   ["fenced, with a marker behind", '```json\n{"a":1}\n```\n<写完>', '{"a":1}'],
   ["beside a fence without braces", '```\n无\n```\n{"a":1}', "无"],
   ["in a fence that never closes", '```json\n{"a":1}', '{"a":1}'],

@@ -18,7 +18,7 @@ export function extractJson(content: string): string {
   const widest = base.slice(firstBrace, lastBrace + 1);
   // Remarks with braces of their own may stand before the object.
   const last = base.slice(base.lastIndexOf("{"), lastBrace + 1);
-  for (const candidate of [widest, last]) {
+  for (const candidate of [widest, last, firstObject(widest)]) {
     const json = [candidate, withoutTrailingCommas(candidate)].find((text) => parseJson(text) !== undefined);
     if (json !== undefined) return json;
   }
@@ -28,4 +28,15 @@ export function extractJson(content: string): string {
     "extractJson: no candidate parsed cleanly → returning first candidate (caller JSON.parse will error)",
   );
   return widest;
+}
+
+/** Without the remarks that follow it, which may have braces too. Of a list, the first object alone is no answer. */
+function firstObject(text: string): string {
+  let depth = 0;
+  for (const { 0: sign, index } of text.matchAll(/"[^"\\]*(?:\\.[^"\\]*)*"|[{}]/gs)) {
+    if (sign === "{") depth++;
+    if (sign !== "}" || --depth > 0) continue;
+    return /^\s*,/.test(text.slice(index + 1)) ? text : text.slice(0, index + 1);
+  }
+  return text;
 }

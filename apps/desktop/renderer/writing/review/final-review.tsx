@@ -38,6 +38,9 @@ interface FinalReviewProps {
   t: Lookup;
 }
 
+/** In characters. A chapter that is only planned has a heading and its place in the book, and both count. */
+const LONGEST_MARK = 100;
+
 type Overlay = "refine" | "redo" | "abandon";
 const NO_OVERLAYS: Record<Overlay, boolean> = { refine: false, redo: false, abandon: false };
 
@@ -46,6 +49,10 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
   const draft = review.draftContent ?? "";
   const edited = useAppStore((state) => state.reviewedTextBySession[sessionId]);
   const [firstText] = useState(edited ?? draft);
+  const replacesText = useAppStore(({ novelChapters }) => {
+    const { wordCount = 0 } = novelChapters.find(({ id }) => id === review.chapterId)?.sections[0] ?? {};
+    return wordCount > LONGEST_MARK;
+  });
   const [overlays, setOverlays] = useState(NO_OVERLAYS);
   const show = (overlay: Overlay, isOpen: boolean) => setOverlays((open) => ({ ...open, [overlay]: isOpen }));
   const closeAll = () => setOverlays(NO_OVERLAYS);
@@ -66,6 +73,7 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
         <header>
           <h2>{chapterTitle}</h2>
           <p>{t("writing.review.final.docSub")}</p>
+          {replacesText && <p>{t("writing.review.final.replaces")}</p>}
         </header>
         <RichTextEditor
           flush

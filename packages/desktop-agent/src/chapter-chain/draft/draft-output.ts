@@ -34,6 +34,16 @@ export function parseDraftOutput(content: string, { artifacts }: RunSnapshot): N
   return { stateKey: DRAFT_KEY, artifact: isPassage ? besideFormerText(titled, former) : titled };
 }
 
+/** In characters. A refusal, a question or a remark is shorter. */
+const SHORTEST_CHAPTER = 800;
+
+/** For a model that hands in its chapter as such, however often it is asked for JSON. */
+export function readPlainChapter(reply: string): NodeResult | undefined {
+  const text = reply.trim();
+  if (text.includes("{") || text.replace(/\s/g, "").length < SHORTEST_CHAPTER) return undefined;
+  return { stateKey: DRAFT_KEY, artifact: { title: "", text } };
+}
+
 /**
  * Prose is full of quotation marks and line breaks, and a model forgets to escape them. Each member then reaches to the
  * next one that is known, and the last to the closing brace. Undefined for a reply that breaks off: its end is missing.

@@ -189,6 +189,19 @@ test("rewrites a single passage without research", async () => {
   expect(artifacts.research_brief).toEqual({ brief: {} });
 });
 
+test("a chapter without any JSON around it is taken once nothing better comes, whatever the model says after it", async () => {
+  const chapter = "灰堆是凉的。".repeat(200);
+  for (const next of ["写不出", new Error("quota")]) {
+    const { result } = await write([BRIEF, chapter, next], { chapter_brief: {} });
+    expect(result).toEqual({ stateKey: "draft.initial", artifact: { title: "", text: chapter } });
+  }
+  const cutOff = `{"title":"灰堆","text":"${chapter}`;
+  const { result } = await write([BRIEF, cutOff, new Error("quota")], { chapter_brief: {} });
+  const { message, keptReply } = result.artifact as Record<string, string>;
+  expect(message).toContain(keptReply);
+  expect(readFileSync(join(project, keptReply ?? ""), "utf8")).toBe(cutOff);
+});
+
 test("a failure is told beside the draft that the run holds, never in its place", async () => {
   const messageOf = async (...input: Parameters<typeof write>) => {
     const { result } = await write(...input);

@@ -7,7 +7,7 @@ import { ToolLoopFuseError } from "../agent-loop/run-agent-loop";
 import { resolveEpisodeId } from "../artifact-keys";
 import { promptMessage } from "../ask-for-json";
 import { type ArchiveIo, FS_ARCHIVE_IO } from "../chapter-archive";
-import { parseDraftOutput } from "../draft/draft-output";
+import { parseDraftOutput, readPlainChapter } from "../draft/draft-output";
 import { readRevisionIntent } from "../draft/revision-directive";
 import { buildDraftWriterVars, createDraftWriterNode, DRAFT_WRITER_CONTRACT } from "../draft/single-shot-writer";
 import { castDeclarationPrompt, castDeclarationRetryPrompt, draftRetryPrompt, phase2Prompt } from "./phase-prompts";
@@ -39,10 +39,10 @@ export interface WriterDependencies extends WriterModelDependencies {
  * and a chapter that cannot be researched, is written in one answer.
  */
 export function createWriterNode(deps: WriterDependencies): ChainNode {
-  /** The last reply of which nothing could be made. */
+  /** The longest reply of which nothing could be made: what comes after a broken chapter may be an apology. */
   let unreadable = "";
   const parse: typeof parseDraftOutput = (content, run) => {
-    unreadable = content;
+    if (content.length > unreadable.length) unreadable = content;
     const draft = parseDraftOutput(content, run);
     unreadable = "";
     return draft;
@@ -52,8 +52,13 @@ export function createWriterNode(deps: WriterDependencies): ChainNode {
     contract: DRAFT_WRITER_CONTRACT,
     async run(input) {
       const { run } = input;
+      const isPassage = readRevisionIntent(run.artifacts.revision_intent)?.scope !== undefined;
+      const withReply = (result: NodeResult) => {
+        if (!unreadable) return result;
+        return (!isPassage && readPlainChapter(unreadable)) || besideKeptReply(result, run, unreadable);
+      };
+      unreadable = "";
       try {
-        const isPassage = readRevisionIntent(run.artifacts.revision_intent)?.scope !== undefined;
         const lack = isPassage ? undefined : findToolLack(deps.resolveTool);
         if (lack && !lack.isTotal) return incompleteTools(lack.missing);
 
@@ -61,14 +66,12 @@ export function createWriterNode(deps: WriterDependencies): ChainNode {
         clearStaleSuspension(run, where);
         clearStaleCastDeclaration(run, where);
         if (lack) markResearchDegraded(run, "research_tools_unavailable");
-        unreadable = "";
         const written = isPassage || lack ? undefined : await writeFromResearch(deps, run, parse);
-        const result = written ?? (await inOneAnswer.run(input));
-        return unreadable ? besideKeptReply(result, run, unreadable) : result;
+        return withReply(written ?? (await inOneAnswer.run(input)));
       } catch (thrown) {
         // Thrown on, it would take the place of the draft that the run holds.
         if (isAbortError(thrown)) throw thrown;
-        return failedRun(thrown);
+        return withReply(failedRun(thrown));
       }
     },
   };
