@@ -91,6 +91,7 @@ export * from "./skills/package-switches";
 export * from "./skills/skill-packages";
 export { cardLines, parseStyleSections, type StyleSection, type StyleSectionKey } from "./style-card/card-sections";
 export * from "./style-card/style-context";
+export * from "./tools/mend-arguments";
 export * from "./tools/tool-executor";
 export * from "./tools/tool-policy";
 export * from "./tools/tool-registry";

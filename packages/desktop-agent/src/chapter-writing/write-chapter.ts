@@ -7,6 +7,8 @@ import {
   errorMessage,
   findNamed,
   findReadinessGap,
+  isFilledText,
+  isRecord,
   namedEpisodes,
   notFoundText,
   recordOf,
@@ -31,7 +33,7 @@ import { type ChapterStart, findChapterStart, isRefusedAsBusy, parseChainRunActi
 import { type DirectorWork, prepareArtifacts } from "./prepare-artifacts";
 import { headLines, settleChapter } from "./reply";
 
-const writeChapterParams = z.object({
+const chapterParams = z.object({
   episodeId: z.string().min(1).describe("本章目标 episode id（承载树原子，refs episode_outlines[].id）"),
   chapterBrief: chapterBriefSchema
     .optional()
@@ -47,7 +49,14 @@ const writeChapterParams = z.object({
     .optional()
     .describe("可选：写进哪一章（chapter id）。一般不用填：系统知道这一集的章节，没有就新建"),
 });
-type Parameters = z.output<typeof writeChapterParams>;
+type Parameters = z.output<typeof chapterParams>;
+
+/** Models also name the chapter alone, and put all that they want of it into one sentence. */
+const writeChapterParams = z.preprocess((given) => {
+  if (!isRecord(given)) return given;
+  const { episodeId = given.chapterId, chapterBrief } = given;
+  return { ...given, episodeId, chapterBrief: isFilledText(chapterBrief) ? { goal: chapterBrief } : chapterBrief };
+}, chapterParams);
 
 const DESCRIPTION = `为指定 episode 触发写章战术链段（subgraph）：编译任务卡，写手起草初稿，然后在链内自审收敛——审读之后由 route 判 auto_revise（自动改稿）、accept_as_truth（接受）或 escalate_user（上报），中间不需要人。结束时要么有一份已接受的章节候选，要么停在灰区等裁决，要么停在审阅点等作者。
 返回的只是运行快照的摘要（标题、字数、审读结论、route 决定）和需要作者决定的事，不含正文。场景图、设定和读者债账本由系统从 project.yaml 自动读取，不用你传。
@@ -60,7 +69,7 @@ export const writeChapterTool = defineTool({
   id: "write_chapter",
   class: "read",
   description: DESCRIPTION,
-  parameters: writeChapterParams,
+  parameters: chapterParams,
   execute: withParameters(
     writeChapterParams,
     async (parameters, context: ToolContext): Promise<ToolResult> => {

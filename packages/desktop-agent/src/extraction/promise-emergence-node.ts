@@ -1,4 +1,10 @@
-import { bookPlaces, type PromiseAction, promiseActionSchema, promisesAfter } from "@tessary/shared-contracts";
+import {
+  bookPlaces,
+  cardNames,
+  type PromiseAction,
+  promiseActionSchema,
+  promisesAfter,
+} from "@tessary/shared-contracts";
 import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { askForJson, type JsonCallDependencies } from "../chapter-chain/ask-for-json";
 import { placedEpisodes, resolveEpisodeIndex, selectEpisodeOutlineWindow } from "../chapter-chain/episode-order";
@@ -142,6 +148,7 @@ function registeredBy({ artifacts }: RunSnapshot, registry: RegisteredPromises):
 function buildPromiseVars(run: RunSnapshot, materials: PromiseMaterials) {
   const { draftText, sceneGraph, episodeId } = buildExtractorVars(run);
   const { gaps, registered } = fitPromiseMaterials(materials, [draftText, sceneGraph]);
+  const names = cardNames(run.artifacts.asset_cards);
   const promises = registered.promises.map(({ id, title, summary, payoffExpectation, factKey, status }) => {
     return { id, title, summary, payoffExpectation, factKey, status };
   });
@@ -149,7 +156,7 @@ function buildPromiseVars(run: RunSnapshot, materials: PromiseMaterials) {
     return { promiseId, sceneRef, episodeId, kind, note, grounding };
   });
   return {
-    perspectiveGaps: JSON.stringify(gaps.map(({ gap }) => gap)),
+    perspectiveGaps: JSON.stringify(gaps.map(({ gap }) => ({ ...gap, name: names.get(gap.subjectId) }))),
     draftText,
     existingPromises: JSON.stringify({ promises, beats }),
     sceneGraph,

@@ -10,6 +10,7 @@ import {
 import type { GenerateReply } from "../contracts/model-call";
 import type { ToolContext, ToolDefinition } from "../contracts/tool";
 import { logger } from "../runs/logger";
+import { mendArguments } from "../tools/mend-arguments";
 import {
   AUTO_APPLY_SELF_REVIEW_MESSAGE,
   assertToolAllowed,
@@ -58,7 +59,7 @@ export async function runToolCall(
 
   try {
     const { sessionMode, activeSkillPermission } = policy;
-    const requested = readArguments(call);
+    const requested = mendArguments(tool.parameters, readArguments(call));
     const parameters = enforceAutoApplyTier(tool, requested, sessionMode, activeSkillPermission);
     if (parameters !== requested) {
       const entry = { tool: call.name, mode: sessionMode ?? "suggest" };

@@ -18,6 +18,10 @@ it.each([
   [NUMBERED, "1", "第01章-雨夜"],
   [NUMBERED, "第13章", "013"],
   [NUMBERED, "14", "ch-014"],
+  [NUMBERED, "《第一章》", "第01章-雨夜"],
+  [NUMBERED, "“雨夜”", "第01章-雨夜"],
+  [NUMBERED, "Chapter 13", "013"],
+  [NUMBERED, "chapter_5", undefined],
   // The afterword stands fifth, but whoever writes a chapter 5 does not mean it.
   [NUMBERED, "第5章", undefined],
   [NUMBERED, "第1章-灯灭", undefined],
@@ -34,5 +38,5 @@ it("names those that may have been meant", () => {
     "没有找到唯一的「小宋」。相近的有：宋闻（char-1）、宋清（char-2）。请用括号里的 id 再试。",
   );
   expect(refusal("宋清儿")).toContain("相近的有：宋清（char-2）、宋闻（char-1）");
-  expect(refusal("阿蛮")).toBe("没有找到「阿蛮」。");
+  expect(refusal("阿蛮")).toBe("没有找到「阿蛮」。请先查到它准确的名字或 id。");
 });

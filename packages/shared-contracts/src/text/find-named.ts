@@ -38,14 +38,15 @@ export function findNamed<Thing extends Named>(
 /** For the model whose call is refused. */
 export function notFoundText(meant: string, nearest: readonly Named[]): string {
   const listed = nearest.map(({ id, names: [name] }) => (name && name !== id ? `${name}（${id}）` : id));
-  if (listed.length === 0) return `没有找到「${meant}」。`;
+  if (listed.length === 0) return `没有找到「${meant}」。请先查到它准确的名字或 id。`;
   return `没有找到唯一的「${meant}」。相近的有：${listed.join("、")}。请用括号里的 id 再试。`;
 }
 
-/** Models also write a chapter's path where its id is asked for. */
+/** Models also write a chapter's path where its id is asked for, and put titles and names into quotes. */
 export function withoutChapterPath(name: string): string {
   return name
     .trim()
+    .replace(/^[《〈「『“‘"'`]+|[》〉」』”’"'`]+$/g, "")
     .replace(/^chapters\//, "")
     .replace(/\.md$/i, "");
 }
@@ -60,9 +61,9 @@ function nameKey(name: string): string {
   return number === null ? plain : `${number} ${title}`;
 }
 
-/** "3" and "第3章" are numbers; "第3章 雨夜" is a name. */
+/** "3", "第3章" and "Chapter 3" are numbers; "第3章 雨夜" is a name. */
 function soleNumber(meant: string): number | undefined {
-  const numeral = /^(?:第\s*(.+?)\s*[章回节集话篇]|([0-9]+))$/.exec(plainName(meant));
+  const numeral = /^(?:第\s*(.+?)\s*[章回节集话篇]|(?:(?:chapter|episode|ch|ep)\W*)?([0-9]+))$/.exec(plainName(meant));
   return (numeral && parseChapterHeadingNumber(numeral[1] ?? numeral[2] ?? "")) ?? undefined;
 }
 

@@ -2,6 +2,7 @@ import { cutText, errorMessage, parseJson, recordOf, type ToolCallResult } from 
 import type { ToolContext, ToolDefinition } from "../../contracts/tool";
 import { extractJson } from "../../model-calls/extract-json";
 import { logger } from "../../runs/logger";
+import { mendArguments } from "../../tools/mend-arguments";
 
 /** Characters of a call's arguments that are shown. */
 export const TOOL_ARG_SUMMARY_CAP = 200;
@@ -43,7 +44,7 @@ export async function executeCallSafely(
   // The call stays in the conversation, and whoever reads it there expects an object.
   call.arguments = JSON.stringify(parameters);
   try {
-    return (await tool.execute(parameters, context)).output;
+    return (await tool.execute(mendArguments(tool.parameters, parameters), context)).output;
   } catch (error) {
     const message = errorMessage(error);
     logger.error({ tool: name, err: message }, "makeAgentLoop: tool execution failed");

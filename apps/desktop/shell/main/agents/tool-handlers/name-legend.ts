@@ -9,7 +9,7 @@ const WORDS = /[^\s"'`,;()[\]{}<>，。、；：“”（）【】·@]+/g;
 
 /** Ends an answer with the names of what it has only the ids of. Empty where it says them all. */
 export function nameLegend(output: string, document: ProjectDocument | null): string {
-  const words = new Set(output.match(WORDS)?.map((word) => word.replace(/:$/, "")));
+  const words = new Set(output.match(WORDS)?.map((word) => word.replace(/^subject:\/\/|:$/g, "")));
   const named = [...namedCards(document?.asset_cards), ...namedEpisodes(document ?? {})];
   const unsaid = named.flatMap(({ id, names: [name = id] }) => {
     const isSaid = !words.has(id) || output.includes(name) || output.includes(`${id}（第`);

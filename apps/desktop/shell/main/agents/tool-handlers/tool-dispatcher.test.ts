@@ -22,6 +22,7 @@ import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { createToolHandlers } from "./handler-table";
+import { nameLegend } from "./name-legend";
 import { MEANINGS } from "./named-parameters";
 import { createToolDispatcher } from "./tool-dispatcher";
 
@@ -287,6 +288,9 @@ it("says by name whom an answer has only the id of, and reads on from the ids of
   const ask = async (toolId: string, params: object) => (await dispatcher()(call(toolId, params))).output;
   expect(await ask("query_mentions", { episode_id: "第1章" })).toMatch(/（编号对应的名字：char-song-wen 宋闻.*）$/);
   expect(await ask("query_world_slice", { withPatches: true })).toContain("char-song-wen 宋闻");
+  expect(nameLegend('{"holder":"subject://lin"}', { asset_cards: [{ id: "lin", name: "林晚" }] } as never)).toContain(
+    "lin 林晚",
+  );
   expect(await ask("chapter_read", { chapterId: "episode-0003" })).toContain("第三章");
 });
 

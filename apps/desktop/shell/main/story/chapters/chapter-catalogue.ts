@@ -36,7 +36,7 @@ interface Enrichment {
   synopsis?: string;
 }
 
-/** One line a chapter; nothing when the project has no folder for them. */
+/** One line a chapter, in the order of the book; nothing when the project has no folder for them. */
 export async function listChapters(needs: ChapterCatalogueNeeds, projectDir: string): Promise<string[] | undefined> {
   const folder = join(projectDir, CHAPTERS_DIR);
   assertWithinProject(projectDir, folder);
@@ -44,9 +44,11 @@ export async function listChapters(needs: ChapterCatalogueNeeds, projectDir: str
   if (!entries) return undefined;
   const names = entries
     .filter((entry) => entry.name.endsWith(".md") && (entry.isFile() || isLinkToText(projectDir, folder, entry)))
-    .map(({ name }) => name)
-    .sort(compareCodeUnits);
-  const enrichment = await loadChapterListEnrichment(needs, projectDir);
+    .map(({ name }) => name);
+  const document = await readDocument(needs, projectDir);
+  const placeOf = placesOfFiles(document);
+  names.sort((one, other) => placeOf(one) - placeOf(other) || compareCodeUnits(one, other));
+  const enrichment = loadChapterListEnrichment(needs, projectDir, document);
   const firstLines = await readAll(names, (name) => readFirstLine(join(folder, name), name));
   const chapters = names.map((name, at) => ({
     name,
@@ -95,11 +97,37 @@ function formatStoryTimeWindow(start: number | null, end: number | null): string
   return known.length === 0 ? null : [...new Set(known)].join("-");
 }
 
-/** By the name of the chapter's file, without its extension. Empty when the ledgers cannot be read: the list does without. */
-async function loadChapterListEnrichment(
-  { projectRepository, projectDocuments, worldStore, log }: ChapterCatalogueNeeds,
+/** Null when it cannot be read: the list does without. */
+async function readDocument(
+  { projectDocuments, log }: ChapterCatalogueNeeds,
   projectDir: string,
-): Promise<Map<string, Enrichment>> {
+): Promise<ProjectDocument | null> {
+  try {
+    await projectDocuments.readAhead(projectDir);
+    return projectDocuments.loadProject(projectDir);
+  } catch (err) {
+    log.warn({ err, projectDir }, "chapter_list: project document not read, chapters listed by their file names");
+    return null;
+  }
+}
+
+/** "第100章" comes before "第99章" by its name. Files that the book does not know yet come last. */
+function placesOfFiles(document: ProjectDocument | null): (fileName: string) => number {
+  const places = new Map(
+    // Where several chapters claim a file, the first one has it.
+    document?.novel?.chapters
+      .toReversed()
+      .map(({ sort_order, sections }) => [stemOfContentFile(sections[0]?.content_file ?? ""), sort_order]),
+  );
+  return (fileName) => places.get(withoutMd(fileName)) ?? Number.MAX_SAFE_INTEGER;
+}
+
+/** By the name of the chapter's file, without its extension. Empty when the ledgers cannot be read: the list does without. */
+function loadChapterListEnrichment(
+  { projectRepository, worldStore, log }: ChapterCatalogueNeeds,
+  projectDir: string,
+  document: ProjectDocument | null,
+): Map<string, Enrichment> {
   const chapters = new Map<string, Enrichment>();
   try {
     const projectId = registeredProjectId(projectRepository, projectDir);
@@ -113,9 +141,6 @@ async function loadChapterListEnrichment(
         ]),
     );
     const synopses = worldStore.listSynopses(projectId);
-    if (windows.size === 0 && synopses.size === 0) return chapters;
-    await projectDocuments.readAhead(projectDir);
-    const document = projectDocuments.loadProject(projectDir);
     if (!document) return chapters;
 
     for (const [stem, episodeId] of episodesOfFiles(document)) {

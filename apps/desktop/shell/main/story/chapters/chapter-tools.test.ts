@@ -114,6 +114,11 @@ it("hands a rewritten passage to the author", async () => {
     output: "选段改写已备好（约 2 字）。请等待用户审阅。",
     metadata: { type: "passage", chapterId: "ch-1", originalText: "雨", replacement: "夜雨" },
   });
+  project.write("chapters/ch-2.md", "灯灭了。\n\n船靠了岸。");
+  const rewrite = (originalText: string) =>
+    call("rewrite_passage", { chapterId: "ch-2", originalText, replacement: "雾" });
+  expect((await rewrite("灯熄了，船靠了岸！")).metadata).toMatchObject({ type: "passage" });
+  await expect(rewrite("灯又亮了，船沉了。")).rejects.toThrow("逐字照抄");
   // Whatever the author could not be shown is refused, so that the model calls again.
   for (const [missing, given] of Object.entries({
     replacement: { chapterId: "ch-1", originalText: "雨" },
@@ -187,6 +192,20 @@ it("lists the chapters with what the ledgers know of them", async () => {
     throw new Error("disk I/O error");
   });
   expect((await call("chapter_list")).output).toContain("03.md: 灯灭\n");
+});
+
+it("lists the chapters in the order of the book, whatever their files are called", async () => {
+  const names = ["序章", "第99章", "第100章", "第101章"];
+  const chapters = names.slice(0, 3).map((id, sort_order) => ({
+    id,
+    title: id,
+    sort_order,
+    sections: [{ id: `${id}-s`, sort_order: 0, content_file: `chapters/${id}.md` }],
+  }));
+  const document = { ...createEmptyProjectDocument("长夜"), novel: { chapters } };
+  projects.projectDocuments.saveProject(project.folder, document as never);
+  for (const name of names) project.write(`chapters/${name}.md`, "雨");
+  expect((await call("chapter_list")).output).toBe(names.map((name) => `${name}.md: 雨`).join("\n"));
 });
 
 it("leaves no chapter of a long novel out, and shortens the first ones", async () => {

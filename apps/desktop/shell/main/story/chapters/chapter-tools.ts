@@ -20,7 +20,7 @@ export function createChapterTools(needs: ChapterToolsNeeds): ToolHandlers {
     ["chapter_list", ({ projectDir }) => listHandler(needs, projectDir)],
     ["chapter_read", createReadHandler(needs.unsavedTexts)],
     ["chapter_write", (call) => chapterWriteHandler(needs, call)],
-    ["rewrite_passage", rewriteHandler],
+    ["rewrite_passage", createRewriteHandler(needs.unsavedTexts)],
   ]);
 }
 
@@ -33,16 +33,19 @@ async function listHandler(needs: ChapterCatalogueNeeds, projectDir: string): Pr
   };
 }
 
-const createReadHandler = ({ typedInto }: ChapterToolsNeeds["unsavedTexts"]) =>
+const createReadHandler = (texts: ChapterToolsNeeds["unsavedTexts"]) =>
   checkedHandler(z.object({ chapterId: chapterIdParameter }), ({ chapterId }, { projectDir }): ToolReply => {
-    const file = join(projectDir, CHAPTERS_DIR, `${chapterId}.md`);
-    assertWithinProject(projectDir, file);
-    const written = typedInto(projectDir, file) ?? readChapterSource(projectDir, chapterId);
-    const output =
-      written !== undefined && hasProse(written) ? written : (waitingText(projectDir, chapterId) ?? written);
+    const output = readChapter(texts, projectDir, chapterId);
     if (output === undefined) throw new Error(`未找到章节：${chapterId}`);
     return { title: `chapter: ${chapterId}`, output };
   });
+
+function readChapter({ typedInto }: ChapterToolsNeeds["unsavedTexts"], projectDir: string, chapterId: string) {
+  const file = join(projectDir, CHAPTERS_DIR, `${chapterId}.md`);
+  assertWithinProject(projectDir, file);
+  const written = typedInto(projectDir, file) ?? readChapterSource(projectDir, chapterId);
+  return written !== undefined && hasProse(written) ? written : (waitingText(projectDir, chapterId) ?? written);
+}
 
 /** Whoever writes the next chapter has to go on from this one, also before the author has accepted it. */
 function waitingText(projectDir: string, chapterId: string): string | undefined {
@@ -62,12 +65,25 @@ const passageParameters = z.object({
 });
 
 /** The author accepts or rejects the passage on the page, which also writes it. */
-const rewriteHandler = checkedHandler(passageParameters, (passage): ToolReply => {
-  if (!passage.chapterId && !passage.filePath) throw new Error("chapterId or filePath must say where the passage is");
-  if (!passage.originalText.trim()) throw new Error("originalText must hold the passage to be replaced");
-  return {
-    title: "rewrite_passage",
-    output: `选段改写已备好（约 ${passage.replacement.length} 字）。请等待用户审阅。`,
-    metadata: { type: "passage", ...passage },
-  };
-});
+const createRewriteHandler = (texts: ChapterToolsNeeds["unsavedTexts"]) =>
+  checkedHandler(passageParameters, (passage, { projectDir }): ToolReply => {
+    const { chapterId, filePath, originalText, replacement } = passage;
+    if (!chapterId && !filePath) throw new Error("chapterId or filePath must say where the passage is");
+    if (!originalText.trim()) throw new Error("originalText must hold the passage to be replaced");
+    const chapter = chapterId ? readChapter(texts, projectDir, chapterId) : undefined;
+    if (chapter !== undefined && !speaksOf(chapter, originalText)) {
+      throw new Error("这一章里没有 originalText 这段话，没有交给作者。先用 chapter_read 读这一章，再逐字照抄原文。");
+    }
+    return {
+      title: "rewrite_passage",
+      output: `选段改写已备好（约 ${replacement.length} 字）。请等待用户审阅。`,
+      metadata: { type: "passage", ...passage },
+    };
+  });
+
+/** Agents seldom quote letter by letter, and the page finds what is nearly there. Nothing of a passage is in no chapter. */
+function speaksOf(chapter: string, passage: string): boolean {
+  const clauses = passage.split(/[^\p{L}\p{N}]+/u).filter(Boolean);
+  const telling = clauses.filter(({ length }) => length > 3);
+  return (telling.length > 0 ? telling : clauses).some((clause) => chapter.includes(clause));
+}

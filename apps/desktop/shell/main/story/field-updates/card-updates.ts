@@ -3,11 +3,11 @@ import {
   applyAssetCardActions,
   assetCardActionSchema,
   assetCardsSchema,
+  assetCardTypeSchema,
 } from "@tessary/shared-contracts";
 import type { ActionListTool } from "./action-list-tool";
 
-const OPERATIONS =
-  "add_card（card：完整分型卡，id+type+name 必填）/ update_card（cardId + patch）/ remove_card（cardId）";
+const OPERATIONS = `add_card（card：完整分型卡，id+type+name 必填，type 从 ${assetCardTypeSchema.options.join("、")} 里选）/ update_card（cardId + patch）/ remove_card（cardId）`;
 
 export const cardUpdates: ActionListTool<"asset_cards", AssetCardAction> = {
   toolId: "asset_cards_update",

@@ -100,7 +100,7 @@ it("proposes the overview's texts as they were given", async () => {
   });
   expect(await call("overview_update", { genre: " " })).toMatchObject({
     title: "overview_update",
-    output: "未提供任何总览字段，没有可更新的内容。",
+    output: expect.stringMatching(/^未提供任何总览字段.+ name、logline/),
   });
 });
 

@@ -32,7 +32,10 @@ function overviewUpdateHandler({ params }: ToolCall): ToolReply {
   const title = "overview_update";
   const given = isRecord(params) ? params : {};
   const keys = OVERVIEW_KEYS.filter((key) => isWritten(given[key]));
-  if (keys.length === 0) return refusal(title, "未提供任何总览字段，没有可更新的内容。", "invalid_params");
+  if (keys.length === 0) {
+    const output = `未提供任何总览字段，没有可更新的内容。可以写的有 ${OVERVIEW_KEYS.join("、")}，都是文字。`;
+    return refusal(title, output, "invalid_params");
+  }
   const data = Object.fromEntries(keys.map((key) => [key, given[key]]));
   return {
     title,

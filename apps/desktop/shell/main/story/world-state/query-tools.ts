@@ -1,14 +1,21 @@
 import {
+  createSubjectRef,
   type FoldedState,
   findWorldRefsRequestSchema,
+  getPath,
+  type JsonValue,
+  parsePointer,
   queryWorldSliceRequestSchema,
   queryWorldStateRequestSchema,
+  type ReducedState,
   type WorldPatch,
 } from "@tessary/shared-contracts";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { fitsConversation, latestWithinBounds, MOST_OUTPUT_CHARACTERS } from "../../workspace/tool-calls/tool-replies";
 import { listLatestInTurns, listSlicesInTurns } from "./in-turns";
-import type { ListedSlice } from "./world-listings";
+import { containsSubjectRef } from "./subject-references";
+import type { ListedSlice, WorldRef } from "./world-listings";
+import type { WorldStore } from "./world-store";
 import { listedValue, outdatedNote, stateBlock, type WorldToolNeeds, worldTool } from "./world-tool";
 
 const TOO_MANY_PATCHES = "（补丁太多，没有全部随结果保存。可传 subjectIds、episodeId、axes 或 at 缩小范围。）";
@@ -66,9 +73,12 @@ export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, h
       subject: ({ subjectId }) => ({ subjectId }),
       work({ subjectId }, { projectId }) {
         const refs = worldStore.findWorldRefs(projectId, subjectId);
-        const lines = refs.map(
+        const current = currentRefs(worldStore, projectId, subjectId, refs);
+        const lines = current.map(
           (ref) => `- [${ref.storyTime}] ${ref.subjectId} @ ${ref.path} → ${JSON.stringify(ref.value)}`,
         );
+        const former = refs.length - current.length;
+        const formerNote = former > 0 ? [`（另有 ${former} 处是从前的，后来变了。经过用 query_world_slice 查。）`] : [];
         return {
           title: `find_world_refs: ${subjectId} (${refs.length})`,
           output:
@@ -76,7 +86,7 @@ export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, h
               ? `没有发现指向 ${subjectId} 的引用。`
               : latestWithinBounds(
                   lines,
-                  (kept) => [`## 指向 ${subjectId} 的引用`, ...kept].join("\n"),
+                  (kept) => [`## 指向 ${subjectId} 的引用`, ...kept, ...formerNote].join("\n"),
                   "可用 query_world_state 查单个主体的状态。",
                 ),
           metadata: { ok: true, subjectId, count: refs.length, refs },
@@ -84,6 +94,24 @@ export function createWorldQueryTools(needs: WorldToolNeeds): [toolId: string, h
       },
     }),
   ];
+}
+
+/** Whoever looks up who has the sword must not read everybody who ever had it. */
+function currentRefs(
+  worldStore: WorldStore,
+  projectId: string,
+  referredTo: string,
+  refs: readonly WorldRef[],
+): WorldRef[] {
+  const latest = new Map(refs.map((ref) => [`${ref.subjectId} ${ref.path}`, ref]));
+  const states = new Map<string, ReducedState>();
+  return [...latest.values()].filter(({ subjectId, path }) => {
+    const state = states.get(subjectId) ?? worldStore.reduceWorldSubjectCheckpointed(projectId, subjectId).state;
+    states.set(subjectId, state);
+    // "-" adds to a list.
+    const place = parsePointer(path)?.filter((segment) => segment !== "-") ?? [];
+    return containsSubjectRef(getPath(state, place) as JsonValue, createSubjectRef(referredTo));
+  });
 }
 
 function formatStateOutput(subjectId: string, { state, issues }: FoldedState): string {

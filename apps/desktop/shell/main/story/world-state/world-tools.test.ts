@@ -54,6 +54,16 @@ const write = (
 const outputOf = async (toolId: string, params: object) => (await call(toolId, params)).output;
 const character = (id: string, name?: string) => ({ id, type: "character", name, firstSeenStoryTime: 1 });
 
+it("says who has a thing now, and not everybody who ever had it", async () => {
+  const held = (...by: string[]) => by.map((name) => `subject://character:${name}`);
+  const subjects = ["贺四", "柳三娘"].map((name) => character(name));
+  await write(1, [patch("信", "/holder", held("贺四")[0]), patch("船", "/crew", held("贺四", "柳三娘"))], { subjects });
+  await write(2, [patch("信", "/holder", held("柳三娘")[0]), patch("船", "/crew", held("贺四"))]);
+  expect(await outputOf("find_world_refs", { subjectId: "character:贺四" })).toBe(
+    `## 指向 character:贺四 的引用\n- [2] 船 @ /crew → ["subject://character:贺四"]\n（另有 2 处是从前的，后来变了。经过用 query_world_slice 查。）`,
+  );
+});
+
 it("writes what changed, and tells every window and every reader", async () => {
   const learnt = patch("贺四", "/knows/信", "在他怀里", { axis: "cognitive", evidenceSceneId: "s1" });
   const reply = await write(1, [patch("贺四", "/presence_scene", "s2"), learnt], { subjects: [character("贺四")] });

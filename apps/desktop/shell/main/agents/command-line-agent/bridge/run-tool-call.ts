@@ -3,6 +3,7 @@ import {
   assertToolAllowed,
   enforceAutoApplyTier,
   getLocalToolDefinition,
+  mendArguments,
   readActiveSkillMetadata,
   type SkillExecutor,
   shouldGateAutoApply,
@@ -43,7 +44,7 @@ export function createBridgeToolCalls({ toolDispatcher, log }: BridgeToolCallNee
       return { ok: false, error: errorMessage(error), gate: "policy" };
     }
 
-    const given = isRecord(args) ? args : {};
+    const given = mendArguments(tool.parameters, isRecord(args) ? args : {});
     const params = enforceAutoApplyTier(tool, given, permissionMode, activeSkillPermission);
     if (shouldGateAutoApply(tool, params)) {
       log.info({ sessionId, tool: toolId }, "autoApply self-review gate: intercepted (bridge lane)");
