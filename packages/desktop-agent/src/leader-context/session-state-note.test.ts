@@ -5,6 +5,7 @@ import type { AgentSession } from "@tessary/shared-contracts";
 import { dump } from "js-yaml";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { getBgTaskRegistry } from "../background-tasks/task-registry";
+import { forgetWaitingChapter, keepWaitingChapter } from "../chapter-candidates/waiting-chapters";
 import { createSession, evictSession, loadSession, releaseProjectSessions } from "../sessions/session-store";
 import { toolRegistry } from "../tools/tool-registry";
 import { getAuthorProfilePath, loadAuthorProfileForLeader } from "./author-profile";
@@ -49,6 +50,16 @@ test("one note stands for as long as nothing changes and it is still in the conv
   writeProject({ meta: { name: "长夜" }, field_metadata: { outline: { stale: true } } });
   await appendSessionStateNote(session);
   expect(session.messages).toHaveLength(2);
+});
+
+test("a text that waits for the author is told of, also where nobody remembers who wrote it", async () => {
+  const data = { chapterId: "10", episodeId: "ep-10", candidate: { content: "船靠了岸。" } };
+  keepWaitingChapter(folder, { sessionId: "gone", createdAt: new Date().toISOString(), data });
+  await appendSessionStateNote(session);
+  expect(session.messages.at(-1)?.content).toContain("等作者审的章：ep-10。");
+  forgetWaitingChapter(folder, data);
+  await appendSessionStateNote(session);
+  expect(session.messages.at(-1)?.content).not.toContain("等作者审");
 });
 
 test("the author's own text cannot leave the note's frame", async () => {

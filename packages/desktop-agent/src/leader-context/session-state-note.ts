@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { AgentSession } from "@tessary/shared-contracts";
 import { syncActiveBatchStamp } from "../batch-records/message-stamp";
+import { listWaitingChapters } from "../chapter-candidates/waiting-chapters";
 import { createDefaultContextState, messagesBehindSummary } from "../context/context-state";
 import { addMessage, persistSession } from "../sessions/session-store";
 import { loadAuthorProfileForLeader } from "./author-profile";
@@ -67,6 +68,7 @@ async function takeStock(session: AgentSession): Promise<SessionState> {
     arcCoverage: (await loadArcCoverageForLeader(projectPath)) ?? undefined,
     pipelineStage: (await loadPipelineStageForLeader(projectPath)) ?? undefined,
     manuscript: (await loadManuscriptForLeader(projectPath)) ?? undefined,
+    waitingChapters: listWaitingChapters(projectPath).map(({ data }) => data.episodeId ?? data.chapterId),
     authorProfile: await loadAuthorProfileForLeader(),
     mentionSignals: await loadMentionSignalsForLeader(projectPath),
     bgPendingResults: loadBgPendingResultsForLeader(id) ?? undefined,

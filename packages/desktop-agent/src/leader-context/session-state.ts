@@ -23,6 +23,8 @@ export interface SessionState {
   pipelineStage?: PipelineStage;
   /** Absent while nothing is written. */
   manuscript?: Manuscript;
+  /** Written texts on which the author has not decided, by their episodes. */
+  waitingChapters?: readonly string[];
   /** Null when the file cannot be read, and empty when there is none. */
   authorProfile?: { content: string } | null;
   settingCoverage?: readonly Pick<SettingCoverageGap, "severity" | "message">[];

@@ -6,6 +6,7 @@ import {
   genrePromiseGuide,
   journeySection,
   manuscriptSection,
+  waitingChapterSection,
 } from "./snapshot-sections/journey";
 import { mentionSection } from "./snapshot-sections/mentions";
 import { openDecisionSection, pendingResultSection } from "./snapshot-sections/open-matters";
@@ -21,6 +22,7 @@ export function buildSessionStateSnapshot(state: SessionState): string {
     "## Session State (Tessary 工作台)",
     ...journeySection(state),
     ...manuscriptSection(state),
+    ...waitingChapterSection(state),
     ...authorProfileSection(state),
     genrePromiseGuide,
     ...settingCoverageSection(state),
