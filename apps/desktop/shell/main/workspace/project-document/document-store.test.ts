@@ -166,6 +166,15 @@ it("keeps the plan that the author had when no more than its beginning arrives",
   expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toEqual([whole]);
 });
 
+it("takes over what a merge with conflicts has brought, although it has made the plan shorter", () => {
+  const merged = savePlan()
+    .replace(/ {2}- id: c0\n.*(?= {2}- id: c40\n)/s, "")
+    .replace(/^ +name: 人物47\n/m, "<<<<<<< 电脑\n$&=======\n    name: 老人\n>>>>>>> 手机\n");
+  writeFileSync(file, merged);
+  const names = documents.loadProject(project)?.asset_cards?.map(({ name }) => name);
+  expect(names).toEqual(Array.from({ length: 8 }, (_, at) => `人物${40 + at}`));
+});
+
 it("keeps what the author planned last when another program puts an older plan in its place", () => {
   documents.saveProject(project, document);
   const older = readFileSync(file);

@@ -161,8 +161,9 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
   ): LoadedProject => {
     const former = recent.last(file)?.document;
     const rest = reading && "document" in reading ? seal(reading.document) : undefined;
-    // The beginning of a file that never arrived as a whole says less than what the author had.
-    const document = former && (!rest || saysLess(rest, former)) ? former : rest;
+    // The beginning of a file that never arrived as a whole says less than what the author had. A merge may do so too.
+    const isMerged = reading && "document" in reading && reading.isMerged;
+    const document = former && (!rest || (!isMerged && saysLess(rest, former))) ? former : rest;
     const reason = reading ? reasonOf(reading) : "The file is empty";
     if (!document) return { document: null, quarantined: reading ? takeAway(file, reading) : null };
 

@@ -11,17 +11,18 @@ import {
 import { z } from "zod";
 import { keepValidParts } from "./keep-valid-parts";
 import { repairMetaDefaults } from "./meta-repair";
-import { salvageYaml } from "./salvage";
+import { hasMergeConflict, salvageYaml } from "./salvage";
 import { findUnknownParts } from "./unknown-parts";
 import { upgradeOldShapes } from "./upgrade-old-shapes";
 import { readYaml } from "./yaml-text";
 
 export type DocumentReading =
   /**
-   * `damage` says why the document holds less than the text. `unknownParts` names what only other versions know, or nobody:
+   * `damage` says why the document holds less than the text. `isMerged`: it has what both sides of a merge have added.
+   * `unknownParts` names what only other versions know, or nobody:
    * the text's next version will be without it.
    */
-  | { document: ProjectDocument; damage?: string; unknownParts?: string[] }
+  | { document: ProjectDocument; damage?: string; isMerged?: boolean; unknownParts?: string[] }
   /** The text may still be readable, and yet be no project document. */
   | { refusal: string; isReadable: boolean };
 
@@ -54,7 +55,7 @@ export function readDocument(text: string): DocumentReading | undefined {
   const { document: valid, loss } = keepValidParts(stored);
   const document = withEpisodeChapters(valid);
   const losses = [damage, lostFromOldShapes, loss].filter((part) => part !== undefined);
-  if (losses.length > 0) return { document, damage: losses.join("\n") };
+  if (losses.length > 0) return { document, damage: losses.join("\n"), isMerged: hasMergeConflict(text) };
   return { document, unknownParts: findUnknownParts(stored, document) };
 }
 

@@ -10,12 +10,20 @@ const plan = (title = "乙的来历") => ({
 });
 const withOrder = (order: number) => plan().cards.map((card) => (card.id === "乙" ? { ...card, order } : card));
 const title = /^( +)title: 乙.*\n/m;
+const card = (id: string) => ({ id });
+const [first, second, third] = plan().cards;
 
 it.each<[string, RegExp, string, object]>([
   ["a lone mark of a merge", title, "<<<<<<< HEAD\n$&", plan()],
   ["half a merge", title, "=======\n$&>>>>>>> 手机\n", plan()],
   ["a merge", title, "<<<<<<< 电脑\n$&=======\n    title: 手机上的\n>>>>>>> 手机\n", plan()],
   ["a merge of three", title, "<<<<<<< 电脑\n$&||||||| 原来\n=======\n    title: 手机上的\n>>>>>>> 手机\n", plan()],
+  [
+    "a merge in which both sides have added something",
+    /^( *)- id: 丙/m,
+    "<<<<<<< 电脑\n$1- id: 丁\n=======\n$1- id: 戊\n>>>>>>> 手机\n$&",
+    { ...plan(), cards: [first, second, card("戊"), card("丁"), third] },
+  ],
   ["an open quote", /乙的来历/, '"乙的来历', plan()],
   ["an open quote before a number", title, '$&$1order: "3\n', { ...plan(), cards: withOrder(3) }],
   ["a colon", /乙的来历/, "乙: 来历", plan("乙: 来历")],

@@ -1,4 +1,4 @@
-import { isRecord } from "@tessary/shared-contracts";
+import { applyEdits, editsBetween, isRecord, type ValueEdit, valuesAlong } from "@tessary/shared-contracts";
 import { readYaml } from "./yaml-text";
 
 /** No plan is nested this deep, and each level of a damaged text is read once more. */
@@ -12,20 +12,38 @@ const ENTRY = /^\s*-(?=\s|$)/;
 export function salvageYaml(text: string): Record<string, unknown> | undefined {
   // A disk that fails leaves zero bytes behind. A line of nothing else goes as a whole: in a text it would be an empty one.
   const readable = text.replace(/^[^\P{Cc}\t\n\r]+\r?\n/gmu, "").replace(/^\uFEFF|[^\P{Cc}\t\n\r]/gu, "");
-  const value = salvageBlock(withoutMergeMarks(readable.split(/(?<=\n)/)), MOST_LEVELS);
-  return isRecord(value) ? value : undefined;
+  const { first, second } = sidesOfMerge(readable.split(/(?<=\n)/));
+  const value = salvageBlock(first, MOST_LEVELS);
+  if (!isRecord(value)) return undefined;
+  const other = second && tryToRead(second);
+  return isRecord(other) ? withAdditions(value, other) : value;
 }
 
-/** Of a conflict that a merge has left behind, the first side stays. A lone mark takes nothing else with it. */
-function withoutMergeMarks(lines: readonly string[]): string[] {
+/** Whether a merge has left conflicts in the text, for the author to decide. */
+export const hasMergeConflict = (text: string): boolean =>
+  [/^<{7}\s/m, /^={7}\s/m, /^>{7}\s/m].every((mark) => mark.test(text));
+
+/** Both versions of a text in which a merge has left conflicts. A lone mark takes nothing else with it. */
+function sidesOfMerge(lines: readonly string[]): { first: string[]; second?: string[] } {
   const marks = [...lines.keys()].filter((at) => /^(?:<{7}|\|{7}|={7}|>{7})(?:\s|$)/.test(lines[at] ?? ""));
-  const leftOut = new Set(marks);
+  const notInFirst = new Set(marks);
+  const notInSecond = new Set(marks);
   const signs = marks.map((at) => lines[at]?.[0]).join("");
   for (const { 0: conflict, index } of signs.matchAll(/<\|?=>/g)) {
-    const end = marks[index + conflict.length - 1] ?? 0;
-    for (let at = marks[index + 1] ?? end; at < end; at++) leftOut.add(at);
+    const [start = 0, firstEnd = 0] = marks.slice(index);
+    const [middle = 0, end = 0] = marks.slice(index + conflict.length - 2);
+    for (let at = firstEnd; at < end; at++) notInFirst.add(at);
+    for (let at = start; at < middle; at++) notInSecond.add(at);
   }
-  return lines.filter((_, at) => !leftOut.has(at));
+  const without = (leftOut: ReadonlySet<number>) => lines.filter((_, at) => !leftOut.has(at));
+  return { first: without(notInFirst), second: signs.includes("<") ? without(notInSecond) : undefined };
+}
+
+/** What both sides have written differently stays as the first has it. */
+function withAdditions(first: Record<string, unknown>, second: unknown): Record<string, unknown> {
+  const isAddition = ({ path, value, behind }: ValueEdit) =>
+    value !== undefined && (behind !== undefined || valuesAlong(path, first).length <= path.length);
+  return applyEdits(first, editsBetween(first, second).filter(isAddition)).value as Record<string, unknown>;
 }
 
 /** Reads the lines as a whole or, where that fails, each field or entry alone. Nothing when there is none. */
