@@ -16,7 +16,7 @@ export const sceneGraphTools: readonly ToolDefinition[] = [
         .string()
         .min(1)
         .describe(
-          "Only the scenes of this episode and those tied to them. Prefer it when you work on one chapter: without it a long graph comes back cut to the scenes told last",
+          "Only the scenes of this episode and those tied to them, with the outline of the episode. Prefer it when you work on one chapter: without it a long graph comes back cut to the scenes told last",
         )
         .optional(),
     }),

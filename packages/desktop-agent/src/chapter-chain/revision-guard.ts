@@ -245,7 +245,9 @@ export function buildGuardChapterContext({ artifacts }: GuardRun): string {
   const text = String(recordOf(draft)?.text ?? "");
   const from = readRevisionIntent(artifacts.revision_intent)?.scope?.anchor.rangeHint?.from ?? 0;
   const at = Math.min(Math.max(from, 0), text.length);
-  const briefText = isRecord(brief) ? textBetween(JSON.stringify(brief), 0, CONTEXT_SIZE.brief) : "";
+  // Where everybody stands would fill the room that the chapter's purpose needs.
+  const { plotPoints: _plotPoints, ...purpose } = recordOf(brief) ?? {};
+  const briefText = isRecord(brief) ? textBetween(JSON.stringify(purpose), 0, CONTEXT_SIZE.brief) : "";
   return [
     ...(briefText ? ["【本章 brief】", briefText] : []),
     "【选区前文】",

@@ -69,7 +69,12 @@ test("names stale fields in their usual order", async () => {
 });
 
 test("tells how far the book is written, and what comes next", async () => {
-  const episode_outlines = ["雨夜", "渡口", "银杏树下"].map((title, index) => ({ id: `ep-${index}`, index, title }));
+  const episode_outlines = ["雨夜", "渡口", "银杏树下"].map((title, index) => ({
+    id: `ep-${index}`,
+    index,
+    title,
+    summary: `${title}的事`,
+  }));
   const chapter = (id: string, sort_order: number) => ({ id, title: id, sort_order, sections: [] });
   const planned = { ...chapter("第3章", 2), word_count: 0 };
   const novel = { chapters: [chapter("第1章 雨夜", 0), chapter("第2章 渡口", 1), planned] };
@@ -89,7 +94,7 @@ test("tells how far the book is written, and what comes next", async () => {
   expect(await loadManuscriptForLeader(project({ episode_outlines, novel, promise_registry }))).toEqual({
     chapterCount: 2,
     last: "第2章 渡口",
-    next: { episodeId: "ep-2", name: "第3章 银杏树下" },
+    next: { episodeId: "ep-2", name: "第3章 银杏树下", summary: "银杏树下的事" },
     duePromises: ["取灯"],
   });
   expect(await loadManuscriptForLeader(project({ novel }))).toMatchObject({ chapterCount: 2, last: "第2章 渡口" });

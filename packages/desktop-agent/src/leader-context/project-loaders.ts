@@ -13,6 +13,7 @@ import {
   errorMessage,
   findArcCoverageGaps,
   findSettingCoverageGaps,
+  givenFields,
   isRecord,
   namedEpisodes,
   novelSchema,
@@ -23,6 +24,7 @@ import {
   type SceneGraphIssue,
   sceneGraphSchema,
   storyDecisionSchema,
+  textUnlessBlank,
   validateSceneGraph,
 } from "@tessary/shared-contracts";
 import type { StoredProject } from "../files/project-document-reader";
@@ -107,7 +109,13 @@ export const loadManuscriptForLeader = createBlockLoader("manuscript", (project)
   return {
     chapterCount: written.size,
     last: episodes[lastWritten]?.names[0] ?? [...written.values()].at(-1) ?? "",
-    ...(next && { next: { episodeId: next.id, name: next.names[0] ?? next.id } }),
+    ...(next && {
+      next: givenFields({
+        episodeId: next.id,
+        name: next.names[0] ?? next.id,
+        summary: textUnlessBlank(book.episode_outlines?.find(({ id }) => id === next.id)?.summary),
+      }),
+    }),
     duePromises: next ? duePromises(project, next.id) : [],
   };
 });

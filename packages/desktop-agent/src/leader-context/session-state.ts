@@ -51,7 +51,7 @@ export interface Manuscript {
   chapterCount: number;
   last: string;
   /** The next one of the outline. */
-  next?: { episodeId: string; name: string };
+  next?: { episodeId: string; name: string; summary?: string };
   /** The titles of promises that have to be kept by then, and are not even planned to be. */
   duePromises: string[];
 }

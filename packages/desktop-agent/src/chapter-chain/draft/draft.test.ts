@@ -52,6 +52,14 @@ it("asks again for a chapter that breaks off", () => {
   expect(() => parseDraftOutput('{"title":"鱼","text":"他说', runWith({}))).toThrow(SyntaxError);
 });
 
+it("shows the writer of one passage what stands around it", () => {
+  const text = `${"雨".repeat(900)}船靠了岸。\n“鱼要凉了。”\n没有人应。`;
+  const told = formatRevisionIntent({ ...intent, scope }, text);
+  expect(told).toMatch(/【前文】\n雨{794}船靠了岸。\n【后文】\n没有人应。\n【前后完】\n$/);
+  expect(formatRevisionIntent({ ...intent, scope }, "“鱼要凉了。”")).toMatch(/【前文】\n（没有.+\n【后文】\n（没有/);
+  expect(formatRevisionIntent({ ...intent, scope }, "后来改过。")).not.toContain("【前文】");
+});
+
 it("keeps the chapter beside a rewritten passage", () => {
   const reply = JSON.stringify({ title: "", text: "", passageText: "“鱼凉了。”" });
   const former = { title: "鱼", text: "他说：“鱼要凉了。”", wordCount: 9 };

@@ -1,4 +1,4 @@
-import { isFilledText, isRecord, type RevisionIntent, recordOf } from "@tessary/shared-contracts";
+import { characterBoundary, isFilledText, isRecord, type RevisionIntent, recordOf } from "@tessary/shared-contracts";
 
 /**
  * The artifact "revision_intent" where it has the shape of one. Looser than the schema, and it gives the record itself:
@@ -51,9 +51,29 @@ export function formatRevisionIntent(raw: unknown, formerText?: unknown): string
     isPassage
       ? "【输出要求】**只输出重写后的这一段，放在 passageText；text 留空字符串**"
       : "【输出要求】输出整章正文，放在 text",
+    ...(isPassage ? surroundings(quote, intent.scope?.anchor.rangeHint?.from, formerText) : []),
     ...(hasFormer ? [`【上一稿】只改上面要求改的地方，其余逐字照抄：\n${formerText}\n【上一稿完】`] : []),
   ];
   return `${lines.join("\n")}\n`;
+}
+
+/** In characters. */
+const SURROUNDINGS = { before: 800, after: 500 } as const;
+
+/** What stands before and behind the passage, so that the new one fits in. */
+function surroundings(quote: string, from: number | undefined, text: unknown): string[] {
+  if (typeof text !== "string") return [];
+  const at = from !== undefined && text.startsWith(quote, from) ? from : text.indexOf(quote);
+  if (at === -1) return [];
+  const end = at + quote.length;
+  const between = (start: number, stop: number) =>
+    text.slice(characterBoundary(text, Math.max(0, start)), characterBoundary(text, stop)).trim();
+  return [
+    "【选区前后】只让你接上语气和事情，不改，也不重复",
+    `【前文】\n${between(at - SURROUNDINGS.before, at) || "（没有，这段就是开头）"}`,
+    `【后文】\n${between(end, end + SURROUNDINGS.after) || "（没有，这段就是结尾）"}`,
+    "【前后完】",
+  ];
 }
 
 function lockedItemLine({ field, authority, evidence }: RevisionIntent["lockedItems"][number]): string {

@@ -1,4 +1,4 @@
-import { type CreativePreferences, formatIdList, type PipelineStageFacts } from "@tessary/shared-contracts";
+import { type CreativePreferences, cutText, formatIdList, type PipelineStageFacts } from "@tessary/shared-contracts";
 import { paragraph } from "../paragraph";
 import type { PipelineStage, SessionState } from "../session-state";
 
@@ -76,6 +76,8 @@ function chosenAxes({ outline_depth, arc_timing, world_depth, character_depth }:
 }
 
 const LISTED_PROMISES = 5;
+/** In characters. */
+const LONGEST_SUMMARY = 400;
 
 /** A long book has too many chapters to list them for a single one. */
 export function manuscriptSection({ manuscript }: SessionState): string[] {
@@ -89,6 +91,7 @@ export function manuscriptSection({ manuscript }: SessionState): string[] {
   return [
     paragraph`正文进度：已有 ${chapterCount} 章，写到「${last}」。
       ${next ? `下一章是「${next.name}」（episodeId：${next.episodeId}）。` : "大纲里没有排下一章。"}
+      ${next?.summary ? `大纲里它写的是：${cutText(next.summary, LONGEST_SUMMARY)}` : ""}
       ${due && `写到这一章该兑现、却还没有安排的伏笔：${due}；动笔前和作者定好怎么还。`}
       工具里的章和集可以直接写章号，比如「第37章」，不用先列目录。`,
   ];

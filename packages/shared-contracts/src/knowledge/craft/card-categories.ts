@@ -34,5 +34,10 @@ export function craftCategoryGlossLabel(category: string): string {
 /** The categories as a prompt shows them to the model that files a claim. */
 export function formatCraftCardCategories(): string {
   const heading = "【手艺卡大类词表（受控——只能在此 13 类内选择，禁自造类目；词表外主张走词目提案）】";
-  return `${heading}\n${vocabularyLines(CRAFT_CARD_CATEGORIES)}`;
+  // Remarks for those who keep the vocabulary say nothing to a model.
+  const plain = CRAFT_CARD_CATEGORIES.map(({ value, gloss }) => ({
+    value,
+    gloss: gloss.replace(/（[^（）]*(?:epics|doc )[^（）]*）$/, ""),
+  }));
+  return `${heading}\n${vocabularyLines(plain)}`;
 }

@@ -94,6 +94,8 @@ it("shows the model the scenes read last when all would fill its window", async 
   expect(around.nodes.map(({ id }: { id: string }) => id)).toEqual(["s199", "s200", "s201"]);
   expect(around.edges).toEqual(edges.slice(199, 201));
   expect(around.lines).toHaveLength(1);
+  await apply("episode_outlines_update", { op: "add_episode", episode: { id: "e200", index: 199, title: "靠岸" } });
+  expect((await call("scene_graph_read", { episodeId: "e200" })).output).toMatch(/这一集的大纲：.+"title":"靠岸"/);
 });
 
 it("writes the scene graph only when it changes", async () => {

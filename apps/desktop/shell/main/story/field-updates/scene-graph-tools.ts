@@ -65,7 +65,12 @@ function createSceneGraphReader(needs: StoredFieldNeeds): ToolHandler {
         : reading.state === "absent"
           ? "项目尚未建立场景结构（scene_graph 为空）。"
           : writeGraph(episodeId ? aroundEpisode(reading.value, episodeId) : reading.value);
-    return { title: "scene_graph_read", output };
+    const episodes = reading.state === "corrupt" ? [] : reading.document.episode_outlines;
+    const outline = episodes?.find(({ id }) => id === episodeId);
+    return {
+      title: "scene_graph_read",
+      output: outline ? `${output}\n\n这一集的大纲：${JSON.stringify(outline)}` : output,
+    };
   });
 }
 
