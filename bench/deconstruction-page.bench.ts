@@ -33,11 +33,13 @@ const finding = {
   evidence: [{ paraRange: { start: 3, end: 5 }, quote: "灯油还够烧三夜。".repeat(10) }],
   craftHint: { category: "fubi" },
 };
-const products = passes
-  .slice(2)
-  .flatMap((pass) =>
-    numbers(CHAPTERS / 3).map(() => ({ pass, payload: { findings: [finding, finding], synthesis: "" } })),
-  );
+const products = passes.slice(2).flatMap((pass) =>
+  numbers(CHAPTERS / 3).map((chapter) => ({
+    pass,
+    unit: `ch:${chapter}`,
+    payload: { findings: [finding, finding], synthesis: "" },
+  })),
+);
 await measure("check and group 12,000 findings", () => findingsByDimension(products), {
   limitMs: 50,
   baseline: () => products.flatMap(({ payload }) => payload.findings).length,

@@ -16,12 +16,15 @@ export function EmptyState({ title, text, actions, className }: EmptyStateProps)
   return (
     <section className={classNames(styles.empty, className)}>
       <i className={styles.mark} />
-      <h2>{title}</h2>
+      <h2>{typeof title === "string" ? inPhrases(title) : title}</h2>
       {text && <p>{text}</p>}
       {actions && <div className={styles.actions}>{actions}</div>}
     </section>
   );
 }
+
+/** A line ends at the dash before it ends inside a word. */
+const inPhrases = (title: string) => title.split(/(?<=——|— )/).map((phrase) => <span key={phrase}>{phrase}</span>);
 
 /** A page that could not be shown: what happened, what is safe, and a button that tries again. */
 export function FailedState({ title, text, actions, className }: EmptyStateProps) {

@@ -1,4 +1,4 @@
-import type { DeconProductRow } from "@tessary/shared-contracts";
+import { compareFileNames, type DeconProductRow } from "@tessary/shared-contracts";
 import { type DeconFindingsLike, isDeconFindingsLike } from "../payload-shapes";
 
 export type FindingLike = DeconFindingsLike["findings"][number];
@@ -8,10 +8,12 @@ export interface DimensionFindings {
   findings: FindingLike[];
 }
 
-/** Those of chapters and arcs together, in the order of the rows. The style has a card of its own. */
-export function findingsByDimension(rows: readonly Pick<DeconProductRow, "pass" | "payload">[]): DimensionFindings[] {
+/** Those of arcs, then those of chapters, in the order of the book. The style has a card of its own. */
+export function findingsByDimension(
+  rows: readonly Pick<DeconProductRow, "pass" | "unit" | "payload">[],
+): DimensionFindings[] {
   const dimensions = new Map<string, FindingLike[]>();
-  for (const { pass, payload } of rows) {
+  for (const { pass, payload } of rows.toSorted((one, other) => compareFileNames(one.unit, other.unit))) {
     if (!pass.startsWith("p4:") || pass === "p4:style" || !isDeconFindingsLike(payload)) continue;
     const dimension = pass.slice("p4:".length);
     const found = dimensions.get(dimension);

@@ -1,4 +1,4 @@
-import type { DeconJobDetail, DeconReportMeta } from "@tessary/shared-contracts";
+import { compareFileNames, type DeconJobDetail, type DeconReportMeta } from "@tessary/shared-contracts";
 import { type MouseEvent, type Ref, useEffect, useMemo, useRef } from "react";
 import { Tabs } from "../../kit/tabs";
 import type { Lookup } from "../../locales/translate";
@@ -92,13 +92,15 @@ function useTabPresses(tab: OutputTabId) {
   };
 }
 
-/** The reports of the tab; null until the list of this job has come. */
+/** The reports of the tab in the order of the book; null until the list of this job has come. */
 function useReportsOf(jobId: string, tab: OutputTabId): readonly DeconReportMeta[] | null {
   const all = useAppStore((state) => state.deconReportMetas);
   const isOfJob = useAppStore((state) => state.deconReportMetasLoadedFor === jobId);
   return useMemo(() => {
     if (!isOfJob) return null;
-    return all.filter(({ kind }) => kind === TAB_KINDS[tab]);
+    return all
+      .filter(({ kind }) => kind === TAB_KINDS[tab])
+      .sort((one, other) => compareFileNames(one.unit, other.unit));
   }, [all, isOfJob, tab]);
 }
 
