@@ -180,6 +180,8 @@ it("keeps what the author planned last when another program puts an older plan i
   const older = readFileSync(file);
   documents.saveProject(project, nextVersion({ ...document, meta: { ...document.meta, theme: "灯不是她点的" } }));
   const planned = readFileSync(file, "utf8");
+  startAgain();
+  documents.loadProject(project);
   // The second one replaces what has not been written here.
   for (const brought of [older, older.toString().replace("一把断剑", "一盏灯")]) {
     writeFileSync(file, brought);

@@ -54,15 +54,17 @@ export type DocumentStore = ReturnType<typeof createDocumentStore>;
 export function createDocumentStore(needs: DocumentStoreNeeds) {
   const { quarantine, arrivingFiles, fileMoves, toolEvents, planForNextStart, textThreads, log } = needs;
   const recent = createRecentDocuments();
+  /** By file, how another program left it since this start. */
+  const broughtByOthers = new Map<string, string>();
 
   const remember = (file: string, stats: Stats, { document, unknownParts }: SoundReading): ProjectDocument => {
     arrivingFiles.noteWhole(file, stats);
     return recent.put(file, stats, document, unknownParts);
   };
 
-  /** What the author planned here last need not be in what another program brings, such as one that synchronises folders. */
+  /** What the author planned here, now or at an earlier start, need not be in what a program for synchronising brings. */
   const isOnlyCopy = (file: string, former: LastKnown, { document }: SoundReading): boolean =>
-    ownWrites.get(file) === former.state && !saysTheSame(former.document, document);
+    broughtByOthers.get(file) !== former.state && !saysTheSame(former.document, document);
 
   /** The document as another program, or another start of this one, has left it. */
   const takeOver = (file: string, stats: Stats, reading: SoundReading): ProjectDocument => {
@@ -70,6 +72,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     if (former && (isShortened(former.size, stats.size) || isOnlyCopy(file, former, reading))) {
       keepFormerText(dirname(file), file, () => writeDocument(former.document));
     }
+    if (former) broughtByOthers.set(file, fileState(stats));
     return remember(file, stats, reading);
   };
 
