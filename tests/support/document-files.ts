@@ -28,7 +28,10 @@ export function pdfFile(pages: readonly string[]): Buffer {
   return Buffer.from(file + table + end, "latin1");
 }
 
-/** The least that a Word file is made of. `notes` are footnotes, referred to as 1, 2, …. */
+/**
+ * The least that a Word file is made of. Headings have the style "Heading1", or the author's own "Chapter". `notes` are
+ * footnotes, referred to as 1, 2, ….
+ */
 export function wordFile(
   paragraphs: readonly [style: string, text: string][],
   notes: readonly string[] = [],
@@ -51,7 +54,7 @@ export function wordFile(
       `<Relationships xmlns="${packages}/relationships"><Relationship Id="r1" Type="${office}/styles" Target="styles.xml"/></Relationships>`,
     ),
     "word/styles.xml": strToU8(
-      `<w:styles xmlns:w="${main}"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style></w:styles>`,
+      `<w:styles xmlns:w="${main}"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style><w:style w:type="paragraph" w:styleId="Chapter"><w:name w:val="章名"/><w:basedOn w:val="Heading1"/></w:style></w:styles>`,
     ),
     "word/footnotes.xml": strToU8(
       `<w:footnotes xmlns:w="${main}">${notes.map((note, at) => `<w:footnote w:id="${at + 1}"><w:p><w:r><w:t>${note}</w:t></w:r></w:p></w:footnote>`).join("")}</w:footnotes>`,

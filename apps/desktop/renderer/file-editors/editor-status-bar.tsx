@@ -1,6 +1,7 @@
 import { memo, useMemo, useState } from "react";
 import { Progress } from "../kit/progress";
 import { useI18n } from "../locales/use-i18n";
+import { formatCount } from "../shell/format-count";
 import { stripFrontmatter } from "../store/chapter-files/front-matter";
 import { useAppStore } from "../store/use-app-store";
 import { countMarkup } from "./count-text";
@@ -32,15 +33,15 @@ function Counts({ content }: { content: string }) {
     () => countMarkup(stripFrontmatter(content)),
     [content],
   );
-  const ofGoal = t("textCounts.ofGoal", { n: chars, goal });
+  const ofGoal = t("textCounts.ofGoal", { n: formatCount(chars), goal: formatCount(goal) });
   const reached = Math.min(100, Math.round((chars / goal) * 100));
   return (
     <>
       {showsDetails && (
         <span className={styles.details}>
-          <span>{t("textCounts.withSpaces", { n: totalChars })}</span>
-          <span>{t("textCounts.lines", { n: lines })}</span>
-          <span>{t("textCounts.paragraphs", { n: paragraphs })}</span>
+          <span>{t("textCounts.withSpaces", { n: formatCount(totalChars) })}</span>
+          <span>{t("textCounts.lines", { n: formatCount(lines) })}</span>
+          <span>{t("textCounts.paragraphs", { n: formatCount(paragraphs) })}</span>
           <span>{t("textCounts.readingTime", { n: Math.max(1, Math.ceil(words / WORDS_PER_MINUTE)) })}</span>
         </span>
       )}
@@ -52,7 +53,7 @@ function Counts({ content }: { content: string }) {
             <span>{reached}%</span>
           </>
         ) : (
-          t("textCounts.characters", { n: chars })
+          t("textCounts.characters", { n: formatCount(chars) })
         )}
       </button>
     </>

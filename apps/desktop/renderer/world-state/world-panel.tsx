@@ -6,6 +6,7 @@ import { SidePanel } from "../kit/side-panel";
 import { TextInput } from "../kit/text-input";
 import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
+import { formatCount } from "../shell/format-count";
 import { useAppStore } from "../store/use-app-store";
 import { openWriting } from "../writing/open-chapter";
 import { useFreshMoment } from "./fresh-moment";
@@ -89,9 +90,9 @@ function PanelHead({ search, onSearch, t }: PanelHeadProps) {
   const overview = useAppStore((state) => state.worldOverview);
   const isLoading = useAppStore((state) => state.worldOverviewLoading);
   const totals = t("worldState.totalCounts", {
-    subjects: overview?.subjects.length ?? 0,
-    patches: overview?.patchTotal ?? 0,
-    anchors: overview?.anchors.length ?? 0,
+    subjects: formatCount(overview?.subjects.length ?? 0),
+    patches: formatCount(overview?.patchTotal ?? 0),
+    anchors: formatCount(overview?.anchors.length ?? 0),
   });
   return (
     <div className={styles.head}>

@@ -5,6 +5,7 @@ import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
 import { nameCandidatesJob } from "./library/deconstruction/first-passes/name-candidates";
 import { deconstructionTextJobs } from "./library/deconstruction/pass-frame/book-text-job";
 import { bookStatisticsJob } from "./library/deconstruction/statistics/book-statistics";
+import { docxToHtmlJob, docxToMarkdownJob } from "./library/document-reading/docx-jobs";
 import { documentJobs } from "./library/document-reading/extract-jobs";
 import { materialTextJobs } from "./library/materials/ingestion/material-text-jobs";
 import { materialPassagesJob } from "./library/materials/passage-text-job";
@@ -13,7 +14,6 @@ import { resultPageJob } from "./library/research/web-search/engines/result-page
 import { chapterPassagesJob } from "./story/story-index/chapter-passages-job";
 import { repositoryJobs } from "./workspace/git-versioning/repository-jobs";
 import { readDocumentJob } from "./workspace/project-document/read-document-job";
-import { docxToHtmlJob, docxToMarkdownJob } from "./workspace/project-files/docx-jobs";
 import { fileForPageJob } from "./workspace/project-files/file-for-page-job";
 import { searchFilesJob } from "./workspace/project-files/search-files-job";
 import { textFactsJob } from "./workspace/project-files/text-facts";

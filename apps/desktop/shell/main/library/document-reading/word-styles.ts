@@ -1,3 +1,4 @@
+import { boundedArchive } from "./bounded-archive";
 import { nodesOf, parse } from "./xhtml-text";
 
 interface ParagraphStyle {
@@ -10,6 +11,14 @@ interface ParagraphStyle {
 const DEEPEST_HEADING = 6;
 /** The name of the book has a place in the outline too. */
 const BOOK_TITLE = /^(?:sub)?title$/i;
+
+/** Of a Word file without compression: how the converter knows its headings. */
+export function headingStyleMap(docx: Uint8Array): string[] {
+  const styles = boundedArchive(docx, docx.length).readText("word/styles.xml") ?? "";
+  return headingStylesOf(styles).map(
+    ({ name, depth }) => `p[style-name='${name.replace(/[\\']/g, "\\$&")}'] => h${depth}:fresh`,
+  );
+}
 
 /** Authors have styles of their own for headings: they stand on another one, or have a place in the outline. */
 export function headingStylesOf(xml: string): { name: string; depth: number }[] {

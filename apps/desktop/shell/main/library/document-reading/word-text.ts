@@ -1,7 +1,6 @@
 import mammoth from "mammoth";
-import { isTextOfDocx, unpackedDocx } from "../../workspace/project-files/docx-jobs";
-import { boundedArchive } from "./bounded-archive";
-import { headingStylesOf } from "./word-styles";
+import { isTextOfDocx, unpackedDocx } from "./docx-jobs";
+import { headingStyleMap } from "./word-styles";
 import { epubHtmlToText } from "./xhtml-text";
 
 const withoutPictures = mammoth.images.imgElement(async () => ({ src: "" }));
@@ -9,11 +8,8 @@ const withoutPictures = mammoth.images.imgElement(async () => ({ src: "" }));
 /** Headings come as Markdown, and footnotes behind the text. */
 export async function extractDocxText(bytes: Uint8Array): Promise<string> {
   const buffer = unpackedDocx(bytes, isTextOfDocx);
-  const styles = boundedArchive(buffer, buffer.length).readText("word/styles.xml") ?? "";
-  const styleMap = headingStylesOf(styles).map(
-    ({ name, depth }) => `p[style-name='${name.replace(/[\\']/g, "\\$&")}'] => h${depth}:fresh`,
-  );
-  const { value: html } = await mammoth.convertToHtml({ buffer }, { convertImage: withoutPictures, styleMap });
+  const options = { convertImage: withoutPictures, styleMap: headingStyleMap(buffer) };
+  const { value: html } = await mammoth.convertToHtml({ buffer }, options);
   return epubHtmlToText(withPlainNotes(withPlainContents(html)));
 }
 

@@ -69,6 +69,18 @@ it("converts a Word file in its place", async () => {
   expect(await ask("project:docx-to-markdown", join(folder, "a.txt"), folder)).toBeNull();
 });
 
+it("knows the headings that stand in a style of the author's own", async () => {
+  writeFileSync(
+    docx,
+    wordFile([
+      ["Chapter", "第二章"],
+      ["", "雪。"],
+    ]),
+  );
+  const file = await ask("project:docx-to-markdown", docx, folder);
+  expect(readFileSync(file ?? "", "utf8")).toBe("# 第二章\n\n雪。");
+});
+
 it("keeps as text what the author has typed like HTML", async () => {
   const typed = "&lt;b&gt;灯&lt;/b&gt;写作 &amp;lt;b&amp;gt;，&lt;林晚&gt; 3 &lt; 5 &amp; 7";
   writeFileSync(docx, wordFile([["", typed]]));

@@ -60,8 +60,9 @@ function markScenes(html: string): string {
 }
 
 async function convertDocxToHtml(path: string, options?: { ignoreEmptyParagraphs: boolean }): Promise<string> {
-  const { default: mammoth } = await import("mammoth");
-  return (await mammoth.convertToHtml({ buffer: unpackedDocx(readRegularFileSync(path)) }, options)).value;
+  const [{ default: mammoth }, { headingStyleMap }] = await Promise.all([import("mammoth"), import("./word-styles")]);
+  const buffer = unpackedDocx(readRegularFileSync(path));
+  return (await mammoth.convertToHtml({ buffer }, { ...options, styleMap: headingStyleMap(buffer) })).value;
 }
 
 const MEGABYTE = 1024 * 1024;
