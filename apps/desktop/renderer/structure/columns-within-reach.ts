@@ -6,6 +6,8 @@ import { type GridWindow, NO_TRACK, type TrackRange, tracksBetween } from "./tra
 
 /** What tells where the author is about to do something. */
 const REACHING = ["pointermove", "pointerdown", "focusin"];
+/** After so long without a scroll, in milliseconds, the page has come to rest. */
+const SCROLL_REST = 150;
 
 /**
  * The columns whose cards and headers are elements. From afar, where the lanes are pictures, these are the few at the
@@ -19,10 +21,11 @@ export function useColumnsToDraw(
   const [withinReach, setWithinReach] = useState(NO_TRACK);
   useLayoutEffect(() => {
     const grid = getGrid();
-    const page = grid?.closest(".structure-page");
-    if (!isUnreadable || !grid || !page) return;
+    const canvas = grid?.closest(".structure-canvas");
+    const page = canvas?.parentElement;
+    if (!isUnreadable || !grid || !canvas || !page) return;
     /** In pixels of the window. */
-    let place = page.getBoundingClientRect().left;
+    let place = 0;
     const update = () => {
       const { left, width } = grid.getBoundingClientRect();
       const x = ((place - left) * grid.offsetWidth) / width - TIMELINE_GEOMETRY.laneLabelWidth;
@@ -40,12 +43,18 @@ export function useColumnsToDraw(
         update();
       }
     };
-    startTransition(update);
-    for (const type of REACHING) page.addEventListener(type, follow, { passive: true });
-    page.addEventListener("scrollend", update);
+    let rest = 0;
+    const followScroll = () => {
+      clearTimeout(rest);
+      rest = window.setTimeout(() => startTransition(update), SCROLL_REST);
+    };
+    followScroll();
+    for (const type of REACHING) canvas.addEventListener(type, follow, { passive: true });
+    page.addEventListener("scroll", followScroll, { passive: true });
     return () => {
-      for (const type of REACHING) page.removeEventListener(type, follow);
-      page.removeEventListener("scrollend", update);
+      clearTimeout(rest);
+      for (const type of REACHING) canvas.removeEventListener(type, follow);
+      page.removeEventListener("scroll", followScroll);
     };
   }, [getGrid, colOffsets, isUnreadable]);
   return isUnreadable ? withinReach : columns;

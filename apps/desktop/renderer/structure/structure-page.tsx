@@ -14,7 +14,7 @@ import { PageMinimap } from "./minimap";
 import { SceneEditPopover } from "./scene-popover/popover";
 import { usePageLayout, useSceneGraph } from "./stored-structure";
 import styles from "./structure-page.module.css";
-import { isTooLargeToDraw } from "./tracks-in-view";
+import { isTooLargeToDraw, isUnreadableAt } from "./tracks-in-view";
 import { ChapterWorkbench } from "./workbench/workbench";
 import { answerWheel, ZoomBar } from "./zoom-bar";
 
@@ -32,7 +32,8 @@ function Structure() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const layout = usePageLayout();
   // In a long work it lies far below what the page shows first.
-  const showsWorkbench = useDeferredValue(true, !isTooLargeToDraw(layout));
+  const isLarge = isTooLargeToDraw(layout);
+  const showsWorkbench = useDeferredValue(true, !isLarge);
   const [page, setPage] = useState<HTMLDivElement | null>(null);
   useLineHover(page);
   useWheel(page);
@@ -43,7 +44,7 @@ function Structure() {
       <ZoomBar page={page} />
       <PageMinimap page={page} />
       <StructureLegend />
-      <ZoomedCanvas columns={columns}>
+      <ZoomedCanvas columns={columns} isLarge={isLarge}>
         <section className={classNames("structure-skeleton", styles.skeleton)} data-skeleton="causal">
           <h2 className={styles.title}>{t("structure.skeleton.causal")}</h2>
           <NarrativeTimelinePanel />
@@ -74,10 +75,20 @@ function ZoomedPage({ ref, children }: { ref: Ref<HTMLDivElement>; children: Rea
   );
 }
 
-function ZoomedCanvas({ columns, children }: { columns: string; children: ReactNode }) {
+interface ZoomedCanvasProps {
+  columns: string;
+  isLarge: boolean;
+  children: ReactNode;
+}
+
+function ZoomedCanvas({ columns, isLarge, children }: ZoomedCanvasProps) {
   const zoom = useAppStore((state) => state.canvasZoom);
   return (
-    <div className={classNames("structure-canvas", styles.canvas)} style={{ gridTemplateColumns: columns, zoom }}>
+    <div
+      className={classNames("structure-canvas", styles.canvas)}
+      style={{ gridTemplateColumns: columns, zoom }}
+      data-unreadable={isLarge && isUnreadableAt(zoom)}
+    >
       {children}
     </div>
   );

@@ -1,6 +1,7 @@
-import { useLayoutEffect, useState } from "react";
+import { startTransition, useLayoutEffect, useState } from "react";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
 import type { WorkbenchLayout } from "../store/scene-graph/workbench-layout";
+import { useAppStore } from "../store/use-app-store";
 import { colIndexAtX, type GridOffsets, TIMELINE_GEOMETRY } from "./grid-geometry";
 
 // A long serial has thousands of scenes, and a page with all their cards would stutter at every step. A short work is drawn
@@ -34,6 +35,8 @@ export const drawsEmptyCells = ({ from, to }: TrackRange): boolean =>
 
 /** The range moves in steps, so that scrolling rarely draws anything. */
 const STEP = 4;
+/** Where lanes are pictures. Each step draws them anew, which costs as much as a few hundred cards in them. */
+const STEP_OF_PICTURES = 32;
 /** Drawn beyond each edge of the view, at least. */
 const SPARE = 2;
 
@@ -51,6 +54,7 @@ const NOTHING: GridWindow = { columns: NO_TRACK, lanes: NO_TRACK };
 
 /** The titles of cards are three pixels high. */
 const UNREADABLE_SCALE = 0.25;
+export const isUnreadableAt = (zoom: number): boolean => zoom <= UNREADABLE_SCALE;
 
 /**
  * What the page showed of its first grid when it was opened last. Most likely it shows the same again: then its cards are
@@ -83,15 +87,16 @@ export function useGridWindow(
       }
       const left = (view.left - drawn.left) / scale - TIMELINE_GEOMETRY.laneLabelWidth;
       const top = (view.top - drawn.top) / scale - headerHeight;
+      const isUnreadable = isUnreadableAt(useAppStore.getState().canvasZoom);
       const next = {
-        columns: tracksBetween(colOffsets, left, left + view.width / scale),
+        columns: tracksBetween(colOffsets, left, left + view.width / scale, isUnreadable ? STEP_OF_PICTURES : STEP),
         lanes: tracksBetween(rowOffsets, top, top + view.height / scale),
-        isUnreadable: scale <= UNREADABLE_SCALE,
+        isUnreadable,
       };
       if (isFirstGrid && page.scrollLeft === 0 && page.scrollTop === 0) shownAtFirst = next;
       setWindow((known) => keepUnchanged(known, next) as GridWindow);
     };
-    update();
+    startTransition(update);
     page.addEventListener("scroll", update, { passive: true });
     const observer = new ResizeObserver(update);
     observer.observe(page);
@@ -103,7 +108,7 @@ export function useGridWindow(
   return isWindowed ? window : EVERYTHING;
 }
 
-export const tracksBetween = (offsets: readonly number[], start: number, end: number): TrackRange => ({
-  from: Math.max(0, Math.floor((colIndexAtX(offsets, start) - SPARE) / STEP) * STEP),
-  to: Math.ceil((colIndexAtX(offsets, end) + 1 + SPARE) / STEP) * STEP,
+export const tracksBetween = (offsets: readonly number[], start: number, end: number, step = STEP): TrackRange => ({
+  from: Math.max(0, Math.floor((colIndexAtX(offsets, start) - SPARE) / step) * step),
+  to: Math.ceil((colIndexAtX(offsets, end) + 1 + SPARE) / step) * step,
 });

@@ -1,17 +1,24 @@
 import { deriveEmotionTint, readEmotionPoint } from "../emotion-tint";
 import { TIMELINE_GEOMETRY } from "../grid-geometry";
 import { addToPicture, type PicturePaths } from "../lane-picture";
+import { isInRange, type TrackRange } from "../tracks-in-view";
 import { cardHeight } from "./lane-height";
 import { type Lane, marksOf, type SceneMarks } from "./lanes";
 
 /** So that the moods of neighbours stay apart in the least zoom. */
 const MOOD_INSET = 12;
 
-/** The cards of a lane as blocks, with the bars of their line, their mood and their pace. */
-export function cardPaths(lane: Lane, colOffsets: readonly number[], marks: SceneMarks): PicturePaths {
+/** The cards that a lane has in these columns as blocks, with the bars of their line, their mood and their pace. */
+export function cardPaths(
+  lane: Lane,
+  columns: TrackRange,
+  colOffsets: readonly number[],
+  marks: SceneMarks,
+): PicturePaths {
   const paths = new Map<string, string>();
   const gap = TIMELINE_GEOMETRY.cellStackPadding;
   for (const [chapter, cards] of lane.cells) {
+    if (!isInRange(columns, chapter)) continue;
     const left = (colOffsets[chapter] ?? 0) + gap;
     const width = (colOffsets[chapter + 1] ?? 0) - gap - left;
     let top: number = gap;

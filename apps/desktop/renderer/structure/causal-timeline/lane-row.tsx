@@ -30,8 +30,9 @@ interface LaneRowProps {
   isInView: boolean;
   /** The cells to draw. The selected scene is always there, so that others can find it. */
   columnsToDraw: TrackRange;
-  /** Where each column begins, if all cards are also to be drawn as one picture. */
-  pictureOffsets: readonly number[] | undefined;
+  /** The columns whose cards are also to be drawn as one picture. */
+  columnsInPicture: TrackRange | undefined;
+  colOffsets: readonly number[];
   /** Reserved for cards that are not drawn. */
   height: number | undefined;
   overlays: StructureOverlayToggles;
@@ -49,12 +50,24 @@ const NEUTRAL_VISIBILITY: LineVisibility = { status: "open" };
 
 /** One story line: its label, a cell for each chapter, and the scenes that wait for one. */
 export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
-  const { lane, position, line, placeOf, isInView, pictureOffsets, overlays, marks, focus, openSceneMenu } = props;
+  const {
+    lane,
+    position,
+    line,
+    placeOf,
+    isInView,
+    columnsInPicture,
+    colOffsets,
+    overlays,
+    marks,
+    focus,
+    openSceneMenu,
+  } = props;
   const gridRow = position + 2;
   const isOther = focus === "other";
   const picture = useMemo(
-    () => pictureOffsets && cardPaths(lane, pictureOffsets, marks),
-    [lane, pictureOffsets, marks],
+    () => columnsInPicture && cardPaths(lane, columnsInPicture, colOffsets, marks),
+    [lane, columnsInPicture, colOffsets, marks],
   );
   const drawCard = (cell: CausalCard) => (
     <SceneCard
@@ -94,6 +107,7 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
             data-chapter={chapter}
             data-grid-col={chapter}
             data-out-of-focus={isOther}
+            data-over-picture={columnsInPicture !== undefined}
             data-tall={cards && cards.length > MOST_CARDS_UNCUT}
           >
             {cards?.map(drawCard)}
@@ -125,9 +139,9 @@ function isDrawnAlike(before: LaneRowProps, after: LaneRowProps): boolean {
 }
 
 function chaptersToDraw(props: LaneRowProps): number[] {
-  const { chapterTrackCount, columnsToDraw, pictureOffsets, marks } = props;
+  const { chapterTrackCount, columnsToDraw, columnsInPicture, marks } = props;
   const { cells } = props.lane;
-  const drawsEmpty = !pictureOffsets && drawsEmptyCells(columnsToDraw);
+  const drawsEmpty = !columnsInPicture && drawsEmptyCells(columnsToDraw);
   const { from, to } = columnsToDraw;
   const chapters: number[] = [];
   for (let chapter = from; chapter < Math.min(to, chapterTrackCount); chapter++) {

@@ -33,7 +33,7 @@ export function TimelineEdges({ getGrid, layout, lanes, measures, issues }: Time
   const [bands, setBands] = useState(NOT_MEASURED);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other cards are drawn, or stand elsewhere, when one of these changes; zooming moves none of them on the canvas
   useLayoutEffect(() => {
-    const collected = collectStackBands(getGrid());
+    const collected = measures.inView.isUnreadable ? NOT_MEASURED : collectStackBands(getGrid());
     setBands((known) => (stackBandsEqual(known, collected) ? known : collected));
   }, [getGrid, lanes, measures]);
   const resolved = useMemo(

@@ -126,7 +126,8 @@ function CausalGrid() {
             placeOf={placesOfChapters(layout)}
             isInView={isInRange(inView.lanes, position)}
             columnsToDraw={isInRange(inView.lanes, position) ? columnsOf(lane) : NO_TRACK}
-            pictureOffsets={inView.isUnreadable ? measures.colOffsets : undefined}
+            columnsInPicture={inView.isUnreadable ? inView.columns : undefined}
+            colOffsets={measures.colOffsets}
             height={heights?.[position]}
             overlays={overlays}
             marks={marks}

@@ -1,4 +1,5 @@
 import { addToPicture, type PicturePaths } from "../lane-picture";
+import type { TrackRange } from "../tracks-in-view";
 import { type ChipLane, chapterChips } from "./chip-lanes";
 import type { PackedLane } from "./pack-lane";
 
@@ -6,10 +7,16 @@ import type { PackedLane } from "./pack-lane";
 const EDGE = 2;
 const ORDINAL = 18;
 
-/** The chips of a lane as blocks. Those that are read out of order stand out. */
-export function chipPaths(lane: ChipLane, colOffsets: readonly number[], packed: PackedLane): PicturePaths {
+/** The chips that a lane has in these columns as blocks. Those that are read out of order stand out. */
+export function chipPaths(
+  lane: ChipLane,
+  columns: TrackRange,
+  colOffsets: readonly number[],
+  packed: PackedLane,
+): PicturePaths {
   const paths = new Map<string, string>();
   for (const { nodeId, colStart, colEnd, reordered } of chapterChips(lane)) {
+    if (colEnd < columns.from || colStart >= columns.to) continue;
     const box = packed.byNode.get(nodeId);
     const [left = 0, right = 0] = [colOffsets[colStart], colOffsets[colEnd + 1]];
     if (!box) continue;

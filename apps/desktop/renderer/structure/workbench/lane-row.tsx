@@ -29,8 +29,8 @@ interface LaneRowProps {
   isInView: boolean;
   /** The cells to draw. The selected scene is always there, so that others can find it. */
   columnsToDraw: TrackRange;
-  /** Whether all chips are also to be drawn as one picture. */
-  isPicture: boolean;
+  /** The columns whose chips are also to be drawn as one picture. */
+  columnsInPicture: TrackRange | undefined;
   heights: LaneHeights | undefined;
   issues: ReadonlyMap<string, readonly SceneGraphIssue[]>;
   weaving: WeavingEdit;
@@ -38,7 +38,8 @@ interface LaneRowProps {
 
 /** One story line: its label, a slot for each chapter, and the scenes that wait for one. */
 export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
-  const { lane, position, placeOf, columns, isInView, columnsToDraw, isPicture, heights, issues, weaving } = props;
+  const { lane, position, placeOf, columns, isInView, columnsToDraw, columnsInPicture, heights, issues, weaving } =
+    props;
   const { lineId, name, cells, pending, columnByNode } = lane;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   /** When it stands on this line. */
@@ -57,8 +58,8 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
   const isWindowed = columnsToDraw !== EVERY_TRACK;
   const reserved = useMemo(() => (isWindowed ? reservedLaneHeight(lane) : 0), [lane, isWindowed]);
   const picture = useMemo(
-    () => (isPicture ? chipPaths(lane, columns.offsets, packed) : undefined),
-    [isPicture, lane, columns, packed],
+    () => columnsInPicture && chipPaths(lane, columnsInPicture, columns.offsets, packed),
+    [columnsInPicture, lane, columns, packed],
   );
   const covered = useMemo(() => coveredChapters(lane), [lane]);
 
@@ -84,6 +85,8 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
           style={{ gridRow, ...placeOf(chapter) }}
           data-slot-line={lineId}
           data-chapter={chapter}
+          data-over-picture={columnsInPicture !== undefined}
+          data-note={!covered.has(chapter) && columns.isBuilt(chapter) ? t("structure.workbench.emptyNote") : undefined}
         >
           {cells.get(chapter)?.map((chip) => (
             <ChapterSceneChip
@@ -96,7 +99,6 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
               height={heights?.has(chip.nodeId) ? packed.byNode.get(chip.nodeId)?.height : undefined}
             />
           ))}
-          {!covered.has(chapter) && columns.isBuilt(chapter) && <span>{t("structure.workbench.emptyNote")}</span>}
         </div>
       ))}
       {(isInView || isSelectedWaiting) && (
@@ -133,10 +135,10 @@ function coveredChapters(lane: ChipLane): ReadonlySet<number> {
 }
 
 function chaptersToDraw(
-  { lane: { cells, columnByNode }, chapterTrackCount, columnsToDraw: inView, isPicture }: LaneRowProps,
+  { lane: { cells, columnByNode }, chapterTrackCount, columnsToDraw: inView, columnsInPicture }: LaneRowProps,
   selectedNodeId: string | null,
 ): number[] {
-  const drawsEmpty = !isPicture && drawsEmptyCells(inView);
+  const drawsEmpty = !columnsInPicture && drawsEmptyCells(inView);
   const chapters: number[] = [];
   for (let chapter = inView.from; chapter < Math.min(inView.to, chapterTrackCount); chapter++) {
     if (cells.has(chapter) || drawsEmpty) chapters.push(chapter);

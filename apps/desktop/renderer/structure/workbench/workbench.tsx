@@ -103,7 +103,7 @@ export function ChapterWorkbench() {
               columns={columns}
               isInView={isInRange(inView.lanes, position)}
               columnsToDraw={isInRange(inView.lanes, position) ? columnsOf(lane) : NO_TRACK}
-              isPicture={inView.isUnreadable === true}
+              columnsInPicture={inView.isUnreadable ? inView.columns : undefined}
               heights={heights.get(lane.lineId)}
               issues={issues}
               weaving={weaving}
