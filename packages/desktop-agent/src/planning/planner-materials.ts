@@ -2,45 +2,100 @@ import {
   cutText,
   formatNarrativeEnumGuide,
   formatPatternGuide,
+  readGrowthCurves,
   recordOf,
   recordsIn,
   structurePatternSchema,
+  textsIn,
 } from "@tessary/shared-contracts";
 import type { StoredProject } from "../files/project-document-reader";
 import { STORY_PLANNER_CRAFT_GUIDE } from "./craft-guide";
+import { ENTRIES_MAX_CHARS, nearestEntries } from "./nearest-entries";
 
 const FIELD_MAX_CHARS = 20_000;
+const SHORTENED = "\n…（已截断，只留下离这次要规划的地方最近的）";
 
 // What the planners are told of the project, by the names in their prompt files.
 
 export function describeForStoryPlanner(project: StoredProject): Record<string, string> {
   return {
-    ...serializeDocFields(project, ["world_setting", "asset_cards", "relationship_graph", "scene_graph"]),
-    outline: serializeDocField(project.outline_v2),
+    ...describeStory(project, Number.POSITIVE_INFINITY),
+    world_setting: tell(project.world_setting),
     patternGuide: derivePatternGuide(project),
     narrativeEnumGuide: formatNarrativeEnumGuide(),
     craftGuide: STORY_PLANNER_CRAFT_GUIDE,
   };
 }
 
+/** New episodes follow the last one. The scenes may be planned far beyond it. */
 export function describeForEpisodePlanner(project: StoredProject): Record<string, string> {
+  const episodes = episodesInOrder(project);
+  const highestIndex = episodes.at(-1)?.index;
   return {
-    ...serializeDocFields(project, [
-      ...["scene_graph", "growth_curve", "pacing_curve", "emotion_curve"],
-      ...["asset_cards", "relationship_graph"],
-    ]),
-    outline: serializeDocField(project.outline_v2),
-    existingEpisodes: describeEpisodes(project.episode_outlines),
+    ...describeStory(project, highestIndex ?? -1),
+    existingEpisodes:
+      highestIndex === undefined ? "" : JSON.stringify({ highestIndex, episodes: nearestEntries(episodes) }),
   };
 }
 
-function serializeDocFields(project: StoredProject, fields: readonly string[]): Record<string, string> {
-  return Object.fromEntries(fields.map((field) => [field, serializeDocField(project[field])]));
+/** Of a field that is too long, what lies around the end of the given chapter. */
+function describeStory(project: StoredProject, planned: number) {
+  const { outline_v2, scene_graph, asset_cards, relationship_graph, ...curves } = project;
+  const scenes = recordsIn(recordOf(scene_graph)?.nodes).sort((one, other) => chapterOf(one) - chapterOf(other));
+  const chapters = new Map<unknown, number>(scenes.map((scene) => [scene.id, chapterOf(scene)]));
+  for (const { id, index, phase_ref } of episodesInOrder(project)) chapters.set(id, index).set(phase_ref, index);
+  const isAhead = (...ids: unknown[]) =>
+    Math.min(...ids.map((id) => chapters.get(id) ?? Number.POSITIVE_INFINITY)) > planned;
+
+  // The other half is for the edges and the lines.
+  const nearScenes = nearestEntries(scenes, ({ id }) => isAhead(id), ENTRIES_MAX_CHARS / 2);
+  const told = new Set<unknown>(
+    nearScenes.flatMap(({ id, lineTags, assetRefs }) => [id, ...textsIn(lineTags), ...textsIn(assetRefs)]),
+  );
+  const cards = recordsIn(asset_cards).sort((one, other) => Number(told.has(one.id)) - Number(told.has(other.id)));
+  const nearCards = nearestEntries(cards);
+  const cardIds = new Set(nearCards.map(({ id }) => id));
+  const curve = (stored: unknown) =>
+    tell(stored, () => ({
+      ...recordOf(stored),
+      points: nearestEntries(recordsIn(recordOf(stored)?.points), ({ refId }) => isAhead(refId)),
+    }));
+
+  return {
+    outline: tell(outline_v2, () => ({
+      ...recordOf(outline_v2),
+      phases: nearestEntries(recordsIn(recordOf(outline_v2)?.phases), ({ id }) => isAhead(id)),
+    })),
+    scene_graph: tell(scene_graph, () => ({
+      lines: recordsIn(recordOf(scene_graph)?.lines).filter((line) => line.is_main_thread || told.has(line.id)),
+      nodes: nearScenes,
+      edges: recordsIn(recordOf(scene_graph)?.edges).filter(({ from, to }) => told.has(from) && told.has(to)),
+    })),
+    asset_cards: tell(asset_cards, () => nearCards),
+    relationship_graph: tell(relationship_graph, () => {
+      const nodes = recordsIn(recordOf(relationship_graph)?.nodes).filter((node) => cardIds.has(node.assetCardId));
+      const nodeIds = new Set(nodes.map(({ id }) => id));
+      const edges = recordsIn(recordOf(relationship_graph)?.edges);
+      return { nodes, edges: edges.filter(({ from, to }) => nodeIds.has(from) && nodeIds.has(to)) };
+    }),
+    growth_curve: tell(curves.growth_curve, () => {
+      const arcs = readGrowthCurves(curves.growth_curve) ?? [];
+      const room = ENTRIES_MAX_CHARS / (2 * arcs.length);
+      const near = (points: unknown) =>
+        nearestEntries(recordsIn(points), (point) => isAhead(...textsIn(point.linked_episode_ids)), room);
+      return arcs.map((arc) => ({ ...arc, turning_points: near(arc.turning_points) }));
+    }),
+    pacing_curve: curve(curves.pacing_curve),
+    emotion_curve: curve(curves.emotion_curve),
+  };
 }
 
-function serializeDocField(value: unknown): string {
-  const text = value === null ? "" : (JSON.stringify(value) ?? "");
-  return cutText(text, FIELD_MAX_CHARS, `\n…（已截断，仅保留前 ${FIELD_MAX_CHARS} 字符）`);
+const chapterOf = ({ presentationOrder }: Record<string, unknown>) => Number(recordOf(presentationOrder)?.chapter) || 0;
+
+function tell(stored: unknown, shortened = () => stored): string {
+  const text = (stored !== null && JSON.stringify(stored)) || "";
+  if (text.length <= FIELD_MAX_CHARS) return text;
+  return cutText(JSON.stringify(shortened()), FIELD_MAX_CHARS) + SHORTENED;
 }
 
 function derivePatternGuide({ creative_brief }: StoredProject): string {
@@ -48,17 +103,9 @@ function derivePatternGuide({ creative_brief }: StoredProject): string {
   return (pattern.success && formatPatternGuide(pattern.data)) || "";
 }
 
-/** By their places in the story. Of many, only the last ones are named, which the new ones follow. */
-function describeEpisodes(outlines: unknown): string {
-  const episodes = recordsIn(outlines)
+/** By their places in the story. */
+function episodesInOrder({ episode_outlines }: StoredProject) {
+  return recordsIn(episode_outlines)
     .flatMap(({ id, index, title, phase_ref }) => (typeof index === "number" ? { id, index, title, phase_ref } : []))
     .sort((a, b) => a.index - b.index);
-  const last = episodes.at(-1);
-  if (!last) return "";
-  let chars = 0;
-  const omitted = episodes.findLastIndex((episode) => {
-    chars += JSON.stringify(episode).length + 1;
-    return chars > FIELD_MAX_CHARS;
-  });
-  return JSON.stringify({ highestIndex: last.index, episodes: episodes.slice(omitted + 1) });
 }

@@ -5,8 +5,11 @@ import {
   buildStyleInputMessage,
   creativeBriefSchema,
   episodeOutlinesSchema,
+  growthCurveSchema,
   outlineV2Schema,
+  pacingCurveSchema,
   patchField,
+  relationshipGraphSchema,
   sceneGraphSchema,
   validateSceneGraph,
 } from "@tessary/shared-contracts";
@@ -57,7 +60,6 @@ it("has the story planner propose what its prompt shows, on top of what the book
   story.plan({
     creative_brief: creativeBriefSchema.parse({ rawRequirement: "写江", structure_pattern: "lotus-converging" }),
     outline_v2: outlineV2Schema.parse({ phases: [{ id: "phase-0", title: "旧卷" }] }),
-    asset_cards: assetCardsSchema.parse([{ id: "长", type: "prop", name: "江".repeat(30_000) }]),
   });
   mkdirSync(join(story.projectDir, "settings"));
   writeFileSync(join(story.projectDir, "settings", "style.md"), "## 禁则\n不解释。");
@@ -71,7 +73,6 @@ it("has the story planner propose what its prompt shows, on top of what the book
   for (const told of ["\n只产第二卷\n", "总分总莲花", "旧卷", "不解释。", "六步法情节弧", "outcomeType"]) {
     expect(requestAt(0)).toContain(told);
   }
-  expect(requestAt(0)).toMatch(/江\n…（已截断，仅保留前 20000 字符）/);
   expect(warn).not.toHaveBeenCalled();
 
   const proposed = agents.generate.mock.calls[1]?.[0].messages.at(-1)?.toolResults?.[0];
@@ -98,6 +99,58 @@ it("has the episode planner go on behind the last episode, however many there ar
   const proposed = agents.generate.mock.calls[1]?.[0].messages.at(-1)?.toolResults?.[0];
   expect(proposed?.metadata).toMatchObject({ type: "field_patch", field: "episode_outlines" });
   expect(warn).not.toHaveBeenCalled();
+});
+
+it("tells the planners of a long book what lies around the place that they plan", async () => {
+  const each = <Entry>(entry: (at: number) => Entry) => Array.from({ length: 1000 }, (_, at) => entry(at));
+  const sceneGraph = {
+    lines: [{ id: "line-1", name: "渡口" }],
+    nodes: each((at) => ({
+      ...{ id: `scene-${at}`, lineTags: ["line-1"], assetRefs: [`card-${999 - at}`] },
+      ...{ storyTime: at, presentationOrder: { chapter: at, pos: 0 } },
+    })).reverse(),
+    edges: each((at) => ({ id: `edge-${at}`, from: `scene-${at}`, to: `scene-${at + 1}`, type: "CAUSAL" })),
+  };
+  const turningPoint = (at: number) => ({
+    turning_point: `第${at}次不信人`,
+    linked_episode_ids: at < 500 ? [`old-${at}`] : [],
+  });
+  story.plan({
+    outline_v2: outlineV2Schema.parse({ phases: each((at) => ({ id: `phase-${at}`, title: "江".repeat(20) })) }),
+    episode_outlines: episodes(500).map((outline) => ({ ...outline, phase_ref: `phase-${outline.index}` })),
+    scene_graph: sceneGraphSchema.parse(sceneGraph),
+    asset_cards: assetCardsSchema.parse(each((at) => ({ id: `card-${at}`, type: "prop", name: "灯" }))),
+    relationship_graph: relationshipGraphSchema.parse({
+      nodes: each((at) => ({ id: `node-${at}`, assetCardId: `card-${at}`, label: "灯", type: "prop" })),
+    }),
+    growth_curve: [
+      growthCurveSchema.parse({ character_id: "a", start_state: "信人", turning_points: each(turningPoint) }),
+    ],
+    pacing_curve: pacingCurveSchema.parse({
+      unit: "scene",
+      points: each((at) => ({ refId: `scene-${at}`, intensity: 5, note: "不松手" })),
+    }),
+  });
+  const told = async (planner: string) => {
+    agents.generate.mockClear().mockResolvedValueOnce(says("好"));
+    await dispatch(planner, { intent: "往后排" });
+    const tells = (name: string, at: number) => new RegExp(`${name}-?${at}\\b`).test(requestAt(0));
+    return [
+      '"id":"phase',
+      '"id":"scene',
+      '"to":"scene',
+      '"id":"card',
+      '"assetCardId":"card',
+      "第",
+      '"refId":"scene',
+    ].map((name) => [0, 495, 505, 999].filter((at) => tells(name, at)));
+  };
+  const next = [495, 505];
+  const onStageAndLast = [495, 505, 999];
+  expect(await told("dispatch_episode_planner")).toEqual([
+    ...[next, next, next, onStageAndLast, onStageAndLast, next, next],
+  ]);
+  expect(await told("dispatch_story_planner")).toEqual([[999], [999], [999], [0, 999], [0, 999], [], []]);
 });
 
 it("tells the leader how to plan without the planner", async () => {
