@@ -35,11 +35,14 @@ it("outlasts an overload, and waits for a model that is left alone", async () =>
   expect(waits).toEqual([45_000, 20_000, 40_000]);
 });
 
-it("asks no third time, and not after what will not pass", async () => {
+it("outlasts a minute without a network, but no longer, and asks no more after what will not pass", async () => {
   const overload = new ProtocolHttpError("overloaded", 503);
   generate.mockRejectedValue(overload);
-  await expect(ask()).rejects.toBe(overload);
-  expect(generate).toHaveBeenCalledTimes(2);
+  const lane = onBackgroundLane(generate, "s1");
+  await expect(ask({}, lane)).rejects.toBe(overload);
+  await expect(ask({}, lane)).rejects.toBe(overload);
+  expect(waits).toEqual([20_000, 60_000]);
+  expect(generate).toHaveBeenCalledTimes(4);
 
   generate.mockReset().mockRejectedValue(new ProtocolHttpError("no such model", 404));
   await expect(ask()).rejects.toThrow("no such model");

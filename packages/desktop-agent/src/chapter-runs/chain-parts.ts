@@ -18,16 +18,17 @@ export function requireChapterChain({ chapterChain }: RuntimeParts): ChapterChai
   return chapterChain;
 }
 
-/** An overload is mostly over by then. */
-const SECOND_TRY_AFTER_MS = 20_000;
+/** An overload is mostly over by the first, a router that starts anew by the second. */
+const TRY_AGAIN_AFTER_MS = [20_000, 60_000];
 
 /**
  * The author's conversation goes ahead of such calls. A fault that passes must not cost a chapter that is written and
- * paid for: what fails before its first piece is asked once more, and a model that is left alone is waited for, unless it
- * had refused before: a wrong key stays wrong.
+ * paid for: what fails before its first piece is asked again, and a model that is left alone is waited for. Once that was
+ * of no use, the calls that follow fail at once until one succeeds: a wrong key stays wrong.
  */
 export function onBackgroundLane(generate: GenerateFunction, sessionId: string): GenerateFunction {
-  let wasRefused = false;
+  let pauses = [...TRY_AGAIN_AFTER_MS];
+  let isHopeless = false;
   return async ({ onDelta, ...call }) => {
     let hasBegun = false;
     const deliver: DeltaCallback = (delta) => {
@@ -35,19 +36,18 @@ export function onBackgroundLane(generate: GenerateFunction, sessionId: string):
       onDelta?.(delta);
     };
     const ask = () => generate({ ...call, lane: "background", sessionId, ...(onDelta && { onDelta: deliver }) });
-    for (let isSecond = false; ; ) {
+    for (;;) {
       try {
         const answer = await ask();
-        wasRefused = false;
+        pauses = [...TRY_AGAIN_AFTER_MS];
+        isHopeless = false;
         return answer;
       } catch (error) {
         const cooldownLeftMs = cooldownOf(error);
-        const isLeftAlone = cooldownLeftMs !== undefined;
-        if (!isLeftAlone) wasRefused = !isPassingFailure(error);
-        const mayPass = !wasRefused && (isLeftAlone || !isSecond);
-        if (hasBegun || call.abort.aborted || !mayPass) throw error;
-        isSecond ||= !isLeftAlone;
-        await retryPause(error, cooldownLeftMs ?? SECOND_TRY_AFTER_MS, call.abort);
+        const pauseMs = cooldownLeftMs ?? pauses.shift();
+        if (cooldownLeftMs === undefined) isHopeless = pauseMs === undefined || !isPassingFailure(error);
+        if (hasBegun || call.abort.aborted || isHopeless || pauseMs === undefined) throw error;
+        await retryPause(error, pauseMs, call.abort);
         throwIfAborted(call.abort);
       }
     }
