@@ -108,12 +108,17 @@ test("the wheel zooms around the scene under the pointer", async () => {
 
 test("from so far away that no card can be read, each is still found by pointer and keyboard", async () => {
   const nodes = [scene("S-1", 0, "灯油有异"), scene("S-2", 100, "缆绳少了一根")];
-  const { page, storedScene } = await openStructurePage({ scene_graph: { ...PLAN, nodes } }, 120);
+  const ring = [
+    { id: "E-1", from: "S-1", to: "S-2", type: "CAUSAL" },
+    { id: "E-2", from: "S-2", to: "S-1", type: "CAUSAL" },
+  ];
+  const { page, storedScene } = await openStructurePage({ scene_graph: { ...PLAN, nodes, edges: ring } }, 120);
   const causal = page.getByRole("region", { name: "因果骨架" });
   await page.getByRole("button", { name: "适宽" }).click();
   const picture = causal.locator('[data-colour="card"]');
   await picture.waitFor({ state: "attached" });
   expect(await causal.locator('[data-node-id="S-2"]').count()).toBe(0);
+  await causal.locator('[data-colour="error"]').waitFor({ state: "attached" });
 
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute("data-node-id"));
   await causal.getByRole("button", { name: /守灯人/ }).focus();

@@ -1,3 +1,4 @@
+import { summarizeIssues } from "../../agent-panel/patch-review/structure-issues";
 import { deriveEmotionTint, readEmotionPoint } from "../emotion-tint";
 import { TIMELINE_GEOMETRY } from "../grid-geometry";
 import { addToPicture, type PicturePaths } from "../lane-picture";
@@ -8,7 +9,7 @@ import { type Lane, marksOf, type SceneMarks } from "./lanes";
 /** So that the moods of neighbours stay apart in the least zoom. */
 const MOOD_INSET = 12;
 
-/** The cards that a lane has in these columns as blocks, with the bars of their line, their mood and their pace. */
+/** The cards that a lane has in these columns as blocks, with the bars of their line, their mood and their pace, and a dot where something is wrong. */
 export function cardPaths(
   lane: Lane,
   columns: TrackRange,
@@ -26,7 +27,7 @@ export function cardPaths(
       const height = cardHeight(card);
       addToPicture(paths, "card", `M${left} ${top}h${width}v${height}h${-width}z`);
       addToPicture(paths, "line", `M${left + 1.5} ${top}v${height}`);
-      const { emotion: point, pacing } = marksOf(marks, card);
+      const { emotion: point, pacing, issues } = marksOf(marks, card);
       const emotion = point && readEmotionPoint(point);
       if (emotion)
         addToPicture(
@@ -35,6 +36,8 @@ export function cardPaths(
           `M${left + MOOD_INSET} ${top + height - 1.5}h${width - 2 * MOOD_INSET}`,
         );
       if (pacing) addToPicture(paths, "heat", `M${left} ${top + 1.5}h${width}`);
+      const worst = issues && summarizeIssues(issues).worst;
+      if (worst) addToPicture(paths, worst, `M${left + width} ${top}h0`);
       top += height + gap;
     }
   }

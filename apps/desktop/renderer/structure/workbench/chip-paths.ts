@@ -3,8 +3,8 @@ import type { TrackRange } from "../tracks-in-view";
 import { type ChipLane, chapterChips } from "./chip-lanes";
 import type { PackedLane } from "./pack-lane";
 
-/** Between a chip and the sheet that is drawn for it. */
-const EDGE = 2;
+/** Between a chip and the sheet that is drawn for it: more than where it can be read, so that neighbours stay apart. */
+const EDGE = 5;
 const ORDINAL = 18;
 
 /** The chips that a lane has in these columns as blocks. Those that are read out of order stand out. */
