@@ -13,6 +13,7 @@ import {
   recordsIn,
   type SceneSelection,
   storyDecisionSchema,
+  textsIn,
   validItems,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
@@ -96,13 +97,19 @@ export function createReaderAuditNode(dependencies: ReaderAuditDependencies): Ch
   };
 }
 
+const UNREVIEWED = "reader-audit-parse-failure";
+
+/** Whether the run's draft was to be reviewed and no model could. */
+export const isUnreviewed = ({ artifacts }: Pick<RunSnapshot, "artifacts">): boolean =>
+  textsIn(recordOf(artifacts[REVIEW_KEY])?.reasons).includes(UNREVIEWED);
+
 function unreviewed(error: string): ReviewOutput {
   logger.error({ nodeId, err: error }, "createReaderAuditNode.run: all attempts failed → the author decides");
   return {
     verdict: "escalate",
     summary: `Reader-Audit 解析失败，需人工介入（${MAX_ATTEMPTS} 次尝试均失败：${error}）`,
     dimensions: [],
-    reasons: ["reader-audit-parse-failure"],
+    reasons: [UNREVIEWED],
   };
 }
 

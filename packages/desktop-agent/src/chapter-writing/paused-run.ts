@@ -2,6 +2,7 @@ import { type ChapterBrief, chapterBriefSchema, isFilledText, recordOf } from "@
 import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { stableStringify } from "../chapter-chain/chapter-archive";
 import { deriveCheckpointPolicy } from "../chapter-chain/checkpoint-policy";
+import { isUnreviewed, READER_AUDIT_CONTRACT } from "../chapter-chain/reader-audit";
 import { ROUTE_CONTRACT } from "../chapter-chain/route";
 import { findActiveChain } from "../chapter-runs/chain-guard";
 import { CHAIN_RUN_ACTIVE_ERROR_PREFIX } from "../chapter-runs/chain-runner";
@@ -14,8 +15,8 @@ export type ChapterStart =
   | { way: "fresh" }
   /** A paused run is given up for a new one. `retiredStage`: it waited where no run waits any more. */
   | { way: "anew"; retiredStage?: RetiredStage }
-  /** With the brief that the paused run was started with. */
-  | { way: "onwards"; brief?: ChapterBrief }
+  /** With the brief that the stored run was started with. */
+  | { way: "onwards"; brief?: ChapterBrief; redoFrom?: string }
   | { way: "refused"; heldBy: string };
 
 export interface ChapterRequest {
@@ -34,7 +35,10 @@ export function findChapterStart(
   const holder = findActiveChain(projectPath);
   if (!holder) {
     const last = runtime.getChainSnapshot(sessionId);
-    return last && hasUnjudgedDraft(last, request) ? onwardsWith(last, request) : { way: "fresh" };
+    if (!last || !hasUnjudgedDraft(last, request)) return { way: "fresh" };
+    const start = onwardsWith(last, request);
+    // What ended the run has mostly kept the review from taking place, too.
+    return start.way === "onwards" && isUnreviewed(last) ? { ...start, redoFrom: READER_AUDIT_CONTRACT.nodeId } : start;
   }
   if (holder.isRunning || holder.sessionId !== sessionId) return { way: "refused", heldBy: holder.sessionId };
 

@@ -134,7 +134,8 @@ it("goes on with a chapter that broke off behind its draft, until the author has
     const { metadata } = await desk.write({ episodeId: "ep-1", ...parameters });
     return { isWrittenAnew: desk.nodesRun.includes("draft-writer-agent"), type: metadata?.type };
   };
-  const breakOff = async () => {
+  const breakOff = async (review?: object) => {
+    if (review) desk.answers["multi-review-agent"] = [review];
     desk.answers["route-agent"] = [new Error("no credit")];
     const { output } = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
     expect(output).toContain("只传 episodeId 再调 write_chapter");
@@ -142,7 +143,13 @@ it("goes on with a chapter that broke off behind its draft, until the author has
   };
   await breakOff();
   expect(await goesOn()).toEqual({ isWrittenAnew: false, type: "chapter_review" });
+  expect(desk.nodesRun).toEqual(["route-agent"]);
   expect(texts()).toEqual(["ep-1：船靠了岸。"]);
+
+  desk.runtime.clearChainSnapshot(desk.leader.id);
+  await breakOff({ verdict: "escalate", reasons: ["reader-audit-parse-failure"] });
+  expect(await goesOn()).toEqual({ isWrittenAnew: false, type: "chapter_review" });
+  expect(desk.nodesRun).toEqual(["multi-review-agent", "route-agent"]);
 
   desk.runtime.clearChainSnapshot(desk.leader.id);
   await breakOff();

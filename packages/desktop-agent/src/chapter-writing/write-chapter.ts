@@ -7,6 +7,7 @@ import {
   errorMessage,
   findNamed,
   findReadinessGap,
+  givenFields,
   isFilledText,
   isRecord,
   namedEpisodes,
@@ -192,14 +193,15 @@ async function runChapter(
   return { output: lines.join("\n"), metadata };
 }
 
-function begin(call: ChapterCall, { way }: ChapterStart): Promise<ChainRunSummary> {
+function begin(call: ChapterCall, start: ChapterStart): Promise<ChainRunSummary> {
   const { episodeId, context, runtime } = call;
-  if (way === "anew") {
+  if (start.way === "anew") {
     runtime.clearChainSnapshot(context.sessionId);
     logger.info({ episodeId }, "write_chapter: paused run given up for a new one");
   }
-  if (way === "onwards") logger.info({ episodeId }, "write_chapter: paused run goes on unchanged");
-  return runChain(call, way === "onwards" ? { resume: { fromSnapshot: true } } : {});
+  if (start.way !== "onwards") return runChain(call);
+  logger.info({ episodeId }, "write_chapter: stored run goes on unchanged");
+  return runChain(call, { resume: givenFields({ fromSnapshot: true, redoFrom: start.redoFrom }) });
 }
 
 const refusalOf = (heldBy: string): Pick<ChainRunSummary, "status" | "errors"> => ({
