@@ -12,6 +12,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { answeredLater } from "../../../../../tests/support/answered-later";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
 import { runProjectResets } from "../project-reset";
 import { registerEditorContentFlush } from "./editor-flush";
@@ -30,6 +31,7 @@ beforeEach(async () => {
   window = await startStoreInMemory(home, (desktop) => ({
     readFile: (...args) => (changed.readFile ?? desktop.readFile)(...args),
     writeFile: (...args) => (changed.writeFile ?? desktop.writeFile)(...args),
+    docxToHtml: (...args) => (changed.docxToHtml ?? desktop.docxToHtml)(...args),
   }));
   project = join(home, "Documents", "Tessary", "长夜");
   enter(project);
@@ -351,6 +353,20 @@ describe("from one opening to the next", () => {
     expect(paths()).toEqual(["a.md", "b.md", "c.md", "d.md"]);
     expect(tabOf("b.md")).toMatchObject({ content: "typed", savedContent: "b.md" });
     expect(state().activeFilePath).toBe(at("b.md"));
+  });
+
+  it("takes no page from the author who has turned to it, and waits for no Word file", async () => {
+    open("a.md");
+    state().openFile(at("旧稿.docx"), "旧稿.docx", "<p>旧稿</p>", { kind: "docx" });
+    enter(project);
+    const word = answeredLater<[string], string | null>();
+    changed = { docxToHtml: word.request };
+    state().setActivePage(state().activePage);
+    await state().restoreProjectTabs(project);
+    expect(paths()).toEqual(["a.md", "旧稿.docx"]);
+    expect(state().mainView).toBe("page");
+    await word.asked[0]?.answer("<p>新稿</p>");
+    expect(tabOf("旧稿.docx")).toMatchObject({ content: "<p>新稿</p>", savedContent: "<p>新稿</p>" });
   });
 
   it("ends when another project opens", async () => {

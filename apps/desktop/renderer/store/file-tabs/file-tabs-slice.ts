@@ -6,7 +6,7 @@ import { createDiskChanges, type DiskChanges } from "./disk-changes";
 import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileReveal, type FileTab, type FileTabKind, type FileViewport, isUnsaved } from "./file-tab";
 import { createSessionKeeper } from "./keep-session";
-import { readSavedTab, readTabText } from "./read-tabs";
+import { readSavedTab, readTabText, readWordPreview } from "./read-tabs";
 import { keepGivenUpText } from "./reconcile-tab";
 import { isAtOrUnder, rebasePath, renameTabs } from "./rename-tabs";
 import { createTabSaving, type TabSaving } from "./save-tabs";
@@ -68,9 +68,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
   const session = createSessionKeeper(get);
   const copies = createUnsavedCopies(get, desktop);
 
-  let pageAtOpening: string | undefined;
   registerProjectReset(() => {
-    pageAtOpening = get().activePage;
     session.leaveProject();
     set(noTabs());
   });
@@ -78,6 +76,15 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
   const find = (path: string) => get().openFiles.find((tab) => tab.path === path);
   const change = (path: string, changed: (tab: FileTab) => FileTab) =>
     set(({ openFiles }) => ({ openFiles: changeTab(openFiles, path, changed) }));
+
+  async function fillWordTabs(tabs: readonly FileTab[], isStillOpen: () => boolean) {
+    for (const { path, kind } of tabs) {
+      if (kind !== "docx") continue;
+      const content = await readWordPreview(desktop, path);
+      if (!isStillOpen()) return;
+      change(path, (tab) => ({ ...tab, content, savedContent: content }));
+    }
+  }
 
   const tabsClosedBy = (request: BulkClose): FileTab[] => {
     const { openFiles } = get();
@@ -268,9 +275,9 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       session.formerTabsAreBack();
       if (former.length === 0 && get().openFiles.length === 0) return;
 
-      set(({ openFiles, activeFilePath, pinnedPaths, mainView, activePage }) => {
+      set(({ openFiles, activeFilePath, pinnedPaths, mainView, hasTurnedToPage }) => {
         // A long work takes seconds to open, and the author may have turned to a page meanwhile.
-        const showsFormerTabs = restored.size > 0 && activePage === pageAtOpening;
+        const showsFormerTabs = restored.size > 0 && !hasTurnedToPage;
         const holdsMore = (tab?: FileTab) => tab !== undefined && (tab.externalState !== undefined || isUnsaved(tab));
         const isOlder = (tab: FileTab) => !isUnsaved(tab) && holdsMore(restored.get(tab.path));
         const opened = new Map(openFiles.filter((tab) => !isOlder(tab)).map((tab) => [tab.path, tab]));
@@ -285,6 +292,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       });
       copies.takeUp(unsaved, [...restored.values()]);
       session.store();
+      void fillWordTabs([...restored.values()], isStillOpen);
     },
   };
 };

@@ -18,10 +18,7 @@ export async function readSavedTab(
   unsaved?: UnsavedText,
 ): Promise<Omit<FileTab, "id"> | null> {
   if (saved.kind === "image") return null;
-  const content =
-    saved.kind === "docx"
-      ? ((await orNull(saved.path, desktop.docxToHtml(saved.path))) ?? "")
-      : await readTabText(desktop, saved.path);
+  const content = saved.kind === "docx" ? "" : await readTabText(desktop, saved.path);
   if (saved.kind === "text" && unsaved && unsaved.text !== content) {
     if (unsaved.isFileUntouched && content !== null) return { ...saved, content: unsaved.text, savedContent: content };
     const othersText = content ?? "";
@@ -30,6 +27,10 @@ export async function readSavedTab(
   }
   return content === null ? null : { ...saved, content, savedContent: content };
 }
+
+/** Takes seconds for a novel, so that a Word file's tab comes back without it. */
+export const readWordPreview = async (desktop: BrimelDesktop, path: string): Promise<string> =>
+  (await orNull(path, desktop.docxToHtml(path))) ?? "";
 
 async function orNull(path: string, request: Promise<string | null>): Promise<string | null> {
   try {

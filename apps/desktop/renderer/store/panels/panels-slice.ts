@@ -35,6 +35,8 @@ export interface PanelsSlice {
   /** By the id of the agent panel's batch groups. A missing one is closed. */
   agentBatchExpanded: Record<string, boolean>;
   activePage: PageId;
+  /** Since the project was opened. */
+  hasTurnedToPage: boolean;
   /** Whether the editor area shows the page or the file tabs. */
   mainView: "page" | "files";
   splitDirection: SplitDirection;
@@ -69,6 +71,7 @@ export const createPanelsSlice: CreateSlice<PanelsSlice> = (set, get) => {
   registerProjectReset(() =>
     set({
       mainView: "page",
+      hasTurnedToPage: false,
       splitDirection: "none",
       splitFilePath: null,
       agentExpanded: false,
@@ -89,6 +92,7 @@ export const createPanelsSlice: CreateSlice<PanelsSlice> = (set, get) => {
     agentExpanded: false,
     agentBatchExpanded: {},
     activePage: storage.getString("activePage", "overview") as PageId,
+    hasTurnedToPage: false,
     mainView: "page",
     splitDirection: "none",
     splitFilePath: null,
@@ -122,7 +126,7 @@ export const createPanelsSlice: CreateSlice<PanelsSlice> = (set, get) => {
 
     setActivePage(activePage) {
       storage.set("activePage", activePage);
-      set({ activePage, mainView: "page", agentExpanded: false });
+      set({ activePage, hasTurnedToPage: true, mainView: "page", agentExpanded: false });
     },
     setMainView: (mainView) => set({ mainView }),
 
