@@ -52,7 +52,7 @@ const patches = Array.from(
 await measure(
   "tell the world at 9,000 scenes from 60,000 changes",
   () => {
-    const world = walkThroughWorld(patches);
+    const world = walkThroughWorld(patches, (_id, state) => JSON.stringify(state));
     const inStoryTime = graph.nodes.toSorted((one, other) => one.storyTime - other.storyTime);
     for (const { storyTime, assetRefs = [] } of inStoryTime) world.describeAt(storyTime, assetRefs);
   },

@@ -81,7 +81,7 @@ it("lets an agent hold each scene against what has happened by then", async () =
   expect(output).toMatch(/（scene-night-crossing） 建议：让他去.*\n- \[warning\] .*\n- \[warning\] 场 first/);
   const [late, first, middle] = shownScenes();
   expect(JSON.parse(String(late?.worldStateSummary))).toMatchObject([
-    { subject: "he-si", state: { at: "渡口" }, issues: 0 },
+    { subjectId: "he-si", state: { at: "渡口" } },
     ...Array.from({ length: 7 }, () => ({})),
   ]);
   expect(first).toMatchObject({ worldStateSummary: "无", degraded: true });
@@ -150,9 +150,32 @@ it("says what it could not judge when no agent answers", async () => {
   });
 });
 
+it("begins with the scenes that are still to be written, and tells a state that lasts once", async () => {
+  agents.generate.mockResolvedValue(says('{"findings":[],"summary":"没有问题","degraded":false}'));
+  const scars = Array.from({ length: 500 }, (_, at) => ({ ...patch("he-si", 0, "旧伤"), path: `/scars/${at}` }));
+  patches = [...scars, { ...patch("he-si", 1, "卖给老秦"), path: "/scars/船" }];
+  const episodes = ["one", "two", "three", "four"];
+  const inEpisode = (id: string, at: number) =>
+    scene(id, at, { episodeId: id, assetRefs: ["he-si"], title: "夜渡", summary: "他撑船过江" });
+  plan(["outline"], episodes.map(inEpisode), {
+    episode_outlines: episodes.map((id, index) => ({ id, index, title: id })),
+    novel: {
+      chapters: ["a", "b"].map((id, sort_order) => ({ id, title: id, sort_order })),
+      episode_chapters: { one: "a", two: "b" },
+    },
+  });
+  await diagnose();
+  const shown = shownScenes();
+  expect(shown.map(({ id }) => id)).toEqual(["three", "four", "two", "one"]);
+  expect(shown[0]?.worldStateSummary).toContain("卖给老秦");
+  expect(String(shown[0]?.worldStateSummary).length).toBeLessThan(1000);
+  expect(shown[1]?.worldStateSummary).toBe('[{"subjectId":"he-si","state":"同 three"}]');
+  expect(shown[3]?.worldStateSummary).not.toContain("老秦");
+});
+
 it("shows an agent no more scenes than a prompt can hold, and says how many were left out", async () => {
   agents.generate.mockResolvedValue(says('{"findings":[],"summary":"没有问题","degraded":false}'));
-  patches = [patch("x", 0, "长".repeat(30_000))];
+  patches = Array.from({ length: 9 }, (_, at) => patch("x", at, `${at}${"长".repeat(30_000)}`));
   plan(
     ["outline"],
     Array.from({ length: 9000 }, (_, at) => scene(`s${at}`, at)),
@@ -161,5 +184,5 @@ it("shows an agent no more scenes than a prompt can hold, and says how many were
   expect(shownScenes().map(({ id }) => id)).toEqual(["s0", "s1", "s2"]);
   expect(findings).toEqual([]);
   expect(degraded).toBe(true);
-  for (const told of [output, degradationNote]) expect(told).toContain("后面 8997 场没有判断");
+  for (const told of [output, degradationNote]) expect(told).toContain("另有 8997 场没有判断");
 });

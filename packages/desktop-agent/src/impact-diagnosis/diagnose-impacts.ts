@@ -1,9 +1,12 @@
 import {
   type CreativeFieldKey,
+  chaptersByEpisode,
   creativeFieldKeys,
+  episodeOutlinesSchema,
   errorMessage,
   formatImpactTypeVocab,
   listOf,
+  novelSchema,
   parseRippleImpacts,
   type RippleImpactReport,
   recordOf,
@@ -68,6 +71,12 @@ function diagnosisInput(projectPath: string, project: StoredProject): DiagnosisI
     staleFields: creativeFieldKeys.filter((key) => recordOf(metadata?.[key])?.stale === true),
     sceneGraph: readSceneGraphFor(title, projectPath, project),
     assetCards: project.asset_cards,
+    writtenEpisodes: new Set(
+      chaptersByEpisode({
+        episode_outlines: episodeOutlinesSchema.safeParse(project.episode_outlines).data,
+        novel: novelSchema.safeParse(project.novel).data,
+      }).keys(),
+    ),
     hasChapters: listOf(recordOf(project.novel)?.chapters).length > 0,
   };
 }

@@ -36,7 +36,7 @@ function noteOf({ candidates, reply, unseenCount }: Diagnosis): string {
 }
 
 const unseenLine = (count: number): string =>
-  count > 0 ? `候选场太多，一次诊断放不下：后面 ${count} 场没有判断。` : "";
+  count > 0 ? `候选场太多，一次诊断放不下：先看了接下来要写的，另有 ${count} 场没有判断。` : "";
 
 function noEventsFinding({ id, title }: CandidateScene, backfillNeeded: boolean): RippleImpactFinding {
   const reason = backfillNeeded ? "旧章未补提取" : "该 storyTime 前无 events";

@@ -1,4 +1,18 @@
-import { type PatchFold, patchesBySubject, startPatchFold, type WorldPatch } from "@tessary/shared-contracts";
+import {
+  type PatchFold,
+  patchesBySubject,
+  type ReducedState,
+  startPatchFold,
+  type WorldPatch,
+} from "@tessary/shared-contracts";
+
+/** Asked once for each state that a subject is met in. */
+type TellState = (subjectId: string, state: ReducedState) => string;
+
+export interface SubjectText {
+  subjectId: string;
+  text: string;
+}
 
 /** Of a scene's world, so many subjects are told. */
 const SUBJECT_CAP = 8;
@@ -16,12 +30,12 @@ interface SubjectTimeline {
 export interface WorldWalk {
   /** Whether anything is known of the world by then. */
   isKnownAt(storyTime: number): boolean;
-  /** The subjects of the scene first, then those that the story has known longest. Nothing when nothing is known. */
-  describeAt(storyTime: number, sceneSubjectIds: readonly string[]): string | undefined;
+  /** The subjects of the scene first, then those that the story has known longest. None when nothing is known. */
+  describeAt(storyTime: number, sceneSubjectIds: readonly string[]): SubjectText[];
 }
 
 /** Walks once through the world's history: each question must be about the same story time as the one before, or later. */
-export function walkThroughWorld(patches: readonly WorldPatch[]): WorldWalk {
+export function walkThroughWorld(patches: readonly WorldPatch[], tellState: TellState): WorldWalk {
   const inOrder = patches.toSorted((one, other) => one.storyTime - other.storyTime);
   const timelines: SubjectTimeline[] = [...patchesBySubject(inOrder)].map(([subjectId, own]) => ({
     subjectId,
@@ -43,12 +57,14 @@ export function walkThroughWorld(patches: readonly WorldPatch[]): WorldWalk {
   return {
     isKnownAt: (storyTime) => !knownAt(storyTime).next().done,
     describeAt(storyTime, sceneSubjectIds) {
-      const told: string[] = [];
+      const told: SubjectText[] = [];
       for (const timeline of knownAt(storyTime, sceneSubjectIds)) {
-        told.push(describe(timeline));
+        const { subjectId, fold } = timeline;
+        timeline.text ??= tellState(subjectId, fold.state);
+        told.push({ subjectId, text: timeline.text });
         if (told.length === SUBJECT_CAP) break;
       }
-      return told.length > 0 ? `[${told.join(",")}]` : undefined;
+      return told;
     },
   };
 }
@@ -63,10 +79,4 @@ function hasStateAt(timeline: SubjectTimeline, storyTime: number): boolean {
     timeline.text = undefined;
   }
   return Object.keys(fold.state).length > 0;
-}
-
-function describe(timeline: SubjectTimeline): string {
-  const { subjectId, fold } = timeline;
-  timeline.text ??= JSON.stringify({ subject: subjectId, state: fold.state, issues: fold.issues.length });
-  return timeline.text;
 }
