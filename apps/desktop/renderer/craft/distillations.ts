@@ -32,6 +32,14 @@ export function distillationText(run: RunningDistillation, t: Lookup): string {
 
 export type PoolMaterial = Pick<MaterialSummary, "materialId" | "status">;
 
+export function failedDistillations(
+  materialIds: readonly string[],
+  ledgers: readonly CraftDistillLedger[],
+): CraftDistillLedger[] {
+  const wanted = new Set(materialIds);
+  return ledgers.filter(({ materialId, status }) => status === "failed" && wanted.has(materialId));
+}
+
 /** The materials that were never distilled, or in vain. */
 export function distillTargets(pool: readonly PoolMaterial[], ledgers: readonly CraftDistillLedger[]): string[] {
   const statuses = new Map(ledgers.map(({ materialId, status }) => [materialId, status]));

@@ -16,6 +16,7 @@ import { useAppStore } from "../store/use-app-store";
 import { CraftCardRow } from "./card-row";
 import styles from "./craft-page.module.css";
 import { craftQueueCards, filterCraftCards, filterCraftMergeReviews, groupCraftCardsByMaterial } from "./craft-view";
+import { failedDistillations } from "./distillations";
 import { ReviewRow } from "./review-row";
 import { LiveBadge } from "./running-strip";
 
@@ -96,6 +97,8 @@ function BatchHead({
   onBatchDistill,
 }: Pick<CraftQueueViewProps, "batchTargets" | "batchBusy" | "onBatchDistill">) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const ledgers = useAppStore((state) => state.craftDistillLedgers);
+  const failed = useMemo(() => failedDistillations(batchTargets, ledgers), [batchTargets, ledgers]);
   const count = batchTargets.length;
   const hint = count === 0 ? t("craft.distill.batchEmpty") : t("craft.distill.batchRunHint", { count });
   return (
@@ -109,6 +112,11 @@ function BatchHead({
           </Button>
         </span>
       </Tooltip>
+      {failed.length > 0 && (
+        <p className={styles.failed}>
+          {t("craft.distill.batchFailed", { count: failed.length, reason: failed.at(-1)?.error ?? "" })}
+        </p>
+      )}
     </div>
   );
 }

@@ -12,5 +12,6 @@ export async function requestDistillation(materialIds: string[], queuedKey: stri
   if (!reply) return;
   const { queued, skipped } = reply;
   if (queued.length > 0) tellAuthor(useAppStore, "success", queuedKey, { count: queued.length });
-  for (const { reason } of skipped) tellAuthor(useAppStore, "warning", `craft.distill.skip.${reason}`);
+  for (const reason of new Set(skipped.map((material) => material.reason)))
+    tellAuthor(useAppStore, "warning", `craft.distill.skip.${reason}`);
 }

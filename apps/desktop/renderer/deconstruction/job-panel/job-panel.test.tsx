@@ -124,7 +124,7 @@ it("opens the first report of a finished job once", async () => {
   await press("读法");
   expect(document.body.textContent).not.toContain("c book_reading");
   await act(async () => useAppStore.getState().loadDeconReportMetas("c", true));
-  expect(document.body.textContent).toContain("从左侧选择读法条目查看全文");
+  expect(document.body.textContent).toContain("选一条读法，查看全文");
   await press("打开读法");
   expect(document.body.textContent).toContain("c book_reading");
 });
