@@ -96,6 +96,28 @@ test("scenes are moved, stretched and written beside the plan, and the project h
   expect(storedScene("S-3")).toBeDefined();
 });
 
+test("by keyboard, a scene's menu and its form lead back to the scene", async () => {
+  const { page, storedScene } = await openStructurePage({ scene_graph: PLAN });
+  const card = page.locator('.scene-card[data-node-id="S-2"]');
+  const isFocused = () => card.evaluate((element) => element === document.activeElement);
+  const pick = async (...keys: string[]) => {
+    await card.dispatchEvent("contextmenu");
+    await page.getByRole("menu", { name: "时间线菜单" }).waitFor();
+    for (const key of [...keys, "Enter"]) await page.keyboard.press(key);
+  };
+  await card.focus();
+  await pick("ArrowDown", "ArrowDown", "ArrowDown");
+  await expect.poll(() => storedScene("S-2")?.role).toBe("core-anchor");
+  expect(await isFocused()).toBe(true);
+
+  await pick("ArrowDown");
+  await page.keyboard.type("缆绳断了");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Escape");
+  await expect.poll(isFocused).toBe(true);
+  await expect.poll(() => storedScene("S-2")?.title).toBe("缆绳断了");
+});
+
 test("the wheel zooms around the scene under the pointer", async () => {
   const { page } = await openStructurePage({ scene_graph: PLAN });
   const card = page.locator('.scene-card[data-node-id="S-2"]');

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { useLayer } from "../kit/layers";
 import { MenuEntry, MenuLine, MenuSheet } from "../kit/menu-look";
@@ -32,14 +32,16 @@ const ITEM_HEIGHT_ESTIMATE = 28;
 const SEPARATOR_HEIGHT_ESTIMATE = 5;
 const VERTICAL_PADDING_ESTIMATE = 8;
 
-/** The menu under the pointer. It leaves the focus where it is. */
+/** The menu under the pointer. It leaves the focus where it is, until an arrow key asks for it. */
 export function TimelineContextMenu({ x, y, items, onClose, ariaLabel }: TimelineContextMenuProps) {
   const height = estimateContextMenuHeight(items);
+  const sheet = useRef<HTMLDivElement>(null);
+  useMenuKeys(sheet);
   const position = clampContextMenuPosition(x, y, CONTEXT_MENU_WIDTH_ESTIMATE, height, innerWidth, innerHeight);
   return createPortal(
     <>
       <MenuBackdrop onClose={onClose} />
-      <MenuSheet aria-label={ariaLabel} className={styles.menu} style={position} onKeyDown={answerKey}>
+      <MenuSheet ref={sheet} aria-label={ariaLabel} className={styles.menu} style={position}>
         {items.map((item) =>
           item.kind === "separator" ? (
             <MenuLine key={item.key} />
@@ -72,7 +74,7 @@ export function MenuBackdrop({ onClose }: { onClose: () => void }) {
     latestClose.current = onClose;
   });
   useEffect(() => {
-    const hearKey = (event: globalThis.KeyboardEvent) => {
+    const hearKey = (event: KeyboardEvent) => {
       if (event.key !== "Escape" || isComposing(event) || !isForThis.current(event)) return;
       event.stopPropagation();
       latestClose.current();
@@ -95,14 +97,28 @@ export function MenuBackdrop({ onClose }: { onClose: () => void }) {
   );
 }
 
-function answerKey(event: KeyboardEvent<HTMLElement>) {
-  const entries = [...event.currentTarget.querySelectorAll<HTMLButtonElement>("button:not(:disabled)")];
-  const at = entries.indexOf(document.activeElement as HTMLButtonElement);
-  const step = { ArrowDown: 1, ArrowUp: -1, Enter: 0 }[event.key];
-  if (at < 0 || step === undefined) return;
-  event.preventDefault();
-  if (step === 0) entries[at]?.click();
-  else entries.at((at + step) % entries.length)?.focus();
+/** Afterwards the focus goes back to where it came from. */
+function useMenuKeys(sheet: RefObject<HTMLElement | null>) {
+  useLayoutEffect(() => {
+    const menu = sheet.current;
+    const opener = document.activeElement;
+    const hearKey = (event: KeyboardEvent) => {
+      const entries = [...(menu?.querySelectorAll<HTMLButtonElement>("button:not(:disabled)") ?? [])];
+      const at = entries.indexOf(document.activeElement as HTMLButtonElement);
+      const step = { ArrowDown: 1, ArrowUp: -1, Enter: 0 }[event.key];
+      if (step === undefined || isComposing(event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (step === 0) entries[at]?.click();
+      else entries.at((step > 0 ? at + 1 : Math.max(at, 0) - 1) % entries.length)?.focus();
+    };
+    document.addEventListener("keydown", hearKey, true);
+    return () => {
+      document.removeEventListener("keydown", hearKey, true);
+      if (menu?.contains(document.activeElement) && opener instanceof HTMLElement)
+        opener.focus({ preventScroll: true });
+    };
+  }, [sheet]);
 }
 
 export const estimateContextMenuHeight = (items: readonly TimelineMenuItem[]): number =>

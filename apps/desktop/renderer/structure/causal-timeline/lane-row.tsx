@@ -1,5 +1,6 @@
 import type { LineDisplacement, LineVisibility, SceneGraphIssue, SceneLine } from "@tessary/shared-contracts";
 import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useMemo, useRef } from "react";
+import { flushSync } from "react-dom";
 import { ValidationBadges } from "../../agent-panel/patch-review/issue-badges";
 import { classNames } from "../../kit/class-names";
 import { useI18n } from "../../locales/use-i18n";
@@ -221,8 +222,11 @@ function LineName({ lineId, name }: { lineId: string; name: string }) {
     if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return;
     event.preventDefault();
     event.stopPropagation();
-    const { value } = event.currentTarget;
-    settle(() => (event.key === "Enter" ? commitLineRename(lineId, value) : cancelLineRename()));
+    const { value, parentElement: label } = event.currentTarget;
+    const lanes = label?.parentElement;
+    settle(() => flushSync(() => (event.key === "Enter" ? commitLineRename(lineId, value) : cancelLineRename())));
+    // The field has given way to a button.
+    lanes?.querySelector<HTMLElement>(`button[data-lane-id="${CSS.escape(lineId)}"]`)?.focus({ preventScroll: true });
   };
   const leave = ({ currentTarget }: FocusEvent<HTMLInputElement>) => {
     // Another window has come to the front: the author is still in the field.

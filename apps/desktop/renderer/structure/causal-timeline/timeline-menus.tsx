@@ -1,4 +1,4 @@
-import { type MouseEvent, useCallback, useState } from "react";
+import { type MouseEvent, useCallback, useEffect, useState } from "react";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { columnMenuItems } from "../column-menu";
@@ -65,9 +65,9 @@ function OpenedMenu({ menu, setMenu, setDeleteTarget }: OpenedMenuProps) {
   const graph = useSceneGraph();
   const { cols } = usePageLayout();
   const { x, y } = menu;
-  if (!graph) return null;
 
   const itemsOf = () => {
+    if (!graph) return [];
     if (menu.kind === "scene") {
       const { nodeId: id } = menu;
       return sceneMenuItems(graph, id, t, () => setDeleteTarget({ kind: "scene", id }));
@@ -80,11 +80,17 @@ function OpenedMenu({ menu, setMenu, setDeleteTarget }: OpenedMenuProps) {
     const askForTarget = () => setMenu({ kind: "hidden-until", lineId, x, y });
     return lineMenuItems(graph, lineId, t, askForTarget, () => setDeleteTarget({ kind: "line", id: lineId }));
   };
+  const items = itemsOf();
+  const isGone = items.length === 0;
+  useEffect(() => {
+    if (isGone) setMenu(undefined);
+  }, [isGone, setMenu]);
+  if (isGone) return null;
   return (
     <TimelineContextMenu
       x={x}
       y={y}
-      items={itemsOf()}
+      items={items}
       onClose={() => setMenu(undefined)}
       ariaLabel={t("structure.ctx.menuLabel")}
     />

@@ -7,7 +7,7 @@ import {
   type SceneNode,
   type SceneNodeRole,
 } from "@tessary/shared-contracts";
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { Button } from "../../kit/button";
 import { Chip } from "../../kit/chip";
 import { useCommittedField } from "../../kit/committed-field";
@@ -37,12 +37,13 @@ export interface SceneSectionProps {
 
 interface SceneFormProps extends SceneSectionProps {
   onHeaderPress: (event: MouseEvent) => void;
-  onLocate: () => void;
+  /** The scene as it stands on the page. */
+  findCard: () => HTMLElement | null;
   onClose: () => void;
 }
 
 /** One scene. Give it a `key` that names the scene: what is typed but not written belongs to the one it was typed for. */
-export function SceneForm({ scene, graph, onHeaderPress, onLocate, onClose }: SceneFormProps) {
+export function SceneForm({ scene, graph, onHeaderPress, findCard, onClose }: SceneFormProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const texts = useSceneTexts(scene);
   const title = useRef<HTMLInputElement>(null);
@@ -53,6 +54,9 @@ export function SceneForm({ scene, graph, onHeaderPress, onLocate, onClose }: Sc
     title.current?.focus({ preventScroll: true });
     title.current?.select();
   }, [wantsTitle]);
+
+  const locate = () => findCard()?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  useReturnedFocus(title, findCard);
 
   return (
     <>
@@ -67,7 +71,7 @@ export function SceneForm({ scene, graph, onHeaderPress, onLocate, onClose }: Sc
           onChange={(event) => texts.type("title", event.target.value)}
           onKeyDown={keepEscape}
         />
-        <IconButton icon="my_location" label={t("structure.drawer.locate")} onClick={onLocate} />
+        <IconButton icon="my_location" label={t("structure.drawer.locate")} onClick={locate} />
         <IconButton icon="close" label={t("structure.drawer.close")} onClick={onClose} />
       </header>
       <div className={styles.body}>
@@ -107,6 +111,21 @@ export function SceneForm({ scene, graph, onHeaderPress, onLocate, onClose }: Sc
         <RetentionSection scene={scene} graph={graph} onClose={onClose} />
       </div>
     </>
+  );
+}
+
+/** Who closes the popover by keyboard goes on from its scene. */
+function useReturnedFocus(field: RefObject<HTMLElement | null>, findCard: () => HTMLElement | null) {
+  const latest = useRef(findCard);
+  useLayoutEffect(() => {
+    latest.current = findCard;
+  });
+  useLayoutEffect(
+    () => () => {
+      const popover = field.current?.closest("section");
+      if (popover?.contains(document.activeElement)) latest.current()?.focus({ preventScroll: true });
+    },
+    [field],
   );
 }
 

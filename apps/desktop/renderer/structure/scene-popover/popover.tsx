@@ -43,7 +43,7 @@ export function SceneEditPopover() {
         scene={scene}
         graph={graph}
         onHeaderPress={startDrag}
-        onLocate={() => locate(scene.id, clicks)}
+        findCard={() => findCard(scene.id, clicks)}
         onClose={close}
       />
     </section>
@@ -51,12 +51,12 @@ export function SceneEditPopover() {
 }
 
 /** The card or chip of the scene, in the half where it was clicked if it is there. */
-function locate(sceneId: string, { region, opener }: SceneClicks) {
+function findCard(sceneId: string, { region, opener }: SceneClicks): HTMLElement | null {
   const marked = `[data-node-id="${CSS.escape(sceneId)}"]`;
-  const element =
-    document.querySelector(`[data-skeleton="${region}"] ${marked}`) ??
-    (opener?.dataset.nodeId === sceneId && opener.isConnected ? opener : document.querySelector(marked));
-  element?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  return (
+    document.querySelector<HTMLElement>(`[data-skeleton="${region}"] ${marked}`) ??
+    (opener?.dataset.nodeId === sceneId && opener.isConnected ? opener : document.querySelector<HTMLElement>(marked))
+  );
 }
 
 function useEscape(isOpen: boolean) {
