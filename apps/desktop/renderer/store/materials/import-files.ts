@@ -1,6 +1,7 @@
-import type { MaterialImportReply, MaterialImportResult } from "@tessary/shared-contracts";
+import type { MaterialImportReply, MaterialImportResult, MaterialLane, Refused } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
+import { baseName, normalizePath } from "../project/project-paths";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
 import { materialRequests } from "./material-requests";
@@ -26,6 +27,16 @@ export const createMaterialImport: CreateSlice<MaterialImport> = (set, get, desk
     message: translate(get().resolvedLocale, key),
   });
 
+  async function importInTurns(lane: MaterialLane, paths: readonly string[]): Promise<MaterialImportReply> {
+    let reply = await importMaterials({ ...lane, absolutePaths: paths.slice(0, IMPORT_BATCH) });
+    for (let from = IMPORT_BATCH; reply.ok && from < paths.length; from += IMPORT_BATCH) {
+      const absolutePaths = paths.slice(from, from + IMPORT_BATCH);
+      const next = await importMaterials({ ...lane, absolutePaths });
+      reply = joined(reply, next.ok ? next : refusedFiles(absolutePaths, next));
+    }
+    return reply;
+  }
+
   return {
     ...noImport,
     materialsImportFeedback: null,
@@ -39,7 +50,7 @@ export const createMaterialImport: CreateSlice<MaterialImport> = (set, get, desk
       const isStillOpen = stillOpen(get);
       set({ materialsImporting: true, materialsImportProgress: { done: 0, total: absolutePaths.length } });
       try {
-        const reply = await importMaterials({ ...lane, absolutePaths });
+        const reply = await importInTurns(lane, absolutePaths);
         if (isStillOpen()) {
           if (reply.ok) set({ materialsImportFeedback: reply });
           void get().loadMaterialsList(true);
@@ -52,5 +63,22 @@ export const createMaterialImport: CreateSlice<MaterialImport> = (set, get, desk
     },
   };
 };
+
+/** The main process takes no more at once. */
+const IMPORT_BATCH = 250;
+
+const refusedFiles = (paths: readonly string[], { error, message }: Refused<string>): MaterialImportResult => ({
+  ok: true,
+  imported: [],
+  rejected: [],
+  failed: paths.map((path) => ({ name: baseName(normalizePath(path)), relPath: "", reason: message || error })),
+});
+
+const joined = (one: MaterialImportResult, next: MaterialImportResult): MaterialImportResult => ({
+  ok: true,
+  imported: [...one.imported, ...next.imported],
+  rejected: [...one.rejected, ...next.rejected],
+  failed: [...one.failed, ...next.failed],
+});
 
 const noImport = { materialsImporting: false, materialsImportProgress: null };

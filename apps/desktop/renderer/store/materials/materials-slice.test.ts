@@ -88,3 +88,16 @@ it("counts an import's files, runs one import at a time, and leaves the next pro
   await imports.asked[1]?.answer(reply);
   expect(state()).toMatchObject({ materialsImporting: false, materialsImportFeedback: reply });
 });
+
+it("imports any number of files, and says which were refused on the way", async () => {
+  const { state, open, imports } = openWindow();
+  open("1");
+  const reply = state().importMaterialFiles(Array.from({ length: 501 }, (_, at) => `/${at}.txt`));
+  const rejected = [{ name: "0.txt", kind: "too-large" as const }];
+  await imports.asked[0]?.answer({ ok: true, imported: [], rejected, failed: [] });
+  await imports.asked[1]?.answer({ ok: true, imported: [], rejected: [], failed: [] });
+  expect(imports.asked[2]?.args).toMatchObject([{ absolutePaths: ["/500.txt"] }]);
+  await imports.asked[2]?.answer({ ok: false, error: "unregistered", message: "" });
+  const failed = [{ name: "500.txt", relPath: "", reason: "unregistered" }];
+  expect(await reply).toEqual({ ok: true, imported: [], rejected, failed });
+});
