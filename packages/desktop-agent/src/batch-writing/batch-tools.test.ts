@@ -140,6 +140,24 @@ it("writes chapters that are only planned, and knows them once they have a file"
   expect(batchOf(status).chapterMap).toMatchObject({ s3: "c1", s4: "c1" });
 });
 
+it("writes the chapters that are asked for by their names, to their end", async () => {
+  const scenesOf = async (parameters: object) => {
+    const { orderedSceneIds } = batchOf(await call("start_batch", parameters));
+    await call("end_batch", { outcome: "aborted" });
+    return orderedSceneIds;
+  };
+  expect(await scenesOf({ sceneIds: ["第3章", "第二章"] })).toEqual(["s3", "s4", "s5", "s6"]);
+  expect(await scenesOf({ lineTag: "主线", targetAnchorSceneId: "第3章" })).toEqual([
+    "s1",
+    "s2",
+    "s3",
+    "s4",
+    "s5",
+    "s6",
+  ]);
+  expect(await told("start_batch", { sceneIds: ["第30章"] })).toMatch(/^没有找到/);
+});
+
 it("says so when nothing is left to write", async () => {
   planStory(4);
   write(0);

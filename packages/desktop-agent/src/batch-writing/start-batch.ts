@@ -1,12 +1,6 @@
 import { randomInt } from "node:crypto";
 import {
   type BatchRunState,
-  findNamed,
-  givenFields,
-  type Named,
-  namedLines,
-  namedScenes,
-  notFoundText,
   PARTICIPATION_GEAR_DEFAULT,
   participationGearSchema,
   recordOf,
@@ -26,6 +20,7 @@ import { loadOpenBatches, weighScenes } from "./open-batches";
 import { findLandedChapters, groupScenesByChapter, sceneDisplayName } from "./scene-chapters";
 import { type BatchSelection, resolveBatchScenePlan, type ScenePlan } from "./scene-plan";
 import { extractGenreCommitments, formatSignalDigest } from "./scene-weight";
+import { selectByName } from "./select-by-name";
 
 /** More than that, and the author loses sight of what is being written. */
 export const BATCH_SCENE_CAP = 8;
@@ -113,7 +108,7 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
     return refuse("project.yaml 无有效 scene_graph（缺失或 schema 解析失败），无法解析批量场列表。");
   }
 
-  const selection = withSceneIds(named, sceneGraph);
+  const selection = selectByName(named, { ...project, sceneGraph });
   if (typeof selection === "string") return refuse(selection);
   const written = await findWrittenScenes(projectPath, { ...project, sceneGraph }, selection);
   if (written.isAll) return refuse(allWritten(selection, written));
@@ -128,7 +123,7 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
   const { orderedSceneIds, targetAnchorSceneId, lineTag } = plan;
   if (orderedSceneIds.length > BATCH_SCENE_CAP) {
     return refuse(
-      `批量场数 ${orderedSceneIds.length} 超过上限 ${BATCH_SCENE_CAP}。请换更近的锚点（targetAnchorSceneId）或显式传 sceneIds 缩小范围。`,
+      `批量场数 ${orderedSceneIds.length} 超过上限 ${BATCH_SCENE_CAP}。请换更近的锚点（targetAnchorSceneId）或显式传 sceneIds 缩小范围。这段的第 ${BATCH_SCENE_CAP} 场是 ${orderedSceneIds[BATCH_SCENE_CAP - 1]}。`,
     );
   }
   const { chapterMap, unmappedSceneIds } = groupScenesByChapter(
@@ -187,22 +182,6 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
       ...(genreCommitments.length > 0 && { genreCommitments }),
     },
   };
-}
-
-/** The leader calls lines and scenes as the author does. A text is the refusal of one that nobody knows. */
-function withSceneIds({ lineTag, targetAnchorSceneId, sceneIds }: BatchSelection, graph: SceneGraph) {
-  const unknown: string[] = [];
-  const idsOf = (things: readonly Named[], names: readonly string[] = []) =>
-    names.map((name) => {
-      const { found, nearest } = findNamed(things, name);
-      if (!found) unknown.push(notFoundText(name, nearest));
-      return found?.id ?? name;
-    });
-  const scenes = namedScenes(graph);
-  const [line] = idsOf(namedLines(graph), lineTag ? [lineTag] : []);
-  const [anchor] = idsOf(scenes, targetAnchorSceneId ? [targetAnchorSceneId] : []);
-  const selection = { lineTag: line, targetAnchorSceneId: anchor, sceneIds: sceneIds && idsOf(scenes, sceneIds) };
-  return unknown.length > 0 ? unknown.join("\n") : givenFields<BatchSelection>(selection);
 }
 
 interface WrittenScenes {

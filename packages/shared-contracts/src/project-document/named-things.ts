@@ -40,5 +40,7 @@ export const namedCards = (cards: readonly AssetCard[] | undefined): Named[] =>
 export const namedScenes = ({ nodes }: Pick<SceneGraph, "nodes">): Named[] =>
   nodes.map(({ id, title }) => ({ id, names: title ? [title] : [] }));
 
-export const namedLines = ({ lines }: Pick<SceneGraph, "lines">): Named[] =>
-  lines.map(({ id, name }) => ({ id, names: [name] }));
+export const namedLines = ({ lines }: Pick<SceneGraph, "lines">): Named[] => {
+  const main = lines.find(({ is_main_thread: isMain }) => isMain);
+  return lines.map((line) => ({ id: line.id, names: line === main ? [line.name, "主线"] : [line.name] }));
+};
