@@ -106,7 +106,7 @@ function CausalGrid() {
       <div
         ref={grid}
         className={styles.grid}
-        style={{ gridTemplateRows: `${TIMELINE_GEOMETRY.headerHeight}px repeat(${lanes.length}, auto) auto` }}
+        style={{ gridTemplateRows: `${TIMELINE_GEOMETRY.headerHeight}px` }}
         onContextMenu={openBlankMenu}
         onFocus={visit}
         {...sceneDropHandlers(placeOf)}
@@ -114,7 +114,7 @@ function CausalGrid() {
         {showsEdges && (
           <TimelineEdges getGrid={getGrid} layout={layout} lanes={lanes} measures={measures} issues={issues.edge} />
         )}
-        <VolumeBandTint columnsInView={inView.columns} colOffsets={measures.colOffsets} />
+        {lanes.length > 0 && <VolumeBandTint columnsInView={inView.columns} colOffsets={measures.colOffsets} />}
         <ColumnHeaders openColumnMenu={openColumnMenu} columnsInView={columnsToDraw} />
         {lanes.map((lane, position) => (
           <LaneRow
