@@ -24,6 +24,7 @@ import {
 } from "../contracts/chapter-chain";
 import { DRAFT_KEY, REVIEW_KEY } from "./artifact-keys";
 import { PLAN_REVIEW_KEY } from "./brief-review";
+import { recountDraftWordCount } from "./draft/edited-draft";
 import { formatLintReportDigest } from "./lint-digest";
 import { isLintSourceMechanicallyConfirmed } from "./lint-findings";
 import { LINT_REPORT_KEY } from "./lint-node";
@@ -39,7 +40,7 @@ export function summarizeRunSnapshot(
   const { artifacts, status, errors = [] } = run;
   const route = routeDecisionOf(artifacts[ROUTE_DECISION_KEY]);
   const { verdict } = recordOf(artifacts[REVIEW_KEY]) ?? {};
-  const { title, wordCount, text } = recordOf(artifacts[DRAFT_KEY]) ?? {};
+  const { title, text } = recordOf(artifacts[DRAFT_KEY]) ?? {};
   const research = recordOf(artifacts.research_brief);
   const isEscalated = route?.decision === "escalate_user";
   const isEscalatePause = status === "paused" && run.escalatePause === true;
@@ -51,7 +52,7 @@ export function summarizeRunSnapshot(
     routeDecision: route,
     reviewVerdict: typeof verdict === "string" ? verdict : undefined,
     draftTitle: typeof title === "string" ? title : undefined,
-    draftWordCount: typeof wordCount === "number" ? wordCount : undefined,
+    draftWordCount: typeof text === "string" ? recountDraftWordCount(text) : undefined,
     draftText: typeof text === "string" ? text : undefined,
     errors: unread.length > 0 ? [...errors, ...unread] : errors,
     // Put there by the engine alone, from what the caller's own acceptance has answered.

@@ -91,15 +91,13 @@ export function headLines({
   status,
   draftTitle,
   draftText = "",
-  // Writers often leave their count out.
-  draftWordCount = recountDraftWordCount(draftText),
   reviewVerdict,
   routeDecision,
   errors,
 }: ChainRunSummary): string[] {
   return [
     `status: ${status}`,
-    ...(draftTitle ? [`draft: ${draftTitle} (${draftWordCount} 字)`] : []),
+    ...(draftTitle ? [`draft: ${draftTitle} (${recountDraftWordCount(draftText)} 字)`] : []),
     ...(reviewVerdict ? [`review verdict: ${reviewVerdict}`] : []),
     ...(routeDecision ? [`route: ${routeDecision.decision} — ${routeDecision.reason}`] : []),
     ...(errors.length > 0 ? [`errors: ${errors.join("; ")}`] : []),

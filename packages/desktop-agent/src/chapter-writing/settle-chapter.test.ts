@@ -40,12 +40,12 @@ it.each([
   const { output, metadata } = await writeToTheEnd("ep-3");
   expect(landChapter).toHaveBeenCalledExactlyOnceWith(
     desk.projectPath,
-    expect.objectContaining({ episodeId: "ep-3", candidate: { title: "夜渡", content, wordCount: 8 } }),
+    expect.objectContaining({ episodeId: "ep-3", candidate: { title: "夜渡", content, wordCount: 10 } }),
   );
   expect(output).toContain(`已自动建章 chapters/第03章-夜渡.md 并经磁盘派生登记（章未注册救场）：${how}。`);
   const created = {
     chapterId: "第03章-夜渡",
-    candidate: { title: "夜渡", content: "# 夜渡\n\nep-3：船靠了岸。", wordCount: 8 },
+    candidate: { title: "夜渡", content: "# 夜渡\n\nep-3：船靠了岸。", wordCount: 10 },
   };
   // What stands in its file is offered no more.
   if (mode === "auto") expect(metadata).toMatchObject({ summary: { chapter_accept: created } });

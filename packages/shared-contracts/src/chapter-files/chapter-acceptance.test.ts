@@ -38,7 +38,7 @@ test("a finished run hands its draft to the episode's chapter", () => {
   expect(buildChapterAccept({ runId: "r1", artifacts: { "draft.initial": draft, route_decision } }, context)).toEqual({
     chapterId: "第01章",
     episodeId: "e1",
-    candidate: { content: "雨下了一夜。", title: "雨夜", wordCount: 5 },
+    candidate: { content: "雨下了一夜。", title: "雨夜", wordCount: 6 },
     runId: "r1",
   });
 });

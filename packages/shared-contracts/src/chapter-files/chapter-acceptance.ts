@@ -100,12 +100,13 @@ export function buildAcceptStoryDecisions(input: {
 }
 
 function candidateFromDraft(artifact: unknown): ChapterCandidate | undefined {
-  const { text, title, wordCount } = recordOf(artifact) ?? {};
+  const { text, title } = recordOf(artifact) ?? {};
   // A reply of blanks alone must not take the place of a written chapter.
   if (typeof text !== "string" || text.trim() === "") return undefined;
   return {
     content: text,
     ...(typeof title === "string" && { title }),
-    ...(typeof wordCount === "number" && { wordCount }),
+    // Models count badly.
+    wordCount: text.replace(/\s/g, "").length,
   };
 }

@@ -46,7 +46,10 @@ function Undecided() {
   const hasDraft = useAppStore(({ pendingPatchBySession: pending }) =>
     Boolean(sessionId && pending[sessionId]?.patch.patches.some(({ field }) => field === "chapter_candidate")),
   );
-  const isPaused = useAppStore((state) => Boolean(sessionId && state.pausedReviewBySession[sessionId]));
+  const isPaused = useAppStore(
+    ({ pausedReviewBySession: paused, reviewResumingBySession: isDecided }) =>
+      sessionId !== undefined && !!paused[sessionId] && !isDecided[sessionId],
+  );
   const pausedElsewhere = useAppStore(useShallow(pausedChainSessions));
   return (
     <div className={styles.undecided}>

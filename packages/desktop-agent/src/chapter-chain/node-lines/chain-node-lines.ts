@@ -62,8 +62,7 @@ export const draftWriterProjector = fromArtifact((artifact, { stateKey }) => {
   }
   const passage = strOf(artifact.passageText);
   if (passage.trim() !== "") return lineOf("passageWritten", { n: recountDraftWordCount(passage) });
-  const counted = numCount(artifact.wordCount);
-  const words = counted > 0 ? counted : recountDraftWordCount(strOf(artifact.text));
+  const words = recountDraftWordCount(strOf(artifact.text));
   const title = capped(artifact.title);
   return title ? lineOf("chapterWritten", { title, n: words }) : lineOf("untitledWritten", { n: words });
 });

@@ -35,7 +35,7 @@ it.each<[nodeId: string, artifact: object, line: string]>([
   ["revision-optimizer-node", { change: { summary: "收紧" } }, "整章改稿意图：收紧（找不到引文，改整章）"],
   ["revision-optimizer-node", { change: {} }, "（快照缺失）"],
   ["draft-writer-agent", { text: "灯 灭了\n", passageText: " " }, "整章交付：3 字"],
-  ["draft-writer-agent", { title: "靠岸", text: "灯", wordCount: 2100 }, "整章交付《靠岸》：2100 字"],
+  ["draft-writer-agent", { title: "靠岸", text: "灯", wordCount: 2100 }, "整章交付《靠岸》：1 字"],
   ["draft-writer-agent", { title: "靠岸", passageText: "灯 灭" }, "段落级修订产出：2 字（待保义护栏放行）"],
   ["lint-node", { summary: {}, degraded: true }, "去味扫描：这一章没有扫描"],
   [
