@@ -89,6 +89,7 @@ for (const [length, file] of Object.entries(NOTES)) {
   const place = await placeOf(file, page.getByText(file, { exact: true }).first());
   await measureWork(`${length} opened`, 100, () => page.mouse.click(...place));
   await page.getByRole("textbox", { name: file }).click();
+  await measureWork(`the first key in ${length}`, 16, () => page.keyboard.press("a"));
   await measureWork(`a key in ${length}`, 16, () => keys("a"), STEPS, ROUNDS);
   await measureWork(`a paragraph in ${length}`, 16, () => keys("Enter"), STEPS, ROUNDS);
 }

@@ -2,13 +2,13 @@ import { lazy, Suspense, useMemo } from "react";
 import { getFileExtension } from "../project-files/file-kinds";
 import { PageSkeleton } from "../shell/page-skeleton";
 import type { FileTab } from "../store/file-tabs/file-tab";
+import { MarkdownEditor } from "./markdown-editor";
 import { needsSourceMode, type SourceModeReason } from "./needs-source-mode";
 import { ReadOnlyPreview } from "./read-only-preview";
 import { SourceModeBanner } from "./source-mode-banner";
 import { tabTextOf } from "./tab-text";
 
 const CodeEditor = lazy(async () => ({ default: (await import("./code-editor/code-editor")).CodeEditor }));
-const MarkdownEditor = lazy(async () => ({ default: (await import("./markdown-editor")).MarkdownEditor }));
 
 const WRITTEN_IN = new Set(["md", "txt", "text", ""]);
 

@@ -1,17 +1,19 @@
-import { lazy, Suspense, startTransition, useEffect, useState } from "react";
+import { type ComponentType, lazy, startTransition, useEffect, useState } from "react";
 import type { AppState } from "../../store/app-store";
 import type { PageId } from "../../store/panels/panels-slice";
 import { useAppStore } from "../../store/use-app-store";
-import { ErrorBoundary } from "../error-boundary";
 import { pageOf } from "../lazy-pages";
-import { PageSkeleton } from "../page-skeleton";
 import styles from "./main-content.module.css";
 
-const FileTabBar = lazy(async () => ({ default: (await import("../../file-tabs/file-tab-bar")).FileTabBar }));
+let fetchedFileView: ComponentType | undefined;
 
-const fileEditors = () => import("../../file-editors/file-editor");
-const FileEditor = lazy(async () => ({ default: (await fileEditors()).FileEditor }));
-const SplitFileEditor = lazy(async () => ({ default: (await fileEditors()).SplitFileEditor }));
+async function fetchFileView(): Promise<ComponentType> {
+  const { FileView } = await import("./file-view");
+  fetchedFileView = FileView;
+  return FileView;
+}
+
+const LateFileView = lazy(async () => ({ default: await fetchFileView() }));
 
 /** What fills the main column: the open files, or the chosen page. */
 export function MainContent() {
@@ -20,8 +22,23 @@ export function MainContent() {
   // A page is drawn in small steps, between which the window answers. What was there before stays until it stands.
   const [drawn, setDrawn] = useState(chosen);
   useEffect(() => startTransition(() => setDrawn(chosen)), [chosen]);
+  useEffect(() => void makeReadyForTexts(), []);
   const shown = chosen === "files" || (drawn === "files" && !hasFiles) ? chosen : drawn;
   return shown === "files" ? <FileView /> : <PageView page={shown} />;
+}
+
+/** What `lazy` shows, React holds back for a third of a second, even where its code has been fetched before. */
+function FileView() {
+  const [View] = useState(() => fetchedFileView ?? LateFileView);
+  return <View />;
+}
+
+/** The first text of the day shall open as quickly as the others. */
+async function makeReadyForTexts(): Promise<void> {
+  await new Promise((resolve) => requestIdleCallback(resolve));
+  await fetchFileView();
+  const { practiseTyping } = await import("../../rich-text/practise-typing");
+  await practiseTyping();
 }
 
 const chosenView = ({ mainView, openFiles, activePage }: AppState): PageId | "files" =>
@@ -37,35 +54,3 @@ function PageView({ page }: { page: PageId }) {
     </div>
   );
 }
-
-/** The active file, and beside or below it a second one or the outline. */
-function FileView() {
-  const direction = useAppStore((state) => state.splitDirection);
-  const splitPath = useAppStore((state) => (splitCollides(state) ? null : state.splitFilePath));
-  return (
-    <>
-      <FileTabBar />
-      <div className={styles.files} data-split={splitPath || direction === "outline" ? direction : undefined}>
-        <FileEditor />
-        {splitPath && (
-          <Suspense>
-            <SplitFileEditor filePath={splitPath} />
-          </Suspense>
-        )}
-        {direction === "outline" && (
-          <div className={styles.outline}>
-            <ErrorBoundary>
-              <Suspense fallback={<PageSkeleton />}>{pageOf("outline").view}</Suspense>
-            </ErrorBoundary>
-          </div>
-        )}
-      </div>
-    </>
-  );
-}
-
-/** The second pane would show the active file too. */
-export const splitCollides = ({ splitDirection, splitFilePath, activeFilePath }: AppState): boolean =>
-  (splitDirection === "horizontal" || splitDirection === "vertical") &&
-  splitFilePath !== null &&
-  splitFilePath === activeFilePath;

@@ -14,7 +14,8 @@ import { PageSkeleton } from "../page-skeleton";
 import { SideNav } from "../side-nav/side-nav";
 import { StatusBar } from "../status-bar/status-bar";
 import { useAutoSave } from "../use-auto-save";
-import { MainContent, splitCollides } from "./main-content";
+import { MainContent } from "./main-content";
+import { splitCollides } from "./split-collides";
 import styles from "./workspace-layout.module.css";
 
 const AgentPanel = lazy(async () => ({ default: (await import("../../agent-panel/panel/agent-panel")).AgentPanel }));
