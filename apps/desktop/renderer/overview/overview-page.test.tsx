@@ -77,6 +77,14 @@ it("adds a tag once, never in the middle of a composition and never over a brief
   expect(useAppStore.getState().creativeFields.world_setting).toEqual({ world_constitution: ["没有魔法"] });
 });
 
+it("lets nothing be typed over a text that has not been read yet", () => {
+  const project = { path: "/长夜", name: "长夜", type: "novel" } as const;
+  act(() => useAppStore.setState({ currentProject: project, projectDocumentHydrated: false }));
+  expect(field("One sentence that captures the story")).toMatchObject({ readOnly: true, placeholder: "" });
+  act(() => useAppStore.setState({ projectDocumentHydrated: true }));
+  expect(field("One sentence that captures the story").readOnly).toBe(false);
+});
+
 it("saves the details after a pause; a work keeps its name, and typing is not overwritten", () => {
   const logline = "One sentence that captures the story";
   type("Project Name", "");

@@ -13,6 +13,9 @@ import styles from "./overview.module.css";
 export function ProjectCard({ project }: { project: ProjectRecord }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const { texts, change } = useProjectTexts(project);
+  const isRead = useAppStore((state) => state.projectDocumentHydrated);
+  // Before the plan has been read, there may be a text that only looks missing, and typing would replace it.
+  const inviting = (text: string, key: string) => (text || isRead ? { placeholder: t(key) } : { readOnly: true });
   return (
     <section className={styles.titlecard}>
       <Cover />
@@ -30,7 +33,7 @@ export function ProjectCard({ project }: { project: ProjectRecord }) {
           className={styles.logline}
           value={texts.logline}
           aria-label={t("overview.loglinePlaceholder")}
-          placeholder={t("overview.loglinePlaceholder")}
+          {...inviting(texts.logline, "overview.loglinePlaceholder")}
           onChange={(event) => change("logline", event.target.value)}
         />
         <InPlaceText
@@ -38,7 +41,7 @@ export function ProjectCard({ project }: { project: ProjectRecord }) {
           rows={2}
           value={texts.synopsis}
           aria-label={t("overview.synopsisPlaceholder")}
-          placeholder={t("overview.synopsisPlaceholder")}
+          {...inviting(texts.synopsis, "overview.synopsisPlaceholder")}
           onChange={(event) => change("synopsis", event.target.value)}
         />
       </div>
