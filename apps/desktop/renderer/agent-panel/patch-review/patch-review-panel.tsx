@@ -11,6 +11,7 @@ import { Button } from "../../kit/button";
 import { Checkbox } from "../../kit/checkbox";
 import { Icon } from "../../kit/icon";
 import { IconButton } from "../../kit/icon-button";
+import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { proposedIssues } from "../../store/creative-fields/proposed-structure";
@@ -140,7 +141,7 @@ function PatchRow({ patch, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowP
       {refusal && (
         <p className={styles.refusal} role="status">
           <Icon name="warning" small />
-          {refusal}
+          {errorText(refusal, t)}
         </p>
       )}
       {isOpen && (
