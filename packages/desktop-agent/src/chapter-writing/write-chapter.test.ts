@@ -177,10 +177,29 @@ it("writes one chapter of a project at a time", async () => {
   );
 });
 
+it("makes the chapter of an episode that has none, also when it is called by its number twice", async () => {
+  const { metadata } = await desk.write({ episodeId: "ep-3", chapterId: "第3章", chapterBrief: BRIEF });
+  expect(metadata).toMatchObject({ type: "chapter_review", draftContent: "ep-3：船靠了岸。" });
+});
+
 it("says what is wrong before anything is started", async () => {
   expect(await desk.write({})).toMatchObject({ title: "write_chapter", output: expect.stringMatching(/^Error: /) });
   desk.plan({ scene_graph: { nodes: [] } });
-  expect((await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF })).output).toContain("（needs_plot）");
+  const refusal = async () => (await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF })).output;
+  expect(await refusal()).toContain("（needs_plot）");
+
+  const scene = (id: string, chapter: number, more: object = {}) => ({
+    ...{ id, storyTime: chapter, presentationOrder: { chapter, pos: 0 }, ...more },
+  });
+  const creative_brief = { rawRequirement: "写江" };
+  const nodes = [scene("s9", 9), scene("s0", 0, { title: "雾里" }), scene("taken", 0, { episodeId: "ep-2" })];
+  const episode_outlines = [{ id: "ep-1", index: 0, title: "渡口" }];
+  desk.plan({ creative_brief, episode_outlines, scene_graph: { nodes } });
+  expect(await refusal()).toMatch(/（needs_chapter_brief）.*\n.*：雾里（s0）、s9。.*episodeId「ep-1」/);
+  // A text without an episode would be written, paid for and never become a chapter.
+  const scene_graph = { nodes: [scene("s0", 0, { episodeId: "ep-1" })] };
+  desk.plan({ creative_brief, scene_graph, episode_outlines: [], novel: {} });
+  expect(await refusal()).toMatch(/^集纲里还没有「ep-1」这一集/);
   expect(desk.nodesRun).toEqual([]);
 });
 

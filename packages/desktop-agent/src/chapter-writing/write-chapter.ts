@@ -33,6 +33,7 @@ import { handleEscalation } from "./escalation";
 import { type ChapterStart, findChapterStart, isRefusedAsBusy, parseChainRunActiveHolder } from "./paused-run";
 import { type DirectorWork, prepareArtifacts } from "./prepare-artifacts";
 import { headLines, settleChapter } from "./reply";
+import { missingEpisodeText, unplacedScenesText } from "./unplaced-plan";
 
 const chapterParams = z.object({
   episodeId: z.string().min(1).describe("本章目标 episode id（承载树原子，refs episode_outlines[].id）"),
@@ -119,10 +120,13 @@ async function writeChapter(given: Parameters, context: ToolContext, runtime: Sk
   const { id: episodeId = given.episodeId } = found ?? {};
   const chapters = document.novel.chapters.map(({ id, title = id }) => ({ id, names: [title] }));
   const { chapterId: named = "" } = given;
-  const chapterId = findNamed(chapters, named, { isNumbered: true }).found?.id ?? given.chapterId;
+  // A chapter that is still to be made is called by the name of its episode.
+  const isNew = found !== undefined && findNamed(episodes, named, { isNumbered: true }).found === found;
+  const otherwise = isNew ? undefined : given.chapterId;
+  const chapterId = findNamed(chapters, named, { isNumbered: true }).found?.id ?? otherwise;
   const parameters = { ...given, episodeId, chapterId };
-  const { refusal } = chapterToWrite(document, episodeId, chapterId);
-  if (refusal) return { output: refusal };
+  const target = chapterToWrite(document, episodeId, chapterId);
+  if (target.refusal) return { output: target.refusal };
   const findStart = () => findChapterStart(runtime, { ...parameters, projectPath, sessionId });
   const start = findStart();
   if (start.way === "refused") return busyReply(refusalOf(start.heldBy));
@@ -130,7 +134,9 @@ async function writeChapter(given: Parameters, context: ToolContext, runtime: Sk
   const brief = parameters.chapterBrief ?? (start.way === "onwards" ? start.brief : undefined);
   const artifacts = assembleChapterChainArtifacts(project, episodeId, brief);
   const gap = findReadinessGap(artifacts);
-  if (gap) return { output: gap.text + coverageNote(gap.readiness, artifacts, project, episodeId) };
+  const hasPlace = found !== undefined || target.chapterId !== undefined;
+  if (gap) return { output: gap.text + planNote(gap.readiness, artifacts, project, episodeId, hasPlace) };
+  if (!hasPlace) return { output: missingEpisodeText(episodeId) };
 
   const session = getSession(sessionId);
   const mode = session?.permissionMode ?? "suggest";
@@ -162,14 +168,21 @@ async function writeChapter(given: Parameters, context: ToolContext, runtime: Sk
   }
 }
 
-function coverageNote(
+function planNote(
   readiness: string,
   { scene_graph }: ChapterRunArtifacts,
   project: ChapterProject,
   episodeId: string,
+  hasPlace: boolean,
 ): string {
-  if (readiness !== "needs_world_anchor") return "";
-  return formatChapterCoverageGaps(scene_graph, project.asset_cards, episodeId, episodeOutlineOf(project, episodeId));
+  const episode = episodeOutlineOf(project, episodeId);
+  if (readiness === "needs_world_anchor") {
+    return formatChapterCoverageGaps(scene_graph, project.asset_cards, episodeId, episode);
+  }
+  if (readiness !== "needs_chapter_brief" || !scene_graph) return "";
+  const index = Number(recordOf(episode)?.index ?? 0);
+  const note = hasPlace ? unplacedScenesText(scene_graph, episodeId, index) : missingEpisodeText(episodeId);
+  return note && `\n${note}`;
 }
 
 async function runChapter(
