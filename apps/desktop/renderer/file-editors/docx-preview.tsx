@@ -3,6 +3,7 @@ import { Button } from "../kit/button";
 import { useI18n } from "../locales/use-i18n";
 import { MarkdownBlock } from "../markdown/markdown-block";
 import { sanitizeHtml } from "../markdown/render-markdown";
+import { PageSkeleton } from "../shell/page-skeleton";
 import type { FileTab } from "../store/file-tabs/file-tab";
 import { useAppStore } from "../store/use-app-store";
 import { convertToMarkdown } from "./convert-to-markdown";
@@ -29,9 +30,7 @@ export function DocxPreview({ file }: { file: FileTab }) {
           {t("fileEditor.convertToMd")}
         </Button>
       </div>
-      <div className={styles.document}>
-        <MarkdownBlock html={html} />
-      </div>
+      <div className={styles.document}>{file.isOnItsWay ? <PageSkeleton /> : <MarkdownBlock html={html} />}</div>
     </>
   );
 }

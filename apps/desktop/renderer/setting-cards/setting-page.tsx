@@ -8,6 +8,7 @@ import { TextInput } from "../kit/text-input";
 import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
 import { requestConfirm } from "../shell/dialogs/request-confirm";
+import { PageSkeleton } from "../shell/page-skeleton";
 import { stillOpen } from "../store/project/still-open";
 import { useAppStore } from "../store/use-app-store";
 import { CardForm } from "./card-form/card-form";
@@ -29,6 +30,8 @@ export function SettingPage() {
   const projectPath = useAppStore((state) => state.currentProject?.path);
   const stored = useAppStore((state) => state.creativeFields.asset_cards);
   const isLocked = useAppStore((state) => state.fieldMetadata.asset_cards?.locked === true);
+  // Until then there only seem to be none.
+  const isRead = useAppStore((state) => state.projectDocumentHydrated);
   const { tab, selectedCardId } = useAppStore((state) => state.settingView);
   const { hydrateSettingViewState, setSettingTab, toggleFieldLock } = useAppStore.getState();
   const [query, setQuery] = useState("");
@@ -44,7 +47,7 @@ export function SettingPage() {
       title={t("settingPage.title")}
       tools={
         <>
-          <NewCardMenu disabled={isLocked} t={t} />
+          <NewCardMenu disabled={isLocked || !isRead} t={t} />
           <TextInput
             icon="search"
             placeholder={t("settingPage.toolbar.searchPlaceholder")}
@@ -59,7 +62,7 @@ export function SettingPage() {
           value={isOnDocs ? "docs" : "cards"}
           onValueChange={setSettingTab}
           items={[
-            { value: "cards", label: t("settingPage.tab.cards"), count: rows.length },
+            { value: "cards", label: t("settingPage.tab.cards"), count: rows.length || (isRead ? 0 : undefined) },
             ...(hasDocsTab
               ? [{ value: "docs" as const, label: t("settingPage.tab.docs"), count: docs.entries.length }]
               : []),
@@ -68,7 +71,11 @@ export function SettingPage() {
           {isOnDocs ? (
             <SettingDocsList docs={docs} t={t} />
           ) : rows.length === 0 ? (
-            <NoCards isLocked={isLocked} t={t} />
+            isRead ? (
+              <NoCards isLocked={isLocked} t={t} />
+            ) : (
+              <PageSkeleton variant="sidebar" />
+            )
           ) : (
             <SettingCardList rows={rows} query={query} selectedId={shown?.id} t={t} />
           )}

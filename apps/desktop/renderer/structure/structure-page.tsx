@@ -3,6 +3,7 @@ import { Button } from "../kit/button";
 import { classNames } from "../kit/class-names";
 import { EmptyState } from "../kit/empty-state";
 import { useI18n } from "../locales/use-i18n";
+import { PageSkeleton } from "../shell/page-skeleton";
 import { useAppStore } from "../store/use-app-store";
 import { AssocLayer } from "./association-layer";
 import { NarrativeTimelinePanel } from "./causal-timeline/timeline-panel";
@@ -121,6 +122,8 @@ function clearHighlight() {
 
 function TimelineEmptyState() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const isRead = useAppStore((state) => state.projectDocumentHydrated);
+  if (!isRead) return <PageSkeleton />;
   return (
     <EmptyState
       title={t("structure.emptyTitle")}

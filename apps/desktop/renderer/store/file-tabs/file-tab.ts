@@ -29,6 +29,8 @@ export interface FileTab extends FileViewport {
   /** The text as it was last read from the disk or written there. */
   savedContent: string;
   kind: FileTabKind;
+  /** The preview of a Word file comes later. */
+  isOnItsWay?: boolean;
   /** The picture of a picture tab. */
   dataUrl?: string;
   reveal?: FileReveal;

@@ -82,7 +82,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       if (kind !== "docx") continue;
       const content = await readWordPreview(desktop, path);
       if (!isStillOpen()) return;
-      change(path, (tab) => ({ ...tab, content, savedContent: content }));
+      change(path, (tab) => ({ ...tab, content, savedContent: content, isOnItsWay: false }));
     }
   }
 

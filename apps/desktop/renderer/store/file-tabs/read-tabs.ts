@@ -18,8 +18,9 @@ export async function readSavedTab(
   unsaved?: UnsavedText,
 ): Promise<Omit<FileTab, "id"> | null> {
   if (saved.kind === "image") return null;
-  const content = saved.kind === "docx" ? "" : await readTabText(desktop, saved.path);
-  if (saved.kind === "text" && unsaved && unsaved.text !== content) {
+  if (saved.kind === "docx") return { ...saved, content: "", savedContent: "", isOnItsWay: true };
+  const content = await readTabText(desktop, saved.path);
+  if (unsaved && unsaved.text !== content) {
     if (unsaved.isFileUntouched && content !== null) return { ...saved, content: unsaved.text, savedContent: content };
     const othersText = content ?? "";
     const externalState = content === null ? "deleted" : "changed";
