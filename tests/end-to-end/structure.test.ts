@@ -75,14 +75,18 @@ test("scenes are moved, stretched and written beside the plan, and the project h
   await dragTo(chip("S-1").locator('[data-span-edge="right"]'), slot(3));
   const spans = [{ episodeId: idAt(2) }, { episodeId: idAt(3) }];
   await expect.poll(() => storedScene("S-1")).toMatchObject({ presentationSpans: spans });
+  await chip("S-1").hover();
+  await dragTo(chip("S-1").locator('[data-span-edge="right"]'), slot(4), () => page.keyboard.press("Escape"));
   const popover = page.getByRole("region", { name: "场景详情" });
   expect(await popover.count()).toBe(0);
+  expect(await chip("S-1").getAttribute("data-resizing")).toBe("false");
 
   // What is typed belongs to the scene that was shown, also when the next one is clicked at once.
   await chip("S-2").click();
   await popover.getByRole("textbox", { name: "场景标题" }).fill("缆绳断了");
   await chip("S-3").click();
   await expect.poll(() => storedScene("S-2")?.title).toBe("缆绳断了");
+  expect(storedScene("S-1")).toMatchObject({ presentationSpans: spans });
   expect(await popover.getByRole("textbox", { name: "场景标题" }).inputValue()).toBe("盐价对不上");
   expect(storedScene("S-3")?.title).toBe("盐价对不上");
 
@@ -163,12 +167,13 @@ test("from so far away that no card can be read, each is still found by pointer 
 });
 
 /** As a hand does it: the window's own drag and drop begins after a few pixels. */
-async function dragTo(thing: Locator, place: Locator) {
+async function dragTo(thing: Locator, place: Locator, beforeDrop?: () => Promise<void>) {
   const { mouse } = thing.page();
   await thing.hover();
   await mouse.down();
   const box = await place.boundingBox();
   if (!box) throw new Error("There is nothing to drop it on");
   await mouse.move(box.x + box.width / 2, box.y + 20, { steps: 8 });
+  await beforeDrop?.();
   await mouse.up();
 }

@@ -17,7 +17,7 @@ import {
 import { useAppStore } from "../store/use-app-store";
 import { sceneGraphOf } from "./scene-graph-edit";
 import { EVERY_TRACK } from "./tracks-in-view";
-import { type VolumeBand, volumeBandsFromEpisodes } from "./volume-bands";
+import { buildChapterVolumeKey, type VolumeBand, volumeBandsFromEpisodes } from "./volume-bands";
 
 // What the parts of the page derive from the stored fields, once for all of them.
 
@@ -123,3 +123,6 @@ export function useVolumeBands({ from, to } = EVERY_TRACK): readonly VolumeBand[
 }
 
 const bandsOf = keepLatest(volumeBandsFromEpisodes);
+
+/** The volume of each chapter. */
+export const volumesOf = keepLatest(buildChapterVolumeKey);

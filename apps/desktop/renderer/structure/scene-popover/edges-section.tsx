@@ -1,5 +1,5 @@
 import type { SceneEdge, SceneEdgeType, SceneNode } from "@tessary/shared-contracts";
-import { useMemo, useState } from "react";
+import { useState } from "react";
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { IconButton } from "../../kit/icon-button";
@@ -28,11 +28,11 @@ const edgeTypeLabel = (type: string, t: Lookup): string => {
 /** What leads to the scene, and what it leads to. */
 export function EdgesSection({ scene, graph: { nodes, edges } }: SceneSectionProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const names = useMemo(() => new Map(nodes.map(({ id, title }) => [id, title || id])), [nodes]);
+  const nameOf = (sceneId: string) => nodes.find(({ id }) => id === sceneId)?.title || sceneId;
   const drawEdge = (direction: "edgeIncoming" | "edgeOutgoing", { id, type }: SceneEdge, otherId: string) => (
     <li key={`${direction} ${id}`}>
       <small>{t(`structure.drawer.${direction}`)}</small>
-      <span title={names.get(otherId) ?? otherId}>{names.get(otherId) ?? otherId}</span>
+      <span title={nameOf(otherId)}>{nameOf(otherId)}</span>
       <Badge>{edgeTypeLabel(type, t)}</Badge>
       <IconButton
         icon="close"

@@ -92,12 +92,19 @@ export function useSpanResize(
   };
 }
 
-/** For what the handle no longer hears. While it holds the pointer, it hears the end before the window does. */
+/** For Escape, and for what the handle no longer hears. While it holds the pointer, it hears the end before the window does. */
 function listenForLostEnd(gesturePointer: number, signal: AbortSignal, end: () => void) {
   const hearEnd = ({ pointerId }: globalThis.PointerEvent) => pointerId === gesturePointer && end();
   window.addEventListener("pointerup", hearEnd, { signal });
   window.addEventListener("pointercancel", hearEnd, { signal });
   window.addEventListener("blur", end, { signal });
+  const hearKey = (event: KeyboardEvent) => {
+    if (event.key !== "Escape") return;
+    event.stopPropagation();
+    window.addEventListener("pointerup", swallowNextClick, { once: true, capture: true });
+    end();
+  };
+  window.addEventListener("keydown", hearKey, { signal, capture: true });
   const hearPress = ({ target }: Event) => {
     if (!(target instanceof Element && target.closest("[data-span-edge]"))) end();
   };
