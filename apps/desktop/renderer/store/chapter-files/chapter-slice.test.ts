@@ -1,5 +1,6 @@
 import {
   copyFileSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -252,6 +253,37 @@ it("leaves every text its notes when files that are called by number alone are n
   const freeEpisode = before[1]?.[2];
   await expectNotes([first, ["# 新的一章", undefined, freeEpisode], third, ...others]);
 });
+
+it.each(["第%章 灯", "第%章", "灯"])(
+  "leaves every text its notes where another program numbers files and headings anew: %s",
+  async (heading) => {
+    const folder = join(project, "chapters");
+    // Some are equally long, as in any long book.
+    const texts = Array.from({ length: 24 }, (_, at) => `${at}。`.padEnd(((at * 7) % 10) + 20, "灯"));
+    const write = () => {
+      rmSync(folder, { recursive: true, force: true });
+      mkdirSync(folder, { recursive: true });
+      for (const [place, text] of texts.entries()) {
+        const number = String(place + 1);
+        writeFileSync(join(folder, `${number.padStart(3, "0")}.md`), `# ${heading.replace("%", number)}\n\n${text}\n`);
+      }
+    };
+    makeSampleProject({ folder: project, chapters: 1, charactersPerChapter: 60 });
+    write();
+    await open();
+    const noted = state().novelChapters.map(({ id }, at) => ({ id, summary: texts[at] }));
+    await window.desktop.syncChaptersMeta(project, noted);
+    await refreshChapterList(window.store, project, ["project.yaml"]);
+
+    texts.splice(8, 0, "新写的一章。");
+    texts.splice(15, 1);
+    write();
+    await refreshChapterList(window.store, project);
+    await state().whenChaptersWritten();
+    const summaries = (await storedChapters()).map(({ summary }) => summary);
+    expect(summaries).toEqual(texts.map((text) => (text === "新写的一章。" ? undefined : text)));
+  },
+);
 
 it("tells chapters without headings that were numbered anew from those that were all edited", async () => {
   await openBook(6);
