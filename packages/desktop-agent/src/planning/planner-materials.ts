@@ -1,4 +1,6 @@
 import {
+  buildCreativeBriefItem,
+  creativeBriefSchema,
   cutText,
   formatNarrativeEnumGuide,
   formatPatternGuide,
@@ -13,6 +15,7 @@ import { STORY_PLANNER_CRAFT_GUIDE } from "./craft-guide";
 import { ENTRIES_MAX_CHARS, nearestEntries } from "./nearest-entries";
 
 const FIELD_MAX_CHARS = 20_000;
+const IDEA_MAX_CHARS = 2000;
 const SHORTENED = "\n…（已截断，只留下离这次要规划的地方最近的）";
 
 // What the planners are told of the project, by the names in their prompt files.
@@ -62,6 +65,7 @@ function describeStory(project: StoredProject, planned: number) {
     }));
 
   return {
+    creativeBrief: describeBrief(project),
     outline: tell(outline_v2, () => ({
       ...recordOf(outline_v2),
       phases: nearestEntries(recordsIn(recordOf(outline_v2)?.phases), ({ id }) => isAhead(id)),
@@ -96,6 +100,14 @@ function tell(stored: unknown, shortened = () => stored): string {
   const text = (stored !== null && JSON.stringify(stored)) || "";
   if (text.length <= FIELD_MAX_CHARS) return text;
   return cutText(JSON.stringify(shortened()), FIELD_MAX_CHARS) + SHORTENED;
+}
+
+/** What the author set out to write, and what must never be in it. */
+function describeBrief({ creative_brief }: StoredProject): string {
+  const brief = creativeBriefSchema.safeParse(creative_brief).data;
+  if (!brief) return "";
+  const idea = brief.rawRequirement.trim() && `- 最初的想法：${cutText(brief.rawRequirement.trim(), IDEA_MAX_CHARS)}`;
+  return [buildCreativeBriefItem(brief)?.content, idea].filter(Boolean).join("\n");
 }
 
 function derivePatternGuide({ creative_brief }: StoredProject): string {

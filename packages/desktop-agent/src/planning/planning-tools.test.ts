@@ -58,7 +58,11 @@ const episodes = (count: number) => episodeOutlinesSchema.parse(Array.from({ len
 it("has the story planner propose what its prompt shows, on top of what the book has", async () => {
   const warn = vi.spyOn(logger, "warn");
   story.plan({
-    creative_brief: creativeBriefSchema.parse({ rawRequirement: "写江", structure_pattern: "lotus-converging" }),
+    creative_brief: creativeBriefSchema.parse({
+      rawRequirement: "写江",
+      taboos: ["虐猫"],
+      structure_pattern: "lotus-converging",
+    }),
     outline_v2: outlineV2Schema.parse({ phases: [{ id: "phase-0", title: "旧卷" }] }),
   });
   mkdirSync(join(story.projectDir, "settings"));
@@ -70,7 +74,15 @@ it("has the story planner propose what its prompt shows, on top of what the book
   agents.generate.mockResolvedValueOnce(calls("scene_graph_update", scenes)).mockResolvedValueOnce(says(" 铺好了。\n"));
   const reply = await dispatch("dispatch_story_planner", { intent: " 只产第二卷 " });
   expect(reply).toEqual({ title: "dispatch_story_planner", output: " 铺好了。\n", metadata: { ok: true } });
-  for (const told of ["\n只产第二卷\n", "总分总莲花", "旧卷", "不解释。", "六步法情节弧", "outcomeType"]) {
+  for (const told of [
+    "\n只产第二卷\n",
+    "总分总莲花",
+    "绝不能写：虐猫",
+    "旧卷",
+    "不解释。",
+    "六步法情节弧",
+    "outcomeType",
+  ]) {
     expect(requestAt(0)).toContain(told);
   }
   expect(warn).not.toHaveBeenCalled();

@@ -35,7 +35,11 @@ test("what is sound in the project reaches the run", () => {
   const artifacts = assembleChapterChainArtifacts(
     {
       world_setting: { premise: "灵气复苏", world_constitution: ["死者不复生", 3] },
-      creative_brief: { genre_tags: ["玄幻", ""], commitments: [{ type: "HE", content: "终成眷属" }, { type: "CP" }] },
+      creative_brief: {
+        genre_tags: ["玄幻", ""],
+        commitments: [{ type: "HE", content: "终成眷属" }, { type: "CP" }],
+        taboos: ["虐猫"],
+      },
       story_decisions: [decision, { ...decision, risk: "" }],
       episode_outlines: [{ id: "e1", draft: true }],
     },
@@ -48,6 +52,7 @@ test("what is sound in the project reaches the run", () => {
       commitments: [{ type: "HE", content: "终成眷属" }],
       genre_tags: ["玄幻"],
       world_constitution: ["死者不复生"],
+      taboos: ["虐猫"],
     },
     story_decisions: [{ id: "d1", status: "open" }],
     episode_outlines: [{ id: "e1", draft: true }],

@@ -30,6 +30,8 @@ export interface GenreContract {
   commitments: CommitmentEntry[];
   genre_tags: string[];
   world_constitution: string[];
+  /** What the author never wants to read in it. Missing when there is none. */
+  taboos?: string[];
 }
 
 /** What a chapter's run starts from. */
@@ -87,10 +89,12 @@ export function findReadinessGap(
 
 function genreContractOf(project: ChapterRunProject): GenreContract {
   const brief = recordOf(project.creative_brief);
+  const taboos = validItems(nonEmptyText, brief?.taboos);
   return {
     commitments: validItems(commitmentEntrySchema, brief?.commitments),
     genre_tags: validItems(nonEmptyText, brief?.genre_tags),
     world_constitution: validItems(z.string(), recordOf(project.world_setting)?.world_constitution),
+    ...(taboos.length > 0 && { taboos }),
   };
 }
 

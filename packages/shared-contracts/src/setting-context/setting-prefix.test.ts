@@ -90,11 +90,13 @@ test("the brief and the world are told line by line", () => {
         { type: "CP", content: "不拆" },
       ],
       shuangdian_preferences: [],
+      taboos: ["虐猫"],
+      userConstraints: ["不用第一人称", "不写梦"],
     },
   });
   expect(prefix.map(({ content }) => content)).toEqual([
     "- 时代：民国\n- 世界承诺（impossible list）：死者不复生；无神",
-    "- 主题：复仇\n- 题材标签：玄幻、系统\n- 承诺：HE（终成眷属）；CP（不拆）",
+    "- 主题：复仇\n- 题材标签：玄幻、系统\n- 承诺：HE（终成眷属）；CP（不拆）\n- 绝不能写：虐猫\n- 作者的其他要求：不用第一人称；不写梦",
   ]);
 });
 

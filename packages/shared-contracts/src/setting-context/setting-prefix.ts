@@ -114,6 +114,8 @@ export function buildCreativeBriefItem(brief: StoredCreativeBrief): SettingPrefi
     ["力量体系类型", trimmedUnlessBlank(brief.power_system_type)],
     ["情绪弧模板", trimmedUnlessBlank(brief.emotion_arc_template)],
     ["爽点偏好", joined(brief.shuangdian_preferences, "、")],
+    ["绝不能写", joined(brief.taboos, "；")],
+    ["作者的其他要求", joined(brief.userConstraints, "；")],
   ]);
   return lines.length > 0 ? prefixItem("创作 Brief 核心设定", PRIORITY.creativeBrief, lines) : undefined;
 }
