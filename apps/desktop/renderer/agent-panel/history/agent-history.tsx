@@ -27,11 +27,18 @@ export function AgentHistory({ onClose }: AgentHistoryProps) {
   const isDraft = useAppStore((state) => state.draftSession && !state.agentSessionId);
   const badges = useAppStore(useShallow(badgesOfSessions));
   const [doomed, setDoomed] = useState<{ id: string; title: string }>();
+  const list = useRef<HTMLUListElement>(null);
   useReloadAfterRuns();
+
+  // The chat comes with the conversation: the former one would only be drawn to go at once.
+  const open = async (sessionId: string) => {
+    await useAppStore.getState().switchAgentSession(sessionId);
+    if (list.current && !useAppStore.getState().sessionSwitching) onClose();
+  };
 
   return (
     <SideView title={t("agent.history")} onClose={onClose}>
-      <ul className={styles.list}>
+      <ul ref={list} className={styles.list}>
         {isDraft && (
           <li className={styles.session} aria-current="true">
             <div className={styles.open}>
@@ -47,10 +54,7 @@ export function AgentHistory({ onClose }: AgentHistoryProps) {
             badge={badges[at] ?? "idle"}
             isCurrent={session.id === current}
             t={t}
-            onOpen={() => {
-              void useAppStore.getState().switchAgentSession(session.id);
-              onClose();
-            }}
+            onOpen={() => void open(session.id)}
             onDelete={() => setDoomed({ id: session.id, title: titleOf(session) })}
           />
         ))}
