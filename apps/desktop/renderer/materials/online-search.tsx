@@ -18,6 +18,7 @@ export function OnlineSearch({ busy, runImportUrls, t }: OnlineImportWayProps) {
   const [searching, setSearching] = useState(false);
   const [error, setError] = useState<string>();
   const [hits, setHits] = useState<readonly OnlineSourceHit[]>([]);
+  const [hasSearched, setHasSearched] = useState(false);
   const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
   const [category, setCategory] = useState<MaterialOnlineCategory>("other");
   const toggle = (url: string) =>
@@ -33,6 +34,7 @@ export function OnlineSearch({ busy, runImportUrls, t }: OnlineImportWayProps) {
     try {
       const found = await materialRequests(useAppStore.desktop).searchOnlineSources({ query: query.trim() });
       setHits(found);
+      setHasSearched(true);
       const hint = found.find(({ categoryHint }) => categoryHint)?.categoryHint;
       if (hint) setCategory(hint);
     } catch (reason) {
@@ -61,7 +63,7 @@ export function OnlineSearch({ busy, runImportUrls, t }: OnlineImportWayProps) {
           {t("materials.online.searchFailed", { message: error })}
         </Notice>
       )}
-      {hits.length === 0 && !searching && error === undefined && (
+      {hasSearched && hits.length === 0 && !searching && error === undefined && (
         <p className={styles.faint}>{t("materials.online.searchEmpty")}</p>
       )}
       {hits.length > 0 && (

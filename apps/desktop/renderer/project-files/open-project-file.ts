@@ -38,13 +38,17 @@ export async function openProjectFile(
     const bytes = await desktop.readFileBinary(path).catch(() => null);
     const dataUrl = bytes ? `data:${bytes.mimeType};base64,${bytes.base64}` : undefined;
     if (isStillOpen()) show("", { kind: "image", dataUrl });
+  } else if (isDocxFileName(name)) {
+    show("", { kind: "docx", isOnItsWay: true });
+    if ((await getState().loadWordPreview(path)) || !isStillOpen()) return;
+    getState().closeFile(path);
+    tellAuthor(app, "error", "settingPage.docs.openFailed", { name });
   } else {
-    const kind = isDocxFileName(name) ? "docx" : "text";
-    const content = await (kind === "docx" ? desktop.docxToHtml(path).catch(() => null) : readTabText(desktop, path));
+    const content = await readTabText(desktop, path);
     if (!isStillOpen()) return;
     // An empty tab in its place would be saved over the file.
     if (content === null) tellAuthor(app, "error", "settingPage.docs.openFailed", { name });
-    else show(content, { kind, reveal });
+    else show(content, { reveal });
   }
 }
 

@@ -18,6 +18,7 @@ export interface OpenFileOptions {
   dataUrl?: string;
   reveal?: FileReveal;
   asSource?: boolean;
+  isOnItsWay?: boolean;
   /** What the author sees stays in front. */
   inBackground?: boolean;
 }
@@ -49,6 +50,8 @@ export interface FileTabsSlice extends TabSaving, DiskChanges {
   cancelBulkClose(): void;
   reopenLastClosedFile(): Promise<void>;
   cycleActiveFile(direction: 1 | -1): void;
+  /** Brings the text of a Word file into its tab, which takes seconds for a novel. False when it cannot be read. */
+  loadWordPreview(path: string): Promise<boolean>;
   updateFileContent(path: string, content: string): void;
   updateFileViewport(path: string, viewport: FileViewport): void;
   /** For a folder, every file in it follows. */
@@ -77,13 +80,8 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
   const change = (path: string, changed: (tab: FileTab) => FileTab) =>
     set(({ openFiles }) => ({ openFiles: changeTab(openFiles, path, changed) }));
 
-  async function fillWordTabs(tabs: readonly FileTab[], isStillOpen: () => boolean) {
-    for (const { path, kind } of tabs) {
-      if (kind !== "docx") continue;
-      const content = await readWordPreview(desktop, path);
-      if (!isStillOpen()) return;
-      change(path, (tab) => ({ ...tab, content, savedContent: content, isOnItsWay: false }));
-    }
+  async function loadWordPreviews(tabs: readonly FileTab[], isStillOpen: () => boolean) {
+    for (const { path, isOnItsWay } of tabs) if (isOnItsWay && isStillOpen()) await get().loadWordPreview(path);
   }
 
   const tabsClosedBy = (request: BulkClose): FileTab[] => {
@@ -125,7 +123,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
     ...createDiskChanges(session, copies)(set, get, desktop),
     ...noTabs(),
 
-    openFile(path, name, content, { kind = "text", dataUrl, reveal, asSource, inBackground } = {}) {
+    openFile(path, name, content, { kind = "text", dataUrl, reveal, asSource, isOnItsWay, inBackground } = {}) {
       set(({ openFiles, recentlyClosed }) => ({
         openFiles: find(path)
           ? changeTab(openFiles, path, (tab) =>
@@ -133,7 +131,18 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
             )
           : [
               ...openFiles,
-              { id: newTabId(), path, name, content, savedContent: content, kind, dataUrl, reveal, asSource },
+              {
+                id: newTabId(),
+                path,
+                name,
+                content,
+                savedContent: content,
+                kind,
+                dataUrl,
+                reveal,
+                asSource,
+                isOnItsWay,
+              },
             ],
         recentlyClosed: withoutClosed(recentlyClosed, path),
         ...(!inBackground && { activeFilePath: path, mainView: "files", agentExpanded: false }),
@@ -210,6 +219,14 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       get().setAgentExpanded(false);
       session.store();
       takeKeyboardAlong(activeFilePath);
+    },
+
+    async loadWordPreview(path) {
+      const isStillOpen = stillOpen(get);
+      const html = await readWordPreview(desktop, path);
+      const content = html ?? "";
+      if (isStillOpen()) change(path, (tab) => ({ ...tab, content, savedContent: content, isOnItsWay: false }));
+      return html !== null;
     },
 
     updateFileContent: (path, content) => change(path, (tab) => (tab.content === content ? tab : { ...tab, content })),
@@ -292,7 +309,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       });
       copies.takeUp(unsaved, [...restored.values()]);
       session.store();
-      void fillWordTabs([...restored.values()], isStillOpen);
+      void loadWordPreviews([...restored.values()], isStillOpen);
     },
   };
 };

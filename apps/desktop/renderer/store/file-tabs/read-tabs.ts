@@ -29,9 +29,8 @@ export async function readSavedTab(
   return content === null ? null : { ...saved, content, savedContent: content };
 }
 
-/** Takes seconds for a novel, so that a Word file's tab comes back without it. */
-export const readWordPreview = async (desktop: BrimelDesktop, path: string): Promise<string> =>
-  (await orNull(path, desktop.docxToHtml(path))) ?? "";
+export const readWordPreview = (desktop: BrimelDesktop, path: string): Promise<string | null> =>
+  orNull(path, desktop.docxToHtml(path));
 
 async function orNull(path: string, request: Promise<string | null>): Promise<string | null> {
   try {
