@@ -25,7 +25,12 @@ import { askForJson, type JsonCallDependencies, MAX_ATTEMPTS } from "./ask-for-j
 import { filterPromiseRegistryForChapter } from "./brief/promise-tasks";
 import { emotionCurveForPrompt } from "./emotion-curve-for-prompt";
 import { projectLintReportForL2 } from "./lint-findings";
-import { chapterScenesForPrompt, isValidPromiseRegistry, readSceneGraph } from "./story-artifacts";
+import {
+  chapterScenesForPrompt,
+  episodePlanForPrompt,
+  isValidPromiseRegistry,
+  readSceneGraph,
+} from "./story-artifacts";
 import { isPosTaggerAvailable } from "./word-tagger";
 
 export const READER_AUDIT_CONTRACT = {
@@ -131,6 +136,7 @@ export function buildReaderAuditVars(
   return {
     draftText,
     l1Hotspots: JSON.stringify({ signals: signals.filter(({ flagged }) => flagged), hotspots }),
+    episodePlan: episodePlanForPrompt(artifacts),
     storyPlan: JSON.stringify(scenes),
     previousEnding: String(artifacts[PREVIOUS_ENDING_KEY] ?? ""),
     briefIntent,

@@ -1,8 +1,11 @@
 import {
   type EmotionCurve,
+  type EpisodeOutline,
   type InfoReleaseMap,
+  isFilledText,
   isRecord,
   type PromiseRegistry,
+  recordsIn,
   type SceneGraph,
   scenesForPrompt,
   scenesOfEpisode,
@@ -21,6 +24,29 @@ export function readSceneGraph(raw: unknown): SceneGraph | undefined {
 export function chapterScenesForPrompt({ scene_graph, asset_cards, chapter_brief_input }: RunSnapshot["artifacts"]) {
   const scenes = scenesOfEpisode(readSceneGraph(scene_graph), resolveEpisodeId(chapter_brief_input));
   return scenesForPrompt(scenes, asset_cards);
+}
+
+/** How its characters change stands in the brief. */
+const TOLD_OF_EPISODE = [
+  "purpose",
+  "summary",
+  "core_event",
+  "emotional_beats",
+  "pacing_beats",
+  "foreshadowing",
+  "payoffs",
+  "hook",
+] as const satisfies readonly (keyof EpisodeOutline)[];
+
+/** What the author has planned for the run's chapter beside its scenes, as JSON; empty without a plan. */
+export function episodePlanForPrompt({ episode_outlines, chapter_brief_input }: RunSnapshot["artifacts"]): string {
+  const episodeId = resolveEpisodeId(chapter_brief_input);
+  const outline = recordsIn(episode_outlines).find(({ id }) => id === episodeId);
+  const told = TOLD_OF_EPISODE.flatMap((field) => {
+    const value = outline?.[field];
+    return isFilledText(value) || (Array.isArray(value) && value.length > 0) ? [[field, value]] : [];
+  });
+  return told.length > 0 ? JSON.stringify(Object.fromEntries(told)) : "";
 }
 
 function isSceneGraph(raw: unknown): raw is SceneGraph {

@@ -11,10 +11,11 @@ afterEach(() => vi.restoreAllMocks());
 
 const outlines = [0, 1, 3].map((index) => ({ id: `ep-${index}`, index }));
 
-it("gives the writer the cards of the chapter's people, without what the text must not tell", async () => {
+it("gives the writer the plan of the chapter and the cards of its people, without what the text must not tell", async () => {
   const card = (id: string, name: string, more: object = {}) => ({ id, type: "character", name, tags: [], ...more });
   const artifacts = {
     chapter_brief_input: { episodeId: "ep-1", brief: { goal: "三娘还信" } },
+    episode_outlines: [{ id: "ep-1", index: 1, hook: "谁写的信", payoffs: ["船票"], foreshadowing: [] }],
     scene_graph: { nodes: [{ id: "s1", episodeId: "ep-1", storyTime: 1, lineTags: [], assetRefs: ["hesi"] }] },
     asset_cards: [
       card("qin", "老秦"),
@@ -29,6 +30,7 @@ it("gives the writer the cards of the chapter's people, without what the text mu
       '柳三娘（character）{"basics":{"aliases":["三娘"]}}',
     ].join("\n"),
   );
+  expect(variables.episodePlan).toBe('{"payoffs":["船票"],"hook":"谁写的信"}');
   const { userTemplate } = await loadAgentPrompt("draft-writer-agent");
   expect(userTemplate.match(/(?<=\{\{)\w+(?=\}\})/g)?.sort()).toEqual(Object.keys(variables).sort());
 });

@@ -3,7 +3,7 @@ import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapt
 import { DRAFT_KEY, PREVIOUS_ENDING_KEY } from "../artifact-keys";
 import type { JsonCallDependencies } from "../ask-for-json";
 import { createLlmNode } from "../model-node";
-import { chapterScenesForPrompt } from "../story-artifacts";
+import { chapterScenesForPrompt, episodePlanForPrompt } from "../story-artifacts";
 import { castCardsForPrompt } from "./cast-cards";
 import { parseDraftOutput } from "./draft-output";
 import { formatRevisionFeedback, formatRevisionIntent } from "./revision-directive";
@@ -37,6 +37,7 @@ export function createDraftWriterNode(dependencies: JsonCallDependencies, parseO
 export function buildDraftWriterVars({ artifacts }: Pick<RunSnapshot, "artifacts">) {
   return {
     chapterTask: JSON.stringify(artifacts.chapter_brief ?? {}),
+    episodePlan: episodePlanForPrompt(artifacts),
     storyPlan: JSON.stringify(chapterScenesForPrompt(artifacts)),
     castCards: castCardsForPrompt({ artifacts }),
     previousEnding: String(artifacts[PREVIOUS_ENDING_KEY] ?? ""),
