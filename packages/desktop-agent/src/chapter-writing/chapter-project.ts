@@ -9,6 +9,7 @@ import {
   recordOf,
   recordsIn,
   transformForeshadowToPromise,
+  trimmedUnlessBlank,
 } from "@tessary/shared-contracts";
 import type { StoredProject } from "../files/project-document-reader";
 import { readProjectFor } from "../tools/read-project";
@@ -17,6 +18,8 @@ import { readProjectFor } from "../tools/read-project";
 export interface ChapterProject extends ChapterRunProject {
   growth_curve?: unknown;
   project_theme?: string;
+  /** In the author's own words. */
+  writing_style?: string;
   /** The volumes. */
   outlinePhases?: unknown[];
   novelChapters?: unknown[];
@@ -33,7 +36,7 @@ export async function loadChainProjectInput(projectPath: string): Promise<Chapte
 
 function chapterProjectOf(project: StoredProject): ChapterProject {
   const { meta, outline_v2, novel, foreshadow_registry } = project;
-  const { theme } = recordOf(meta) ?? {};
+  const { theme, writing_style } = recordOf(meta) ?? {};
   const { story_decisions, chapters, episode_chapters } = recordOf(novel) ?? {};
   return givenFields<ChapterProject>({
     creative_brief: objectOf(project.creative_brief),
@@ -47,6 +50,7 @@ function chapterProjectOf(project: StoredProject): ChapterProject {
     emotion_curve: objectOf(project.emotion_curve),
     growth_curve: project.growth_curve,
     project_theme: isFilledText(theme) ? theme : undefined,
+    writing_style: trimmedUnlessBlank(recordOf(outline_v2)?.writing_style) ?? trimmedUnlessBlank(writing_style),
     episode_outlines: listIn(project.episode_outlines),
     outlinePhases: listIn(recordOf(outline_v2)?.phases),
     story_decisions: listIn(story_decisions),

@@ -69,9 +69,9 @@ async function landEdits(
 
 async function addStoryContext({ artifacts, context: { projectPath }, project }: ChapterCall): Promise<void> {
   const styleCard = await readStyleCardBody(projectPath);
-  const { growth_curve, outlinePhases } = project;
+  const { growth_curve, outlinePhases, writing_style } = project;
   const additions = {
-    style_context: (styleCard && buildStyleContext(styleCard)) || undefined,
+    style_context: (styleCard && buildStyleContext(styleCard)) || (writing_style && `作者定的文风：${writing_style}`),
     presence_signal: await fetchPresenceSignalViaTool(projectPath),
     growth_curve,
     project_theme: buildProjectTheme(project),

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { recordOf } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -180,6 +180,21 @@ it("writes one chapter of a project at a time", async () => {
 it("makes the chapter of an episode that has none, also when it is called by its number twice", async () => {
   const { metadata } = await desk.write({ episodeId: "ep-3", chapterId: "第3章", chapterBrief: BRIEF });
   expect(metadata).toMatchObject({ type: "chapter_review", draftContent: "ep-3：船靠了岸。" });
+});
+
+it("tells the writer the author's words on the style, and the style card once there is one", async () => {
+  desk.plan({ meta: { writing_style: "诙谐" }, outline_v2: { writing_style: " 冷峻 " } });
+  const styles: unknown[] = [];
+  const note = ({ artifacts }: RunSnapshot) => {
+    styles.push(artifacts.style_context);
+    return { title: "夜渡", text: "船靠了岸。", wordCount: 5 };
+  };
+  desk.answers["draft-writer-agent"] = [note, note];
+  await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  mkdirSync(join(desk.projectPath, "settings"));
+  writeFileSync(join(desk.projectPath, "settings", "style.md"), "## 禁则\n不解释。");
+  await desk.write({ episodeId: "ep-1", chapterBrief: { goal: "沉船" } });
+  expect(styles).toEqual(["作者定的文风：冷峻", expect.stringContaining("不解释。")]);
 });
 
 it("says what is wrong before anything is started", async () => {
