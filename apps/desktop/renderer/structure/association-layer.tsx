@@ -14,7 +14,7 @@ import type { Point } from "./grid-geometry";
 import { lineHueClass } from "./line-colour";
 import { useDomMeasure, useSettledZoom } from "./measure-grid";
 import { type SceneInstance, useNodeHoverKey } from "./node-hover";
-import { chipsOf, useEpisodes, useOutlinePhases, useSceneGraph, volumesOf } from "./stored-structure";
+import { chipsByScene, chipsOf, useEpisodes, useOutlinePhases, useSceneGraph, volumesOf } from "./stored-structure";
 
 const END_GAP = 2;
 const DOT_RADIUS = 3;
@@ -29,7 +29,12 @@ export function AssocLayer() {
   const phases = useOutlinePhases();
   const candidates = useMemo(() => {
     if (!graph || !(hovered || selectedNodeId)) return [];
-    return assocCandidates(chipsOf(graph, episodes), volumesOf(episodes, phases), hovered, selectedNodeId);
+    return assocCandidates(
+      chipsByScene(chipsOf(graph, episodes)),
+      volumesOf(episodes, phases),
+      hovered,
+      selectedNodeId,
+    );
   }, [graph, episodes, phases, hovered, selectedNodeId]);
 
   const layer = useRef<SVGSVGElement>(null);

@@ -1,6 +1,6 @@
-import type { ChipLayout, LayoutChip } from "../store/scene-graph/workbench-layout";
 import type { Point } from "./grid-geometry";
 import type { SceneInstance } from "./node-hover";
+import type { ChapterChip } from "./workbench/chip-lanes";
 
 /** A scene's card above and its chip below, on one line. */
 export interface AssocCandidate extends SceneInstance {
@@ -21,23 +21,21 @@ type ChapterVolumes = ReadonlyMap<number, string | null>;
 
 /** What is to be linked: the instance under the pointer, and the selected scene on all its lines. Waiting scenes never are. */
 export function assocCandidates(
-  { slots }: ChipLayout,
+  chips: ReadonlyMap<string, readonly ChapterChip[]>,
   volumes: ChapterVolumes,
   hovered: SceneInstance | undefined,
   selectedNodeId: string | null,
 ): AssocCandidate[] {
-  const isShown = ({ nodeId, lineId }: LayoutChip) =>
-    nodeId === selectedNodeId || (nodeId === hovered?.nodeId && lineId === hovered.lineId);
-  const candidates: AssocCandidate[] = [];
-  for (const chips of slots.values()) {
-    for (const chip of chips) {
-      if (!isShown(chip)) continue;
-      const { nodeId, lineId, colStart, colEnd, reordered } = chip;
-      const crossVolume = chaptersCrossVolume(volumes, colStart, colEnd);
-      candidates.push({ nodeId, lineId, reordered, spansChapters: colEnd > colStart, crossVolume });
-    }
-  }
-  return candidates;
+  const ofScene = (nodeId: string | null | undefined) => chips.get(nodeId ?? "") ?? [];
+  const isSelectedHovered = hovered?.nodeId === selectedNodeId;
+  const shown = [
+    ...ofScene(selectedNodeId),
+    ...(isSelectedHovered ? [] : ofScene(hovered?.nodeId).filter(({ lineId }) => lineId === hovered?.lineId)),
+  ];
+  return shown.map(({ nodeId, lineId, colStart, colEnd, reordered }) => {
+    const crossVolume = chaptersCrossVolume(volumes, colStart, colEnd);
+    return { nodeId, lineId, reordered, spansChapters: colEnd > colStart, crossVolume };
+  });
 }
 
 export function chaptersCrossVolume(volumes: ChapterVolumes, first: number, last: number): boolean {

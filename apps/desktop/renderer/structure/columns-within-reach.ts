@@ -10,6 +10,12 @@ const REACHING = ["pointermove", "pointerdown", "focusin"];
 const SCROLL_REST = 150;
 
 /**
+ * Both halves of the page hear each event. Where it happened, in unscaled pixels from the first column, is asked once:
+ * after one half has drawn its cards, the page would lay them out to answer the other.
+ */
+const heardAt = new WeakMap<Event, number>();
+
+/**
  * The columns whose cards and headers are elements. From afar, where the lanes are pictures, these are the few at the
  * pointer or the focus, so that everything can still be done with them.
  */
@@ -26,9 +32,11 @@ export function useColumnsToDraw(
     if (!isUnreadable || !grid || !canvas || !page) return;
     /** In pixels of the window. */
     let place = 0;
-    const update = () => {
+    const distance = () => {
       const { left, width } = grid.getBoundingClientRect();
-      const x = ((place - left) * grid.offsetWidth) / width - TIMELINE_GEOMETRY.laneLabelWidth;
+      return ((place - left) * grid.offsetWidth) / width - TIMELINE_GEOMETRY.laneLabelWidth;
+    };
+    const update = (x = distance()) => {
       setWithinReach((known) => keepUnchanged(known, tracksBetween(colOffsets, x, x)) as TrackRange);
     };
     const follow = (event: Event) => {
@@ -36,8 +44,10 @@ export function useColumnsToDraw(
       if (event instanceof PointerEvent && event.type === "pointermove" && event.buttons > 0) return;
       if (event instanceof MouseEvent) {
         place = event.clientX;
+        const x = heardAt.get(event) ?? distance();
+        heardAt.set(event, x);
         // At once: the press that comes next has to find its card.
-        flushSync(update);
+        flushSync(() => update(x));
       } else if (event.target instanceof Element) {
         place = event.target.getBoundingClientRect().left;
         update();
@@ -46,7 +56,7 @@ export function useColumnsToDraw(
     let rest = 0;
     const followScroll = () => {
       clearTimeout(rest);
-      rest = window.setTimeout(() => startTransition(update), SCROLL_REST);
+      rest = window.setTimeout(() => startTransition(() => update()), SCROLL_REST);
     };
     followScroll();
     for (const type of REACHING) canvas.addEventListener(type, follow, { passive: true });

@@ -1,4 +1,5 @@
 import {
+  groupByKey,
   type OutlinePhase,
   outlineV2Schema,
   type SceneGraph,
@@ -9,6 +10,7 @@ import { useDeferredValue } from "react";
 import { keepUnchanged } from "../store/creative-fields/keep-unchanged";
 import { oncePerValue } from "../store/creative-fields/once-per-value";
 import {
+  type ChipLayout,
   deriveChipLayout,
   deriveLayoutEdges,
   deriveWorkbenchLayout,
@@ -100,6 +102,11 @@ export function keepEntries<Value>(previous: ReadonlyMap<string, Value>, next: M
   for (const [key, value] of next) next.set(key, keepUnchanged(previous.get(key), value) as Value);
   return next;
 }
+
+/** The chips of each scene, on all its lines. Those that wait for a chapter are left out. */
+export const chipsByScene = keepLatest(({ slots }: ChipLayout) =>
+  groupByKey([...slots.values()].flat(), ({ nodeId }) => nodeId),
+);
 
 const NO_PHASES: readonly OutlinePhase[] = [];
 const NO_BANDS: readonly VolumeBand[] = [];
