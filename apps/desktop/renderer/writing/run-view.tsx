@@ -26,8 +26,11 @@ export function ObservedRun({ sessionId, isWaiting, isInReview, t }: ObservedRun
   const chapter = useAppStore((state) => chapterOfRun(state, sessionId));
   const draftTitle = useAppStore((state) => draftTitleOfRun(state, sessionId));
   const title = chapter ? chapterTitle(chapter, t) : draftTitle;
+  const isDecided = useAppStore((state) => state.reviewResumingBySession[sessionId] === true);
   if (!run) return null;
-  const openReview = () => useAppStore.getState().setWritingPhase("review");
+  const { setWritingPhase, stopDecidedRun } = useAppStore.getState();
+  const review = { label: t("writing.run.enterReview"), isPrimary: true, onClick: () => setWritingPhase("review") };
+  const stop = { label: t("agent.stop"), onClick: () => void stopDecidedRun(sessionId) };
   return (
     <>
       <ChainRunMetaBar
@@ -35,9 +38,7 @@ export function ObservedRun({ sessionId, isWaiting, isInReview, t }: ObservedRun
         timeline={timeline}
         chapterTitle={title}
         modelChip={modelChipView(run, modelConfig)}
-        enterReview={
-          isWaiting && !isInReview ? { label: t("writing.run.enterReview"), onClick: openReview } : undefined
-        }
+        action={isInReview ? undefined : isWaiting ? review : isDecided ? stop : undefined}
       />
       {isInReview ? (
         <ReviewPhaseView key={sessionId} sessionId={sessionId} run={run} timeline={timeline} chapterTitle={title} />

@@ -81,7 +81,8 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
         if (isProjectOpen()) showBusyToast(get, busy);
         return;
       }
-      if (action !== "abort" && (status === "aborted" || status === "error")) {
+      // Once the text is in the manuscript, only the ledgers have not read it to its end.
+      if (action !== "abort" && !answer.chapterPersisted && (status === "aborted" || status === "error")) {
         tell(interrupted(status === "error" ? errors.join("; ") : ""));
         return;
       }

@@ -41,6 +41,8 @@ export interface ChapterReviewSlice extends ReviewMaps {
   reviewContinue(sessionId?: string): Promise<void>;
   reviewRedo(feedback?: string, sessionId?: string): Promise<void>;
   reviewAbort(sessionId?: string): Promise<void>;
+  /** Ends what the last decision has set going. Its draft waits again, unless it was accepted. */
+  stopDecidedRun(sessionId: string): Promise<void>;
   setReviewedText(sessionId: string, text: string): void;
   setRedoNotes(sessionId: string, notes: string): void;
   /** Stores the text that the author sees, and answers whether the disk took it. Every decision does it first. */
@@ -136,6 +138,11 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
     reviewContinue: (sessionId) => decide(sessionId, { action: "continue" }),
     reviewRedo: (feedback, sessionId) => decide(sessionId, { action: "redo", ...(feedback && { feedback }) }),
     reviewAbort: (sessionId) => decide(sessionId, { action: "abort" }),
+    async stopDecidedRun(sessionId) {
+      const projectPath = get().currentProject?.path;
+      // The decision's own answer tells what became of it.
+      if (projectPath) await desktop.resumeChapterChain({ projectPath, sessionId, action: "abort" });
+    },
     reviewAcceptFinal: (editedDraft, sessionId, feedback) =>
       decideOnce(sessionId, {
         action: "accept",

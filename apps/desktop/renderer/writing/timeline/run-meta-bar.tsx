@@ -28,11 +28,12 @@ interface ChainRunMetaBarProps {
   modelChip?: ModelChipView | undefined;
   /** The time, where it is not that of the clock. */
   now?: number;
-  enterReview?: { label: string; onClick: () => void } | undefined;
+  /** What the author can do about the run. */
+  action?: { label: string; isPrimary?: boolean; onClick: () => void } | undefined;
 }
 
 /** Where a chapter run stands, in a line. */
-export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, enterReview }: ChainRunMetaBarProps) {
+export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, action }: ChainRunMetaBarProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const status = run?.status ?? "running";
   const clock = useRunClock(status === "running");
@@ -62,9 +63,9 @@ export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, e
         </time>
       )}
       {modelChip && <ModelChip {...modelChip} fallback={(from) => t("writing.run.modelFallback", { from })} />}
-      {enterReview && (
-        <Button small primary className={styles.review} onClick={enterReview.onClick}>
-          {enterReview.label}
+      {action && (
+        <Button small primary={action.isPrimary} className={styles.action} onClick={action.onClick}>
+          {action.label}
         </Button>
       )}
     </header>

@@ -31,7 +31,12 @@ export function parseDraftOutput(content: string, { artifacts }: RunSnapshot): N
   const former = recordOf(artifacts[DRAFT_KEY]);
   const isPassage = !!draft.passageText && readRevisionIntent(artifacts.revision_intent)?.scope !== undefined;
   const titled = { title: title || (isFilledText(former?.title) ? former.title : ""), ...draft };
-  return { stateKey: DRAFT_KEY, artifact: isPassage ? besideFormerText(titled, former) : titled };
+  if (isPassage) return { stateKey: DRAFT_KEY, artifact: besideFormerText(titled, former) };
+  const { passageText = "", ...chapter } = titled;
+  if (chapter.text.trim()) return { stateKey: DRAFT_KEY, artifact: chapter };
+  // Nobody asked for a passage. A first draft is the chapter, in the wrong place; of a later one the rest is missing.
+  if (isFilledText(former?.text)) throw new Error("要改的是整章，正文要完整地放在 text 里");
+  return { stateKey: DRAFT_KEY, artifact: { ...chapter, text: passageText } };
 }
 
 /** In characters. A refusal, a question or a remark is shorter. */

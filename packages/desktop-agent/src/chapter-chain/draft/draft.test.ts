@@ -33,6 +33,8 @@ it("takes a chapter from the reply, and refuses one without prose", () => {
   const reply = `写好了：\n${JSON.stringify({ ...chapter, wordCount: "6", mood: "冷" })}`;
   const draft = { stateKey: "draft.initial", artifact: { ...chapter, wordCount: 6 } };
   expect(parseDraftOutput(reply, runWith({}))).toEqual(draft);
+  const misplaced = { title: chapter.title, text: "", passageText: chapter.text };
+  expect(parseDraftOutput(JSON.stringify(misplaced), runWith({})).artifact).toEqual(chapter);
   const empty = JSON.stringify({ title: "空", text: " ", passageText: "\n" });
   expect(() => parseDraftOutput(empty, runWith({}))).toThrow("draft-writer 输出 text 与 passageText 均空");
   expect(() => parseDraftOutput("写不出来", runWith({}))).toThrow(SyntaxError);
@@ -72,7 +74,7 @@ it("keeps the chapter beside a rewritten passage", () => {
     passageText: "“鱼凉了。”",
   });
   expect(revise(passage)).toMatchObject({ error: true, message: expect.stringContaining("无 previousText") });
-  expect(revise({ revision_intent: intent, "draft.initial": former })).toMatchObject({ text: "" });
+  expect(() => revise({ revision_intent: intent, "draft.initial": former })).toThrow("整章");
 });
 
 it("puts a directive into words", () => {

@@ -57,8 +57,11 @@ const ROUTE = "route-agent";
 /** Carries the author's decision to a chapter run that waits for it. */
 export function createResumeChapter(needs: ResumeChapterNeeds) {
   const { agentHost, allowedPaths, log } = needs;
-  /** A second decision on the same run would write before the runtime could refuse it. */
-  const resuming = new Set<string>();
+  /**
+   * The runs at work, by session, with what stops them. A second decision on the same one would write before the runtime
+   * could refuse it.
+   */
+  const resuming = new Map<string, AbortController>();
 
   return async (input: unknown): Promise<Resumed> => {
     const request = resumeChapterChainInputSchema.safeParse(input);
@@ -66,16 +69,25 @@ export function createResumeChapter(needs: ResumeChapterNeeds) {
     const { projectPath, sessionId, action } = request.data;
     const rejection = pathRejection(allowedPaths, projectPath);
     if (rejection) return refuse(rejection);
+    const atWork = resuming.get(sessionId);
+    if (action === "abort" && atWork) {
+      atWork.abort();
+      return { status: "aborted", errors: [] };
+    }
     if (action === "abort") return abort(needs, request.data);
-    if (resuming.has(sessionId)) return refuse(chapterRunBusy(sessionId));
+    if (atWork) return refuse(chapterRunBusy(sessionId));
 
-    resuming.add(sessionId);
+    resuming.set(sessionId, new AbortController());
     try {
       return await whileHoldingFolder<Resumed, Resumed>(
         agentHost,
         { projectPath, sessionId },
         {
-          work: () => agentHost.whileProjectStands(projectPath, ({ signal }) => decide(needs, request.data, signal)),
+          work: () =>
+            agentHost.whileProjectStands(projectPath, (stop) => {
+              resuming.set(sessionId, stop);
+              return decide(needs, request.data, stop.signal);
+            }),
           refuse(held) {
             log.info({ projectPath, heldBy: held.sessionId }, "chapter resume rejected: another run in this project");
             return refuse(projectBusy(held));

@@ -137,6 +137,30 @@ it("has the author decide again from the same place when a redo fails, with thei
   expect(await waiting()).toEqual(["船又靠了岸。"]);
 });
 
+it("stops what the author has decided, and keeps their text where it was by then", async () => {
+  const run = await write(4);
+  await run.correct("船没有靠岸。");
+  const stopAt = async (role: string, decision: Parameters<typeof run.decide>[0]) => {
+    roles.asked.length = 0;
+    roles.silentAt = role;
+    const decided = run.decide(decision);
+    await expect.poll(() => roles.asked).toContain(role);
+    expect(await run.decide({ action: "abort" })).toEqual({ status: "aborted", errors: [] });
+    return decided;
+  };
+  expect(await stopAt("draft-writer-agent", { action: "redo", feedback: "再慢一点" })).toMatchObject({
+    status: "aborted",
+  });
+  expect(await waiting()).toEqual(["船没有靠岸。"]);
+
+  const accepted = await stopAt("event-extractor-cognitive", { action: "accept" });
+  expect(accepted).toMatchObject({ status: "aborted", chapterPersisted: true });
+  expect(await waiting()).toEqual([]);
+  expect(chapterText(chapterOf(4))).toContain("船没有靠岸。");
+  roles.silentAt = undefined;
+  expect((await write(3)).chainId).toBeDefined();
+});
+
 async function freshKey() {
   const model = { id: "writer-large", alias: "writer", capability: "text" as const, enabled: true };
   const key = { id: "key_002", name: "备用", protocol: "openai-compatible" as const, apiKey: "sk-2", models: [model] };
