@@ -53,6 +53,7 @@ export interface FieldSaves {
   /** The window holds these fields as the document does. From now on, saves are allowed. */
   documentTakenOver(values: FieldValues["creativeFields"], fields: readonly CreativeFieldKey[]): void;
   whenFieldsSaved(): Promise<CreativeFieldKey[]>;
+  whenSavedIn(projectPath: string): Promise<void>;
 }
 
 /** One stay in a project. Answers that come after it find their own, and not that of the next project. */
@@ -106,7 +107,8 @@ interface FieldsShown {
 
 export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, takeBack }: FieldsShown): FieldSaves {
   const { ownWrite } = knownVersionOf(desktop);
-  const underWay = new Set<Promise<boolean>>();
+  /** With the project that was open when they were sent. */
+  const underWay = new Map<Promise<boolean>, string | undefined>();
   let visit = newVisit();
   registerProjectReset(() => {
     visit = newVisit();
@@ -129,7 +131,7 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
         return false;
       },
     );
-    underWay.add(ended);
+    underWay.set(ended, get().currentProject?.path);
     void ended.then(() => underWay.delete(ended));
     return ended;
   }
@@ -236,7 +238,7 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
     },
     async onceAnswered() {
       const stay = visit;
-      await Promise.all(underWay);
+      await Promise.all(underWay.keys());
       const sent = new Map(stay.sent);
       return (field) => stay !== visit || stay.unwritten.has(field) || stay.sent.get(field) !== sent.get(field);
     },
@@ -289,8 +291,11 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
       }
     },
     async whenFieldsSaved() {
-      while (underWay.size > 0) await Promise.all(underWay);
+      while (underWay.size > 0) await Promise.all(underWay.keys());
       return [...visit.refused];
+    },
+    async whenSavedIn(projectPath) {
+      await Promise.all([...underWay].map(([save, path]) => path === projectPath && save));
     },
   };
 }

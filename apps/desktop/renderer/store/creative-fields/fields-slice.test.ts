@@ -354,6 +354,27 @@ it("writes nothing into a project whose document it has not read", async () => {
   await expect.poll(() => state().creativeFields.world_setting, { timeout: 5000 }).toMatchObject({ premise: "边城" });
 });
 
+it("shows an author who comes back at once what they have just planned", async () => {
+  const project = await makeProject("长夜", { premise: "边城" });
+  await open(project);
+  let letGo = (): void => undefined;
+  const isFree = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  // Another program holds the document.
+  changed.syncField = async (...request) => {
+    await isFree;
+    return window.desktop.syncField(...request);
+  };
+  state().updateField("world_setting", { premise: "海岛" });
+  expect(await state().closeProject()).toMatchObject({ closed: true });
+  await state().openProject(project);
+  changed = {};
+  setTimeout(letGo, 200);
+  await expect.poll(() => state().projectDocumentHydrated).toBe(true);
+  expect(state().creativeFields.world_setting).toMatchObject({ premise: "海岛" });
+});
+
 it("leaves nothing of one project in the next", async () => {
   const [first, second] = [await makeProject("长夜"), await makeProject("晴日", { premise: "海岛" })];
   await open(first);

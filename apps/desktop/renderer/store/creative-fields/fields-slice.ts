@@ -53,6 +53,8 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
   toggleFieldLock(field: CreativeFieldKey): void;
   /** Resolves once no save of fields or patches is under way, to the fields whose last edit could not be saved. */
   whenFieldsSaved(): Promise<CreativeFieldKey[]>;
+  /** Resolves once what was sent for the project before is answered, also in an earlier stay there. */
+  whenSavedIn(projectPath: string): Promise<void>;
   /** The fields whose last edit did not reach the disk, because it is full or read-only. */
   unwrittenFields(): CreativeFieldKey[];
   /** Those of them that come back at the next opening of the project. */
@@ -178,6 +180,7 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
       });
     },
     whenFieldsSaved: saves.whenFieldsSaved,
+    whenSavedIn: saves.whenSavedIn,
     unwrittenFields: saves.unwritten,
     keptFields: saves.kept,
     bringBackKeptEdits: () =>

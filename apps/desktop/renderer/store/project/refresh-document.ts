@@ -109,6 +109,8 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
     await showChaptersAhead(store, projectPath, isStillOpen).catch((error) =>
       console.warn("[refreshProjectDocument]", errorMessage(error)),
     );
+    // An author who comes back at once would write over what they have just planned.
+    await getState().whenSavedIn(projectPath);
     await takeOverDocument(store, projectPath, isStillOpen);
     // As the document has them, until the files of a long book have been read.
     if (isStillOpen()) getState().setNovelChapters(storedChaptersOf(store.desktop).of(projectPath).chapters);

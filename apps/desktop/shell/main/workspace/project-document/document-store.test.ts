@@ -182,6 +182,9 @@ it("keeps what the author planned last when another program puts an older plan i
   const planned = readFileSync(file, "utf8");
   startAgain();
   documents.loadProject(project);
+  // Saved again as it was, it is still the author's.
+  writeFileSync(file, `${planned}\n`);
+  documents.loadProject(project);
   // The second one replaces what has not been written here.
   for (const brought of [older, older.toString().replace("一把断剑", "一盏灯")]) {
     writeFileSync(file, brought);

@@ -21,7 +21,7 @@ import type { PlanForNextStart } from "./plan-for-next-start";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
 import { type DocumentReading, isSound, readDocumentFile, type SoundReading } from "./read-document";
-import { createRecentDocuments, fileState, type LastKnown } from "./recent-documents";
+import { createRecentDocuments, fileState } from "./recent-documents";
 import { createStoredMetas } from "./stored-meta";
 import { type FileText, writeTogether } from "./write-together";
 
@@ -62,17 +62,17 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     return recent.put(file, stats, document, unknownParts);
   };
 
-  /** What the author planned here, now or at an earlier start, need not be in what a program for synchronising brings. */
-  const isOnlyCopy = (file: string, former: LastKnown, { document }: SoundReading): boolean =>
-    broughtByOthers.get(file) !== former.state && !saysTheSame(former.document, document);
-
   /** The document as another program, or another start of this one, has left it. */
   const takeOver = (file: string, stats: Stats, reading: SoundReading): ProjectDocument => {
     const former = recent.last(file);
-    if (former && (isShortened(former.size, stats.size) || isOnlyCopy(file, former, reading))) {
-      keepFormerText(dirname(file), file, () => writeDocument(former.document));
+    if (former && !saysTheSame(former.document, reading.document)) {
+      // What the author planned here, now or at an earlier start, need not be in what a program for synchronising brings.
+      const isOnlyCopy = broughtByOthers.get(file) !== former.state;
+      if (isOnlyCopy || isShortened(former.size, stats.size)) {
+        keepFormerText(dirname(file), file, () => writeDocument(former.document));
+      }
+      broughtByOthers.set(file, fileState(stats));
     }
-    if (former) broughtByOthers.set(file, fileState(stats));
     return remember(file, stats, reading);
   };
 

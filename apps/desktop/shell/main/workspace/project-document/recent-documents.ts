@@ -12,7 +12,6 @@ interface KnownDocument {
   unknownParts: readonly string[];
 }
 
-export type LastKnown = Pick<KnownDocument, "document" | "size" | "state">;
 export type RecentDocuments = ReturnType<typeof createRecentDocuments>;
 
 /** Checked documents by file, as long as the file stays as it is: reading a long novel's document takes seconds. */
@@ -21,7 +20,7 @@ export function createRecentDocuments() {
 
   return {
     /** What such a file held when it was last read or written, whatever has become of it. */
-    last: (file: string): LastKnown | undefined => known.get(file),
+    last: (file: string): Pick<KnownDocument, "document" | "size" | "state"> | undefined => known.get(file),
 
     /** The folder's next document has nothing to do with the former one. */
     forget: (file: string): void => void known.delete(file),

@@ -13,9 +13,10 @@ import { lastSavedText } from "../local-history/local-history";
 import { factsOf, type TextFacts } from "./text-facts";
 
 /**
- * The new names of chapters by their former ones. A chapter is known by its heading and length. Where two texts have the same, or one was edited as well, its place between
- * those that were found tells which it is. A folder that is numbered anew has most of its names afterwards too, for other
- * texts. Programs that copy a file and delete it later leave one that is registered by then, with nothing noted of it.
+ * The new names of chapters by their former ones. A chapter is known by its heading and length. Where two texts have the
+ * same, or one was edited as well, its place between those that were found tells which it is. A folder that is numbered
+ * anew has most of its names afterwards too, for other texts. Programs that copy a file and delete it later leave one that
+ * is registered by then, with nothing noted of it.
  */
 export function findNewIds(
   projectDir: string,
