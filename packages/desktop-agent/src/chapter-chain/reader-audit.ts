@@ -1,6 +1,5 @@
 import {
   BREATH_THRESHOLD,
-  collectRelevantDecisions,
   computeL1SignalReport,
   computePacingBreathHotspot,
   errorMessage,
@@ -12,7 +11,6 @@ import {
   recordOf,
   recordsIn,
   type SceneSelection,
-  storyDecisionSchema,
   textsIn,
   validItems,
 } from "@tessary/shared-contracts";
@@ -23,6 +21,7 @@ import { logger } from "../runs/logger";
 import { DRAFT_KEY, PREVIOUS_ENDING_KEY, REVIEW_KEY, resolveEpisodeId } from "./artifact-keys";
 import { askForJson, type JsonCallDependencies, MAX_ATTEMPTS } from "./ask-for-json";
 import { filterPromiseRegistryForChapter } from "./brief/promise-tasks";
+import { selectDecided } from "./decided-decisions";
 import { emotionCurveForPrompt } from "./emotion-curve-for-prompt";
 import { projectLintReportForL2 } from "./lint-findings";
 import {
@@ -45,7 +44,6 @@ export const READER_AUDIT_CONTRACT = {
 
 const { nodeId } = READER_AUDIT_CONTRACT;
 
-const MAX_DECISIONS = 10;
 /** A long novel gathers thousands, most of them about chapters that are long written. */
 const MAX_PRESENCE_SIGNALS = 50;
 
@@ -148,7 +146,7 @@ export function buildReaderAuditVars(
     emotionCurve: emotionCurveForPrompt(artifacts),
     pacingBreath: JSON.stringify(measurePacing(scenes)),
     genreContract: jsonOrEmpty(artifacts.genreContract),
-    decidedDecisions: JSON.stringify(selectDecided(artifacts.story_decisions, episodeId)),
+    decidedDecisions: JSON.stringify(selectDecided(artifacts)),
     researchBrief: jsonOrEmpty(recordOf(artifacts.research_brief)?.brief),
     lintReport: jsonOrEmpty(projectLintReportForL2(artifacts.lint_report)),
   };
@@ -202,18 +200,4 @@ function latestPresenceSignals(raw: unknown): unknown {
   return recordsIn(raw)
     .sort((a, b) => Number(a.storyTime) - Number(b.storyTime))
     .slice(-MAX_PRESENCE_SIGNALS);
-}
-
-/** What the author has settled for the whole story or for this episode, the newest first. */
-function selectDecided(raw: unknown, episodeId: string | undefined) {
-  const decided = collectRelevantDecisions(validItems(storyDecisionSchema, raw), {
-    status: "decided",
-    episodeId,
-    newestFirst: true,
-  });
-  return {
-    decisions: decided.slice(0, MAX_DECISIONS),
-    truncated: decided.length > MAX_DECISIONS,
-    total: decided.length,
-  };
 }

@@ -23,7 +23,13 @@ it("gives the writer the plan of the chapter and the cards of its people, withou
       card("hesi", "贺四", { summary: "摆渡人", voice: { speechStyle: "话少" }, details: { 生平: "长".repeat(2000) } }),
     ],
   };
-  const variables = buildDraftWriterVars({ artifacts });
+  const decision = { id: "d", reason: "第三卷要他回来", risk: "穿帮", createdAt: "2026-01-01T00:00:00Z" };
+  const story_decisions = [
+    { ...decision, summary: "老秦没有死", status: "decided" },
+    { ...decision, summary: "谁写的信", status: "open" },
+  ];
+  const variables = buildDraftWriterVars({ artifacts: { ...artifacts, story_decisions } });
+  expect(variables.decidedDecisions).toBe("- 老秦没有死（第三卷要他回来）");
   expect(variables.castCards).toBe(
     [
       '贺四（character）{"summary":"摆渡人","voice":{"speechStyle":"话少"}}（还有，用 get_entry 查）',
