@@ -101,13 +101,15 @@ function withAuthorsNotes(review: unknown, notes: string): object {
   return { ...recordOf(review), verdict: "revise", summary: notes, findings: [finding, ...listOf(findings)] };
 }
 
-/** The next text is written without sight of this one, so the author's own words go along. */
 function feedbackOn({ "draft.initial": draft }: ChainStart["artifacts"], feedback?: string): string | undefined {
   const { text, isCorrected } = recordOf(draft) ?? {};
   if (isCorrected !== true || !isFilledText(text)) return feedback;
-  const request = "作者亲手改过上一稿。上面的意见没有要求改的地方，保留作者的字句：";
-  return [feedback, `${request}\n${text}`].filter(isFilledText).join("\n\n");
+  return [feedback, withAuthorsWords(text)].filter(isFilledText).join("\n\n");
 }
+
+/** The next text is written without sight of the one that the author has corrected, so their own words go along. */
+export const withAuthorsWords = (text: string): string =>
+  `作者亲手改过上一稿。没有要求改的地方，保留作者的字句：\n${text}`;
 
 /**
  * A check of the research can suspend the writer, which then counts as done but has left no text. To go on means to

@@ -1,5 +1,7 @@
 import { fetchLatestArcSnapshotProjection } from "../arc-audit/read-ledger";
+import { findWaitingChapter } from "../chapter-candidates/waiting-chapters";
 import { fetchPresenceSignalViaTool } from "../chapter-chain/story-reads/world-reads";
+import { withAuthorsWords } from "../chapter-runs/chain-start";
 import { dispatchDirectorAndAuthorInfoRelease } from "../director/ask-director";
 import type { DirectorAtomicEdits, DirectorOutcome } from "../director/director-outcome";
 import {
@@ -67,7 +69,10 @@ async function landEdits(
   return applied;
 }
 
-async function addStoryContext({ artifacts, context: { projectPath }, project }: ChapterCall): Promise<void> {
+async function addStoryContext(call: ChapterCall): Promise<void> {
+  const { artifacts, context, project, episodeId } = call;
+  const { projectPath } = context;
+  const waiting = findWaitingChapter(projectPath, { chapterId: episodeId, episodeId });
   const styleCard = await readStyleCardBody(projectPath);
   const { growth_curve, outlinePhases, writing_style } = project;
   const additions = {
@@ -76,6 +81,7 @@ async function addStoryContext({ artifacts, context: { projectPath }, project }:
     growth_curve,
     project_theme: buildProjectTheme(project),
     outline_phases: outlinePhases,
+    revision_feedback: waiting?.isCorrected ? withAuthorsWords(waiting.data.candidate.content) : undefined,
     arc_snapshot: await fetchLatestArcSnapshotProjection(projectPath),
   };
   for (const [artifact, value] of Object.entries(additions)) if (value !== undefined) artifacts[artifact] = value;

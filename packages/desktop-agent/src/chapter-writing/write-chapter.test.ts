@@ -112,15 +112,22 @@ it("has only another text wait once more after the first has landed", async () =
   );
 });
 
-it("starts a chapter anew when its brief has changed", async () => {
+it("starts a chapter anew when its brief has changed, with the words that the author had put in", async () => {
   const first = await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
   const chainId = String(recordOf(first.metadata?.summary)?.chainId);
   const correct = (text: string) =>
     desk.runtime.correctWaitingText(desk.projectPath, { sessionId: desk.leader.id, chainId, text });
   correct("船没有靠岸。");
   desk.nodesRun.length = 0;
+  let told: unknown;
+  desk.answers["draft-writer-agent"] = [
+    ({ artifacts }: RunSnapshot) => {
+      told = artifacts.revision_feedback;
+      return { title: "沉船", text: "船沉了。" };
+    },
+  ];
   const { metadata } = await desk.write({ episodeId: "ep-1", chapterBrief: { goal: "沉船" } });
-  expect(desk.nodesRun).toContain("draft-writer-agent");
+  expect(told).toMatch(/保留作者的字句：\n船没有靠岸。$/);
   expect(metadata?.type).toBe("chapter_review");
   const file = String(recordOf(metadata?.summary)?.correctedDraft);
   expect(readFileSync(join(desk.projectPath, file), "utf8")).toBe("船没有靠岸。");
