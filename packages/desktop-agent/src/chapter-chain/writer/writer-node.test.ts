@@ -202,6 +202,18 @@ test("a chapter without any JSON around it is taken once nothing better comes, w
   expect(readFileSync(join(project, keptReply ?? ""), "utf8")).toBe(cutOff);
 });
 
+test("what has come of a chapter when its provider goes away for good is kept", async () => {
+  const generate: WriterDependencies["generate"] = async (call) => {
+    const isResearch = call.messages.at(-1)?.content === buildPhase1Prompt();
+    if (isResearch) return { content: BRIEF, finishReason: "stop" };
+    for (const delta of ["灰堆", "是凉的"]) call.onDelta?.({ type: "text", delta });
+    throw new Error("gateway timeout");
+  };
+  const { result } = await write([], { chapter_brief: {} }, { generate, onNodeDelta: vi.fn() });
+  const { keptReply = "" } = result.artifact as Record<string, string>;
+  expect(readFileSync(join(project, keptReply), "utf8")).toBe("灰堆是凉的");
+});
+
 test("a failure is told beside the draft that the run holds, never in its place", async () => {
   const messageOf = async (...input: Parameters<typeof write>) => {
     const { result } = await write(...input);

@@ -26,6 +26,8 @@ import { type AskWriter, createAskWriter, streamOf, type WriterModelDependencies
 
 const { nodeId } = DRAFT_WRITER_CONTRACT;
 
+type WriterPiece = Parameters<NonNullable<WriterModelDependencies["onNodeDelta"]>>[0];
+
 export interface WriterDependencies extends WriterModelDependencies {
   /** Without one the research is taken as it is. */
   verifier?: ResearchVerifier;
@@ -38,7 +40,16 @@ export interface WriterDependencies extends WriterModelDependencies {
  * Writes a chapter: looks up what it needs, has the research checked, writes, and says who is in it. A single passage,
  * and a chapter that cannot be researched, is written in one answer.
  */
-export function createWriterNode(deps: WriterDependencies): ChainNode {
+export function createWriterNode(given: WriterDependencies): ChainNode {
+  /** The answer that is being written, as far as it has come. */
+  let begun = { messageId: "", text: "" };
+  const deps: WriterDependencies = { ...given, ...(given.onNodeDelta && { onNodeDelta: follow }) };
+  function follow(piece: WriterPiece) {
+    const { messageId, phase, channel, delta } = piece;
+    given.onNodeDelta?.(piece);
+    if (phase !== "writing" || channel !== "text") return;
+    begun = { messageId, text: begun.messageId === messageId ? begun.text + delta : delta };
+  }
   /** The longest reply of which nothing could be made: what comes after a broken chapter may be an apology. */
   let unreadable = "";
   const parse: typeof parseDraftOutput = (content, run) => {
@@ -58,6 +69,7 @@ export function createWriterNode(deps: WriterDependencies): ChainNode {
         return (!isPassage && readPlainChapter(unreadable)) || besideKeptReply(result, run, unreadable);
       };
       unreadable = "";
+      begun = { messageId: "", text: "" };
       try {
         const lack = isPassage ? undefined : findToolLack(deps.resolveTool);
         if (lack && !lack.isTotal) return incompleteTools(lack.missing);
@@ -71,7 +83,8 @@ export function createWriterNode(deps: WriterDependencies): ChainNode {
       } catch (thrown) {
         // Thrown on, it would take the place of the draft that the run holds.
         if (isAbortError(thrown)) throw thrown;
-        return withReply(failedRun(thrown));
+        const failed = failedRun(thrown);
+        return unreadable ? withReply(failed) : besideKeptReply(failed, run, begun.text);
       }
     },
   };
