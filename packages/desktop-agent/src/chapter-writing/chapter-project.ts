@@ -17,6 +17,7 @@ import { readProjectFor } from "../tools/read-project";
 /** What a chapter needs of the project document. The values are as they were stored, unchecked, and shared: never change them. */
 export interface ChapterProject extends ChapterRunProject {
   growth_curve?: unknown;
+  relationship_graph?: unknown;
   project_theme?: string;
   /** In the author's own words. */
   writing_style?: string;
@@ -49,6 +50,7 @@ function chapterProjectOf(project: StoredProject): ChapterProject {
     info_release_map: objectOf(project.info_release_map),
     emotion_curve: objectOf(project.emotion_curve),
     growth_curve: project.growth_curve,
+    relationship_graph: objectOf(project.relationship_graph),
     project_theme: isFilledText(theme) ? theme : undefined,
     writing_style: trimmedUnlessBlank(recordOf(outline_v2)?.writing_style) ?? trimmedUnlessBlank(writing_style),
     episode_outlines: listIn(project.episode_outlines),

@@ -1,5 +1,6 @@
 import { fetchLatestArcSnapshotProjection } from "../arc-audit/read-ledger";
 import { findWaitingChapter } from "../chapter-candidates/waiting-chapters";
+import { castRelations } from "../chapter-chain/draft/cast-relations";
 import { fetchPresenceSignalViaTool } from "../chapter-chain/story-reads/world-reads";
 import { withAuthorsWords } from "../chapter-runs/chain-start";
 import { dispatchDirectorAndAuthorInfoRelease } from "../director/ask-director";
@@ -77,6 +78,7 @@ async function addStoryContext(call: ChapterCall): Promise<void> {
   const { growth_curve, outlinePhases, writing_style } = project;
   const additions = {
     style_context: (styleCard && buildStyleContext(styleCard)) || (writing_style && `作者定的文风：${writing_style}`),
+    cast_relations: castRelations(artifacts, project.relationship_graph),
     presence_signal: await fetchPresenceSignalViaTool(projectPath),
     growth_curve,
     project_theme: buildProjectTheme(project),

@@ -4,6 +4,7 @@ import { answerTools } from "../../../../../tests/support/tools-in-memory";
 import { loadAgentPrompt } from "../../model-calls/agent-prompts";
 import { toolRegistry } from "../../tools/tool-registry";
 import { fetchPreviousEnding } from "../story-reads/previous-ending";
+import { castRelations } from "./cast-relations";
 import { buildDraftWriterVars } from "./single-shot-writer";
 
 useShippedPrompts();
@@ -37,6 +38,16 @@ it("gives the writer the plan of the chapter and the cards of its people, withou
     ].join("\n"),
   );
   expect(variables.episodePlan).toBe('{"payoffs":["船票"],"hook":"谁写的信"}');
+  const relationship_graph = {
+    nodes: ["qin", "liu", "hesi"].map((id) => ({ id: `n-${id}`, assetCardId: id })),
+    edges: [
+      { from: "n-hesi", to: "n-liu", relationType: "family", label: "表妹", visibility: "secret" },
+      { from: "n-liu", to: "n-hesi", relationType: "debt" },
+      { from: "n-hesi", to: "n-qin", relationType: "rivalry" },
+    ],
+  };
+  expect(castRelations(artifacts, relationship_graph)).toBe("贺四 → 柳三娘：表妹，旁人不知道\n柳三娘 → 贺四：debt");
+  expect(castRelations(artifacts, undefined)).toBeUndefined();
   const { userTemplate } = await loadAgentPrompt("draft-writer-agent");
   expect(userTemplate.match(/(?<=\{\{)\w+(?=\}\})/g)?.sort()).toEqual(Object.keys(variables).sort());
 });

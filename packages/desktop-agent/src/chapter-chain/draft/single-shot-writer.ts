@@ -44,6 +44,7 @@ export function buildDraftWriterVars({ artifacts }: Pick<RunSnapshot, "artifacts
     episodePlan: episodePlanForPrompt(artifacts),
     storyPlan: JSON.stringify(chapterScenesForPrompt(artifacts)),
     castCards: castCardsForPrompt({ artifacts }),
+    castRelations: String(artifacts.cast_relations ?? ""),
     previousEnding: String(artifacts[PREVIOUS_ENDING_KEY] ?? ""),
     projectContext: String(artifacts.settings_context ?? ""),
     styleContext: String(artifacts.style_context ?? ""),
