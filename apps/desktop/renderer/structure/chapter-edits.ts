@@ -67,8 +67,8 @@ export function addSceneInChapter(chapter: number): void {
   const { id } = action.scene;
   editSceneGraph((stored) => placeInChapter(stored, applySceneGraphActions(stored, [action]), id, episodes));
   if (!readEditableGraph()?.nodes.some((scene) => scene.id === id)) return;
-  setSelectedNodeId(id);
   setDrawerTitleFocus(true);
+  setSelectedNodeId(id);
 }
 
 /**

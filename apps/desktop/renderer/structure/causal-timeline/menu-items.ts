@@ -84,8 +84,8 @@ const separator = (key: string): TimelineMenuItem => ({ kind: "separator", key }
 
 function editTitle(nodeId: string) {
   const { setSelectedNodeId, setDrawerTitleFocus } = useAppStore.getState();
-  setSelectedNodeId(nodeId);
   setDrawerTitleFocus(true);
+  setSelectedNodeId(nodeId);
 }
 
 function copyNodeId(nodeId: string) {

@@ -1,4 +1,13 @@
-import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type MouseEvent,
+  type RefObject,
+  startTransition,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { classNames } from "../../kit/class-names";
 import { useLayer } from "../../kit/layers";
 import sheet from "../../kit/popover.module.css";
@@ -18,8 +27,9 @@ export function SceneEditPopover() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const graph = useStoredSceneGraph();
   const selectedNodeId = useAppStore((state) => state.selectedNodeId);
-  const scene = useMemo(() => graph?.nodes.find(({ id }) => id === selectedNodeId), [graph, selectedNodeId]);
-  const isGone = graph !== undefined && selectedNodeId !== null && !scene;
+  const shownNodeId = useShownNodeId();
+  const scene = useMemo(() => graph?.nodes.find(({ id }) => id === shownNodeId), [graph, shownNodeId]);
+  const isGone = graph !== undefined && selectedNodeId !== null && selectedNodeId === shownNodeId && !scene;
   useEffect(() => {
     if (isGone) close();
   }, [isGone]);
@@ -48,6 +58,21 @@ export function SceneEditPopover() {
       />
     </section>
   );
+}
+
+/** The form is long, so that it follows the selection in a drawing of its own; but not where its title is typed at once. */
+function useShownNodeId(): string | null {
+  const [shown, setShown] = useState(() => useAppStore.getState().selectedNodeId);
+  useLayoutEffect(
+    () =>
+      useAppStore.subscribe(({ selectedNodeId, drawerTitleFocus }, before) => {
+        if (selectedNodeId === before.selectedNodeId) return;
+        if (drawerTitleFocus) setShown(selectedNodeId);
+        else startTransition(() => setShown(selectedNodeId));
+      }),
+    [],
+  );
+  return shown;
 }
 
 /** The card or chip of the scene, in the half where it was clicked if it is there. */
