@@ -62,7 +62,7 @@ test("without a review the author decides", async () => {
 });
 
 test("the reviewer of a long novel gets what concerns the chapter", () => {
-  const { episode_outlines, emotion_curve, scene_graph } = sampleDocument({ chapters: 300 });
+  const { asset_cards, episode_outlines, emotion_curve, scene_graph } = sampleDocument({ chapters: 300 });
   const episodeId = episode_outlines![100]!.id;
   const scenes = scene_graph!.nodes.filter((scene) => scene.episodeId === episodeId);
   const decision = { summary: "留下", reason: "腿伤", risk: "慢", status: "decided" };
@@ -77,6 +77,7 @@ test("the reviewer of a long novel gets what concerns the chapter", () => {
   const artifacts = {
     chapter_brief_input: { episodeId },
     "draft.initial": { text: "他心中一紧。".repeat(40) },
+    asset_cards,
     episode_outlines,
     emotion_curve,
     scene_graph: { ...scene_graph, nodes: scene_graph!.nodes.toReversed() },
@@ -89,6 +90,8 @@ test("the reviewer of a long novel gets what concerns the chapter", () => {
   const read = (name: keyof typeof variables) => JSON.parse(variables[name]!);
 
   expect(read("storyPlan")).toHaveLength(scenes.length);
+  expect(variables.castCards).toMatch(/"oocAnchors":.*"speechStyle":/);
+  expect(variables.castCards!.length).toBeLessThan(20_000);
   for (const signal of read("l1Hotspots").signals) expect(signal).toMatchObject({ flagged: true });
   expect(read("decidedDecisions")).toMatchObject({ truncated: true, total: 12 });
   expect(read("decidedDecisions").decisions.map(({ id }: { id: string }) => id)).toEqual(

@@ -22,6 +22,7 @@ import { DRAFT_KEY, PREVIOUS_ENDING_KEY, REVIEW_KEY, resolveEpisodeId } from "./
 import { askForJson, type JsonCallDependencies, MAX_ATTEMPTS } from "./ask-for-json";
 import { filterPromiseRegistryForChapter } from "./brief/promise-tasks";
 import { selectDecided } from "./decided-decisions";
+import { castCardsForPrompt } from "./draft/cast-cards";
 import { emotionCurveForPrompt } from "./emotion-curve-for-prompt";
 import { projectLintReportForL2 } from "./lint-findings";
 import {
@@ -135,6 +136,7 @@ export function buildReaderAuditVars(
     draftText,
     l1Hotspots: JSON.stringify({ signals: signals.filter(({ flagged }) => flagged), hotspots }),
     episodePlan: episodePlanForPrompt(artifacts),
+    castCards: castCardsForPrompt({ artifacts }),
     storyPlan: JSON.stringify(scenes),
     previousEnding: String(artifacts[PREVIOUS_ENDING_KEY] ?? ""),
     briefIntent,
