@@ -35,9 +35,17 @@ test("the prompt asks for what the node reads, and its own example is a good rep
     content: system.match(/^\{.*\}$/m)![0],
     finishReason: "stop",
   }));
-  const { artifact } = await review(generate, { chapter_brief: { goal: "对信" } });
+  const decision = {
+    id: "d",
+    summary: "老秦没有死",
+    reason: "后面要用",
+    risk: "穿帮",
+    createdAt: "2026-01-01T00:00:00Z",
+  };
+  const story_decisions = [{ ...decision, status: "decided" }];
+  const { artifact } = await review(generate, { chapter_brief: { goal: "对信" }, story_decisions });
   expect(artifact).toMatchObject({ verdict: "revise", findings: [{ severity: "hard" }, { severity: "soft" }] });
-  expect(generate.mock.calls[0]![0].messages[0]!.content).toContain('{"goal":"对信"}');
+  expect(generate.mock.calls[0]![0].messages[0]!.content).toMatch(/- 老秦没有死（后面要用）\n.*\{"goal":"对信"\}/s);
 });
 
 test.each([

@@ -6,6 +6,7 @@ import { logger } from "../runs/logger";
 import { soundsAccepting } from "./acceptance-words";
 import { PREVIOUS_ENDING_KEY, resolveEpisodeId } from "./artifact-keys";
 import type { JsonCallDependencies } from "./ask-for-json";
+import { decidedInWords } from "./decided-decisions";
 import { emotionCurveForPrompt } from "./emotion-curve-for-prompt";
 import { selectEpisodeOutlineWindow } from "./episode-order";
 import { createLlmNode } from "./model-node";
@@ -130,6 +131,7 @@ export function buildBriefReviewerVars({ artifacts }: Pick<RunSnapshot, "artifac
     episodeOutlines: JSON.stringify({ currentEpisodeId: currentEpisodeId ?? "", episodes }),
     emotionCurve: emotionCurveForPrompt(artifacts),
     genreContract: JSON.stringify(artifacts.genreContract ?? ""),
+    decidedDecisions: decidedInWords(artifacts),
   };
 }
 

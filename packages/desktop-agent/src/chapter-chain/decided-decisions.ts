@@ -17,3 +17,9 @@ export function selectDecided({ story_decisions, chapter_brief_input }: RunSnaps
     total: decided.length,
   };
 }
+
+/** The same, a line each. */
+export const decidedInWords = (artifacts: RunSnapshot["artifacts"]): string =>
+  selectDecided(artifacts)
+    .decisions.map(({ summary, reason }) => `- ${summary}（${reason}）`)
+    .join("\n");

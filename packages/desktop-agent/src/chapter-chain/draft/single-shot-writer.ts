@@ -2,7 +2,7 @@ import { recordOf } from "@tessary/shared-contracts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
 import { DRAFT_KEY, PREVIOUS_ENDING_KEY } from "../artifact-keys";
 import type { JsonCallDependencies } from "../ask-for-json";
-import { selectDecided } from "../decided-decisions";
+import { decidedInWords } from "../decided-decisions";
 import { createLlmNode } from "../model-node";
 import { chapterScenesForPrompt, episodePlanForPrompt } from "../story-artifacts";
 import { castCardsForPrompt } from "./cast-cards";
@@ -38,9 +38,7 @@ export function createDraftWriterNode(dependencies: JsonCallDependencies, parseO
 export function buildDraftWriterVars({ artifacts }: Pick<RunSnapshot, "artifacts">) {
   return {
     chapterTask: JSON.stringify(artifacts.chapter_brief ?? {}),
-    decidedDecisions: selectDecided(artifacts)
-      .decisions.map(({ summary, reason }) => `- ${summary}（${reason}）`)
-      .join("\n"),
+    decidedDecisions: decidedInWords(artifacts),
     episodePlan: episodePlanForPrompt(artifacts),
     storyPlan: JSON.stringify(chapterScenesForPrompt(artifacts)),
     castCards: castCardsForPrompt({ artifacts }),
