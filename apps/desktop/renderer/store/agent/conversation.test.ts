@@ -214,7 +214,7 @@ it.each<[string, AgentMessageAnswer | Error, string, string[], string | null]>([
     "a chapter run has the project",
     { status: "rejected", code: "project_run_active", heldBySessionId: "chain-run:tessary", projectPath: "" },
     "idle",
-    ["本项目写章链正在运行，请等待完成后再试"],
+    ["这个项目里有一章正在写，等它写完再试"],
     null,
   ],
   ["the request fails", new Error("pipe closed"), "error", [], "pipe closed"],
@@ -232,6 +232,10 @@ it.each<[string, AgentMessageAnswer | Error, string, string[], string | null]>([
   expect(phaseOf(sessionId)).toBe(phase);
   expect(state().agentError).toBe(agentError);
   expect(messages()).toEqual(toasts);
+  // What was refused has reached nobody: it goes back to the composer.
+  const isRefused = !(answer instanceof Error);
+  expect(state().draftPreset).toBe(isRefused ? "二" : null);
+  expect(state().agentMessages.some(({ content }) => content === "二")).toBe(!isRefused);
 
   // The same while another project is open: the conversation must not count as at work for ever.
   await state().sendAgentMessage("三");

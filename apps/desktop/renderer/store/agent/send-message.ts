@@ -83,7 +83,10 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
       const send = () =>
         desktop.streamAgentMessage({ sessionId, content, attachments: references.map(withoutPreview) });
       withTextsKept(sessionId, send).then(
-        (answer) => endRun(sessionId, answer, isStillOpen),
+        (answer) => {
+          if (answer.status === "rejected" && isStillOpen()) takeBack(message, given ? [] : references);
+          endRun(sessionId, answer, isStillOpen);
+        },
         (error) => {
           endRun(sessionId, { status: "error", message: "" }, isStillOpen);
           if (isStillOpen() && get().agentSessionId === sessionId) set({ agentError: errorMessage(error) });
@@ -156,6 +159,15 @@ export function createSendMessageActions(parts: SessionParts): SendMessageAction
     await (get().autoSaveEnabled ? get().saveAllOpenFiles() : get().keepUnsavedCopies());
     const isStopped = get().runOutcomeBySession[sessionId] === "aborted";
     return isStopped ? ({ status: "aborted", message: "" } as const) : send();
+  }
+
+  /** The leader may speak just then, as when a chapter was accepted: the author's words wait in the composer. */
+  function takeBack({ id, content }: AgentMessage, references: readonly MessageReference[]) {
+    set(({ agentMessages, pendingAttachments }) => ({
+      agentMessages: agentMessages.filter((message) => message.id !== id),
+      pendingAttachments: [...references.map(withoutPreview), ...pendingAttachments],
+    }));
+    get().presetDraft(content);
   }
 
   /** The run's record counts for every conversation of its project; the rest concerns only the one in view. */
