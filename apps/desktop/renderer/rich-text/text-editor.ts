@@ -42,6 +42,8 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
     element: null,
     editable,
     injectCSS: false,
+    // Nobody hears what it tells, and for thousands of paragraphs that are set in bold at once it takes a second.
+    enableCoreExtensions: { delete: false },
     extensions: [
       ...textKit,
       keptLineEnds,
