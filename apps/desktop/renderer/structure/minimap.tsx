@@ -167,13 +167,13 @@ function Viewport({ page, zoom, contentWidth, trackWidth }: ViewportProps) {
     if (page) setBox(minimapViewportBox(page.scrollLeft / zoom, page.clientWidth / zoom, contentWidth, trackWidth));
   }, [page, zoom, contentWidth, trackWidth]);
   useEffect(() => {
-    update();
-    // Once all who hear the scrolling have measured: a change in between would make the page lay itself out again.
+    // Once all others have measured and drawn: a change in between would make the page lay itself out again.
     let frame = 0;
     const updateSoon = () => {
       cancelAnimationFrame(frame);
       frame = requestAnimationFrame(update);
     };
+    updateSoon();
     page?.addEventListener("scroll", updateSoon, { passive: true });
     return () => {
       cancelAnimationFrame(frame);

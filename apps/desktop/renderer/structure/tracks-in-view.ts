@@ -67,12 +67,10 @@ export function useGridWindow(
   getGrid: () => HTMLElement | null,
   { rowOffsets, colOffsets }: GridOffsets,
   headerHeight: number,
-  zoom: number,
   isWindowed: boolean,
   isFirstGrid = false,
 ): GridWindow {
   const [window, setWindow] = useState(isFirstGrid ? shownAtFirst : NOTHING);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom shows more or less of the grid
   useLayoutEffect(() => {
     const grid = getGrid();
     const page = grid?.closest(".structure-page");
@@ -100,11 +98,20 @@ export function useGridWindow(
     page.addEventListener("scroll", update, { passive: true });
     const observer = new ResizeObserver(update);
     observer.observe(page);
+    // In the next frame, where the page need not lay itself out to answer.
+    let frame = 0;
+    const stopHearingZoom = useAppStore.subscribe(({ canvasZoom }, before) => {
+      if (canvasZoom === before.canvasZoom) return;
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => startTransition(update));
+    });
     return () => {
+      stopHearingZoom();
+      cancelAnimationFrame(frame);
       page.removeEventListener("scroll", update);
       observer.disconnect();
     };
-  }, [getGrid, rowOffsets, colOffsets, headerHeight, zoom, isWindowed]);
+  }, [getGrid, rowOffsets, colOffsets, headerHeight, isWindowed, isFirstGrid]);
   return isWindowed ? window : EVERYTHING;
 }
 

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import type { WorkbenchLayout } from "../../store/scene-graph/workbench-layout";
 import { cumulativeOffsets, type GridOffsets, TIMELINE_GEOMETRY } from "../grid-geometry";
-import { useColumnOffsets, useGridGeometry, useSettledZoom } from "../measure-grid";
+import { useColumnOffsets, useGridGeometry } from "../measure-grid";
 import { type GridWindow, useGridWindow } from "../tracks-in-view";
 import type { Lane } from "./lanes";
 
@@ -20,7 +20,6 @@ export function useGridMeasures(
   /** Of the lanes of a long work. */
   heights: readonly number[] | undefined,
 ): GridMeasures {
-  const zoom = useSettledZoom();
   const rows = useGridGeometry(getGrid, lanes.length, heights);
   const colOffsets = useColumnOffsets(getGrid, layout);
   const offsets = useMemo(
@@ -32,7 +31,7 @@ export function useGridMeasures(
   );
 
   const { laneLabelWidth, headerHeight } = TIMELINE_GEOMETRY;
-  const inView = useGridWindow(getGrid, offsets, headerHeight, zoom, heights !== undefined, true);
+  const inView = useGridWindow(getGrid, offsets, headerHeight, heights !== undefined, true);
 
   return useMemo(
     () => ({

@@ -52,7 +52,7 @@ export function ChapterWorkbench() {
   const isWindowed = isTooLargeToDraw(layout);
   const rows = useGridGeometry(getLanes, lanes.length);
   const offsets = { rowOffsets: rows.offsets, colOffsets: columns.offsets };
-  const inView = useGridWindow(getLanes, offsets, 0, zoom, isWindowed);
+  const inView = useGridWindow(getLanes, offsets, 0, isWindowed);
   const bands = useVolumeBands(inView.columns);
   const phases = useOutlinePhases();
   const columnsToDraw = useColumnsToDraw(getGrid, columns.offsets, inView);
