@@ -92,7 +92,7 @@ test("the author's corrections of a finished draft outlast other pages and a dea
   await page.getByRole("button", { name: "打回重写…" }).click();
   await page.getByRole("button", { name: "对话太书面" }).click();
   await page.getByRole("button", { name: "提交打回（整章）" }).click();
-  await page.getByText("这一稿和你的修改都在").waitFor();
+  await page.getByText("审阅卡已保留").waitFor();
   await expect.poll(() => draft.textContent()).toContain("雾先散了。");
   await page.getByRole("button", { name: "打回重写…" }).click();
   expect(await page.getByRole("textbox", { name: "打回 · 修订意见" }).inputValue()).toBe("对话太书面");
@@ -131,7 +131,7 @@ test("a chapter that is written before its predecessors waits through a crash wi
   await refine("他把信纸折了起来。");
   roles.downFrom = "draft-writer-agent";
   await page.getByRole("button", { name: "确认并重跑" }).click();
-  await page.getByText("这一稿和你的修改都在").waitFor();
+  await page.getByText("审阅卡已保留").waitFor();
   roles.downFrom = undefined;
   await application.kill();
 

@@ -35,7 +35,7 @@ describe("a refused run", () => {
     expect(toasts.map(({ message, level, duration, action }) => [message, level, duration, action?.label])).toEqual([
       ["该项目另一会话正在运行，请先停止或等待其完成", "warning", 6000, "跳转过去"],
       ["该项目另一会话正在运行，请先停止或等待其完成", "warning", 6000, undefined],
-      ["这个项目里有一章正在写，等它写完再试", "warning", 6000, undefined],
+      ["本项目写章链正在运行，请等待完成后再试", "warning", 6000, undefined],
     ]);
     toasts[0]?.action?.onClick();
     expect(jumps).toEqual(["s1"]);

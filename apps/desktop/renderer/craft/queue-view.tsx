@@ -106,7 +106,7 @@ function BatchHead({
       <h2>{t("craft.distill.batchHead")}</h2>
       <Badge>{t("craft.distill.batchCount", { count })}</Badge>
       <Tooltip label={hint} placement="top" multiline>
-        <span>
+        <span className={styles.run}>
           <Button small busy={batchBusy} disabled={count === 0} onClick={onBatchDistill}>
             {t("craft.distill.batchRun")}
           </Button>

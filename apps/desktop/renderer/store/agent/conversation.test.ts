@@ -214,7 +214,7 @@ it.each<[string, AgentMessageAnswer | Error, string, string[], string | null]>([
     "a chapter run has the project",
     { status: "rejected", code: "project_run_active", heldBySessionId: "chain-run:tessary", projectPath: "" },
     "idle",
-    ["这个项目里有一章正在写，等它写完再试"],
+    ["本项目写章链正在运行，请等待完成后再试"],
     null,
   ],
   ["the request fails", new Error("pipe closed"), "error", [], "pipe closed"],

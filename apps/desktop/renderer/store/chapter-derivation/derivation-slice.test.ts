@@ -34,7 +34,7 @@ it.each<[string, ReExtractionAnswer | Error, string | null, string, number]>([
     "a chapter run is at work",
     { ok: false, reason: "chain_run_active|heldBy=x" },
     null,
-    "这个项目里有一章正在写，等它写完再试",
+    "本项目写章链正在运行，请等待完成后再试",
     0,
   ],
   ["a failure", new Error("no model"), null, "重提取失败：no model", 0],

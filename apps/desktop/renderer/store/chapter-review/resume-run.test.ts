@@ -60,21 +60,21 @@ it.each<[string, keyof typeof actions, Answer, string[], boolean]>([
     "a stopped redo keeps the card",
     "redo",
     { status: "error", errors: ["no key", "no model"] },
-    ["warning 没有做成：no key; no model。这一稿和你的修改都在，可以再接受或打回一次"],
+    ["warning 链段续跑被中断（no key; no model）——审阅卡已保留，可重新继续/改稿重跑（重跑起点为上次审阅时的快照）"],
     true,
   ],
   [
     "a busy project keeps the card",
     "redo",
     { status: "error", errors: ["chain_run_active|heldBy=chain-run:tessary:9"] },
-    ["warning 这个项目里有一章正在写，等它写完再试"],
+    ["warning 本项目写章链正在运行，请等待完成后再试"],
     true,
   ],
   [
     "an accepted chapter waits among the patches",
     "accept",
     { status: "completed", chapter_accept: accepted, draftTitle: "雨夜" },
-    ["info 终稿已接受：《雨夜》。它还在写作页等你点「应用选中」，之后才进稿件"],
+    ["info 终稿已接受：《雨夜》——章节候选待审阅后落盘（见审核卡）"],
     false,
   ],
   [
@@ -88,7 +88,7 @@ it.each<[string, keyof typeof actions, Answer, string[], boolean]>([
     "an acceptance without a chapter",
     "accept",
     { status: "completed" },
-    ["warning 已接受，但不能确定正文写进了稿件。请打开这一章看一看"],
+    ["warning 终稿接受已提交，但链未返回章节候选也未确认落盘——请到写作页产物区核对章节是否落盘"],
     false,
   ],
   [
