@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -30,8 +30,11 @@ test.skipIf(process.platform === "win32")("several starts after a killed one agr
   const killed = `require("net").createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))`;
   spawnSync(process.execPath, ["-e", killed, address]);
   expect(existsSync(address)).toBe(true);
+  const turnOfAnother = join(userDataDir, "instance.turn");
+  mkdirSync(turnOfAnother);
+  utimesSync(turnOfAnother, 0, 0);
 
-  const starts = Array.from({ length: 5 }, () => createInstanceLock(userDataDir).take(vi.fn()));
+  const starts = Array.from({ length: 5 }, () => createInstanceLock(userDataDir).take((answer) => answer()));
   expect((await Promise.all(starts)).sort()).toEqual([...Array(4).fill("already-running"), "first"]);
 });
 

@@ -1,12 +1,16 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, rmSync, statSync } from "node:fs";
 import { createConnection, createServer, type Server, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { InstanceLock } from "./app-lifecycle";
 
 /** Longer than an application that is leaving needs to end its browser and to finish its last work. */
 const PATIENCE_MS = 15_000;
+
+/** A start takes its turn for some milliseconds. One this old was left by a start that was killed meanwhile. */
+const DEAD_TURN_MS = 5_000;
 
 /**
  * The lock is a socket: the system drops it with the process that listens, so nobody has to guess whether a process
@@ -21,26 +25,56 @@ export function createInstanceLock(userDataDir: string): InstanceLock & { isOurs
     async take(onSecondStart) {
       mkdirSync(userDataDir, { recursive: true });
       for (;;) {
-        server = await listen(address, (caller) => {
-          caller.on("error", () => caller.destroy());
-          // A caller who only looks says nothing.
-          caller.once("data", () => onSecondStart(() => caller.end("here")));
+        server = await inTurn(join(userDataDir, "instance.turn"), async () => {
+          if (await isHeld(address)) return undefined;
+          // A killed process leaves its name behind, while a pipe goes with it.
+          if (process.platform !== "win32") rmSync(address, { force: true });
+          return listen(address, (caller) => {
+            caller.on("error", () => caller.destroy());
+            // A caller who only looks says nothing.
+            caller.once("data", () => onSecondStart(() => caller.end("here")));
+          });
         });
         if (server) return "first";
-        const name = nameTag(address);
-        const holder = await callHolder(address);
-        if (holder === "answers") return "already-running";
-        if (holder === "gone") removeName(address, name);
+        if (await holderAnswers(address)) return "already-running";
       }
     },
-    async isHeldElsewhere() {
-      if (server) return false;
-      const line = createConnection(address);
-      return new Promise((resolve) => {
-        line.once("connect", () => resolve(true)).once("error", () => resolve(false));
-      }).finally(() => line.destroy()) as Promise<boolean>;
-    },
+    isHeldElsewhere: async () => server === undefined && isHeld(address),
   };
+}
+
+/**
+ * Between the look at a dead name and the new lock in its place, another start could lose its own: it would be taken for
+ * the dead one. So only one start at a time looks and takes.
+ */
+async function inTurn<T>(turn: string, take: () => Promise<T>): Promise<T> {
+  while (!beginTurn(turn)) await delay(5);
+  try {
+    return await take();
+  } finally {
+    endTurn(turn);
+  }
+}
+
+function beginTurn(turn: string): boolean {
+  try {
+    mkdirSync(turn);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    const begun = statSync(turn, { throwIfNoEntry: false })?.mtimeMs;
+    if (begun !== undefined && Date.now() - begun > DEAD_TURN_MS) endTurn(turn);
+    return false;
+  }
+}
+
+const endTurn = (turn: string) => rmSync(turn, { recursive: true, force: true });
+
+function isHeld(address: string): Promise<boolean> {
+  const line = createConnection(address);
+  return new Promise<boolean>((resolve) => {
+    line.once("connect", () => resolve(true)).once("error", () => resolve(false));
+  }).finally(() => line.destroy());
 }
 
 function lockAddress(userDataDir: string): string {
@@ -61,44 +95,18 @@ function listen(address: string, onCaller: (caller: Socket) => void): Promise<Se
   });
 }
 
-/** "left" means that the holder was there and ended without showing a window. */
-function callHolder(address: string): Promise<"answers" | "left" | "gone"> {
+/** False where the holder ended without showing a window. */
+function holderAnswers(address: string): Promise<boolean> {
   return new Promise((resolve) => {
     const line = createConnection(address);
-    let reached = false;
-    const settle = (answer: "answers" | "left" | "gone") => {
-      resolve(answer);
+    const settle = (answers: boolean) => {
+      resolve(answers);
       line.destroy();
     };
-    line.setTimeout(PATIENCE_MS, () => settle("answers"));
-    line.once("connect", () => {
-      reached = true;
-      line.write("show");
-    });
-    line.once("data", () => settle("answers"));
-    line.once("error", () => settle(reached ? "left" : "gone"));
-    line.once("close", () => settle("left"));
+    line.setTimeout(PATIENCE_MS, () => settle(true));
+    line.once("connect", () => line.write("show"));
+    line.once("data", () => settle(true));
+    line.once("error", () => settle(false));
+    line.once("close", () => settle(false));
   });
-}
-
-/** Tells one socket's name from a later one at the same place, which may well get the same file number. */
-function nameTag(address: string): string | undefined {
-  const found = statSync(address, { throwIfNoEntry: false, bigint: true });
-  return found && `${found.ino} ${found.mtimeNs}`;
-}
-
-/**
- * Two starts can find the same dead name at once. Moving it aside first shows the slower one that it has caught the
- * quicker one's new lock, and it puts that back.
- */
-function removeName(address: string, deadName: string | undefined): void {
-  const aside = `${address}.${process.pid}`;
-  try {
-    renameSync(address, aside);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return; // The other start was quicker.
-    throw error;
-  }
-  if (nameTag(aside) === deadName) rmSync(aside, { force: true });
-  else renameSync(aside, address);
 }
