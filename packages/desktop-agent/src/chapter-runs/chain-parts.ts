@@ -1,5 +1,5 @@
 import {
-  CircuitOpenError,
+  cooldownLeftOf,
   type DeltaCallback,
   FallbackChainExhaustedError,
   isRetryableProtocolError,
@@ -43,7 +43,7 @@ export function onBackgroundLane(generate: GenerateFunction, sessionId: string):
         isHopeless = false;
         return answer;
       } catch (error) {
-        const cooldownLeftMs = cooldownOf(error);
+        const cooldownLeftMs = cooldownLeftOf(error);
         const pauseMs = cooldownLeftMs ?? pauses.shift();
         if (cooldownLeftMs === undefined) isHopeless = pauseMs === undefined || !isPassingFailure(error);
         if (hasBegun || call.abort.aborted || isHopeless || pauseMs === undefined) throw error;
@@ -56,11 +56,6 @@ export function onBackgroundLane(generate: GenerateFunction, sessionId: string):
 
 function isPassingFailure(error: unknown): boolean {
   return isRetryableProtocolError(error) || error instanceof FallbackChainExhaustedError;
-}
-
-function cooldownOf(error: unknown): number | undefined {
-  const isLeftAlone = error instanceof CircuitOpenError || error instanceof FallbackChainExhaustedError;
-  return isLeftAlone ? error.cooldownLeftMs : undefined;
 }
 
 /** How chapters are read back into the story's ledgers: with the model that the author gave to this work. */

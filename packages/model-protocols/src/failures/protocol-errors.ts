@@ -101,6 +101,12 @@ export class FallbackChainExhaustedError extends Error {
   }
 }
 
+/** How long the model is still left alone that the call was meant for. Undefined where the call failed for another reason. */
+export function cooldownLeftOf(error: unknown): number | undefined {
+  const isLeftAlone = error instanceof CircuitOpenError || error instanceof FallbackChainExhaustedError;
+  return isLeftAlone ? error.cooldownLeftMs : undefined;
+}
+
 /** The month's budget is used up; the call was not sent. */
 export class BudgetExceededError extends Error {
   override readonly name = "BudgetExceededError";

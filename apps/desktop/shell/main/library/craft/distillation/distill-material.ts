@@ -1,4 +1,5 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
+import { setTimeout as delay, setImmediate as nextTurn } from "node:timers/promises";
+import { cooldownLeftOf } from "@tessary/model-protocols";
 import {
   type CraftDistillLedger,
   type CraftDistillPhase,
@@ -45,6 +46,7 @@ export interface DistillMaterialNeeds extends LandingNeeds {
   log: Logger;
 }
 
+const MODEL_LEFT_ALONE = "模型连续出错，暂时停用，蒸馏先停在这里。后面的材料都没有开始，请过一会儿再蒸馏。";
 const DELETED = refuse("not-found", "材料已删除，蒸馏已停止");
 
 /** Turns one material into cards that wait for the author. What goes wrong stands in its ledger. */
@@ -173,12 +175,22 @@ async function passPhases(
   const stopIfDeleted = () => {
     if (!materials.isRegistered(material.materialId)) throw new MaterialDeleted();
   };
+  /** Once for each time that the model has come back: what it has answered so far is paid for. */
+  let isWorthWaiting = false;
   const ask: AskModel = async (request) => {
     stopIfDeleted();
     try {
-      return await generateText(request);
+      const reply = await generateText(request);
+      isWorthWaiting = true;
+      return reply;
     } catch (error) {
-      return { failure: errorMessage(error) };
+      const cooldownLeftMs = cooldownLeftOf(error);
+      // Without its judge a run loses nothing: the author decides. Without the other answers it would drop all claims.
+      if (cooldownLeftMs === undefined || request.slot !== "extraction") return { failure: errorMessage(error) };
+      if (!isWorthWaiting) throw new DistillFailure(MODEL_LEFT_ALONE, "model-left-alone");
+      isWorthWaiting = false;
+      await delay(cooldownLeftMs, undefined, { ref: false });
+      return ask(request);
     }
   };
   const enter = (phase: CraftDistillPhase) => {
@@ -190,14 +202,14 @@ async function passPhases(
   const step = { material, ask, stats: run.stats, log };
 
   enter("extracting");
-  const anchored = await extractClaims({ ...step, derivedText, blocks });
+  const { anchored, unread } = await extractClaims({ ...step, derivedText, blocks });
   enter("categorizing");
   const categorised = await categoriseClaims(anchored, { ...step, terms: craft.tessaryCraftTermRepository });
   enter("dedup");
   const { tessaryCraftCardRepository: cards, newClaims } = craft;
   const plan = await planLanding(categorised.claims, { ...step, ...needs, cards, newClaims, stopIfDeleted });
   enter("landing");
-  return land({ ...plan, ...categorised, run, derivedText }, needs);
+  return land({ ...plan, ...categorised, unread, run, derivedText }, needs);
 }
 
 const newRun = (

@@ -1,3 +1,4 @@
+import { CircuitOpenError } from "@tessary/model-protocols";
 import {
   type CraftDistillProgressEvent,
   type CraftDistillStats,
@@ -206,24 +207,53 @@ it("asks the models again only when the source has changed", async () => {
   });
 });
 
-it.each<[string, Answer, string]>([
+it.each<[string, Answer, string, calls?: number]>([
   ["does not answer", new Error("连接中断"), "切条调用失败：连接中断"],
-  ["is cut off", { text: "[]", finishReason: "length" }, "切条输出因 token 上限截断"],
-  ["says nothing", " \n", "切条返回空回复"],
-  ["answers no list", '{"claims":1}', "切条输出不可解析为 JSON 数组"],
+  ["is cut off", { text: "[]", finishReason: "length" }, "切条输出因 token 上限截断", 4],
+  ["says nothing", " \n", "切条返回空回复", 4],
+  ["answers no list", '{"claims":1}', "切条输出不可解析为 JSON 数组", 4],
   [
     "finds far too much",
     JSON.stringify(Array.from({ length: 300 }, () => claim(0))),
     "切条主张数 201 超过上限 200——为避免静默截断已挂起（材料可能异常，请人工检查）。",
   ],
-])("lands nothing when the extracting model %s", async (_, answer, message) => {
+])("lands nothing when the extracting model %s", async (_, answer, message, calls = 1) => {
   derivedText = `${"长".repeat(18_000)}\n\n${derivedText}`;
   answers.extract = () => answer;
   expect(await run()).toMatchObject({ ok: false, reason: "failed" });
   expect(ledger()).toMatchObject({ status: "failed", phase: null, distilledAt: null });
   expect(ledger()?.error).toContain(message);
   expect(events.at(-1)).toMatchObject({ status: "failed", phase: null, error: ledger()?.error });
-  expect([requests.length, await cards()]).toEqual([1, []]);
+  expect([requests.length, await cards()]).toEqual([calls, []]);
+});
+
+it("asks once more for a portion that it cannot read, and else keeps what the others gave", async () => {
+  derivedText = `${SAID.join("\n\n")}\n\n${"长".repeat(18_000)}`;
+  const { extract } = answers;
+  answers.extract = (user) => (user.includes(SAID[0]) && user.includes("【注意】") ? extract(user) : "抱歉");
+  expect(await run()).toMatchObject({ ok: true, outcome: "done" });
+  expect(await cards()).toHaveLength(4);
+  expect(ledger()?.error).toContain(
+    `有 1 段正文，模型两次都没有给出能读的回答，没有成卡（开头是：${"长".repeat(20)}）`,
+  );
+});
+
+it("waits for a model that is left alone once there is something to lose", async () => {
+  const { categorise } = answers;
+  let asked = 0;
+  answers.categorise = (user) => (asked++ === 1 ? new CircuitOpenError("key", "model", 1) : categorise(user));
+  expect(await run()).toMatchObject({ ok: true, outcome: "done" });
+  expect([requests.length, (await cards()).length]).toEqual([6, 4]);
+});
+
+it("leaves the rest of a batch as it was when the model stays away", async () => {
+  const other = "mat-00000000000b";
+  answers.categorise = () => new CircuitOpenError("key", "model", 1);
+  expect(await queue(ID, other)).toMatchObject({ queued: [ID, other] });
+  await expect.poll(() => ledger()?.status).toBe("failed");
+  expect(ledger()?.error).toContain("后面的材料都没有开始");
+  expect([ID, other].map((id) => distillation.evaluateCraftDistillGateSync(id).ok)).toEqual([true, true]);
+  expect([library.distillLedgers.getCraftDistillLedger(other), await cards()]).toEqual([null, []]);
 });
 
 it("says what is missing before it asks a model", async () => {

@@ -72,17 +72,25 @@ export function createCraftDistillation(given: CraftDistillationNeeds) {
       inflightDistills.add(materialId);
     },
 
-    /** One after the other. Materials that nobody has claimed are passed over when there is nothing to do for them. */
+    /**
+     * One after the other. Materials that nobody has claimed are passed over when there is nothing to do for them. Where
+     * the model is left alone, the rest stays as it is until the author asks again.
+     */
     async runCraftDistillBatch(materialIds: readonly string[]): Promise<DistillOutcome[]> {
       const outcomes: DistillOutcome[] = [];
-      for (const materialId of materialIds) {
+      for (const [at, materialId] of materialIds.entries()) {
         if (!inflightDistills.has(materialId)) {
           const gate = await evaluateCraftDistillGate(materialId);
           if (!gate.ok) continue;
           inflightDistills.add(materialId);
         }
         try {
-          outcomes.push(await distillMaterial(materialId, needs));
+          const outcome = await distillMaterial(materialId, needs);
+          outcomes.push(outcome);
+          if (!outcome.ok && outcome.reason === "model-left-alone") {
+            for (const left of materialIds.slice(at)) inflightDistills.delete(left);
+            break;
+          }
         } catch (error) {
           log.warn({ err: errorMessage(error), materialId }, "craft distill batch: item threw - continuing");
           outcomes.push(refuse("failed", errorMessage(error)));

@@ -6,23 +6,37 @@ import {
   type CraftDistillStats,
   type CraftTeachingAnchor,
   craftClaimExtractionItemSchema,
+  cutText,
   isQuoteInSpan,
   type Material,
   type ParagraphBlock,
   type ParagraphRange,
   parseJson,
+  stripChapterMarkerLines,
 } from "@tessary/shared-contracts";
 import { teachingIdFor } from "../cards/new-card";
-import { buildClaimExtractionUserPrompt, CLAIM_EXTRACTION_SYSTEM_PROMPT } from "./prompts/extract-claims";
+import {
+  buildClaimExtractionUserPrompt,
+  CLAIM_EXTRACTION_CORRECTION,
+  CLAIM_EXTRACTION_SYSTEM_PROMPT,
+} from "./prompts/extract-claims";
 import { type AskModel, DistillFailure } from "./run-end";
 
 const CLAIM_EXTRACTION_MAX_TOKENS = 16_384;
 const MAX_CLAIMS_PER_MATERIAL = 200;
+/** A model whose first replies are all of no use is not asked about the rest of a long novel. */
+const MOST_IN_VAIN = 3;
 
 /** A claim whose quote stands where the model said. */
 export interface AnchoredClaim {
   item: CraftClaimExtractionItem;
   anchor: CraftTeachingAnchor;
+}
+
+export interface ExtractedClaims {
+  anchored: AnchoredClaim[];
+  /** How the portions begin of which the model gave no readable account. */
+  unread: string[];
 }
 
 export interface ExtractionInput {
@@ -34,19 +48,32 @@ export interface ExtractionInput {
   stats: CraftDistillStats;
 }
 
-/** Reads the whole material, portion by portion. One portion without an answer fails it: half a lecture teaches half. */
+/**
+ * Reads the whole material, portion by portion. A model that does not answer ends it; a reply that stays unreadable costs
+ * its own portion only, since the others are paid for.
+ */
 export async function extractClaims({
   material,
   derivedText,
   blocks,
   ask,
   stats,
-}: ExtractionInput): Promise<AnchoredClaim[]> {
+}: ExtractionInput): Promise<ExtractedClaims> {
   const chapterOf = buildBlockChapterMap(blocks, material.chapters);
   const claims = new Map<string, AnchoredClaim>();
-  for (const segment of buildExtractSegments(blocks, material.chapters)) {
+  const unread: string[] = [];
+  const segments = buildExtractSegments(blocks, material.chapters);
+  for (const [at, segment] of segments.entries()) {
     const user = buildClaimExtractionUserPrompt(derivedText, blocks, segment, material);
-    for (const element of await askForClaims(user, ask)) {
+    const reply = await askForClaims(user, ask);
+    if ("unreadable" in reply) {
+      const { start, end } = blocks[segment.paraStart] ?? {};
+      unread.push(cutText(stripChapterMarkerLines(derivedText.slice(start, end)).trim(), 20, ""));
+      const isAllInVain = unread.length > at && unread.length >= Math.min(segments.length, MOST_IN_VAIN);
+      if (isAllInVain) throw new DistillFailure(reply.unreadable);
+      continue;
+    }
+    for (const element of reply) {
       const { data: item } = craftClaimExtractionItemSchema.safeParse(element);
       if (!item) {
         stats.droppedMalformed++;
@@ -69,10 +96,16 @@ export async function extractClaims({
       if (!claims.has(teachingId)) claims.set(teachingId, { item, anchor });
     }
   }
-  return [...claims.values()];
+  return { anchored: [...claims.values()], unread };
 }
 
-async function askForClaims(user: string, ask: AskModel): Promise<unknown[]> {
+/** Asks a second time when the first reply cannot be read. */
+async function askForClaims(user: string, ask: AskModel): Promise<unknown[] | { unreadable: string }> {
+  const first = await attempt(user, ask);
+  return "unreadable" in first ? attempt(`${user}\n\n${CLAIM_EXTRACTION_CORRECTION}`, ask) : first;
+}
+
+async function attempt(user: string, ask: AskModel): Promise<unknown[] | { unreadable: string }> {
   const reply = await ask({
     slot: "extraction",
     system: CLAIM_EXTRACTION_SYSTEM_PROMPT,
@@ -81,14 +114,11 @@ async function askForClaims(user: string, ask: AskModel): Promise<unknown[]> {
   });
   if ("failure" in reply) throw new DistillFailure(`切条调用失败：${reply.failure}`);
   if (reply.finishReason === "length") {
-    throw new DistillFailure("切条输出因 token 上限截断（finishReason=length）——已挂起，不落半程产物。");
+    return { unreadable: "切条输出因 token 上限截断（finishReason=length）——已挂起，不落半程产物。" };
   }
-  if (reply.text.trim() === "") throw new DistillFailure("切条返回空回复——已挂起。");
+  if (reply.text.trim() === "") return { unreadable: "切条返回空回复——已挂起。" };
   const claims = parseJson(bracketSpan(reply.text, "[") ?? "");
-  if (!Array.isArray(claims)) {
-    throw new DistillFailure("切条输出不可解析为 JSON 数组——整体拒收（不硬给切条）。");
-  }
-  return claims;
+  return Array.isArray(claims) ? claims : { unreadable: "切条输出不可解析为 JSON 数组——整体拒收（不硬给切条）。" };
 }
 
 interface Place {

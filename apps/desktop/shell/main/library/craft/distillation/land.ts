@@ -2,9 +2,13 @@ import type { CraftDistillLedger } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../../ground/database/connection";
 import type { Craft } from "../craft";
 import type { CategorisedClaims } from "./categorise";
+import type { ExtractedClaims } from "./extract-claims";
 import type { LandAction, LandingPlan } from "./plan-landing";
 
-export interface LandingInput extends LandingPlan, Pick<CategorisedClaims, "proposedTerms" | "dropped"> {
+export interface LandingInput
+  extends LandingPlan,
+    Pick<CategorisedClaims, "proposedTerms" | "dropped">,
+    Pick<ExtractedClaims, "unread"> {
   run: CraftDistillLedger;
   /** Of what an earlier run has landed, the rest needs another look. */
   derivedText: string;
@@ -17,11 +21,11 @@ export interface LandingNeeds {
 
 /** Stores all that the run has planned and closes its ledger, or throws and leaves everything as it was. */
 export function land(
-  { run, derivedText, proposedTerms, dropped, actions, dedupeOff }: LandingInput,
+  { run, derivedText, unread, proposedTerms, dropped, actions, dedupeOff }: LandingInput,
   { craft }: Pick<LandingNeeds, "craft">,
 ): CraftDistillLedger {
   const { tessaryCraftCardRepository: cards, newClaims, distillLedgers } = craft;
-  const notes = [...droppedNote(dropped), ...(dedupeOff ? [dedupeOff] : [])];
+  const notes = [...unreadNote(unread), ...droppedNote(dropped), ...(dedupeOff ? [dedupeOff] : [])];
   const ledger: CraftDistillLedger = {
     ...run,
     status: "done",
@@ -54,11 +58,15 @@ export function land(
   });
 }
 
-const NAMED_DROPPED_CLAIMS = 5;
+const unreadNote = (unread: readonly string[]): string[] =>
+  unread.length === 0
+    ? []
+    : [`有 ${unread.length} 段正文，模型两次都没有给出能读的回答，没有成卡（开头是：${named(unread)}）`];
 
-function droppedNote(dropped: readonly string[]): string[] {
-  if (dropped.length === 0) return [];
-  const named = dropped.slice(0, NAMED_DROPPED_CLAIMS).join(" / ");
-  const list = dropped.length > NAMED_DROPPED_CLAIMS ? `${named} 等` : named;
-  return [`${dropped.length} 条主张归类失败已丢弃（${list}）——词表校准后可重蒸找回`];
-}
+const droppedNote = (dropped: readonly string[]): string[] =>
+  dropped.length === 0 ? [] : [`${dropped.length} 条主张归类失败已丢弃（${named(dropped)}）——词表校准后可重蒸找回`];
+
+const MOST_NAMED = 5;
+
+const named = (beginnings: readonly string[]): string =>
+  beginnings.slice(0, MOST_NAMED).join(" / ") + (beginnings.length > MOST_NAMED ? " 等" : "");

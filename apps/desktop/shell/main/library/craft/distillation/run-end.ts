@@ -9,6 +9,8 @@ export type DistillRefusal =
   | "text-corrected"
   | "llm-unavailable"
   | "missing-derived"
+  /** It has failed too often lately. */
+  | "model-left-alone"
   | "failed";
 
 /** Ends the run of a material, of which nothing lands. The message is for the author. */

@@ -16,6 +16,10 @@ ${TEXT_ONLY}
 只输出一个纯 JSON 数组，元素就是上面的字段；前后不写说明，不加代码围栏。文字里要用引号就写“”，原文里的英文直引号写成 \\"，不在文字中间换行。没有可切的内容就输出 []。下面的例子只示范格式，里面的话不要带进答案：
 [{"paraRange":{"start":12,"end":14},"quote":"别急着让他赢，先让看的人替他憋一口气。","condensed":"主角翻盘之前，先让读者替他憋屈：把不公平写到具体的人和事上，再给回击。憋得越具体，翻盘时越痛快。","points":["让欺负人的一方占着理","回击用前面出现过的东西"],"scenarios":["打脸桥段","比试开场"],"counterexamples":["连着三章只受气，读者会先走"],"tags":["情绪","升级流"]}]`;
 
+/** Ends the second prompt for a portion. */
+export const CLAIM_EXTRACTION_CORRECTION =
+  "【注意】你上一次的回答读不出来：它是空的、没有写完，或者不是 JSON 数组。请重新切一遍，只输出一个完整的 JSON 数组；怕写不完，就只留最重要的几条，每条写短。没有可切的内容就输出 []。";
+
 /** One portion of the material. Paragraphs keep the numbers that they have in the whole text. */
 export function buildClaimExtractionUserPrompt(
   derivedText: string,
