@@ -205,7 +205,7 @@ it("leaves a batch to its session, until that one is gone", async () => {
   expect(tagOf()).toBeUndefined();
   expect(await told("batch_status")).toContain("：0/4 场已完成。");
   expect(tagOf()).toBe("progress");
-  await call("end_batch", { outcome: "done" });
+  await call("end_batch", { outcome: "completed" });
   expect(tagOf()).toBe("report");
   await call("start_batch", { lineTag: "main" });
   expect(await told("end_batch", { outcome: "enough" })).toMatch(/^批量已中止（aborted）/);

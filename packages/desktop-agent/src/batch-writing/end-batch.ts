@@ -9,6 +9,9 @@ import { findOwnOpenBatch, openSuspensions, waitingLines } from "./open-batches"
 
 const title = "end_batch";
 
+/** Models also say it in other words, and a batch that has ended cannot be ended again. */
+const MEANS_DONE = /^(?:done|completed?|finished|(?:已|全部)?完成)$/i;
+
 export const endBatchTool = defineTool({
   id: title,
   class: "read",
@@ -25,7 +28,7 @@ done 之后，你在同一轮里写的总览消息会标成这一批的收尾报
     const open = findOwnOpenBatch(context);
     if (!open) return { title, output: "当前无活跃批量可收口。" };
     const { projectPath, sessionId } = context;
-    const isDone = outcome === "done";
+    const isDone = typeof outcome === "string" && MEANS_DONE.test(outcome.trim());
     const batch: BatchRunState = { ...open, status: isDone ? "done" : "aborted", updatedAt: Date.now() };
     upsertBatchRun(projectPath, batch);
     if (isDone) markBatchStampReport(projectPath, batch.batchId, sessionId);
