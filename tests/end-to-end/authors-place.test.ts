@@ -124,6 +124,8 @@ test("in a long chapter the caret reaches every place, and the page stands where
   written.push(`${written.pop()}末句。`);
   await expect.poll(text).toEqual(written);
 
+  // What follows sooner is taken back together with the last words.
+  await page.waitForTimeout(600);
   await page.keyboard.press("Control+Shift+End");
   await page.keyboard.press("Backspace");
   await expect.poll(text).toEqual([...written.slice(0, 600), "那盏"]);

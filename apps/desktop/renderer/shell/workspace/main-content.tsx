@@ -23,8 +23,19 @@ export function MainContent() {
   const [drawn, setDrawn] = useState(chosen);
   useEffect(() => startTransition(() => setDrawn(chosen)), [chosen]);
   useEffect(() => void makeReadyForTexts(), []);
-  const shown = chosen === "files" || (drawn === "files" && !hasFiles) ? chosen : drawn;
+  const canShowFiles = useFileView(chosen === "files");
+  const shown = (chosen === "files" && canShowFiles) || (drawn === "files" && !hasFiles) ? chosen : drawn;
   return shown === "files" ? <FileView /> : <PageView page={shown} />;
+}
+
+/** Whether its code is there, or cannot be had: `lazy` then says so. */
+function useFileView(isWanted: boolean): boolean {
+  const [isSettled, setSettled] = useState(fetchedFileView !== undefined);
+  useEffect(() => {
+    const settle = () => setSettled(true);
+    if (isWanted) fetchFileView().then(settle, settle);
+  }, [isWanted]);
+  return isSettled;
 }
 
 /** What `lazy` shows, React holds back for a third of a second, even where its code has been fetched before. */

@@ -111,6 +111,7 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
     );
     // An author who comes back at once would write over what they have just planned.
     await getState().whenSavedIn(projectPath);
+    await showFormerTabs(store, projectPath, isStillOpen);
     await takeOverDocument(store, projectPath, isStillOpen);
     // As the document has them, until the files of a long book have been read.
     if (isStillOpen()) getState().setNovelChapters(storedChaptersOf(store.desktop).of(projectPath).chapters);
@@ -119,7 +120,6 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
       .bringBackKeptEdits()
       .catch((error) => console.warn("[refreshProjectDocument] unsaved edits:", errorMessage(error)));
     await takeOverChapters(store, projectPath, isStillOpen);
-    if (isStillOpen()) await getState().restoreProjectTabs(projectPath);
   } finally {
     // Also after a failure: pages would wait for ever.
     if (isStillOpen()) setState({ projectDocumentHydrated: true });
@@ -138,6 +138,17 @@ async function showChaptersAhead({ getState, desktop }: ReadingStore, projectPat
   storedChaptersOf(desktop).remember(projectPath, novel);
   getState().setNovelChapters(novel.chapters);
   await pageDrawn();
+}
+
+/** The text that the author comes back to need not wait for the plan either. */
+async function showFormerTabs({ getState }: ReadingStore, projectPath: string, isStillOpen: StillOpen) {
+  if (!isStillOpen()) return;
+  try {
+    await getState().restoreProjectTabs(projectPath);
+    if (getState().openFiles.length > 0) await pageDrawn();
+  } catch (error) {
+    console.warn("[refreshProjectDocument] former tabs:", errorMessage(error));
+  }
 }
 
 /** An agent or another program wrote the document. What the window itself saved brings nothing new. */
