@@ -106,7 +106,7 @@ const lastMoment = world.getByText("第 2999 夜", { exact: true });
 await lastMoment.waitFor();
 await measureScroll("3,000 moments", lastMoment);
 await world.getByText("船客0").first().click();
-await world.getByText("/facts/4").first().waitFor();
+await world.getByText("facts · 4").first().waitFor();
 await measureScroll("20,000 changes of the hero", lastMoment);
 
 await kill();
