@@ -63,7 +63,8 @@ function beginTurn(turn: string): boolean {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     const begun = statSync(turn, { throwIfNoEntry: false })?.mtimeMs;
-    if (begun !== undefined && Date.now() - begun > DEAD_TURN_MS) endTurn(turn);
+    // The clock may have been set back meanwhile.
+    if (begun !== undefined && Math.abs(Date.now() - begun) > DEAD_TURN_MS) endTurn(turn);
     return false;
   }
 }

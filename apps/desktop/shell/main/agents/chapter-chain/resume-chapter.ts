@@ -77,7 +77,8 @@ export function createResumeChapter(needs: ResumeChapterNeeds) {
     if (action === "abort") return abort(needs, request.data);
     if (atWork) return refuse(chapterRunBusy(sessionId));
 
-    resuming.set(sessionId, new AbortController());
+    const beforeWork = new AbortController();
+    resuming.set(sessionId, beforeWork);
     try {
       return await whileHoldingFolder<Resumed, Resumed>(
         agentHost,
@@ -85,6 +86,7 @@ export function createResumeChapter(needs: ResumeChapterNeeds) {
         {
           work: () =>
             agentHost.whileProjectStands(projectPath, (stop) => {
+              if (beforeWork.signal.aborted) stop.abort();
               resuming.set(sessionId, stop);
               return decide(needs, request.data, stop.signal);
             }),
