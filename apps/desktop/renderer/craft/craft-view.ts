@@ -10,6 +10,7 @@ import type {
   CraftTeachingRank,
   CraftTerm,
 } from "@tessary/shared-contracts";
+import { errorText } from "../locales/error-text";
 import type { Lookup } from "../locales/translate";
 
 export const CRAFT_CONFIDENCE_LOW_MAX = 0.5;
@@ -159,9 +160,13 @@ export function craftDoneTooltipLines(badge: DistilledMaterialBadge, t: Lookup):
     t("craft.distill.doneTooltipStats", { claims, anchored, droppedNoAnchor, droppedMalformed, droppedNoCategory }),
     t("craft.distill.doneTooltip", { newCards: badge.newCards, mergedAuto: badge.mergedAuto }),
   ];
-  if (badge.error !== null) lines.push(t("craft.distill.doneErrorNote", { note: badge.error }));
+  for (const note of badge.error?.split(NEXT_NOTE) ?? [])
+    lines.push(t("craft.distill.doneErrorNote", { note: errorText(note, t) }));
   return lines;
 }
+
+/** The claims that a note names may hold such a mark, too. */
+const NEXT_NOTE = /；(?=\d+ 条主张归类失败|去重不可用)/;
 
 export const craftStatusBadgeKey = (status: CraftCardStatus) => `craft.status.${status}`;
 export const craftRankLabelKey = (rank: CraftTeachingRank) => `craft.rank.${rank}`;

@@ -8,6 +8,7 @@ import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { Segmented } from "../../kit/segmented";
 import { Tooltip } from "../../kit/tooltip";
+import { toldText } from "../../locales/told-text";
 import type { Lookup } from "../../locales/translate";
 import { openDerivedText } from "../../material-library/open-derived-text";
 import { tellAuthor } from "../../store/tell-author";
@@ -36,7 +37,7 @@ export function Teachings({ card, judge, t }: TeachingsProps) {
         <article key={teaching.teachingId}>
           <Source teaching={teaching} t={t} />
           <blockquote>{teaching.quote}</blockquote>
-          {teaching.note !== null && <p>{teaching.note}</p>}
+          {teaching.note !== null && <p>{toldText(teaching.note, t, "teaching.") ?? teaching.note}</p>}
           <Segmented
             small
             aria-label={teaching.author ?? t("craft.card.unknownAuthor")}

@@ -30,6 +30,26 @@ export const craftDistillStatsSchema = z.object({
 });
 export type CraftDistillStats = z.infer<typeof craftDistillStatsSchema>;
 
+/** One claim as the extracting model hands it in. */
+export const craftClaimExtractionItemSchema = craftClaimSchema.extend({
+  /** Paragraphs numbered through the whole text, also when the model saw a part of it. The end is exclusive. */
+  paraRange: z.object({ start: countFromZero, end: countFromZero }),
+  quote: nonEmptyText,
+  tags: z.array(nonEmptyText),
+});
+export type CraftClaimExtractionItem = z.infer<typeof craftClaimExtractionItemSchema>;
+
+/** What a run could not make cards of. The next one makes up for that alone. */
+export const craftDistillRestSchema = z.object({
+  /** The first paragraph of each portion of which the model gave no readable account. */
+  portions: z.array(countFromZero),
+  /** Claims that found no place in the vocabulary. */
+  claims: z.array(craftClaimExtractionItemSchema),
+  /** Without these claims. */
+  stats: craftDistillStatsSchema,
+});
+export type CraftDistillRest = z.infer<typeof craftDistillRestSchema>;
+
 /** How far the distillation of a material has come. Each material has one. */
 export const craftDistillLedgerSchema = z.object({
   materialId: materialIdSchema,
@@ -43,17 +63,9 @@ export const craftDistillLedgerSchema = z.object({
   error: z.string().nullable(),
   /** When the last run was completed. */
   distilledAt: nonEmptyText.nullable(),
+  rest: craftDistillRestSchema.optional(),
 });
 export type CraftDistillLedger = z.infer<typeof craftDistillLedgerSchema>;
-
-/** One claim as the extracting model hands it in. */
-export const craftClaimExtractionItemSchema = craftClaimSchema.extend({
-  /** Paragraphs numbered through the whole text, also when the model saw a part of it. The end is exclusive. */
-  paraRange: z.object({ start: countFromZero, end: countFromZero }),
-  quote: nonEmptyText,
-  tags: z.array(nonEmptyText),
-});
-export type CraftClaimExtractionItem = z.infer<typeof craftClaimExtractionItemSchema>;
 
 export const craftKnownTermCategorizationSchema = z.object({
   category: craftCardCategorySchema,

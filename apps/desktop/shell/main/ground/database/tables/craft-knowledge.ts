@@ -47,6 +47,8 @@ export function createCraftKnowledgeTables(db: Database): void {
     phase: "TEXT",
     error: "TEXT",
     distilled_at: "TEXT",
+    // What the next run makes up for.
+    rest_json: "TEXT",
   });
   createTable(db, "tessary_craft_merge_review", {
     review_id: "TEXT PRIMARY KEY",

@@ -2,6 +2,7 @@ import {
   bracketSpan,
   type CraftCardCategory,
   type CraftClaim,
+  type CraftClaimExtractionItem,
   type CraftDistillStats,
   type CraftKnownTermCategorization,
   type CraftTerm,
@@ -27,8 +28,8 @@ export interface CategorisedClaims {
   claims: CategorisedClaim[];
   /** Stored only when the claims land. */
   proposedTerms: CraftTerm[];
-  /** How the claims begin that found no place. */
-  dropped: string[];
+  /** Those that found no place. */
+  dropped: CraftClaimExtractionItem[];
 }
 
 export interface CategorisationInput {
@@ -48,7 +49,7 @@ export async function categoriseClaims(
   const activeTerms = terms.listCraftTerms({ status: "active" });
   const claims: CategorisedClaim[] = [];
   const proposedTerms = new Map<string, CraftTerm>();
-  const dropped: string[] = [];
+  const dropped: CraftClaimExtractionItem[] = [];
 
   /** Two proposals of one name are one term, also when the other was made long ago and has been merged since. */
   const termProposedAs = (category: CraftCardCategory, name: string): CraftTerm => {
@@ -67,7 +68,7 @@ export async function categoriseClaims(
     const answer = await categorizeClaim(claim.item, activeTerms, ask, material);
     if ("failure" in answer) {
       stats.droppedNoCategory++;
-      dropped.push(cutText(condensed, 20, ""));
+      dropped.push(claim.item);
       log.warn(
         { materialId: material.materialId, claim: cutText(condensed, 40, ""), failure: answer.failure },
         "craft distill: claim categorization failed - dropping claim (material continues)",

@@ -26,7 +26,7 @@ import {
   UNKNOWN_HASH,
 } from "./gates";
 import { type LandingNeeds, land } from "./land";
-import { EMPTY_STATS } from "./ledger";
+import { type CraftDistillLedgers, EMPTY_STATS } from "./ledger";
 import { type EmbedClaim, planLanding } from "./plan-landing";
 import { type AskModel, DistillFailure, MaterialDeleted } from "./run-end";
 
@@ -60,7 +60,7 @@ export async function distillMaterial(materialId: string, needs: DistillMaterial
     const interrupted = `蒸馏异常中断：${message}`;
     try {
       const contentHash = needs.materials.getMaterialRow(materialId)?.contentHash ?? UNKNOWN_HASH;
-      const run = newRun({ materialId, contentHash }, UNKNOWN_HASH);
+      const run = newRun({ materialId, contentHash }, UNKNOWN_HASH, needs.craft.distillLedgers);
       needs.craft.distillLedgers.upsertCraftDistillLedger({ ...run, status: "failed", error: interrupted });
     } catch (err) {
       needs.log.warn({ err: errorMessage(err), materialId }, "craft distill: failed ledger could not be written");
@@ -119,7 +119,7 @@ async function runDistillMaterial(
   const derivedText = await materials.readDerivedTextForMaterial(material);
   const verdict = decideCraftDistillHashGate(prior, material.contentHash, derivedText);
   if (verdict === "skip-unchanged") return HASH_UNCHANGED;
-  const run = newRun(material, derivedHashOf(derivedText));
+  const run = newRun(material, derivedHashOf(derivedText), distillLedgers);
   if (verdict === "derived-changed") {
     recheckQuotes(materialId, derivedText, needs);
     return { ok: true, outcome: "derived-stale-marked" };
@@ -202,7 +202,7 @@ async function passPhases(
   const step = { material, ask, stats: run.stats, log };
 
   enter("extracting");
-  const { anchored, unread } = await extractClaims({ ...step, derivedText, blocks });
+  const { anchored, unread } = await extractClaims({ ...step, derivedText, blocks, rest: run.rest });
   enter("categorizing");
   const categorised = await categoriseClaims(anchored, { ...step, terms: craft.tessaryCraftTermRepository });
   enter("dedup");
@@ -212,19 +212,26 @@ async function passPhases(
   return land({ ...plan, ...categorised, unread, run, derivedText }, needs);
 }
 
-const newRun = (
+/** Goes on from what an earlier run of the same source has landed. */
+function newRun(
   { materialId, contentHash }: Pick<Material, "materialId" | "contentHash">,
   derivedHash: string,
-): CraftDistillLedger => ({
-  materialId,
-  contentHash,
-  derivedHash,
-  status: "running",
-  stats: { ...EMPTY_STATS },
-  phase: null,
-  error: null,
-  distilledAt: null,
-});
+  { getCraftDistillLedger }: Pick<CraftDistillLedgers, "getCraftDistillLedger">,
+): CraftDistillLedger {
+  const prior = getCraftDistillLedger(materialId);
+  const rest = prior?.contentHash === contentHash ? prior.rest : undefined;
+  return {
+    materialId,
+    contentHash,
+    derivedHash,
+    status: "running",
+    stats: { ...(rest?.stats ?? EMPTY_STATS) },
+    phase: null,
+    error: null,
+    distilledAt: null,
+    rest,
+  };
+}
 
 /** For a text that the author has corrected since its last run: what still stands in it still holds. */
 export function recheckQuotes(

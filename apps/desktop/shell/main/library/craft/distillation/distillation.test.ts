@@ -238,6 +238,35 @@ it("asks once more for a portion that it cannot read, and else keeps what the ot
   );
 });
 
+it("makes up for what it could not use when the author asks again, and for nothing else", async () => {
+  const unread = "长".repeat(18_000);
+  derivedText = `${SAID.join("\n\n")}\n\n${unread}`;
+  const { extract, categorise } = answers;
+  answers.extract = (user) => (user.includes(unread) ? "抱歉" : extract(user));
+  answers.categorise = (user) => (user.includes(`主张：${SAID[2]}`) ? "不知道" : categorise(user));
+  await run();
+  const first = ledger();
+  expect(first?.stats).toMatchObject({ claims: 4, newCards: 3, droppedNoCategory: 1 });
+
+  // A run that the model leaves in the lurch takes nothing away.
+  requests = [];
+  answers.extract = () => new Error("连接中断");
+  expect(await run()).toMatchObject({ ok: false });
+  expect(ledger()).toMatchObject({ status: "failed", rest: first?.rest });
+
+  requests = [];
+  answers.extract = () => JSON.stringify([claim(0, { paraRange: { start: 4, end: 5 }, quote: "长长" })]);
+  answers.categorise = categorise;
+  // Meanwhile the author has corrected the text, also before what was left over.
+  derivedText = derivedText.replace(SAID[0], "先压后放");
+  expect(await queue(ID)).toMatchObject({ queued: [ID] });
+  await expect.poll(() => ledger()?.status).toBe("done");
+  expect(requests.map(({ user }) => user.includes(SAID[1]))).toEqual([false, false, false]);
+  expect(ledger()).toMatchObject({ rest: undefined, stats: { claims: 5, newCards: 5, droppedNoCategory: 0 } });
+  expect((await cards()).filter(({ staleTeachingCount }) => staleTeachingCount > 0)).toHaveLength(1);
+  expect(await queue(ID)).toMatchObject({ skipped: [{ reason: "hash-unchanged" }] });
+});
+
 it("waits for a model that is left alone once there is something to lose", async () => {
   const { categorise } = answers;
   let asked = 0;

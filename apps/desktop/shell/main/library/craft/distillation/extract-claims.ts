@@ -3,6 +3,7 @@ import {
   buildBlockChapterMap,
   buildExtractSegments,
   type CraftClaimExtractionItem,
+  type CraftDistillRest,
   type CraftDistillStats,
   type CraftTeachingAnchor,
   craftClaimExtractionItemSchema,
@@ -35,14 +36,22 @@ export interface AnchoredClaim {
 
 export interface ExtractedClaims {
   anchored: AnchoredClaim[];
-  /** How the portions begin of which the model gave no readable account. */
-  unread: string[];
+  /** The portions of which the model gave no readable account. */
+  unread: UnreadPortion[];
+}
+
+export interface UnreadPortion {
+  firstParagraph: number;
+  /** Its first words. */
+  beginning: string;
 }
 
 export interface ExtractionInput {
   material: Material;
   derivedText: string;
   blocks: readonly ParagraphBlock[];
+  /** All that an earlier run has left to do. */
+  rest?: CraftDistillRest;
   ask: AskModel;
   /** Counted on. */
   stats: CraftDistillStats;
@@ -56,24 +65,15 @@ export async function extractClaims({
   material,
   derivedText,
   blocks,
+  rest,
   ask,
   stats,
 }: ExtractionInput): Promise<ExtractedClaims> {
   const chapterOf = buildBlockChapterMap(blocks, material.chapters);
   const claims = new Map<string, AnchoredClaim>();
-  const unread: string[] = [];
-  const segments = buildExtractSegments(blocks, material.chapters);
-  for (const [at, segment] of segments.entries()) {
-    const user = buildClaimExtractionUserPrompt(derivedText, blocks, segment, material);
-    const reply = await askForClaims(user, ask);
-    if ("unreadable" in reply) {
-      const { start, end } = blocks[segment.paraStart] ?? {};
-      unread.push(cutText(stripChapterMarkerLines(derivedText.slice(start, end)).trim(), 20, ""));
-      const isAllInVain = unread.length > at && unread.length >= Math.min(segments.length, MOST_IN_VAIN);
-      if (isAllInVain) throw new DistillFailure(reply.unreadable);
-      continue;
-    }
-    for (const element of reply) {
+  const unread: UnreadPortion[] = [];
+  const take = (elements: readonly unknown[], segment: ParagraphRange) => {
+    for (const element of elements) {
       const { data: item } = craftClaimExtractionItemSchema.safeParse(element);
       if (!item) {
         stats.droppedMalformed++;
@@ -95,6 +95,24 @@ export async function extractClaims({
       const teachingId = teachingIdFor(material.materialId, material.contentHash, item.quote);
       if (!claims.has(teachingId)) claims.set(teachingId, { item, anchor });
     }
+  };
+
+  if (rest) take(rest.claims, { paraStart: 0, paraEnd: blocks.length });
+  const isLeft = ({ paraStart, paraEnd }: ParagraphRange) =>
+    !rest || rest.portions.some((paragraph) => paraStart <= paragraph && paragraph < paraEnd);
+  const segments = buildExtractSegments(blocks, material.chapters).filter(isLeft);
+  for (const [at, segment] of segments.entries()) {
+    const user = buildClaimExtractionUserPrompt(derivedText, blocks, segment, material);
+    const reply = await askForClaims(user, ask);
+    if ("unreadable" in reply) {
+      const { start, end } = blocks[segment.paraStart] ?? {};
+      const beginning = cutText(stripChapterMarkerLines(derivedText.slice(start, end)).trim(), 20, "");
+      unread.push({ firstParagraph: segment.paraStart, beginning });
+      const isAllInVain = !rest && unread.length > at && unread.length >= Math.min(segments.length, MOST_IN_VAIN);
+      if (isAllInVain) throw new DistillFailure(reply.unreadable);
+      continue;
+    }
+    take(reply, segment);
   }
   return { anchored: [...claims.values()], unread };
 }

@@ -43,7 +43,7 @@ export function loadDistillableMaterial(
     : refuse("not-ready", `材料未就绪（status=${status}——pending/failed 不可蒸馏）`);
 }
 
-/** What became of the texts since the last complete run. */
+/** What became of the texts since the last run, which may have left something to do. */
 export function decideCraftDistillHashGate(
   prior: CraftDistillLedger | null,
   materialContentHash: string,
@@ -51,5 +51,6 @@ export function decideCraftDistillHashGate(
 ): "proceed" | "skip-unchanged" | "derived-changed" {
   if (prior?.status !== "done" || prior.contentHash !== materialContentHash || derivedText === undefined)
     return "proceed";
+  if (prior.rest) return "proceed";
   return derivedHashOf(derivedText) === prior.derivedHash ? "skip-unchanged" : "derived-changed";
 }

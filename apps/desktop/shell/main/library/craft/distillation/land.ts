@@ -1,8 +1,8 @@
-import type { CraftDistillLedger } from "@tessary/shared-contracts";
+import { type CraftClaim, type CraftDistillLedger, type CraftDistillRest, cutText } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../../ground/database/connection";
 import type { Craft } from "../craft";
 import type { CategorisedClaims } from "./categorise";
-import type { ExtractedClaims } from "./extract-claims";
+import type { ExtractedClaims, UnreadPortion } from "./extract-claims";
 import type { LandAction, LandingPlan } from "./plan-landing";
 
 export interface LandingInput
@@ -32,6 +32,7 @@ export function land(
     phase: null,
     error: notes.join("；") || null,
     distilledAt: new Date().toISOString(),
+    rest: restOf({ run, unread, dropped }),
   };
 
   return newClaims.landClaims(proposedTerms, ({ insertCard, insertReview }) => {
@@ -58,13 +59,35 @@ export function land(
   });
 }
 
-const unreadNote = (unread: readonly string[]): string[] =>
-  unread.length === 0
-    ? []
-    : [`有 ${unread.length} 段正文，模型两次都没有给出能读的回答，没有成卡（开头是：${named(unread)}）`];
+function restOf({
+  run: { stats },
+  unread,
+  dropped,
+}: Pick<LandingInput, "run" | "unread" | "dropped">): CraftDistillRest | undefined {
+  if (unread.length + dropped.length === 0) return undefined;
+  return {
+    portions: unread.map(({ firstParagraph }) => firstParagraph),
+    claims: dropped,
+    stats: {
+      ...stats,
+      claims: stats.claims - dropped.length,
+      anchored: stats.anchored - dropped.length,
+      droppedNoCategory: 0,
+    },
+  };
+}
 
-const droppedNote = (dropped: readonly string[]): string[] =>
-  dropped.length === 0 ? [] : [`${dropped.length} 条主张归类失败已丢弃（${named(dropped)}）——词表校准后可重蒸找回`];
+const unreadNote = (unread: readonly UnreadPortion[]): string[] => {
+  const beginnings = named(unread.map(({ beginning }) => beginning));
+  return unread.length === 0
+    ? []
+    : [`有 ${unread.length} 段正文，模型两次都没有给出能读的回答，没有成卡（开头是：${beginnings}）——重蒸时只补这几段`];
+};
+
+const droppedNote = (dropped: readonly CraftClaim[]): string[] => {
+  const beginnings = named(dropped.map(({ condensed }) => cutText(condensed, 20, "")));
+  return dropped.length === 0 ? [] : [`${dropped.length} 条主张归类失败已丢弃（${beginnings}）——词表校准后可重蒸找回`];
+};
 
 const MOST_NAMED = 5;
 

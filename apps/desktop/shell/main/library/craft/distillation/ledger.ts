@@ -36,15 +36,15 @@ const statsFrom = (countOf: (counter: Counter) => number) =>
 export const EMPTY_STATS: Readonly<CraftDistillStats> = statsFrom(() => 0);
 
 const SELECT = `SELECT material_id AS materialId, content_hash AS contentHash, derived_hash AS derivedHash, status,
-    stats_json AS stats, phase, error, distilled_at AS distilledAt
+    stats_json AS stats, phase, error, distilled_at AS distilledAt, rest_json AS rest
   FROM tessary_craft_distill`;
 
 const UPSERT = `INSERT INTO tessary_craft_distill
-    (material_id, content_hash, derived_hash, status, stats_json, phase, error, distilled_at)
-  VALUES (@materialId, @contentHash, @derivedHash, @status, @stats, @phase, @error, @distilledAt)
+    (material_id, content_hash, derived_hash, status, stats_json, phase, error, distilled_at, rest_json)
+  VALUES (@materialId, @contentHash, @derivedHash, @status, @stats, @phase, @error, @distilledAt, @rest)
   ON CONFLICT (material_id) DO UPDATE SET content_hash = excluded.content_hash, derived_hash = excluded.derived_hash,
     status = excluded.status, stats_json = excluded.stats_json, phase = excluded.phase, error = excluded.error,
-    distilled_at = excluded.distilled_at`;
+    distilled_at = excluded.distilled_at, rest_json = excluded.rest_json`;
 
 type StoredLedger = Record<keyof CraftDistillLedger, string | null> & { stats: string };
 
@@ -60,7 +60,11 @@ export function createCraftDistillLedgers({ getDb }: Pick<StoryDatabase, "getDb"
       unwritten.set(record.materialId, { ...record });
       getDb()
         .prepare(UPSERT)
-        .run({ ...record, stats: statsToJson(record.stats) });
+        .run({
+          ...record,
+          stats: statsToJson(record.stats),
+          rest: record.rest ? JSON.stringify(record.rest) : null,
+        });
       unwritten.delete(record.materialId);
     },
 
@@ -114,5 +118,6 @@ function rowToLedger(row: StoredLedger): CraftDistillLedger | null {
     const count = stored[STATS_KEYS[counter]];
     return typeof count === "number" ? count : 0;
   };
-  return craftDistillLedgerSchema.safeParse({ ...row, stats: statsFrom(countOf) }).data ?? null;
+  const rest = parseJson(row.rest ?? "");
+  return craftDistillLedgerSchema.safeParse({ ...row, stats: statsFrom(countOf), rest }).data ?? null;
 }

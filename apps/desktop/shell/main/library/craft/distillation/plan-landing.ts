@@ -119,7 +119,9 @@ const claimOf = ({ condensed, points, scenarios, counterexamples }: CraftClaim):
 });
 
 function appendNote(similarity: number, verdict: CraftDisputeVerdictOutput | undefined): string {
-  const added = `相似度 ${similarity.toFixed(3)} 自动挂候选`;
-  if (!verdict) return `${added}——分歧判定不可用（LLM 失败），人审请留意语义冲突`;
-  return verdict.dispute ? `疑似分歧（LLM 判定）：${verdict.reason}` : `${added}（LLM 判定无分歧）`;
+  const likeness = similarity.toFixed(3);
+  if (!verdict) return `相似度 ${likeness} 自动挂候选——分歧判定不可用（LLM 失败），人审请留意语义冲突`;
+  return verdict.dispute
+    ? `疑似分歧（LLM 判定）：${verdict.reason}`
+    : `相似度 ${likeness} 自动挂候选（LLM 判定无分歧）`;
 }

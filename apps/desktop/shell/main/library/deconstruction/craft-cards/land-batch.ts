@@ -72,9 +72,9 @@ export async function placeClaim(plan: BatchPlan, filed: FiledClaim, needs: Plac
 
   if (pendingTerm && !plan.pendingTerms.has(termId)) plan.pendingTerms.set(termId, pendingTerm);
   if (match && match.similarity >= DEDUP_AUTO_SIMILARITY) {
-    const source = `（来源《${passage.bookTitle}》拆书）`;
-    const note = `拆书落卡：相似度 ${match.similarity.toFixed(3)} 自动挂候选${source}`;
-    const fallback = cardWith(`拆书落卡：目标卡在落库前已被删除，降级转新建卡${source}`);
+    const { bookTitle } = passage;
+    const note = `拆书落卡：相似度 ${match.similarity.toFixed(3)} 自动挂候选（来源《${bookTitle}》拆书）`;
+    const fallback = cardWith(`拆书落卡：目标卡在落库前已被删除，降级转新建卡（来源《${bookTitle}》拆书）`);
     plan.actions.push({ kind: "append", cardId: match.cardId, teaching: newCraftTeaching(passage, note), fallback });
   } else if (match && match.similarity >= DEDUP_REVIEW_SIMILARITY) {
     const newClaim = { ...passage, claim, category, termId, tags, confidence };
