@@ -34,6 +34,7 @@ export * from "./chapter-run/adjudication-reply";
 export * from "./chapter-run/batch-run";
 export * from "./chapter-run/brief-readiness";
 export * from "./chapter-run/brief-segments";
+export * from "./chapter-run/chain-nodes";
 export * from "./chapter-run/chapter-brief";
 export * from "./chapter-run/compile-report";
 export * from "./chapter-run/compile-report-record";

@@ -2,6 +2,7 @@ import {
   assetCardStatusSchema,
   assetCardTierSchema,
   assetCardTypeSchema,
+  CHAIN_NODE_ORDER,
   CRAFT_CARD_CATEGORY_VALUES,
   CRAFT_CARD_STATUSES,
   CRAFT_DISTILL_PHASES,
@@ -26,7 +27,7 @@ import {
 } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
 import { CATALOGUE_ORDER } from "../../../../packages/desktop-agent/src/contracts/tool-ids";
-import { TOOL_META } from "../agent-panel/labels/tool-table";
+import { TOOL_ICONS } from "../agent-panel/labels/tool-table";
 import { getMessages, type Messages } from "./message-modules";
 import { asWritten, wordsOf } from "./told-text";
 
@@ -89,6 +90,7 @@ test("what the main process writes is known to the window word for word", () => 
 test("whatever the contracts can name has a text", () => {
   const families: Record<string, readonly string[]> = {
     "agent.tool.": CATALOGUE_ORDER,
+    "chain.node.": CHAIN_NODE_ORDER,
     "craft.category.": CRAFT_CARD_CATEGORY_VALUES,
     "craft.phase.": CRAFT_DISTILL_PHASES,
     "craft.rank.": CRAFT_TEACHING_RANKS,
@@ -121,5 +123,5 @@ test("whatever the contracts can name has a text", () => {
   // Tools for background runs are shown by their ids.
   const shownById = ["spawn_agent_bg", "bg_tasks_status", "bg_task_result", "bg_task_cancel"];
   expect(missing).toEqual(shownById.map((tool) => `agent.tool.${tool}`));
-  expect(CATALOGUE_ORDER.filter((tool) => !TOOL_META.has(tool))).toEqual(shownById);
+  expect(CATALOGUE_ORDER.filter((tool) => !TOOL_ICONS.has(tool))).toEqual(shownById);
 });

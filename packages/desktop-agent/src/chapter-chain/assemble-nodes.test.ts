@@ -1,4 +1,4 @@
-import type { ChainPiece } from "@tessary/shared-contracts";
+import { CHAIN_NODE_ORDER, type ChainPiece } from "@tessary/shared-contracts";
 import { expect, it, vi } from "vitest";
 import type {
   ChainNode,
@@ -12,7 +12,6 @@ import { logger } from "../runs/logger";
 import type { JsonCallDependencies } from "./ask-for-json";
 import { createChapterChain } from "./chapter-chain";
 import type { ChapterExtraction } from "./extraction-segment";
-import { CHAIN_NODE_ARTIFACT_SPECS } from "./node-lines/node-artifact-specs";
 
 logger.level = "silent";
 
@@ -58,7 +57,7 @@ it("reads the accepted text back through the nodes that are handed in, and says 
     onNodeDelta: (piece) => pieces.push(piece),
     onNodeArtifact: () => undefined,
   });
-  expect(idsOf(nodes)).toEqual([...CHAIN_NODE_ARTIFACT_SPECS.keys()]);
+  expect(idsOf(nodes)).toEqual(CHAIN_NODE_ORDER);
   for (const { node } of nodes.slice(9)) await node.run({ requirement: "", run: { artifacts: {} } as RunSnapshot });
   expect(pieces.map(({ role }) => role)).toEqual([
     ...["physical", "cognitive", "emotional", "relational", "factional"].map((axis) => `event-extractor-${axis}`),

@@ -7,7 +7,7 @@ import { useI18n } from "../../locales/use-i18n";
 import { MarkdownBlock } from "../../markdown/markdown-block";
 import { renderMarkdown } from "../../markdown/render-markdown";
 import { useAppStore } from "../../store/use-app-store";
-import { toolLabel, toolPresentation } from "../labels/tool-label";
+import { toolIcon, toolLabel } from "../labels/tool-label";
 import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
 import styles from "./card.module.css";
 import { Collapsible } from "./collapsible";
@@ -23,7 +23,7 @@ export function DispatchDraftCard({ result }: { result: ToolResultView }) {
   const html = useMemo(() => renderMarkdown(output), [output]);
   const header = (
     <>
-      <Icon name={toolPresentation(toolId).icon} small />
+      <Icon name={toolIcon(toolId)} small />
       <span className={styles.name}>{toolLabel(toolId, t)}</span>
       {badge && <Badge>{t(badge)}</Badge>}
     </>

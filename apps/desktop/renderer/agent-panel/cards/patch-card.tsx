@@ -4,7 +4,7 @@ import { Icon } from "../../kit/icon";
 import { useI18n } from "../../locales/use-i18n";
 import { isProjectRunActive } from "../../store/agent/run-records";
 import { useAppStore } from "../../store/use-app-store";
-import { toolLabel, toolPresentation } from "../labels/tool-label";
+import { toolIcon, toolLabel } from "../labels/tool-label";
 import type { DocumentProposal } from "../records";
 import styles from "./card.module.css";
 import { type CardOutcome, OutcomeMark } from "./card-outcome";
@@ -106,7 +106,7 @@ function PatchCard({ toolId, title, note, fileName, before, after, outcome, answ
   return (
     <section className={styles.card}>
       <header className={styles.head}>
-        <Icon name={toolPresentation(toolId).icon} small />
+        <Icon name={toolIcon(toolId)} small />
         <span className={styles.name} title={title}>
           {title}
         </span>

@@ -6,7 +6,7 @@ import { useI18n } from "../../locales/use-i18n";
 import { isProjectRunActive } from "../../store/agent/run-records";
 import { insightDismissKey } from "../../store/insights/insights-slice";
 import { useAppStore } from "../../store/use-app-store";
-import { toolLabel, toolPresentation } from "../labels/tool-label";
+import { toolIcon, toolLabel } from "../labels/tool-label";
 import { answerText, type ToolResultView, toolIdOf } from "../labels/tool-summary";
 import { settledMessages } from "../settled-messages";
 import styles from "./card.module.css";
@@ -50,7 +50,7 @@ export function ReviewFindingsCard({ messageId, result }: ReviewFindingsCardProp
   return (
     <section className={styles.card} data-stale={isStale || undefined}>
       <header className={styles.head}>
-        <Icon name={toolPresentation(toolId).icon} small />
+        <Icon name={toolIcon(toolId)} small />
         <span className={styles.name}>{toolLabel(toolId, t)}</span>
         {findings.route && <Badge>{routeKey ? t(routeKey) : findings.route}</Badge>}
         {isStale && <Badge tone="warning">{t("agent.insight.staleBadge")}</Badge>}

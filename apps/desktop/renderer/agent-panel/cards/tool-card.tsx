@@ -4,7 +4,7 @@ import { Icon } from "../../kit/icon";
 import { useI18n } from "../../locales/use-i18n";
 import { baseName } from "../../store/project/project-paths";
 import { useAppStore } from "../../store/use-app-store";
-import { hasFailed, toolLabel, toolPresentation } from "../labels/tool-label";
+import { hasFailed, toolIcon, toolLabel } from "../labels/tool-label";
 import {
   chapterRunOf,
   chapterRunReasons,
@@ -32,7 +32,7 @@ export function AgentToolCard({ result, bridge }: AgentToolCardProps) {
   const note = isFailure && isFilledText(answer) ? answer : toolSummary(result, t);
   const header = (
     <>
-      <Icon name={toolPresentation(toolId).icon} small />
+      <Icon name={toolIcon(toolId)} small />
       <span className={styles.name}>{toolLabel(toolId, t)}</span>
       {bridge && (
         <span title={t("agent.bridgeToolBadgeTitle")}>

@@ -16,7 +16,7 @@ import { useToastStore } from "../../store/toasts";
 import { extractAuthorProfilePatch, extractSettingMdPatch } from "../cards/result-contents";
 import { extractEscalateFindingsFromMetadata } from "../escalate-findings";
 import { isChapterRunSummaryLike, toolIdOf } from "../labels/tool-summary";
-import { WRITE_TOOLS } from "../labels/tool-table";
+import { REVIEWED_TOOLS } from "../labels/tool-table";
 import { recoverSelectionAnchorFromMessages } from "../pending/recover-anchor";
 import type { AgentMessage, ChapterDiff, DocumentProposal, PassageDiff, TextDiff } from "../records";
 import { upsertBgTaskEntry } from "./background-tasks";
@@ -38,7 +38,7 @@ const PATCH_TOAST_MS = 3000;
 export function handleToolEvent(place: EventPlace, data: ToolEventData, child?: ChildSpeaker): void {
   noteDispatchedTasks(place, data.results);
   showToolMessage(place, data, child);
-  const written = data.results.filter((result) => WRITE_TOOLS.has(toolIdOf(result)));
+  const written = data.results.filter((result) => REVIEWED_TOOLS.has(toolIdOf(result)));
   for (const result of written) takeReview(place, result);
   const originOf = ({ toolCallId: callId }: StoredToolResult): ProposalOrigin => ({ messageId: data.id, callId });
   const { pushPendingDiff } = place.store.getState();

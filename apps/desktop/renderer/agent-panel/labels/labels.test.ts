@@ -3,9 +3,9 @@ import { registerBuiltinTools } from "../../../../../packages/desktop-agent/src/
 import { toolRegistry } from "../../../../../packages/desktop-agent/src/tools/tool-registry";
 import { translate } from "../../locales/translate";
 import { roleLabel } from "./role-label";
-import { isToolErrorOutput, toolLabel, toolPresentation } from "./tool-label";
+import { isToolErrorOutput, toolIcon, toolLabel } from "./tool-label";
 import { type ToolResultView, toolSummary } from "./tool-summary";
-import { WRITE_TOOLS } from "./tool-table";
+import { REVIEWED_TOOLS } from "./tool-table";
 
 const texts: Record<string, string> = {
   "agent.tool.write_chapter": "写作章节",
@@ -18,8 +18,7 @@ test("names tools and roles; what has no row or no text is shown by its id", () 
     "写作章节",
     ...["read_file", "spawn_agent_bg", "constructor", ""],
   ]);
-  expect(toolPresentation("write_chapter").icon).toBe("edit_note");
-  expect(toolPresentation("spawn_agent_bg")).toEqual({ icon: "build", i18nKey: "" });
+  expect(["write_chapter", "spawn_agent_bg"].map(toolIcon)).toEqual(["edit_note", "build"]);
   expect(["draft-writer-agent", "director-agent", "my-skill"].map((role) => roleLabel(role, t))).toEqual([
     "写手",
     ...["director-agent", "my-skill"],
@@ -31,7 +30,7 @@ test("every tool that proposes a change has a way to the author", () => {
   const proposing = toolRegistry.all().filter((tool) => tool.class === "diff");
   // A note about the author, changes drawn from a chapter, and a draft are taken by what their results hold.
   const ownWay = ["author_profile_update", "story_sync_apply", "dispatch_style_analyzer"];
-  expect(proposing.map(({ id }) => id).filter((id) => !WRITE_TOOLS.has(id) && !ownWay.includes(id))).toEqual([]);
+  expect(proposing.map(({ id }) => id).filter((id) => !REVIEWED_TOOLS.has(id) && !ownWay.includes(id))).toEqual([]);
 });
 
 test("knows a failed call by the beginning of its output", () => {

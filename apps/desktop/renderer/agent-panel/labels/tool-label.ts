@@ -1,16 +1,13 @@
 import { recordOf } from "@tessary/shared-contracts";
+import type { IconName } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
 import { textOr } from "./text-or";
 import type { ToolResultView } from "./tool-summary";
-import { FALLBACK, TOOL_META, type ToolPresentation } from "./tool-table";
+import { TOOL_ICONS } from "./tool-table";
 
-export function toolPresentation(toolId: string): ToolPresentation {
-  return TOOL_META.get(toolId) ?? FALLBACK;
-}
+export const toolIcon = (toolId: string): IconName => TOOL_ICONS.get(toolId) ?? "build";
 
-export function toolLabel(toolId: string, t: Lookup): string {
-  return textOr(toolId, TOOL_META.get(toolId)?.i18nKey, t);
-}
+export const toolLabel = (toolId: string, t: Lookup): string => textOr(toolId, `agent.tool.${toolId}`, t);
 
 /** Whatever a tool has refused, or could not do. */
 export const hasFailed = ({ metadata, output }: ToolResultView): boolean =>

@@ -1,11 +1,5 @@
 import type { IconName } from "../../kit/icon";
 
-/** How a tool is shown: a glyph of the icon font and the key of its name. */
-export interface ToolPresentation {
-  icon: IconName;
-  i18nKey: string;
-}
-
 const ICONS: Readonly<Record<string, IconName>> = {
   read_file: "description",
   write_file: "edit_document",
@@ -98,18 +92,10 @@ const ICONS: Readonly<Record<string, IconName>> = {
   skill_resource_read: "topic",
 };
 
-export const TOOL_META: ReadonlyMap<string, ToolPresentation> = new Map(
-  Object.entries(ICONS).map(([toolId, icon]) => [toolId, { icon, i18nKey: `agent.tool.${toolId}` }]),
-);
+export const TOOL_ICONS: ReadonlyMap<string, IconName> = new Map(Object.entries(ICONS));
 
-/** A tool without a row is shown by its id. */
-export const FALLBACK: ToolPresentation = { icon: "build", i18nKey: "" };
-
-/**
- * Only the results of these can wait for the author's review or pause a chapter run. The main process has a list of the
- * same name for another purpose.
- */
-export const WRITE_TOOLS: ReadonlySet<string> = new Set([
+/** Only the results of these can wait for the author's review or pause a chapter run. */
+export const REVIEWED_TOOLS: ReadonlySet<string> = new Set([
   "chapter_write",
   "write_chapter",
   "write_file",

@@ -4,7 +4,7 @@ import { Icon } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
-import { toolLabel, toolPresentation } from "../labels/tool-label";
+import { toolIcon, toolLabel } from "../labels/tool-label";
 import type { AgentMessage } from "../records";
 import styles from "./batch-report.module.css";
 import { type BatchToolRow, collectBatchToolRows, truncateByCodePoints } from "./batch-report-rows";
@@ -60,7 +60,7 @@ function ReportRow({ row, t, isOpen, isFull, onToggle, onToggleFull }: ReportRow
   return (
     <div className={styles.row} data-failed={isError || undefined}>
       <button type="button" aria-expanded={isOpen} onClick={onToggle}>
-        <Icon name={toolPresentation(toolId).icon} small />
+        <Icon name={toolIcon(toolId)} small />
         <span>{toolLabel(toolId, t)}</span>
         <span className={styles.summary} title={summary}>
           {summary}

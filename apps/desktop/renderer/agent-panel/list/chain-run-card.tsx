@@ -1,3 +1,4 @@
+import { CHAIN_NODE_ORDER } from "@tessary/shared-contracts";
 import { useEffect, useMemo, useRef } from "react";
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
@@ -8,7 +9,6 @@ import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { GrowingMarkdown } from "../../markdown/growing-markdown";
 import { useAppStore } from "../../store/use-app-store";
-import { CHAIN_NODE_ORDER } from "../events/chain-nodes";
 import { modelDisplayName } from "../labels/model-label";
 import { nodeDisplayName } from "../labels/node-label";
 import type { ChainRunState } from "../records";

@@ -2,7 +2,6 @@ import { fallbackKind, fallbackKindLabelKey, type RedactedModelConfig } from "@t
 import { Icon, type IconName } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
 import { modelDisplayName } from "../labels/model-label";
-import { ROLE_LABELS } from "../labels/role-label";
 import { textOr } from "../labels/text-or";
 import { toolLabel } from "../labels/tool-label";
 import type { BridgeNotice, ModelFallbackNotice } from "../records";
@@ -77,4 +76,7 @@ export function ModelFallbackNoticeStrip({ notice, t, modelConfig }: ModelFallba
 export const fallbackReasonLabel = (reason: string, t: Lookup): string =>
   textOr(fallbackKind(reason), fallbackKindLabelKey(reason), t) || reason;
 
-const workerName = (id: string, t: Lookup): string => textOr(id, ROLE_LABELS.get(id) ?? `chain.node.${id}`, t);
+function workerName(id: string, t: Lookup): string {
+  const role = `agent.role.${id}`;
+  return textOr(id, t(role) === role ? `chain.node.${id}` : role, t);
+}

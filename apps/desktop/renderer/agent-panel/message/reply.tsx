@@ -14,7 +14,7 @@ import { ChainDirectiveCard } from "../cards/chain-directive";
 import { parseChainDirectiveJson } from "../cards/chain-directive-json";
 import { parseChildTag } from "../events/child-tag";
 import { modelDisplayName } from "../labels/model-label";
-import { toolLabel, toolPresentation } from "../labels/tool-label";
+import { toolIcon, toolLabel } from "../labels/tool-label";
 import type { AgentMessage } from "../records";
 import { useAgyBridgeLaneActive } from "./bridge-lane";
 import { ChildBadge } from "./child-badge";
@@ -71,7 +71,7 @@ export function Reply({
       {pendingCalls.length > 0 && (
         <div className={styles.calls}>
           {pendingCalls.map(({ id, name }) => (
-            <Badge key={id} icon={toolPresentation(name).icon}>
+            <Badge key={id} icon={toolIcon(name)}>
               {toolLabel(name, t)}
               {areAbandoned && ` · ${t("agent.chainInterrupted")}`}
             </Badge>

@@ -7,7 +7,7 @@ import {
 } from "../cards/result-contents";
 import { hasFailed } from "../labels/tool-label";
 import { type ToolResultView, toolIdOf } from "../labels/tool-summary";
-import { WRITE_TOOLS } from "../labels/tool-table";
+import { REVIEWED_TOOLS } from "../labels/tool-table";
 
 /** The card that a result is shown by. "step": a plain line. */
 export type ResultCard = "none" | "draft" | "findings" | "setting-patch" | "profile-patch" | "diff" | "step";
@@ -24,7 +24,7 @@ export function cardOf(result: ToolResultView): ResultCard {
   if (toolId === "setting_md_update") return "step";
   if (BRIEF_TOOLS.includes(toolId) && type !== "field_patch") return "step";
   if (extractAuthorProfilePatch(result.metadata)) return "profile-patch";
-  return WRITE_TOOLS.has(toolId) && !hasFailed(result) ? "diff" : "step";
+  return REVIEWED_TOOLS.has(toolId) && !hasFailed(result) ? "diff" : "step";
 }
 
 /** The results by their card, in order. A patch that waits for the author is shown beside the composer instead. */

@@ -1,4 +1,4 @@
-import { errorMessage } from "@tessary/shared-contracts";
+import { errorMessage, modelProtocolSchema } from "@tessary/shared-contracts";
 import { useEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button";
 import { Checkbox } from "../../kit/checkbox";
@@ -13,6 +13,7 @@ import { useAppStore } from "../../store/use-app-store";
 import { AgyTosRiskNote } from "../command-line-agent/agy-tos-risk-note";
 import { SettingsBanner } from "../controls/settings-banner";
 import { SettingsHeader } from "../controls/settings-header";
+import { protocolLabel } from "../protocol-label";
 import { HeaderRows } from "./header-rows";
 import type { KeyDraft, ModelEntryDraft } from "./key-draft";
 import { ModelRows } from "./model-rows";
@@ -115,11 +116,7 @@ function Identity({ draft, isCli, cliLoginHint, onChange, t }: ProfileEditorProp
           <Select
             value={draft.protocol}
             onValueChange={(protocol) => onChange({ protocol })}
-            options={[
-              { value: "openai-compatible", label: t("settings.protocolOpenAICompatible") },
-              { value: "anthropic-compatible", label: t("settings.protocolAnthropicCompatible") },
-              { value: "antigravity-cli", label: t("settings.protocolAntigravityCli") },
-            ]}
+            options={modelProtocolSchema.options.map((value) => ({ value, label: protocolLabel(value, t) }))}
           />
         </Field>
         {draft.protocol === "antigravity-cli" ? (

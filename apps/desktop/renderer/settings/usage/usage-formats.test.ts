@@ -1,9 +1,10 @@
 import type { BudgetStatus } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
 import { installLocalStorage } from "../../../../../tests/support/local-storage";
+import { protocolLabel } from "../protocol-label";
 import { notifyBudgetOnce } from "./budget-notice";
 import { formatTokenCount } from "./format-token-count";
-import { formatCost, formatLatency, protocolLabel, rowsByStage } from "./usage-formats";
+import { formatCost, formatLatency, rowsByStage } from "./usage-formats";
 
 test("figures are as short as they can be", () => {
   expect([999, 1048576].map(formatTokenCount)).toEqual(["999", "1,048,576"]);

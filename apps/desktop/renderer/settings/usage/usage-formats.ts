@@ -16,17 +16,6 @@ export function formatCallTime(ts: number): string {
   return `${day} ${two(time.getHours())}:${two(time.getMinutes())}`;
 }
 
-const PROTOCOL_KEYS: Readonly<Record<string, string>> = {
-  "openai-compatible": "settings.protocolOpenAICompatible",
-  "anthropic-compatible": "settings.protocolAnthropicCompatible",
-  "antigravity-cli": "settings.protocolAntigravityCli",
-};
-
-export function protocolLabel(protocol: string, t: Lookup): string {
-  const key = Object.hasOwn(PROTOCOL_KEYS, protocol) ? PROTOCOL_KEYS[protocol] : undefined;
-  return key ? t(key) : protocol;
-}
-
 /** The work that a call was made for, as the page of task models names it. */
 export function taskTypeLabel(taskType: string, t: Lookup): string {
   const slot = TASK_MODEL_SLOT_DEFS.find((known) => known.slot === taskType);

@@ -8,6 +8,7 @@ import type { Lookup } from "../../locales/translate";
 import { useAppStore } from "../../store/use-app-store";
 import { SettingsHeader } from "../controls/settings-header";
 import { StateChip } from "../controls/state-chip";
+import { protocolLabel } from "../protocol-label";
 import { formatTokenCount } from "./format-token-count";
 import { TokenCount } from "./token-count";
 import {
@@ -15,7 +16,6 @@ import {
   formatCallTime,
   formatCost,
   formatLatency,
-  protocolLabel,
   rowsByStage,
   type StageRow,
   taskTypeLabel,

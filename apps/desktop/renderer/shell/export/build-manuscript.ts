@@ -1,4 +1,5 @@
-import type { ExportFormat, Manuscript } from "./manuscript-worker";
+import type { ExportFormat } from "./export-formats";
+import type { Manuscript } from "./manuscript-worker";
 import type { ManuscriptChapter } from "./markdown-manuscript";
 
 /** To hand over a long novel at once would take longer than the author's next key may wait. */

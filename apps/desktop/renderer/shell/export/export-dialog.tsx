@@ -11,10 +11,8 @@ import { buildManuscript } from "./build-manuscript";
 import { collectChapters } from "./collect-chapters";
 import { downloadBlob, exportFilename } from "./download";
 import styles from "./export-dialog.module.css";
-import type { ExportFormat } from "./manuscript-worker";
+import { EXPORT_FORMATS, type ExportFormat } from "./export-formats";
 import { printText } from "./print";
-
-const FORMATS: readonly ExportFormat[] = ["md", "txt", "docx", "pdf"];
 
 /** Makes one file, or a printout, of all chapters. An export under way goes on when the dialog is closed. */
 export function ExportDialog({ onClose }: { onClose: () => void }) {
@@ -51,7 +49,7 @@ export function ExportDialog({ onClose }: { onClose: () => void }) {
       }
     >
       <fieldset className={styles.formats} aria-label={t("export.title")}>
-        {FORMATS.map((choice) => (
+        {EXPORT_FORMATS.map((choice) => (
           <label key={choice}>
             <input type="radio" name="format" checked={format === choice} onChange={() => setFormat(choice)} />
             {choice.toUpperCase()}

@@ -1,4 +1,5 @@
 import { buildDocxPackage } from "./docx-package";
+import type { ExportFormat } from "./export-formats";
 import { buildMarkdownManuscript, type ManuscriptChapter } from "./markdown-manuscript";
 import { buildPlainTextManuscript, plainChapters } from "./plain-manuscript";
 import { printableParts } from "./print";
@@ -14,9 +15,8 @@ const FORMS = {
   /** What is printed at once. */
   pdf: (chapters: readonly ManuscriptChapter[]) =>
     printableParts(plainChapters(chapters)).map((part) => new Blob([part], { type: "text/plain" })),
-};
+} satisfies Record<ExportFormat, unknown>;
 
-export type ExportFormat = keyof typeof FORMS;
 export type Manuscript<Format extends ExportFormat> = ReturnType<(typeof FORMS)[Format]>;
 
 const chapters: ManuscriptChapter[] = [];

@@ -1,7 +1,10 @@
+import type { ChainNodeId } from "@tessary/shared-contracts";
 import type { IconName } from "../../kit/icon";
 import type { Lookup } from "../../locales/translate";
 
-export type ChainSegment = "plan" | "loop" | "extract";
+/** In running order. */
+export const CHAIN_NODE_SEGMENTS = ["plan", "loop", "extract"] as const;
+export type ChainSegment = (typeof CHAIN_NODE_SEGMENTS)[number];
 
 /**
  * How much of a node's work its row shows. "quick": one line. "analysis": what it thought and found. "writer": also what
@@ -9,50 +12,43 @@ export type ChainSegment = "plan" | "loop" | "extract";
  */
 export type NodeTier = "quick" | "analysis" | "writer";
 
-export interface ChainNodeCatalogEntry {
-  i18nKey: string;
+interface ChainNodeCatalogEntry {
   icon: IconName;
   tier: NodeTier;
   segment: ChainSegment;
 }
 
-/** In running order. */
-export const CHAIN_NODE_SEGMENTS: readonly { id: ChainSegment; i18nKey: string }[] = [
-  { id: "plan", i18nKey: "chain.segment.plan" },
-  { id: "loop", i18nKey: "chain.segment.loop" },
-  { id: "extract", i18nKey: "chain.segment.extract" },
-];
+const row = (icon: IconName, tier: NodeTier, segment: ChainSegment): ChainNodeCatalogEntry => ({ icon, tier, segment });
 
-const row = (id: string, icon: IconName, tier: NodeTier, segment: ChainSegment) =>
-  [id, { i18nKey: `chain.node.${id}`, icon, tier, segment }] as const;
+const CHAIN_NODE_CATALOG: Readonly<Record<ChainNodeId, ChainNodeCatalogEntry>> = {
+  "brief-compiler-node": row("checklist", "quick", "plan"),
+  "brief-reviewer-node": row("rate_review", "analysis", "plan"),
+  "revision-optimizer-node": row("tune", "analysis", "loop"),
+  "draft-writer-agent": row("edit_note", "writer", "loop"),
+  "revision-guard-agent": row("shield", "analysis", "loop"),
+  "lint-node": row("mop", "quick", "loop"),
+  "multi-review-agent": row("fact_check", "analysis", "loop"),
+  "completeness-verify-node": row("rule", "analysis", "loop"),
+  "route-agent": row("alt_route", "analysis", "loop"),
+  "world-extractor-physical": row("travel_explore", "analysis", "extract"),
+  "world-extractor-cognitive": row("travel_explore", "analysis", "extract"),
+  "world-extractor-emotional": row("travel_explore", "analysis", "extract"),
+  "world-extractor-relational": row("travel_explore", "analysis", "extract"),
+  "world-extractor-factional": row("travel_explore", "analysis", "extract"),
+  "world-merge-node": row("merge", "quick", "extract"),
+  "emotion-verify-node": row("mood", "quick", "extract"),
+  "promise-emergence-node": row("auto_awesome", "analysis", "extract"),
+  "arc-emergence-node": row("show_chart", "analysis", "extract"),
+  "story-sync-agent": row("sync", "analysis", "extract"),
+  "chapter-summary-node": row("subject", "quick", "extract"),
+  "storytime-drift-node": row("schedule", "quick", "extract"),
+  "mention-ledger-node": row("group", "quick", "extract"),
+  "feedback-ledger-node": row("history_edu", "quick", "extract"),
+};
+const entries = new Map<string, ChainNodeCatalogEntry>(Object.entries(CHAIN_NODE_CATALOG));
 
-export const CHAIN_NODE_CATALOG: ReadonlyMap<string, ChainNodeCatalogEntry> = new Map([
-  row("brief-compiler-node", "checklist", "quick", "plan"),
-  row("brief-reviewer-node", "rate_review", "analysis", "plan"),
-  row("revision-optimizer-node", "tune", "analysis", "loop"),
-  row("draft-writer-agent", "edit_note", "writer", "loop"),
-  row("revision-guard-agent", "shield", "analysis", "loop"),
-  row("lint-node", "mop", "quick", "loop"),
-  row("multi-review-agent", "fact_check", "analysis", "loop"),
-  row("completeness-verify-node", "rule", "analysis", "loop"),
-  row("route-agent", "alt_route", "analysis", "loop"),
-  row("world-extractor-physical", "travel_explore", "analysis", "extract"),
-  row("world-extractor-cognitive", "travel_explore", "analysis", "extract"),
-  row("world-extractor-emotional", "travel_explore", "analysis", "extract"),
-  row("world-extractor-relational", "travel_explore", "analysis", "extract"),
-  row("world-extractor-factional", "travel_explore", "analysis", "extract"),
-  row("world-merge-node", "merge", "quick", "extract"),
-  row("emotion-verify-node", "mood", "quick", "extract"),
-  row("promise-emergence-node", "auto_awesome", "analysis", "extract"),
-  row("arc-emergence-node", "show_chart", "analysis", "extract"),
-  row("story-sync-agent", "sync", "analysis", "extract"),
-  row("chapter-summary-node", "subject", "quick", "extract"),
-  row("storytime-drift-node", "schedule", "quick", "extract"),
-  row("mention-ledger-node", "group", "quick", "extract"),
-  row("feedback-ledger-node", "history_edu", "quick", "extract"),
-]);
-
-export const nodeCatalogEntry = (nodeId: string): ChainNodeCatalogEntry | undefined => CHAIN_NODE_CATALOG.get(nodeId);
+/** Nothing for a node of another version. */
+export const nodeCatalogEntry = (nodeId: string): ChainNodeCatalogEntry | undefined => entries.get(nodeId);
 
 export const segmentInfoKey = (segment: ChainSegment): string => `chain.segment.${segment}Info`;
 

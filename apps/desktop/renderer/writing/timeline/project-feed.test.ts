@@ -1,8 +1,6 @@
-import type { ChainNodeArtifactSummary } from "@tessary/shared-contracts";
+import { CHAIN_NODE_ORDER, type ChainNodeArtifactSummary } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
-import { CHAIN_NODE_ORDER } from "../../agent-panel/events/chain-nodes";
 import type { ChainTimelineEntry } from "../../agent-panel/records";
-import { CHAIN_NODE_CATALOG } from "./node-catalog";
 import { projectTimelineFeed, projectTimelineFeedMeta } from "./project-feed";
 
 let at = 100;
@@ -22,8 +20,9 @@ const lapsOf = (entries: ChainTimelineEntry[]) =>
   );
 
 it("knows every node of a run, in running order", () => {
-  expect([...CHAIN_NODE_CATALOG.keys()]).toEqual(CHAIN_NODE_ORDER);
-  expect(projectTimelineFeed([]).map(({ pendingNodeIds }) => pendingNodeIds.length)).toEqual([2, 7, 14]);
+  const pending = projectTimelineFeed([]).map(({ pendingNodeIds }) => pendingNodeIds);
+  expect(pending.flat()).toEqual(CHAIN_NODE_ORDER);
+  expect(pending.map(({ length }) => length)).toEqual([2, 7, 14]);
   expect(projectTimelineFeedMeta([])).toEqual({
     startedAt: null,
     activeSegment: null,

@@ -1,4 +1,4 @@
-import { CHAIN_NODE_ORDER } from "../../agent-panel/events/chain-nodes";
+import { CHAIN_NODE_ORDER } from "@tessary/shared-contracts";
 import type { ChainTimelineEntry } from "../../agent-panel/records";
 import { CHAIN_NODE_SEGMENTS, type ChainSegment, nodeCatalogEntry } from "./node-catalog";
 
@@ -34,12 +34,13 @@ export interface TimelineFeedMeta {
 /** Always three blocks: plan, loop, extract. */
 export function projectTimelineFeed(entries: Entries): TimelineFeedBlock[] {
   const bySegment = entriesBySegment(entries);
-  return CHAIN_NODE_SEGMENTS.map(({ id }) => {
-    if (id !== "loop") {
-      return { kind: "plain", segment: id, entries: bySegment[id], pendingNodeIds: pendingNodes(id, bySegment[id]) };
+  return CHAIN_NODE_SEGMENTS.map((segment) => {
+    if (segment !== "loop") {
+      const entries = bySegment[segment];
+      return { kind: "plain", segment, entries, pendingNodeIds: pendingNodes(segment, entries) };
     }
     const laps = lapsOf(bySegment.loop);
-    return { kind: "loop", laps, pendingNodeIds: pendingNodes(id, laps.at(-1)?.entries ?? []) };
+    return { kind: "loop", laps, pendingNodeIds: pendingNodes(segment, laps.at(-1)?.entries ?? []) };
   });
 }
 

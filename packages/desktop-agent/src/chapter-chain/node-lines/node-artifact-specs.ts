@@ -1,3 +1,4 @@
+import type { ChainNodeId } from "@tessary/shared-contracts";
 import {
   briefCompilerProjector,
   briefReviewerProjector,
@@ -29,36 +30,32 @@ export interface NodeArtifactSpec {
   project: Projector;
 }
 
-/** Every node of the chapter chain, in running order. */
-export const CHAIN_NODE_ARTIFACT_SPECS: ReadonlyMap<string, NodeArtifactSpec> = new Map([
-  spec("brief-compiler-node", briefCompilerProjector),
-  spec("brief-reviewer-node", briefReviewerProjector, "brief-reviewer-agent"),
-  spec("revision-optimizer-node", revisionOptimizerProjector, "revision-optimizer-agent"),
-  spec("draft-writer-agent", draftWriterProjector),
-  spec("revision-guard-agent", revisionGuardProjector),
-  spec("lint-node", lintProjector),
-  spec("multi-review-agent", multiReviewProjector),
-  spec("completeness-verify-node", completenessProjector, "completeness-verify-agent"),
-  spec("route-agent", routeProjector),
-  spec("world-extractor-physical", worldExtractorProjector("physical"), "event-extractor-physical"),
-  spec("world-extractor-cognitive", worldExtractorProjector("cognitive"), "event-extractor-cognitive"),
-  spec("world-extractor-emotional", worldExtractorProjector("emotional"), "event-extractor-emotional"),
-  spec("world-extractor-relational", worldExtractorProjector("relational"), "event-extractor-relational"),
-  spec("world-extractor-factional", worldExtractorProjector("factional"), "event-extractor-factional"),
-  spec("world-merge-node", worldMergeProjector),
-  spec("emotion-verify-node", emotionVerifyProjector),
-  spec("promise-emergence-node", promiseEmergenceProjector, "promise-emergence-agent"),
-  spec("arc-emergence-node", arcEmergenceProjector, "arc-emergence-agent"),
-  spec("story-sync-agent", storySyncProjector),
-  spec("chapter-summary-node", chapterSummaryProjector),
-  spec("storytime-drift-node", storytimeDriftProjector),
-  spec("mention-ledger-node", mentionLedgerProjector),
-  spec("feedback-ledger-node", feedbackLedgerProjector),
-]);
-
-function spec(nodeId: string, project: Projector, role = nodeId): [string, NodeArtifactSpec] {
-  return [nodeId, { role, project }];
-}
+const specs: Readonly<Record<ChainNodeId, NodeArtifactSpec>> = {
+  "brief-compiler-node": { role: "brief-compiler-node", project: briefCompilerProjector },
+  "brief-reviewer-node": { role: "brief-reviewer-agent", project: briefReviewerProjector },
+  "revision-optimizer-node": { role: "revision-optimizer-agent", project: revisionOptimizerProjector },
+  "draft-writer-agent": { role: "draft-writer-agent", project: draftWriterProjector },
+  "revision-guard-agent": { role: "revision-guard-agent", project: revisionGuardProjector },
+  "lint-node": { role: "lint-node", project: lintProjector },
+  "multi-review-agent": { role: "multi-review-agent", project: multiReviewProjector },
+  "completeness-verify-node": { role: "completeness-verify-agent", project: completenessProjector },
+  "route-agent": { role: "route-agent", project: routeProjector },
+  "world-extractor-physical": { role: "event-extractor-physical", project: worldExtractorProjector("physical") },
+  "world-extractor-cognitive": { role: "event-extractor-cognitive", project: worldExtractorProjector("cognitive") },
+  "world-extractor-emotional": { role: "event-extractor-emotional", project: worldExtractorProjector("emotional") },
+  "world-extractor-relational": { role: "event-extractor-relational", project: worldExtractorProjector("relational") },
+  "world-extractor-factional": { role: "event-extractor-factional", project: worldExtractorProjector("factional") },
+  "world-merge-node": { role: "world-merge-node", project: worldMergeProjector },
+  "emotion-verify-node": { role: "emotion-verify-node", project: emotionVerifyProjector },
+  "promise-emergence-node": { role: "promise-emergence-agent", project: promiseEmergenceProjector },
+  "arc-emergence-node": { role: "arc-emergence-agent", project: arcEmergenceProjector },
+  "story-sync-agent": { role: "story-sync-agent", project: storySyncProjector },
+  "chapter-summary-node": { role: "chapter-summary-node", project: chapterSummaryProjector },
+  "storytime-drift-node": { role: "storytime-drift-node", project: storytimeDriftProjector },
+  "mention-ledger-node": { role: "mention-ledger-node", project: mentionLedgerProjector },
+  "feedback-ledger-node": { role: "feedback-ledger-node", project: feedbackLedgerProjector },
+};
+export const CHAIN_NODE_ARTIFACT_SPECS: ReadonlyMap<string, NodeArtifactSpec> = new Map(Object.entries(specs));
 
 export function chainNodeArtifactRoleOf(nodeId: string): string {
   return CHAIN_NODE_ARTIFACT_SPECS.get(nodeId)?.role ?? nodeId;

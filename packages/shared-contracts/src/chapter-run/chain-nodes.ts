@@ -1,5 +1,5 @@
-/** The nodes of a chapter run in the order in which they run. */
-export const CHAIN_NODE_ORDER: readonly string[] = [
+/** The nodes of a chapter run, in running order. */
+export const CHAIN_NODE_ORDER = [
   "brief-compiler-node",
   "brief-reviewer-node",
   "revision-optimizer-node",
@@ -23,4 +23,5 @@ export const CHAIN_NODE_ORDER: readonly string[] = [
   "storytime-drift-node",
   "mention-ledger-node",
   "feedback-ledger-node",
-];
+] as const;
+export type ChainNodeId = (typeof CHAIN_NODE_ORDER)[number];
