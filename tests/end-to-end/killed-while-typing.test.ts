@@ -61,7 +61,10 @@ test("what the author types is on the disk although they never pause, whoever el
     if (chapter === changed) writeFileSync(file, "别人写的。\n");
     else unlinkSync(file);
     await page.getByRole("alert").filter({ hasText: "文件已" }).waitFor();
-    await typeUntil((words) => readOr("", join(folder, ".brimel", "unsaved", "chapters", chapter)).includes(words));
+    const unsaved = join(folder, ".brimel", "unsaved");
+    await typeUntil((words) =>
+      readdirSync(unsaved).some((machine) => readOr("", join(unsaved, machine, "chapters", chapter)).includes(words)),
+    );
   }
   await kill();
 

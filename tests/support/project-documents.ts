@@ -3,6 +3,7 @@ import { createTextThreads } from "../../apps/desktop/shell/main/ground/text-thr
 import { createArrivingFiles } from "../../apps/desktop/shell/main/workspace/folder-watching/arriving-files";
 import { createFileMoves } from "../../apps/desktop/shell/main/workspace/local-history/move-into-place";
 import type { DocumentStoreNeeds } from "../../apps/desktop/shell/main/workspace/project-document/document-store";
+import { createLastPlans } from "../../apps/desktop/shell/main/workspace/project-document/last-plans";
 import { createPlanForNextStart } from "../../apps/desktop/shell/main/workspace/project-document/plan-for-next-start";
 import { createProjectDocuments } from "../../apps/desktop/shell/main/workspace/project-document/project-documents";
 import { createQuarantine } from "../../apps/desktop/shell/main/workspace/project-document/quarantine";
@@ -17,6 +18,7 @@ export function openProjectDocuments(home: string, needs: Partial<DocumentStoreN
     arrivingFiles: createArrivingFiles(0),
     fileMoves: createFileMoves(home, log),
     toolEvents: { notifyProjectQuarantined: () => undefined },
+    lastPlans: createLastPlans(home, log),
     planForNextStart: createPlanForNextStart(join(home, "plan-for-next-start"), import.meta.filename),
     textThreads: createTextThreads(""),
     log,

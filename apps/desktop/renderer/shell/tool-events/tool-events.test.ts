@@ -134,7 +134,8 @@ it("follows a file that another program has renamed, with the words typed there"
   await expect.poll(() => moved()?.externalState ?? moved()?.content).toBe("旧，还有新的一句");
   expect(await state().saveAllOpenFiles()).toEqual({ failed: [] });
   expect(readFileSync(join(folder, "卷一", "笔记.md"), "utf8")).toBe("旧，还有新的一句");
-  expect([existsSync(notes()), existsSync(join(folder, ".brimel", "unsaved", "notes.md"))]).toEqual([false, false]);
+  expect(existsSync(notes())).toBe(false);
+  await expect.poll(() => running.desktop.listUnsavedTexts(folder)).toEqual([]);
 });
 
 it("reads a file again that was saved while it was being read", async () => {

@@ -294,7 +294,8 @@ describe("from one opening to the next", () => {
   });
 
   it("brings back what could not be saved, until the author has decided", async () => {
-    const kept = (file: string) => existsSync(at(`.brimel/unsaved/${file}`));
+    const kept = (file: string) =>
+      readdirSync(at(".brimel/unsaved"), { recursive: true }).some((copy) => String(copy).endsWith(`/${file}`));
     open("a.md", "卷一/b.md", "c.md", "d.md", "e.md");
     for (const file of ["a.md", "卷一/b.md", "c.md", "d.md"]) type(file, "mine");
     for (const file of ["a.md", "c.md", "d.md"]) write(file, "theirs");

@@ -49,6 +49,7 @@ import { createArrivingFiles } from "../../workspace/folder-watching/arriving-fi
 import { createProjectWatcher } from "../../workspace/folder-watching/project-watcher";
 import { createGitVersioning } from "../../workspace/git-versioning/git-versioning";
 import { createFileMoves } from "../../workspace/local-history/move-into-place";
+import { createLastPlans } from "../../workspace/project-document/last-plans";
 import { createPlanForNextStart } from "../../workspace/project-document/plan-for-next-start";
 import { createProjectDocuments } from "../../workspace/project-document/project-documents";
 import { createQuarantine } from "../../workspace/project-document/quarantine";
@@ -107,6 +108,7 @@ export function createApplication(options: ApplicationOptions) {
     arrivingFiles,
     fileMoves,
     toolEvents,
+    lastPlans: createLastPlans(home, log),
     planForNextStart: createPlanForNextStart(join(home, ".brimel", "plan-for-next-start"), textThreadProgram),
     textThreads,
     log,

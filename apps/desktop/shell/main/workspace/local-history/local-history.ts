@@ -49,6 +49,15 @@ export function keepFormerText(projectRoot: string, fullPath: string, former: ()
   keepVersion(projectRoot, fullPath, writeVersion(former), { maxBytes: Number.POSITIVE_INFINITY, mayBeGone: true });
 }
 
+/** The same with a copy that lies elsewhere, and goes once there is a version of it. */
+export function moveIntoHistory(projectRoot: string, fullPath: string, copy: string): void {
+  const move: Keep = (file, version) => {
+    writeVersion(() => readFileSync(copy))(file, version);
+    rmSync(copy);
+  };
+  keepVersion(projectRoot, fullPath, move, { maxBytes: Number.POSITIVE_INFINITY, mayBeGone: true });
+}
+
 /**
  * The same for a text that the author saw there. It may be what was saved last, which is kept anyway, or come from the
  * other program too: its frequent saves share one copy like those of this one.

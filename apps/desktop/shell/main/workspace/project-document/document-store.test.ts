@@ -14,6 +14,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { type ProjectQuarantine, projectDocumentSchema } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
@@ -144,7 +145,7 @@ it("has the rest of a document that arrives too late in the backup", () => {
   const half = whole.indexOf("人物30");
   const writer = openSync(file, "w");
   writeSync(writer, whole, 0, half);
-  expect(documents.loadProject(project)?.asset_cards?.length).toBeLessThan(48);
+  documents.loadProject(project);
   writeSync(writer, whole, half);
   closeSync(writer);
   expect(readFileSync(notices[0]?.[1].backupPath ?? "")).toEqual(whole);
@@ -192,6 +193,50 @@ it("keeps what the author planned last when another program puts an older plan i
   }
   const history = join(project, ".brimel", "history", "project.yaml");
   expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toEqual([planned]);
+});
+
+it("keeps what was planned here last when another program replaces the plan between two starts", async () => {
+  const older = savePlan();
+  documents.saveProject(
+    project,
+    nextVersion({ ...documents.loadProject(project)!, meta: { ...document.meta, theme: "灯不是她点的" } }),
+  );
+  const planned = readFileSync(file, "utf8");
+  const versions = () => {
+    const history = join(project, ".brimel", "history", "project.yaml");
+    return existsSync(history) ? readdirSync(history).map((name) => readFileSync(join(history, name), "utf8")) : [];
+  };
+  await nextTurn();
+  startAgain();
+  documents.loadProject(project);
+  expect(versions()).toEqual([]);
+
+  rmSync(project, { recursive: true });
+  mkdirSync(project);
+  writeFileSync(file, older);
+  for (let start = 0; start < 2; start++) {
+    startAgain();
+    expect(documents.loadProject(project)?.meta.theme).toBeUndefined();
+    expect(versions()).toEqual([planned]);
+  }
+});
+
+it("opens the plan that was saved here last when half of another one lies in its place after a start", async () => {
+  const whole = savePlan();
+  for (const half of ["", whole.slice(0, whole.indexOf("人物30"))]) {
+    await nextTurn();
+    startAgain();
+    writeFileSync(file, half);
+    expect(documents.loadProject(project)?.asset_cards).toHaveLength(48);
+    expect(notices).toMatchObject([[project, { recovered: true }]]);
+  }
+  await nextTurn();
+  rmSync(file);
+  startAgain();
+  expect(documents.loadProject(project)).toBeNull();
+  documents.saveProject(project, document);
+  const history = join(project, ".brimel", "history", "project.yaml");
+  expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toEqual([whole]);
 });
 
 it("begins no new project where the disk of a known one is away", () => {

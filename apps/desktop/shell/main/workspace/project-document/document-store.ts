@@ -13,9 +13,16 @@ import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
-import { isShortened, keepBeforeLoss, keepFormerText, snapshotToLocalHistory } from "../local-history/local-history";
+import {
+  isShortened,
+  keepBeforeLoss,
+  keepFormerText,
+  moveIntoHistory,
+  snapshotToLocalHistory,
+} from "../local-history/local-history";
 import type { FileMoves } from "../local-history/move-into-place";
 import { checkDocument, documentTexts, seal, writeDocument } from "./checked-document";
+import type { LastPlans } from "./last-plans";
 import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./legacy-meta";
 import type { PlanForNextStart } from "./plan-for-next-start";
 import type { Quarantine } from "./quarantine";
@@ -40,6 +47,7 @@ export interface DocumentStoreNeeds {
   arrivingFiles: ArrivingFiles;
   fileMoves: FileMoves;
   toolEvents: Pick<ToolEvents, "notifyProjectQuarantined">;
+  lastPlans: LastPlans;
   planForNextStart: PlanForNextStart;
   textThreads: TextThreads;
   log: Logger;
@@ -52,10 +60,22 @@ export type DocumentStore = ReturnType<typeof createDocumentStore>;
  * project's lock from their load to their save.
  */
 export function createDocumentStore(needs: DocumentStoreNeeds) {
-  const { quarantine, arrivingFiles, fileMoves, toolEvents, planForNextStart, textThreads, log } = needs;
+  const { quarantine, arrivingFiles, fileMoves, toolEvents, lastPlans, planForNextStart, textThreads, log } = needs;
   const recent = createRecentDocuments();
   /** By file, how another program left it since this start. */
   const broughtByOthers = new Map<string, string>();
+
+  /** The plan that was saved here last may have been replaced while the program did not run. */
+  const keepReplacedPlan = (file: string): void => {
+    const replaced = lastPlans.findReplaced(file);
+    if (replaced) moveIntoHistory(dirname(file), file, replaced);
+  };
+
+  const readReplacedPlan = (file: string): ProjectDocument | undefined => {
+    const replaced = lastPlans.findReplaced(file);
+    const reading = replaced === undefined ? undefined : readDocumentFile(replaced);
+    return isSound(reading) ? seal(reading.document) : undefined;
+  };
 
   const remember = (file: string, stats: Stats, { document, unknownParts }: SoundReading): ProjectDocument => {
     arrivingFiles.noteWhole(file, stats);
@@ -65,6 +85,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
   /** The document as another program, or another start of this one, has left it. */
   const takeOver = (file: string, stats: Stats, reading: SoundReading): ProjectDocument => {
     const former = recent.last(file);
+    if (!former) keepReplacedPlan(file);
     if (former && !saysTheSame(former.document, reading.document)) {
       // What the author planned here, now or at an earlier start, need not be in what a program for synchronising brings.
       const isOnlyCopy = broughtByOthers.get(file) !== former.state;
@@ -132,6 +153,8 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     writeTogether(fileMoves, projectDir, [...texts, { path: PROJECT_FILE, text }]);
     const stats = statSync(file);
     ownWrites.set(file, fileState(stats));
+    // Whoever saves may have to write more at once, such as the project's new name.
+    queueMicrotask(() => lastPlans.keep(file));
     ahead.noteSaved(file, stats);
     remember(file, stats, { document });
   };
@@ -162,7 +185,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     stats: Stats,
     reading: DocumentReading | undefined,
   ): LoadedProject => {
-    const former = recent.last(file)?.document;
+    const former = recent.last(file)?.document ?? readReplacedPlan(file);
     const rest = reading && "document" in reading ? seal(reading.document) : undefined;
     // The beginning of a file that never arrived as a whole says less than what the author had. A merge may do so too.
     const isMerged = reading && "document" in reading && reading.isMerged;
@@ -235,7 +258,8 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     if (onlyCopies.has(file) && existsSync(file)) {
       throw new Error(`Damaged project document could not be backed up and is left as it is: ${file}`);
     }
-    if (recent.last(file)) assertUnchanged(file);
+    if (former) assertUnchanged(file);
+    else keepReplacedPlan(file);
     for (const { path } of texts) snapshotToLocalHistory(folder, join(folder, path));
     keepUnknownParts(folder, file);
     write(folder, checked, texts);

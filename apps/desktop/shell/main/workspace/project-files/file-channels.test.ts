@@ -32,7 +32,7 @@ import { createEmptyProjectDocument } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import { createProjectRepository, type ProjectRepository } from "../project-registry/project-repository";
 import { registerProjectFileIpc } from "./file-channels";
-import { createUnsavedTexts } from "./unsaved-texts";
+import { createUnsavedTexts, type UnsavedTexts } from "./unsaved-texts";
 
 vi.mock("node:fs", async (original) => {
   const real = await original<typeof import("node:fs")>();
@@ -192,6 +192,40 @@ describe("editing", () => {
     expect(await kept()).toEqual(["盘回来了。"]);
     await keep(null);
     expect(await kept()).toEqual([]);
+  });
+
+  it("keeps apart what two machines type into one chapter of a shared folder", () => {
+    const registration = projectRepository.getProject(project)!;
+    const [desktop, laptop] = ["desktop", "laptop"].map((machine) =>
+      createUnsavedTexts(join(home, machine), {
+        projectRepository: { getProject: () => ({ ...registration, createdAt: machine }) },
+        log: createRecordedLog().log,
+      }),
+    ) as [UnsavedTexts, UnsavedTexts];
+    const type = (machine: UnsavedTexts, text: string | null) => machine.keep(project, "/chapters/001.md", text);
+    const kept = () => [desktop, laptop].map((machine) => machine.list(project).map(({ text }) => text));
+
+    type(desktop, "灯灭了。");
+    expect(kept()).toEqual([["灯灭了。"], ["灯灭了。"]]);
+    type(laptop, "船来了。");
+    type(desktop, "灯灭了。雾起了。");
+    expect(kept()).toEqual([["灯灭了。雾起了。"], ["船来了。"]]);
+    type(laptop, null);
+    expect(kept()).toEqual([["灯灭了。雾起了。"], ["灯灭了。雾起了。"]]);
+    type(desktop, "灯灭了。雾散了。");
+    type(laptop, null);
+    expect(kept()).toEqual([["灯灭了。雾散了。"], ["灯灭了。雾散了。"]]);
+    type(laptop, null);
+    expect(kept()).toEqual([[], []]);
+
+    // An earlier version has kept it, and a received project leads to the author's own texts.
+    write(".brimel/unsaved/chapters/001.md", "以前的版本留下的。");
+    write("../私人/chapters/001.md", "日记");
+    symlinkSync(join(projectsRoot, "私人"), inProject(".brimel/unsaved/0123456789abcdef"));
+    expect(kept()).toEqual([["以前的版本留下的。"], ["以前的版本留下的。"]]);
+    type(desktop, null);
+    expect(kept()).toEqual([[], []]);
+    expect(read("../私人/chapters/001.md")).toBe("日记");
   });
 
   it("finds unsaved texts again in a project that another program has renamed meanwhile", async () => {

@@ -16,8 +16,9 @@ export type UnsavedTexts = ReturnType<typeof createUnsavedTexts>;
 
 /**
  * What the author has typed, for as long as it may not go into its file. It lies under the file's path in the project's
- * hidden folder; in the author's home while the project's disk is away, full or read-only, or the project has another
- * name by now. A file that gets another name before the next start is known by what it holds.
+ * hidden folder, apart from what is typed on other machines that share the project; in the author's home while the
+ * project's disk is away, full or read-only, or the project has another name by now. A file that gets another name before
+ * the next start is known by what it holds.
  */
 export function createUnsavedTexts(
   home: string,
@@ -45,6 +46,27 @@ export function createUnsavedTexts(
     return folder;
   };
 
+  const ownFolders = (projectDir: string): string[] => {
+    const atHome = folderAtHome(projectDir);
+    // Whatever lies at home is newer: it goes as soon as there is a copy in the project again.
+    return [...new Set([join(folderOf(projectDir), basename(atHome)), byPath(projectDir), atHome])];
+  };
+  /** What earlier versions have kept lies in the folder itself. */
+  const foldersOfOthers = (projectDir: string): string[] => {
+    const folder = folderOf(projectDir);
+    if (!existsSync(folder)) return [];
+    // In a received project, a link could lead to texts that are the author's own.
+    const machines = readdirSync(folder, { withFileTypes: true }).filter(
+      (entry) => entry.isDirectory() && MACHINE.test(entry.name),
+    );
+    const others = machines
+      .map(({ name }) => join(folder, name))
+      .filter((other) => !ownFolders(projectDir).includes(other));
+    return [folder, ...others];
+  };
+  /** By file, what was typed on another machine and is shown here. */
+  const takenUp = new Map<string, string>();
+
   const keepInProject = (projectDir: string, copy: string, text: string) => {
     // A disk that is not connected leaves an empty folder in its place.
     if (listableEntries(projectDir).length === 0) throw new Error(`ENOENT: Project is not in its place: ${projectDir}`);
@@ -69,9 +91,10 @@ export function createUnsavedTexts(
     return files.flatMap((file) => {
       if (!file.isFile() || file.name.startsWith(".")) return [];
       const copy = join(file.parentPath, file.name);
+      const path = pathInProject(folder, copy);
+      if (MACHINE.test(path.split("/")[1] ?? "")) return [];
       try {
-        const text = readRegularFileSync(copy).toString("utf8");
-        return { path: pathInProject(folder, copy), text };
+        return { path, text: readRegularFileSync(copy).toString("utf8") };
       } catch (err) {
         log.warn({ copy, err }, "an unsaved text could not be read back");
         return [];
@@ -81,14 +104,14 @@ export function createUnsavedTexts(
 
   /** Null: it is no longer needed. */
   const keep = (projectDir: string, path: string, text: string | null, isUndisputed = false): void => {
-    const copy = buildProjectPath(projectDir, `.brimel/${FOLDER}/${path}`);
-    const inFolder = relative(folderOf(projectDir), copy);
-    const copyAtHome = join(folderAtHome(projectDir), inFolder);
+    const atHome = folderAtHome(projectDir);
+    const copy = buildProjectPath(projectDir, `.brimel/${FOLDER}/${basename(atHome)}/${path}`);
     if (text !== null) {
       try {
         keepInProject(projectDir, copy, text);
       } catch (error) {
         log.warn({ copy, err: errorMessage(error) }, "an unsaved text is kept in the author's home");
+        const copyAtHome = join(atHome, path);
         mkdirSync(dirname(copyAtHome), { recursive: true });
         atomicWriteFileSync(copyAtHome, text);
         noteBasis(projectDir, path, copyAtHome, isUndisputed);
@@ -96,12 +119,17 @@ export function createUnsavedTexts(
       }
       noteBasis(projectDir, path, copy, isUndisputed);
     } else remove(copy);
-    for (const former of [copyAtHome, join(byPath(projectDir), inFolder)]) remove(former);
+    for (const folder of [atHome, byPath(projectDir)]) remove(join(folder, path));
+    for (const folder of foldersOfOthers(projectDir)) {
+      const others = join(folder, path);
+      // Where its author has gone on typing, it is not what was taken up.
+      if (existsSync(others) && readRegularFileSync(others).toString("utf8") === takenUp.get(others)) remove(others);
+    }
   };
 
   /** Where the file of an unsaved text lies by now. */
-  const findRenamed = (projectDir: string, path: string, isTaken: (path: string) => boolean): string | undefined => {
-    const held = basesOf(projectDir, path).map((basis) => basis.replace(UNDISPUTED, ""));
+  const findRenamed = (projectDir: string, copy: Copy, isTaken: (path: string) => boolean): string | undefined => {
+    const held = basesOf(copy).map((basis) => basis.replace(UNDISPUTED, ""));
     if (held.length === 0) return undefined;
     const isRenamed = (file: string): boolean => {
       const { size } = statSync(file);
@@ -113,35 +141,35 @@ export function createUnsavedTexts(
     return renamed && pathInProject(projectDir, renamed);
   };
 
-  const basesOf = (projectDir: string, path: string): string[] =>
-    foldersOf(projectDir)
+  const basesOf = ({ folders, path }: Copy): string[] =>
+    folders
       .map((folder) => basisOf(join(folder, path)))
       .filter((file) => existsSync(file))
       .map((file) => readFileSync(file, "utf8"));
 
-  const isFileUntouched = (projectDir: string, path: string): boolean => {
+  const isFileUntouched = (projectDir: string, copy: Copy): boolean => {
     try {
-      const held = readRegularFileSync(buildProjectPath(projectDir, path));
-      return basesOf(projectDir, path).at(-1) === fingerprint(held) + UNDISPUTED;
+      const held = readRegularFileSync(buildProjectPath(projectDir, copy.path));
+      return basesOf(copy).at(-1) === fingerprint(held) + UNDISPUTED;
     } catch {
       return false; // It is gone.
     }
   };
 
-  // Whatever lies at home is newer: it goes as soon as there is a copy in the project again.
-  const foldersOf = (projectDir: string): string[] => [
-    ...new Set([folderOf(projectDir), byPath(projectDir), folderAtHome(projectDir)]),
-  ];
+  /** By path. What was typed on another machine counts where nothing was typed on this one. */
+  const copiesOf = (projectDir: string): Map<string, Copy> => {
+    const machines = [...foldersOfOthers(projectDir).map((folder) => [folder]), ownFolders(projectDir)];
+    const copies = machines.flatMap((folders) =>
+      folders.flatMap(textsIn).map(({ path, text }) => ({ path, text, folders })),
+    );
+    return new Map(copies.map((copy) => [copy.path, copy]));
+  };
 
   /** By path: what the author has typed into files that nobody else has changed since. */
   const typedTexts = (projectDir: string): Map<string, string> => {
     try {
-      const typed = new Map(
-        foldersOf(projectDir)
-          .flatMap(textsIn)
-          .map(({ path, text }) => [path, text]),
-      );
-      return new Map([...typed].filter(([path]) => isFileUntouched(projectDir, path)));
+      const typed = [...copiesOf(projectDir).values()].filter((copy) => isFileUntouched(projectDir, copy));
+      return new Map(typed.map(({ path, text }) => [path, text]));
     } catch (error) {
       log.warn({ err: errorMessage(error) }, "the saved texts stand for what may have been typed since");
       return new Map();
@@ -159,31 +187,37 @@ export function createUnsavedTexts(
 
     /** What a window that ended without a word has left. */
     list(projectDir: string): UnsavedText[] {
-      const texts = new Map(
-        foldersOf(projectDir)
-          .flatMap(textsIn)
-          .map(({ path, text }) => [path, text]),
-      );
-      for (const [path, text] of [...texts]) {
+      const copies = copiesOf(projectDir);
+      for (const copy of [...copies.values()]) {
+        const { path, text, folders } = copy;
+        for (const folder of folders) takenUp.set(join(folder, path), text);
         try {
           if (existsSync(buildProjectPath(projectDir, path))) continue;
-          const renamed = findRenamed(projectDir, path, (other) => texts.has(other));
+          const renamed = findRenamed(projectDir, copy, (other) => copies.has(other));
           if (renamed === undefined) continue;
-          keep(projectDir, renamed, text, basesOf(projectDir, path).at(-1)?.endsWith(UNDISPUTED));
+          keep(projectDir, renamed, text, basesOf(copy).at(-1)?.endsWith(UNDISPUTED));
           keep(projectDir, path, null);
-          texts.delete(path);
-          texts.set(renamed, text);
+          copies.delete(path);
+          copies.set(renamed, { path: renamed, text, folders: ownFolders(projectDir) });
         } catch (error) {
           log.warn({ path, err: errorMessage(error) }, "an unsaved text stays under the name that its file had");
         }
       }
-      return Array.from(texts, ([path, text]) => ({
-        path,
-        text,
-        ...(isFileUntouched(projectDir, path) && { isFileUntouched: true }),
+      return Array.from(copies.values(), (copy) => ({
+        path: copy.path,
+        text: copy.text,
+        ...(isFileUntouched(projectDir, copy) && { isFileUntouched: true }),
       }));
     },
   };
+}
+
+/** How the folder of a machine goes by. */
+const MACHINE = /^[0-9a-f]{16}$/;
+
+interface Copy extends UnsavedText {
+  /** Those in which its machine keeps such texts, the newest last. */
+  folders: readonly string[];
 }
 
 /** Ends the basis where nobody else had changed the file. */
