@@ -60,6 +60,8 @@ const NAMED_MODEL = /^\[[^\]/]*\/([^\]]+)\] /;
 /** Why a material could not be read, as its import and the reading after that put it. */
 const UNREAD_FILE =
   /^(?:摄取失败：)?(parse-failed|scanned|empty|read-failed|too-large|unsupported-format|stem-conflict)$/;
+/** Why a name cannot be that of a file or folder. */
+const UNFIT_NAME = /^不能使用名称「.+（([a-z-]+)）$/s;
 /** Whoever shows the message has named the step already. */
 const OF_NODE = /^node "[^"]+" error: /;
 const FAILED_CHAIN = "Fallback chain exhausted: ";
@@ -83,6 +85,8 @@ export function errorText(error: string, t: Lookup): string {
   }
   const unread = UNREAD_FILE.exec(error)?.[1];
   if (unread) return t(`errors.unreadFile.${unread}`);
+  const unfit = UNFIT_NAME.exec(error)?.[1];
+  if (unfit) return t(`errors.unfitName.${unfit}`);
   const rejected = REJECTED_ANSWERS.find(([note]) => note.test(error))?.[1];
   if (rejected) return t(rejected);
   const told = toldText(error, t);

@@ -1,3 +1,4 @@
+import { DiskNameViolationError } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
 import { errorText } from "./error-text";
 import { resolveLocale } from "./resolve-locale";
@@ -87,6 +88,7 @@ test("what the main process has written is told in the language of the window", 
     ["名称“夜{雨}$&”已经用过了，请换一个。", "The name “夜{雨}$&” is already taken."],
     ["摄取失败：文件为空：/书/夜.txt", "The material could not be read: The file is empty"],
     ["摄取失败：scanned", "the file is scanned and holds no text"],
+    [new DiskNameViolationError("潮?", "illegal-char").message, "a name can't contain < >"],
     [
       "正文乱码过多，分章挂起（章界待人工校对，检索照常）。",
       "Too much of the text is garbled to find its chapters. You can",

@@ -72,6 +72,7 @@ function Search({ projectPath }: { projectPath: string | undefined }) {
         {!isSearching && error === undefined && hits.length === 0 && hasAnswer && (
           <p>{t("searchPanel.nothingFound")}</p>
         )}
+        {!isSearching && hits.length === MAX_HITS && <p>{t("searchPanel.onlyFirst", { n: MAX_HITS })}</p>}
       </div>
       <ol ref={list}>
         {hits.map((hit) => (

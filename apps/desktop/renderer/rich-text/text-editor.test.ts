@@ -5,6 +5,7 @@ import { documentToMarkdown } from "./document-markdown";
 import { textKit } from "./editor-kit";
 import { keptLineEnds } from "./kept-line-ends";
 import styles from "./rich-text-editor.module.css";
+import { createTextEditor } from "./text-editor";
 
 const editor = new Editor({
   element: document.body.appendChild(document.createElement("div")),
@@ -45,4 +46,17 @@ it("knows which paragraphs bring their own indent while they are written", () =>
   expect(indented()).toEqual([styles.ownIndent, ""]);
   editor.view.dispatch(editor.state.tr.insertText("　", 9).delete(1, 3));
   expect(indented()).toEqual(["", styles.ownIndent]);
+});
+
+test("undo takes back what was pasted, and leaves what was typed just before", () => {
+  const host = { current: { format: "markdown", placeholder: "", spellCheck: false } as const };
+  const text = createTextEditor(host);
+  text.show(document.createElement("div"), host);
+  const { editor } = text;
+  const { view } = editor;
+  view.dispatch(view.state.tr.insertText("灯"));
+  view.pasteText("灭了", new Event("paste") as ClipboardEvent);
+  expect(editor.getText()).toBe("灯灭了");
+  editor.commands.undo();
+  expect(editor.getText()).toBe("灯");
 });

@@ -54,6 +54,8 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
     editorProps: {
       attributes: () => elementAttributes(host.current),
       handleKeyDown: (_view, event) => undoOrRedo(editor, event),
+      // Otherwise undo would take what was typed just before along with what was pasted.
+      handlePaste: (view) => view.dispatch(closeHistory(view.state.tr)),
       handleDOMEvents: { focus: putCaretBack },
     },
   });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { sortChapterOrderingEntries } from "./chapter-order";
+import { sortChapterOrderingEntries, sortNumberedChapters } from "./chapter-order";
 
 const file = (fileName: string, explicitOrder: number | null = null) => ({ fileName, explicitOrder });
 
@@ -8,4 +8,16 @@ test("chapters stand by their given order, the others behind them by name", () =
   const names = sortChapterOrderingEntries(entries).map(({ fileName }) => fileName);
   expect(names).toEqual(["zzz.md", "aaa.md", "第2章.md", "第10章.md"]);
   expect(entries[0]?.fileName).toBe("第10章.md");
+});
+
+test.each([
+  ["between the chapters that its number parts", "第2章-夜.md", "楔子 第1章 第2章-夜 第3章 第4章 后记"],
+  ["by its name beside one of the same number", "第3章续.md", "楔子 第1章 第3章 第3章续 第4章 后记"],
+  ["before the first", "第0章.md", "楔子 第0章 第1章 第3章 第4章 后记"],
+  ["behind the last", "005.md", "楔子 第1章 第3章 第4章 005 后记"],
+  ["at the end without a number", "番外.md", "楔子 第1章 第3章 第4章 后记 番外"],
+])("a chapter that only its name places stands %s", (_place, name, order) => {
+  const book = ["楔子", "第1章", "第3章", "第4章", "后记"].map((stem, at) => file(`${stem}.md`, at));
+  const names = sortNumberedChapters([file(name), ...book]).map(({ fileName }) => fileName.replace(".md", ""));
+  expect(names.join(" ")).toBe(order);
 });

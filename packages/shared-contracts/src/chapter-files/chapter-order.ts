@@ -1,3 +1,5 @@
+import { numberInName } from "./episode-chapters";
+
 /** A chapter file as far as its place in the book depends on it. */
 export interface ChapterOrderingEntry {
   fileName: string;
@@ -13,10 +15,42 @@ export function sortChapterOrderingEntries<Entry extends ChapterOrderingEntry>(e
   return [...entries].sort(compareEntries);
 }
 
+/**
+ * The same, but a file without an order stands where its number tells among those that have one: the author never sees the
+ * front matter, and has named a chapter "第12章" to have it there.
+ */
+export function sortNumberedChapters<Entry extends ChapterOrderingEntry>(entries: readonly Entry[]): Entry[] {
+  const sorted = sortChapterOrderingEntries(entries);
+  const firstWithout = sorted.findIndex(({ explicitOrder }) => explicitOrder === null);
+  if (firstWithout < 1) return sorted;
+  const numbered = sorted.map((entry) => ({ entry, number: numberInName(entry.fileName) }));
+  const book = numbered.slice(0, firstWithout);
+  for (const chapter of numbered.slice(firstWithout)) {
+    const former = book.findLastIndex((other) => isNumberedBefore(other, chapter));
+    const place = former === -1 ? book.findIndex((other) => isNumberedBefore(chapter, other)) : former + 1;
+    book.splice(place === -1 ? book.length : place, 0, chapter);
+  }
+  return book.map(({ entry }) => entry);
+}
+
+interface NumberedEntry {
+  entry: ChapterOrderingEntry;
+  number: number | null;
+}
+
+function isNumberedBefore(one: NumberedEntry, other: NumberedEntry): boolean {
+  if (one.number === null || other.number === null) return false;
+  return one.number < other.number || (one.number === other.number && compareNames(one.entry, other.entry) < 0);
+}
+
 function compareEntries(one: ChapterOrderingEntry, other: ChapterOrderingEntry): number {
   const oneOrder = one.explicitOrder ?? Number.POSITIVE_INFINITY;
   const otherOrder = other.explicitOrder ?? Number.POSITIVE_INFINITY;
   if (oneOrder !== otherOrder) return oneOrder < otherOrder ? -1 : 1;
+  return compareNames(one, other);
+}
+
+function compareNames(one: ChapterOrderingEntry, other: ChapterOrderingEntry): number {
   byFileName ??= new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
   return byFileName.compare(one.fileName, other.fileName);
 }

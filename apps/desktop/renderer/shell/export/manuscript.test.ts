@@ -17,15 +17,23 @@ it("puts chapters together, each with its title once", () => {
       "# 灯\n\n---\n\n他醒来。\n\n---\n\n#\n\n灯灭了。",
   );
   expect(buildPlainTextManuscript(chapters)).toBe(
-    "第1章 风起\n\n　　雨停了。\n\n第十章 归来\n\n第3章 Chapter 1\n\nPrologue\n\nRain.\n\n" +
+    "第1章 风起\n\n　　雨停了。\n\n第十章 归来\n\nChapter 1\n\nPrologue\n\nRain.\n\n" +
       "第4章 灯\n\n---\n\n他醒来。\n\n---\n\n#\n\n灯灭了。",
   );
-  expect(normalizeChapterTitle("## ", 4)).toBe("第5章");
+  const titles = ["## ", "第十二回 夜泊", "第二天的话", "Fog", "chapter One", "T台"];
+  expect(titles.map((title) => normalizeChapterTitle(title, 4))).toEqual([
+    "第5章",
+    "第十二回 夜泊",
+    "第5章 第二天的话",
+    "Chapter 5: Fog",
+    "chapter One",
+    "第5章 T台",
+  ]);
 });
 
 it.each([
   ["## 潮信\n> 他说\n>\n> **走** *吧*", "潮信\n他说\n\n走 吧"],
-  ["清单：\n\n- 灯\n- 油\n1. 火", "清单：\n灯\n油\n火"],
+  ["清单：\n\n- 灯\n- 油\n\n1. 不许点灯\n2. 不许回头", "清单：\n灯\n油\n\n1. 不许点灯\n2. 不许回头"],
   ['见[海图](a/b(1).png "图")，![灯](灯.png)还有<https://a.cn/x>', "见海图，还有https://a.cn/x"],
   ['<p class="a">一</p>\n<p>二<br/>三</p><!-- 待改 -->', "一\n\n二\n三"],
   ["雨 &amp; 风 &#20013; &nope;", "雨 & 风 中 &nope;"],

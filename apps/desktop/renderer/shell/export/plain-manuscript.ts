@@ -11,13 +11,16 @@ export const plainChapters = (chapters: readonly ManuscriptChapter[]): string[] 
     withTitleLine(normalizeChapterTitle(title, at), stripMarkdownToText(stripLeadingHeading(body, title))),
   );
 
-/** "第3章 风起", unless the title counts by itself. `at`: from 0. */
+const COUNTS_ITSELF = /^(?:第.+章|第[\d零〇一二两三四五六七八九十百千]+[回节集话]|chapter\s+\w)/i;
+
+/** "第3章 风起", or "Chapter 3: Fog", unless the title counts by itself. `at`: from 0. */
 export function normalizeChapterTitle(title: string, at: number): string {
   const name = title
     .trim()
     .replace(/^#+\s*/, "")
     .trim();
-  if (/^第.+章/.test(name)) return name;
+  if (COUNTS_ITSELF.test(name)) return name;
+  if (/^\P{Script=Han}*\p{Script=Latin}\P{Script=Han}*$/u.test(name)) return `Chapter ${at + 1}: ${name}`;
   return name === "" ? `第${at + 1}章` : `第${at + 1}章 ${name}`;
 }
 
@@ -43,7 +46,6 @@ const MARKS: readonly (readonly [RegExp, string])[] = [
   [/^#{1,6}[^\S\n]+(?=\S)/gm, ""],
   [/^>[^\S\n]?/gm, ""],
   [/^[ \t\n]*(?!(?:[-*][ \t]*){3,}$)[-*+][^\S\n]+(?=\S)/gm, ""],
-  [/^[ \t\n]*\d+\.[^\S\n]+(?=\S)/gm, ""],
   [/\*\*(?=\S)([^*]*[^*\s])\*\*/g, "$1"],
   [/\*(?=\S)([^*]*[^*\s])\*/g, "$1"],
   [new RegExp(String.raw`(?<!${WORD})__(?=\S)([^_]*[^_\s])__(?!${WORD})`, "gu"), "$1"],

@@ -1,9 +1,4 @@
-import {
-  type DiskChapter,
-  type PlacedChapter,
-  saysTheSame,
-  sortChapterOrderingEntries,
-} from "@tessary/shared-contracts";
+import { type DiskChapter, type PlacedChapter, saysTheSame, sortNumberedChapters } from "@tessary/shared-contracts";
 import type { ChapterRecord, SectionRecord } from "./chapter-record";
 
 export interface NamedChapter extends DiskChapter {
@@ -23,7 +18,7 @@ export function inFolderOrder(
   const placeOf = ({ id }: NamedChapter) => storedPlaces.get(id) ?? Number.NaN;
   const keepsPlace = (chapter: NamedChapter) => chapter.isUnread === true && placeOf(chapter) >= 0;
   const placed = chapters.filter(keepsPlace).sort((a, b) => placeOf(a) - placeOf(b));
-  const ordered = sortChapterOrderingEntries(chapters.filter((chapter) => !keepsPlace(chapter)));
+  const ordered = sortNumberedChapters(chapters.filter((chapter) => !keepsPlace(chapter)));
   for (const chapter of placed) ordered.splice(placeOf(chapter), 0, chapter);
   return ordered;
 }
