@@ -1,9 +1,9 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
+import { sketchGraph } from "../../../../tests/support/sketch-graph";
 import { detectCausalCycle, detectCyclesInAdjacency } from "./causal-cycles";
 import { buildForwardAdjacency } from "./forward-edges";
 import { forwardNetwork } from "./forward-network";
-import { sketchGraph } from "./sketch-graph";
 
 const branchLines = { if1: { topology_role: "if-branch" }, if2: { topology_role: "if-branch" } } as const;
 const copy = (line: string) => ({ origin_ref: "A", lineTags: [line] });

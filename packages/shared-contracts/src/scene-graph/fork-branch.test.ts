@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
+import { sketchGraph } from "../../../../tests/support/sketch-graph";
 import { computeCanonDownstream, expandForkBranch } from "./fork-branch";
 import { applySceneGraphActions } from "./scene-actions";
 import { type SceneGraph, sceneGraphSchema } from "./scene-records";
-import { sketchGraph } from "./sketch-graph";
 import { validateSceneGraph } from "./structure-checks";
 
 const onMain = { lineTags: ["main"] };

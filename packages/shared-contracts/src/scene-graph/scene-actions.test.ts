@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { sketchGraph } from "../../../../tests/support/sketch-graph";
 import { applySceneGraphActions, type SceneGraphAction, sceneGraphActionSchema } from "./scene-actions";
 import { sceneGraphSchema } from "./scene-records";
-import { sketchGraph } from "./sketch-graph";
 
 const graph = sketchGraph({
   scenes: {

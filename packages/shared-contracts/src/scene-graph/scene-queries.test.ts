@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { sketchGraph } from "../../../../tests/support/sketch-graph";
 import {
   linesByAssetRef,
   scenesByAssetRef,
@@ -7,7 +8,6 @@ import {
   scenesOfEpisode,
   selectScenesForEpisode,
 } from "./scene-queries";
-import { sketchGraph } from "./sketch-graph";
 
 const graph = sketchGraph({
   scenes: {

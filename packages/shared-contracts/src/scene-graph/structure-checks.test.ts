@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { sketchGraph } from "./sketch-graph";
+import { sketchGraph } from "../../../../tests/support/sketch-graph";
 import { validateSceneGraph } from "./structure-checks";
 
 type Sketch = Parameters<typeof sketchGraph>[0];

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { sketchGraph } from "../scene-graph/sketch-graph";
+import { sketchGraph } from "../../../../tests/support/sketch-graph";
 import { type PromiseBeat, promiseRegistrySchema } from "./promise-records";
 import { bookPlaces, promisesAfter, promisesNow } from "./promises-by-chapter";
 

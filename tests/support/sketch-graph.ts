@@ -1,4 +1,9 @@
-import { type SceneGraph, type SceneLine, type SceneNode, sceneGraphSchema } from "./scene-records";
+import {
+  type SceneGraph,
+  type SceneLine,
+  type SceneNode,
+  sceneGraphSchema,
+} from "../../packages/shared-contracts/src/scene-graph/scene-records";
 
 interface Sketch {
   /** Scene ids with the fields that matter. */
