@@ -1,12 +1,15 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { AgentSession, PermissionMode, ProjectDocument, StoredToolResult } from "@tessary/shared-contracts";
 import { dump } from "js-yaml";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { PHASE2_STOP_MARKER } from "../../packages/desktop-agent/src/chapter-chain/writer/phase-prompts";
 import { DEFAULT_TESSARY_PROMPT } from "../../packages/desktop-agent/src/runtime/default-prompt";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
 import { ACCEPTED, type ChapterRoles, PLAN_PASSES, playChapterRoles } from "../support/chapter-roles";
 import { type ModelServer, type ScriptedReply, startModelServer } from "../support/model-server";
+import { openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 import { useShippedPrompts } from "../support/shipped-prompts";
 import { storeModelKey } from "../support/stored-model-key";
@@ -24,6 +27,8 @@ let server: ModelServer;
 let roles: ChapterRoles;
 let application: RunningApplication;
 let sessionId: string;
+/** What the writer of a draft says in place of it. */
+let halfWritten: ScriptedReply | undefined;
 /** What the leader says in the turn at hand, step by step. */
 let steps: Step[];
 
@@ -46,9 +51,12 @@ beforeEach(async () => {
   roles.replies["brief-reviewer-agent"] = Array(6).fill(PLAN_PASSES);
   roles.replies["route-agent"] = Array(6).fill(ACCEPTED);
   roles.replies["draft-writer-agent"] = DRAFTS.map((text) => JSON.stringify({ title: "靠岸", text }));
-  server.answer((request) =>
-    request.prompt.startsWith(DEFAULT_TESSARY_PROMPT) ? steps.shift()?.() : answerForRole(request),
-  );
+  server.answer((request) => {
+    if (request.prompt.startsWith(DEFAULT_TESSARY_PROMPT)) return steps.shift()?.();
+    const isWriting = String(request.body.messages?.at(-1)?.content).includes(PHASE2_STOP_MARKER);
+    return (isWriting && halfWritten) || answerForRole(request);
+  });
+  halfWritten = undefined;
   storeModelKey(home, server);
   application = await startBuiltApplication({ home });
 });
@@ -181,4 +189,43 @@ test("a batch goes on after the program was killed, and writes every chapter onc
 
   const [next] = await say("接着写。", call("start_batch", { lineTag: "line-1" }), () => "好。");
   expect(next?.metadata?.batch).toMatchObject({ orderedSceneIds: ["scene-0012-1", "scene-0012-2"] });
+});
+
+test("a chapter is written once, however often the program is killed under it, and what is half written stays readable", async () => {
+  await openConversation("auto");
+  const killAt = async (role: string, brief?: object) => {
+    roles.asked.length = 0;
+    steps = [write(10, brief)];
+    const message = { sessionId, content: "写第十章。" };
+    application.ask("streamAgentMessage", message).catch(() => undefined);
+    await expect.poll(() => roles.asked.at(-1), { timeout: 20_000 }).toBe(role);
+    if (halfWritten) await delay(4000);
+    await application.kill();
+    application = await startBuiltApplication({ home });
+    return [...roles.asked];
+  };
+  halfWritten = { text: DRAFTS[0] ?? "", breakOff: { afterCharacters: 8, how: "stalled" } };
+  expect(await killAt("retrieval-agent", BRIEF)).toContain("brief-reviewer-agent");
+  halfWritten = undefined;
+  await openProject(application.page, folder);
+  await application.page.getByRole("button", { name: "写作", exact: true }).click();
+  const writing = application.page.getByRole("main");
+  await writing.getByText("灯灭了。船靠了").waitFor();
+  await writing.getByText("要接着写这一章，请回对话栏说一声").waitFor();
+
+  roles.silentAt = "route-agent";
+  expect(await killAt("route-agent")).not.toContain("brief-reviewer-agent");
+  roles.silentAt = "event-extractor-cognitive";
+  expect(await killAt("event-extractor-cognitive")).toEqual([
+    "route-agent",
+    "event-extractor-physical",
+    roles.silentAt,
+  ]);
+  roles.silentAt = undefined;
+  roles.asked.length = 0;
+  await say("继续", write(10), () => "写好了。");
+  expect(roles.asked[0]).toBe("event-extractor-cognitive");
+  const waiting = await application.ask("listWaitingChapters", folder);
+  expect(waiting.map(({ data }) => data.candidate.content)).toEqual([DRAFTS[0]]);
+  expect(await application.ask("findBrokenOffRun", folder)).toBeNull();
 });

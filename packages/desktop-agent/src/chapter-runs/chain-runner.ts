@@ -27,6 +27,7 @@ import { createChainReporter } from "./chain-events";
 import { takeChainGuard } from "./chain-guard";
 import { onBackgroundLane, requireChapterChain } from "./chain-parts";
 import { type ChainStart, goesOnWithStoredRun, prepareChainStart } from "./chain-start";
+import { createRunKeeper } from "./run-keeper";
 import { draftTextOf, findRunText, keepRunText, noteReadBack } from "./waiting-text";
 
 /** The refusal's error text begins with it. */
@@ -98,7 +99,13 @@ interface ChainCall {
 async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
   const { parts, chain, parentSessionId, session, options, start } = call;
   const { requirement = "", abort: signal = new AbortController().signal, onAccept, emitChainEvent } = options;
-  const reporter = emitChainEvent && createChainReporter(chain, parentSessionId, emitChainEvent);
+  const keeper = createRunKeeper(session.projectPath, parentSessionId);
+  const reporter =
+    emitChainEvent &&
+    createChainReporter(chain, parentSessionId, (event) => {
+      keeper.tell(event);
+      emitChainEvent(event);
+    });
   const nodes = chain.createChapterChainNodes({
     generate: onBackgroundLane(parts.generate, session.id),
     resolveSlot: resolveTaskModel,
@@ -111,7 +118,10 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
   const former = parts.runState.getChainSnapshot(parentSessionId);
   /** A redo that came to nothing leaves the author where they were. */
   function putBack(): void {
-    if (options.redo && former?.status === "paused") parts.runState.setChainSnapshot(parentSessionId, former);
+    if (options.redo && former?.status === "paused") {
+      parts.runState.setChainSnapshot(parentSessionId, former);
+      keeper.keep(former);
+    }
     const stored = parts.runState.getChainSnapshot(parentSessionId);
     if (stored?.status === "paused") reporter?.runEnded("paused", deriveSentinelPauseKind(stored, stageOf(stored)));
   }
@@ -129,6 +139,10 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
         loops: loopsOf(options),
         resumedCompletedNodes,
         onCheckpoint: createCheckpointStep(call, texts.keep),
+        onNodeBegin(run) {
+          keeper.keep(run);
+          texts.noteWaiting(run);
+        },
         ...reporter?.engineCallbacks,
         ...(onAccept && { onAccept, nowISO: options.nowISO ?? new Date().toISOString() }),
       },
@@ -143,8 +157,9 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
     if (run.status === "error") texts.keepUnjudged(run);
     const stage = stageOf(run);
     reporter?.runEnded(run.status, deriveSentinelPauseKind(run, stage));
+    keeper.keep(run);
     const pausedStage = run.status === "paused" && !run.escalatePause ? stage : undefined;
-    summary = { ...chain.summarizeRunSnapshot(run, pausedStage && { pausedStage }), ...texts.replaced() };
+    summary = { ...chain.summarizeRunSnapshot(run, pausedStage && { pausedStage }), ...texts.whatBecame(run) };
     return summary;
   } catch (error) {
     if (!isChainAborted(error)) throw error;
@@ -153,6 +168,7 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
     logger.warn({ nodeId: run.currentNodeId, stage: stageOf(run), reason }, "chapter chain aborted");
     texts.keepUnjudged(run);
     reporter?.runEnded(run.status);
+    keeper.keep(run);
     return chain.summarizeRunSnapshot(run);
   } finally {
     const { status, derivationStale } = summary ?? {};
@@ -173,8 +189,10 @@ export function deriveSentinelPauseKind(
 /** Whatever the run writes waits for the author, unless it is what the run has begun with. */
 function createTextKeeping({ parentSessionId: sessionId, options, start }: ChainCall) {
   const { onAccept } = options;
-  let known = draftTextOf(start.artifacts);
-  let replaced: { correctedDraft?: string } = {};
+  // One that the program has ended under may never have been offered.
+  let known = options.resume?.run ? "" : draftTextOf(start.artifacts);
+  let replaced: Pick<ChainRunSummary, "correctedDraft"> = {};
+  let hasWaited = false;
   function keep(run: RunSnapshot): void {
     const text = draftTextOf(run.artifacts);
     if (!text || text === known) return;
@@ -187,7 +205,13 @@ function createTextKeeping({ parentSessionId: sessionId, options, start }: Chain
     keepUnjudged(run: RunSnapshot): void {
       if (!findRunText(run)) keep(run);
     },
-    replaced: () => replaced,
+    noteWaiting(run: RunSnapshot): void {
+      hasWaited ||= findRunText(run) !== undefined;
+    },
+    whatBecame(run: RunSnapshot): Pick<ChainRunSummary, "correctedDraft" | "isSettled"> {
+      const isSettled = run.status === "completed" && hasWaited && findRunText(run) === undefined;
+      return { ...replaced, ...(isSettled && { isSettled }) };
+    },
   };
 }
 

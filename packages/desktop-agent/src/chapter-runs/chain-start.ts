@@ -32,7 +32,7 @@ export function prepareChainStart(
   initialArtifacts: ChainStart["artifacts"],
   latestRun: RunSnapshot | undefined,
 ): ChainStart {
-  const stored = goesOnWithStoredRun(options) ? usableRun(latestRun) : undefined;
+  const stored = goesOnWithStoredRun(options) ? usableRun(options.resume?.run ?? latestRun) : undefined;
   const redo = stored ? options.redo : withoutDraft(options.redo);
   const start = {
     artifacts: revisedArtifacts(chain, { ...options, redo }, stored?.artifacts ?? initialArtifacts),

@@ -1,10 +1,11 @@
+import { forgetKeptRun } from "../chapter-candidates/kept-runs";
 import type { ChapterRuns, RuntimeParts } from "../runtime/runtime-parts";
 import { createBackfill } from "./backfill";
 import { findActiveChain, isChainRunningFor, releaseActiveChainGuardForSession } from "./chain-guard";
 import { requireChapterChain } from "./chain-parts";
 import { createChainRunner } from "./chain-runner";
 import { createReExtraction } from "./re-extraction";
-import { correctWaitingText } from "./waiting-text";
+import { correctWaitingText, keptFormOf } from "./waiting-text";
 
 export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
   const { runState } = parts;
@@ -18,6 +19,9 @@ export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
       // A run at work would store its record again and pause in a project that others had been let into.
       if (isChainRunningFor(sessionId)) return false;
       releaseActiveChainGuardForSession(sessionId);
+      const run = runState.getChainSnapshot(sessionId);
+      const form = run && keptFormOf(run);
+      if (form) forgetKeptRun(run.projectPath, form.episodeId);
       return runState.clearChainSnapshot(sessionId);
     },
     runBackfill: createBackfill(parts),

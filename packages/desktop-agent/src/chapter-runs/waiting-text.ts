@@ -6,6 +6,7 @@ import {
   recordOf,
   type WaitingChapter,
 } from "@tessary/shared-contracts";
+import { findKeptRun, forgetKeptRun, type KeptRun, writeKeptRun } from "../chapter-candidates/kept-runs";
 import {
   findWaitingChapter,
   forgetWaitingChapter,
@@ -25,9 +26,24 @@ export function draftTextOf(artifacts: Readonly<Artifacts>): string {
   return isFilledText(text) ? text : "";
 }
 
-function episodeIdOf({ artifacts }: RunSnapshot): string | undefined {
+function episodeIdOf({ artifacts }: Pick<RunSnapshot, "artifacts">): string | undefined {
   const episodeId = recordOf(artifacts.chapter_brief_input)?.episodeId;
   return isFilledText(episodeId) ? episodeId : undefined;
+}
+
+/** What a run gets from the project at its start, and again when it goes on after a restart: it may have changed, and is long. */
+const STORY_KEYS: ReadonlySet<string> = new Set([
+  ...["scene_graph", "episode_outlines", "asset_cards", "settings_context", "settings_context_report"],
+  ...["promise_registry", "info_release_map", "emotion_curve", "growth_curve", "story_decisions", "genreContract"],
+  ...["style_context", "cast_relations", "presence_signal", "project_theme", "outline_phases", "arc_snapshot"],
+]);
+
+/** Undefined for a run that tells no episode. */
+export function keptFormOf({ projectPath: _, ...run }: RunSnapshot): Pick<KeptRun, "episodeId" | "run"> | undefined {
+  const episodeId = episodeIdOf(run);
+  if (episodeId === undefined) return undefined;
+  const artifacts = Object.fromEntries(Object.entries(run.artifacts).filter(([key]) => !STORY_KEYS.has(key)));
+  return { episodeId, run: { ...run, artifacts } };
 }
 
 interface KeptText {
@@ -101,6 +117,9 @@ export function correctWaitingText(
   if (draftTextOf(run.artifacts) === text && isKept) return;
   run.artifacts = chain.applyEditedDraft(run.artifacts, text);
   run.status = "paused";
+  const form = keptFormOf(run);
+  const keptRun = form && findKeptRun(projectPath, form.episodeId);
+  if (keptRun) writeKeptRun(projectPath, { ...keptRun, ...form });
   const kept = findRunText(run) ?? waitingTextOf(run, { sessionId });
   if (!kept) return;
   const { isReadBack: _outdated, ...waiting } = kept;
@@ -112,6 +131,7 @@ export function correctWaitingText(
 export function settleWaitingChapter(projectPath: string, told: Parameters<typeof forgetWaitingChapter>[1]): void {
   const writtenBy = findWaitingChapter(projectPath, told)?.sessionId;
   forgetWaitingChapter(projectPath, told);
+  forgetKeptRun(projectPath, told.episodeId ?? told.chapterId);
   const runState = getDefaultRunStateStore();
   for (const sessionId of new Set([findActiveChain(projectPath)?.sessionId, writtenBy])) {
     if (sessionId === undefined || isChainRunningFor(sessionId)) continue;

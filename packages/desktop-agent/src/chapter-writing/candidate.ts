@@ -25,6 +25,7 @@ export async function candidateSection(
   { created, file, failure, isDisposedOf }: WhatBecame,
 ): Promise<ReplySection> {
   const { summary, route } = escalation;
+  if (summary.isSettled) return { lines: ["作者已经定了这一稿，不用再审。"] };
   if (file) return { lines: created ? [createdLine(created, "auto 档正文已随文件直落")] : [] };
   // Any other run may still hold the acceptance of an earlier text.
   const accepted = summary.status === "completed" ? summary.chapter_accept : undefined;

@@ -66,7 +66,8 @@ export async function placeAcceptedText(call: ChapterCall, summary: ChainRunSumm
 }
 
 /** A run that was stopped or failed on the way may hold a half revised text under its former verdict. */
-function isTextAccepted({ status, routeDecision, derivationStale }: ChainRunSummary): boolean {
+function isTextAccepted({ status, routeDecision, derivationStale, isSettled }: ChainRunSummary): boolean {
+  if (isSettled) return false;
   const { decision } = routeDecision ?? {};
   const isDecided = decision === "accept_as_truth" || decision === "escalate_user";
   return derivationStale === true || (status === "completed" && isDecided);

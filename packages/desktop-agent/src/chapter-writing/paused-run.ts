@@ -1,22 +1,23 @@
 import { type ChapterBrief, chapterBriefSchema, isFilledText, recordOf } from "@tessary/shared-contracts";
+import { findKeptRun } from "../chapter-candidates/kept-runs";
 import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
-import { stableStringify } from "../chapter-chain/chapter-archive";
+import { BRIEF_REVIEWER_CONTRACT } from "../chapter-chain/brief-review";
+import { computeBriefHash, stableStringify } from "../chapter-chain/chapter-archive";
 import { deriveCheckpointPolicy } from "../chapter-chain/checkpoint-policy";
 import { isUnreviewed, READER_AUDIT_CONTRACT } from "../chapter-chain/reader-audit";
-import { ROUTE_CONTRACT } from "../chapter-chain/route";
+import { chapterScenesForPrompt, episodePlanForPrompt } from "../chapter-chain/story-artifacts";
 import { findActiveChain } from "../chapter-runs/chain-guard";
 import { CHAIN_RUN_ACTIVE_ERROR_PREFIX } from "../chapter-runs/chain-runner";
 import type { ChainRunSummary, CheckpointStage, RunSnapshot } from "../contracts/chapter-chain";
 import type { SkillExecutor } from "../contracts/workflow-runtime";
-import { normalizeProjectKey } from "../files/project-key";
 
 /** How the chapter begins, given what may be under way in the project. */
 export type ChapterStart =
-  | { way: "fresh" }
+  | { way: "fresh"; brief?: ChapterBrief }
   /** A paused run is given up for a new one. `retiredStage`: it waited where no run waits any more. */
   | { way: "anew"; retiredStage?: RetiredStage }
   /** With the brief that the stored run was started with. */
-  | { way: "onwards"; brief?: ChapterBrief; redoFrom?: string }
+  | { way: "onwards"; brief?: ChapterBrief; redoFrom?: string; run?: RunSnapshot }
   | { way: "refused"; heldBy: string };
 
 export interface ChapterRequest {
@@ -33,13 +34,7 @@ export function findChapterStart(
 ): ChapterStart {
   const { projectPath, sessionId, episodeId } = request;
   const holder = findActiveChain(projectPath);
-  if (!holder) {
-    const last = runtime.getChainSnapshot(sessionId);
-    if (!last || !hasUnjudgedDraft(last, request)) return { way: "fresh" };
-    const start = onwardsWith(last, request);
-    // What ended the run has mostly kept the review from taking place, too.
-    return start.way === "onwards" && isUnreviewed(last) ? { ...start, redoFrom: READER_AUDIT_CONTRACT.nodeId } : start;
-  }
+  if (!holder) return findBrokenOffStart(request);
   if (holder.isRunning || holder.sessionId !== sessionId) return { way: "refused", heldBy: holder.sessionId };
 
   const paused = runtime.getChainSnapshot(sessionId);
@@ -54,6 +49,37 @@ export function findChapterStart(
   return onwardsWith(paused, request);
 }
 
+/**
+ * A run that was stopped, has failed or ended with the program goes on once its plan has passed: nobody pays for the same
+ * chapter twice.
+ */
+function findBrokenOffStart(request: ChapterRequest): ChapterStart {
+  const { projectPath, episodeId } = request;
+  const kept = findKeptRun(projectPath, episodeId);
+  if (!kept) return { way: "fresh" };
+  const run = { ...kept.run, projectPath };
+  const start = onwardsWith(run, request);
+  if (start.way !== "onwards") return { way: "fresh" };
+  const { brief } = start;
+  const { nodeId: reviewer } = BRIEF_REVIEWER_CONTRACT;
+  if (!run.completedNodes.includes(reviewer) || run.pendingNodes.includes(reviewer)) return { way: "fresh", brief };
+  // What ended the run has mostly kept the review from taking place, too.
+  return { way: "onwards", brief, run, redoFrom: isUnreviewed(run) ? READER_AUDIT_CONTRACT.nodeId : undefined };
+}
+
+/** The run's artifact that says what the author had planned for the chapter. */
+export const PLAN_HASH_KEY = "plan_hash";
+
+export const planHashOf = (artifacts: RunSnapshot["artifacts"]): string =>
+  computeBriefHash([episodePlanForPrompt(artifacts), chapterScenesForPrompt(artifacts)]);
+
+/** Nothing was written yet, and the author has planned the chapter anew since. */
+export function isPlanOutdated(start: ChapterStart, artifacts: RunSnapshot["artifacts"]): boolean {
+  const former = start.way === "onwards" ? start.run?.artifacts : undefined;
+  if (!former || isFilledText(recordOf(former[DRAFT_KEY])?.text)) return false;
+  return former[PLAN_HASH_KEY] !== planHashOf(artifacts);
+}
+
 /** A changed brief asks for another chapter. */
 function onwardsWith(run: RunSnapshot, { chapterBrief }: ChapterRequest): ChapterStart {
   const storedBrief = briefFromChapterBriefInput(run);
@@ -61,18 +87,6 @@ function onwardsWith(run: RunSnapshot, { chapterBrief }: ChapterRequest): Chapte
     return { way: "anew" };
   }
   return { way: "onwards", brief: chapterBriefSchema.safeParse(storedBrief).data };
-}
-
-/** The run was stopped, or has failed, between its draft and the verdict: nobody pays for the same chapter twice. */
-function hasUnjudgedDraft(run: RunSnapshot, { projectPath, episodeId }: ChapterRequest): boolean {
-  const { status, artifacts, pendingNodes } = run;
-  return (
-    (status === "error" || status === "aborted") &&
-    normalizeProjectKey(run.projectPath) === normalizeProjectKey(projectPath) &&
-    resolveEpisodeId(artifacts.chapter_brief_input) === episodeId &&
-    isFilledText(recordOf(artifacts[DRAFT_KEY])?.text) &&
-    pendingNodes.includes(ROUTE_CONTRACT.nodeId)
-  );
 }
 
 function isSuspendedBeforeDraft({ artifacts }: RunSnapshot): boolean {

@@ -17,6 +17,7 @@ import { throwIfAborted } from "../runs/abort";
 import { logger } from "../runs/logger";
 import { buildStyleContext, readStyleCardBody } from "../style-card/style-context";
 import type { ChapterCall } from "./chapter-call";
+import { PLAN_HASH_KEY, planHashOf } from "./paused-run";
 
 /** What the director leaves for the author. */
 export interface DirectorWork extends Partial<DirectorOutcome>, AtomicEditApplyOutcome {}
@@ -70,13 +71,15 @@ async function landEdits(
   return applied;
 }
 
-async function addStoryContext(call: ChapterCall): Promise<void> {
+/** What the writer and the reviewers are told of the story beside its plan. */
+export async function addStoryContext(call: ChapterCall): Promise<void> {
   const { artifacts, context, project, episodeId } = call;
   const { projectPath } = context;
   const waiting = findWaitingChapter(projectPath, { chapterId: episodeId, episodeId });
   const styleCard = await readStyleCardBody(projectPath);
   const { growth_curve, outlinePhases, writing_style } = project;
   const additions = {
+    [PLAN_HASH_KEY]: planHashOf(artifacts),
     style_context: (styleCard && buildStyleContext(styleCard)) || (writing_style && `作者定的文风：${writing_style}`),
     cast_relations: castRelations(artifacts, project.relationship_graph),
     presence_signal: await fetchPresenceSignalViaTool(projectPath),

@@ -63,7 +63,7 @@ it("makes no chapter of a text that nobody has accepted", async () => {
 });
 
 it("saves an accepted text that could not be read back, and says where it is", async () => {
-  desk.answers["world-merge-node"] = [1, 2, 3].map(() => new Error("disk full"));
+  desk.answers["world-merge-node"] = [1, 2, 3, 4].map(() => new Error("disk full"));
   const landed = await write("ep-1");
   expect(landChapter).toHaveBeenCalledExactlyOnceWith(
     desk.projectPath,

@@ -169,6 +169,43 @@ it("goes on with a chapter that broke off behind its draft, until the author has
   expect(await goesOn({ chapterBrief: BRIEF })).toEqual({ isWrittenAnew: true, type: "chapter_review" });
 });
 
+it("goes on with the plan of a chapter that no text came of, in whatever conversation, until the author plans it anew", async () => {
+  const another = desk.runtime.createSession({ agentName: "writer", projectPath: desk.projectPath });
+  const breakOff = async (brief?: object) => {
+    desk.answers["draft-writer-agent"] = [new Error("no credit")];
+    await desk.write({ episodeId: "ep-1", chapterBrief: brief });
+    desk.nodesRun.length = 0;
+  };
+  await breakOff(BRIEF);
+  desk.plan({ asset_cards: [{ id: "c-1", type: "character", name: "贺四", summary: "船夫" }] });
+  let told: unknown;
+  desk.answers["draft-writer-agent"] = [
+    ({ artifacts }: RunSnapshot) => {
+      told = artifacts.settings_context;
+      throw new Error("no credit");
+    },
+  ];
+  await desk.write({ episodeId: "ep-1" }, another.id);
+  expect(desk.nodesRun).toEqual(["draft-writer-agent"]);
+  expect(told).toContain("船夫");
+
+  await breakOff();
+  desk.plan({ episode_outlines: [{ id: "ep-1", index: 0, summary: "船沉了" }] });
+  expect((await desk.write({ episodeId: "ep-1" })).metadata?.type).toBe("chapter_review");
+  expect(desk.nodesRun[0]).toBe("brief-compiler-node");
+});
+
+it("offers no text again on which the author has decided while the ledgers read it", async () => {
+  await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  desk.answers["world-merge-node"] = [
+    () => settleWaitingChapter(desk.projectPath, { chapterId: "ch-1", episodeId: "ep-1" }),
+  ];
+  const { output, metadata } = await desk.write({ episodeId: "ep-1" });
+  expect(output).toContain("作者已经定了这一稿");
+  expect(metadata?.type).toBeUndefined();
+  expect(listWaitingChapters(desk.projectPath)).toEqual([]);
+});
+
 it("writes one chapter of a project at a time", async () => {
   const another = desk.runtime.createSession({ agentName: "writer", projectPath: desk.projectPath });
   const [first, second, third] = await Promise.all([

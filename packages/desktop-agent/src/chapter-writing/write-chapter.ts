@@ -30,8 +30,14 @@ import { withParameters } from "../tools/with-parameters";
 import { type ChapterCall, runChain } from "./chapter-call";
 import { type ChapterProject, episodeOutlineOf, episodesAndChaptersOf, loadChainProjectInput } from "./chapter-project";
 import { handleEscalation } from "./escalation";
-import { type ChapterStart, findChapterStart, isRefusedAsBusy, parseChainRunActiveHolder } from "./paused-run";
-import { type DirectorWork, prepareArtifacts } from "./prepare-artifacts";
+import {
+  type ChapterStart,
+  findChapterStart,
+  isPlanOutdated,
+  isRefusedAsBusy,
+  parseChainRunActiveHolder,
+} from "./paused-run";
+import { addStoryContext, type DirectorWork, prepareArtifacts } from "./prepare-artifacts";
 import { headLines, settleChapter } from "./reply";
 import { missingEpisodeText, unplacedScenesText } from "./unplaced-plan";
 
@@ -128,11 +134,12 @@ async function writeChapter(given: Parameters, context: ToolContext, runtime: Sk
   const target = chapterToWrite(document, episodeId, chapterId);
   if (target.refusal) return { output: target.refusal };
   const findStart = () => findChapterStart(runtime, { ...parameters, projectPath, sessionId });
-  const start = findStart();
+  let start = findStart();
   if (start.way === "refused") return busyReply(refusalOf(start.heldBy));
 
-  const brief = parameters.chapterBrief ?? (start.way === "onwards" ? start.brief : undefined);
+  const brief = parameters.chapterBrief ?? ("brief" in start ? start.brief : undefined);
   const artifacts = assembleChapterChainArtifacts(project, episodeId, brief);
+  if (isPlanOutdated(start, { ...artifacts })) start = { way: "fresh" };
   const gap = findReadinessGap(artifacts);
   const hasPlace = found !== undefined || target.chapterId !== undefined;
   if (gap) return { output: gap.text + planNote(gap.readiness, artifacts, project, episodeId, hasPlace) };
@@ -153,8 +160,9 @@ async function writeChapter(given: Parameters, context: ToolContext, runtime: Sk
     artifacts: { ...artifacts },
     acceptance: createAcceptBuilder({ document, episodeId, directChapterId: chapterId }),
   };
-  // A run that goes on has its own artifacts: it would know nothing of new plans.
+  // A run that goes on has its own plan: it would know nothing of a new one.
   const work = start.way === "onwards" ? {} : await prepareArtifacts(call);
+  if (start.way === "onwards" && start.run) await addStoryContext(call);
   try {
     return await runChapter(call, start, findStart, work);
   } catch (error) {
@@ -214,7 +222,9 @@ function begin(call: ChapterCall, start: ChapterStart): Promise<ChainRunSummary>
   }
   if (start.way !== "onwards") return runChain(call);
   logger.info({ episodeId }, "write_chapter: stored run goes on unchanged");
-  return runChain(call, { resume: givenFields({ fromSnapshot: true, redoFrom: start.redoFrom }) });
+  const { redoFrom } = start;
+  const run = start.run && { ...start.run, artifacts: { ...call.artifacts, ...start.run.artifacts } };
+  return runChain(call, { resume: givenFields({ fromSnapshot: true, redoFrom, run }) });
 }
 
 const refusalOf = (heldBy: string): Pick<ChainRunSummary, "status" | "errors"> => ({

@@ -117,6 +117,8 @@ export interface RunChainOptions {
   loops?: readonly ChainLoop[];
   resumedCompletedNodes?: readonly string[];
   onCheckpoint?: (stage: CheckpointStage, run: RunSnapshot) => Promise<CheckpointDecision | undefined>;
+  /** The record tells by now which nodes are still to run. */
+  onNodeBegin?: (run: RunSnapshot) => void;
   onNodeDone?: (nodeId: string, status: ChainNodeStatus) => void;
   onNodeBlocked?: (nodeId: string, message: string) => void;
   onVerdictOverwritten?: (nodeId: string, run: RunSnapshot, result: NodeResult) => void;
@@ -247,6 +249,8 @@ export interface ChainRunOptions {
   emitChainEvent?: EmitChainEvent;
   resume?: {
     fromSnapshot?: boolean;
+    /** In place of the run that the session remembers. */
+    run?: RunSnapshot;
     /** Runs the chain again from this node on. */
     redoFrom?: string;
     editedDraft?: string;
@@ -281,6 +285,8 @@ export interface ChainRunSummary extends StorySyncOutcome {
   chapter_accept?: ChapterAcceptance;
   /** The accepted text lies in the chapter's file. */
   chapterPersisted?: true;
+  /** The author has taken or refused the text while the run was still at work. */
+  isSettled?: true;
   /** Where the archive holds the author's own text, which that of the run has replaced. */
   correctedDraft?: string;
   escalateFindings?: EscalateFinding[];

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { AgentSession } from "@tessary/shared-contracts";
 import { syncActiveBatchStamp } from "../batch-records/message-stamp";
+import { findBrokenOffRun } from "../chapter-candidates/kept-runs";
 import { listWaitingChapters } from "../chapter-candidates/waiting-chapters";
 import { createDefaultContextState, messagesBehindSummary } from "../context/context-state";
 import { addMessage, persistSession } from "../sessions/session-store";
@@ -69,6 +70,7 @@ async function takeStock(session: AgentSession): Promise<SessionState> {
     pipelineStage: (await loadPipelineStageForLeader(projectPath)) ?? undefined,
     manuscript: (await loadManuscriptForLeader(projectPath)) ?? undefined,
     waitingChapters: listWaitingChapters(projectPath).map(({ data }) => data.episodeId ?? data.chapterId),
+    brokenOffChapter: findBrokenOffRun(projectPath)?.episodeId,
     authorProfile: await loadAuthorProfileForLeader(),
     mentionSignals: await loadMentionSignalsForLeader(projectPath),
     bgPendingResults: loadBgPendingResultsForLeader(id) ?? undefined,

@@ -25,6 +25,8 @@ export interface SessionState {
   manuscript?: Manuscript;
   /** Written texts on which the author has not decided, by their episodes. */
   waitingChapters?: readonly string[];
+  /** The episode of the last chapter run, if that ended on the way. */
+  brokenOffChapter?: string;
   /** Null when the file cannot be read, and empty when there is none. */
   authorProfile?: { content: string } | null;
   settingCoverage?: readonly Pick<SettingCoverageGap, "severity" | "message">[];

@@ -3,6 +3,7 @@ import { batchProtocol } from "./snapshot-sections/batch-protocol";
 import { arcCoverageSection, characterCardReminder, settingCoverageSection } from "./snapshot-sections/coverage";
 import {
   authorProfileSection,
+  brokenOffChapterSection,
   genrePromiseGuide,
   journeySection,
   manuscriptSection,
@@ -23,6 +24,7 @@ export function buildSessionStateSnapshot(state: SessionState): string {
     ...journeySection(state),
     ...manuscriptSection(state),
     ...waitingChapterSection(state),
+    ...brokenOffChapterSection(state),
     ...authorProfileSection(state),
     genrePromiseGuide,
     ...settingCoverageSection(state),

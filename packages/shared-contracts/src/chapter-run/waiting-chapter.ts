@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { ChainEvent } from "../agent/stream-events";
 import { nonEmptyText, utcDateTime } from "../record-rules/field-rules";
 
 /** A text that waits for the author, from the moment a run shows it until it stands in the manuscript or is refused. */
@@ -29,3 +30,8 @@ export const reviewedDraftSchema = z.object({
   text: nonEmptyText,
 });
 export type ReviewedDraft = z.infer<typeof reviewedDraftSchema>;
+
+export interface BrokenOffRun {
+  sessionId: string;
+  told: ChainEvent[];
+}

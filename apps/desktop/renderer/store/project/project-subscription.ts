@@ -1,3 +1,4 @@
+import { showBrokenOffRun } from "../../agent-panel/events/broken-off-run";
 import type { AppStore } from "../app-store";
 import { runProjectResets } from "../project-reset";
 import { loadProposals } from "../proposals/keep-proposals";
@@ -30,7 +31,9 @@ export function installProjectSubscription(store: AppStore): void {
     store.getState().addRecentProject(currentProject);
     void store.getState().loadBgTasks();
     void loadProposals(store).then(() => store.getState().loadWaitingChapters());
-    if (currentProject.path) void refreshProjectDocument(store, currentProject.path);
+    if (!currentProject.path) return;
+    void refreshProjectDocument(store, currentProject.path);
+    void showBrokenOffRun(store);
   });
 
   // A chapter moves with its episode.

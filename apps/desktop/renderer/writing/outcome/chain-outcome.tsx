@@ -15,7 +15,7 @@ import { useAppStore } from "../../store/use-app-store";
 import { projectChapterCandidateEnvelopes } from "../chapter-candidates";
 import { openWriting } from "../open-chapter";
 import { nodeText } from "../timeline/node-summary";
-import { formatElapsed } from "../timeline/run-times";
+import { formatElapsed, isWorthTelling } from "../timeline/run-times";
 import { BackToChat } from "./back-to-chat";
 import styles from "./chain-outcome.module.css";
 import { FailedOutcome } from "./failed-outcome";
@@ -33,9 +33,8 @@ interface ChainOutcomeProps {
 export function ChainOutcome({ sessionId, run, timeline, children }: ChainOutcomeProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const entries = timeline?.entries ?? EMPTY_TIMELINE_ENTRIES;
-  const start = entries[0]?.at;
-  const duration =
-    start === undefined ? "" : t("writing.outcome.duration", { d: formatElapsed(run.updatedAt - start) });
+  const elapsed = run.updatedAt - (entries[0]?.at ?? run.updatedAt);
+  const duration = isWorthTelling(elapsed) ? t("writing.outcome.duration", { d: formatElapsed(elapsed) }) : "";
   return (
     <>
       {children}

@@ -9,7 +9,7 @@ import { useAppStore } from "../../store/use-app-store";
 import type { ModelChipView } from "./model-chip";
 import { projectTimelineFeedMeta } from "./project-feed";
 import styles from "./run-meta-bar.module.css";
-import { formatElapsed } from "./run-times";
+import { formatElapsed, isWorthTelling } from "./run-times";
 
 const TICK_MS = 1000;
 
@@ -44,6 +44,7 @@ export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, a
     [entries],
   );
   const isInLoop = activeSegment === "loop";
+  const elapsed = (now ?? stoppedAt ?? clock) - (startedAt ?? 0);
   return (
     <header className={styles.bar} data-status={status}>
       <h1>{chapterTitle ?? t("writing.run.fallbackTitle")}</h1>
@@ -57,9 +58,9 @@ export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, a
         <span data-laps={completedLaps}>{t("writing.run.lapsDone", { n: completedLaps })}</span>
       )}
       <Badge tone={TONES[status]}>{t(`writing.run.status.${status}`)}</Badge>
-      {startedAt !== null && (
+      {startedAt !== null && (status === "running" || isWorthTelling(elapsed)) && (
         <time>
-          <Signs>{`⏱ ${formatElapsed((now ?? stoppedAt ?? clock) - startedAt)}`}</Signs>
+          <Signs>{`⏱ ${formatElapsed(elapsed)}`}</Signs>
         </time>
       )}
       {modelChip && <ModelChip {...modelChip} fallback={(from) => t("writing.run.modelFallback", { from })} />}

@@ -20,6 +20,9 @@ export function formatElapsed(ms: number): string {
   return hours > 0 ? `${hours}:${twoDigits(minutes)}:${twoDigits(seconds)}` : `${minutes}:${twoDigits(seconds)}`;
 }
 
+/** Of a run from before the last start, only what came of it is known. */
+export const isWorthTelling = (elapsedMs: number): boolean => elapsedMs >= 1000;
+
 /** How long a node took: "59s", "1m01s", "2m", "1h00m". */
 export function formatNodeDuration(ms: number): string {
   const { hours, minutes, seconds } = clockOf(ms);

@@ -14,7 +14,7 @@ import { type ChainSegment, segmentInfoKey } from "./node-catalog";
 import { NodeRow, PendingNodeRow } from "./node-row";
 import type { LiveProse } from "./node-summary";
 import { lastEntryOfNode, projectTimelineFeed } from "./project-feed";
-import { entryDurationMs, formatNodeDuration } from "./run-times";
+import { entryDurationMs, formatNodeDuration, isWorthTelling } from "./run-times";
 import styles from "./timeline-feed.module.css";
 
 const WRITER = "draft-writer-agent";
@@ -46,7 +46,7 @@ export function ChainTimelineFeed({ timeline, run, now = Date.now() }: ChainTime
         // A run only adds entries, so that their places name them.
         key={`${entry.at}-${place}`}
         entry={entry}
-        duration={duration > 0 ? formatNodeDuration(duration) : ""}
+        duration={isWorthTelling(duration) ? formatNodeDuration(duration) : ""}
         liveProse={entry === writer ? liveProse : undefined}
         t={t}
       />

@@ -95,6 +95,7 @@ async function takeStep(walk: Walk, def: ChainNodeDef, position: number): Promis
   if (entered) await enterLap(run, entered, options);
   if (entered && isStopped(run)) openFrom(walk, entered.last + 1);
   if (isStopped(run) || isBlocked(walk, def)) return position;
+  options.onNodeBegin?.(run);
 
   const result = await runNode(walk, def);
   if (!isKept(walk, def, result)) return position;

@@ -108,6 +108,14 @@ export function waitingChapterSection({ waitingChapters = [] }: SessionState): s
   ];
 }
 
+/** After a restart, no answer of a tool says so. */
+export function brokenOffChapterSection({ brokenOffChapter }: SessionState): string[] {
+  if (!brokenOffChapter) return [];
+  return [
+    paragraph`写到一半断了的章：${brokenOffChapter}。作者要接着写它，就只传 episodeId 再调 write_chapter：从断掉的地方继续，不重写。`,
+  ];
+}
+
 export function authorProfileSection({ authorProfile }: SessionState): string[] {
   if (authorProfile === null) return ["作者档案：暂不可读（档案文件读不出），本轮不注入档案。"];
   if (!authorProfile?.content.trim()) return [];

@@ -11,7 +11,7 @@ import type {
   ResumeChapterChainInput,
   RunChapterChainRequest,
 } from "../../chapter-run/run-requests";
-import type { ReviewedDraft, WaitingChapter } from "../../chapter-run/waiting-chapter";
+import type { BrokenOffRun, ReviewedDraft, WaitingChapter } from "../../chapter-run/waiting-chapter";
 import { request } from "../member-kinds";
 
 /** The chapter chain. */
@@ -31,6 +31,8 @@ export const chapterChainMembers = {
   >(),
   /** The texts that wait for the author's decision, also from before the last start. */
   listWaitingChapters: request("tessary:waiting-chapters").as<(projectPath: string) => WaitingChapter[]>(),
+  /** The last chapter run, if the end of the program or a stop has broken it off, with all that its window was told. */
+  findBrokenOffRun: request("tessary:broken-off-run").as<(projectPath: string) => BrokenOffRun | null>(),
   /** Puts the author's corrections into the draft that is under review. Rejects when they are not on disk. */
   keepReviewedDraft: request("tessary:keep-reviewed-draft").as<(projectPath: string, draft: ReviewedDraft) => void>(),
   /** Answers where the archive holds the texts that the author had corrected. */

@@ -1,6 +1,8 @@
 import {
+  findBrokenOffRun,
   findWaitingChapter,
   listWaitingChapters,
+  offerBrokenOffText,
   refuseWaitingChapter,
   settleWaitingChapter,
 } from "@tessary/desktop-agent";
@@ -33,7 +35,14 @@ export function registerTessaryChainIpc(channels: DesktopChannels, services: Tes
   const { allowedPaths, agentHost } = services;
   channels.answer("tessary:waiting-chapters", (projectPath) => {
     allowedPaths.assertSafePath(projectPath);
+    offerBrokenOffText(projectPath);
     return listWaitingChapters(projectPath);
+  });
+  channels.answer("tessary:broken-off-run", (projectPath) => {
+    allowedPaths.assertSafePath(projectPath);
+    const run = findBrokenOffRun(projectPath);
+    const isAtWork = agentHost.getAgentRuntime().getActiveChapterRun(projectPath)?.isRunning;
+    return run && !isAtWork ? { sessionId: run.sessionId, told: run.told } : null;
   });
   channels.answer("tessary:keep-reviewed-draft", (projectPath, draft) => {
     allowedPaths.assertSafePath(projectPath);

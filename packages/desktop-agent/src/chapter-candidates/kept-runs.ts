@@ -1,0 +1,85 @@
+import { readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { type ChainEvent, errorMessage, nonEmptyText, parseJson, recordOf } from "@tessary/shared-contracts";
+import { z } from "zod";
+import { atomicWriteFileSync } from "../files/atomic-write";
+import { makeHiddenFolder } from "../files/hidden-folder";
+import { readRegularFileSync } from "../files/read-regular-file";
+import { ledgerNameOf } from "../prose-lint/chapter-ledger";
+import { logger } from "../runs/logger";
+
+const FOLDER = "chapter-runs";
+
+const folderOf = (projectPath: string): string => join(projectPath, ".brimel", FOLDER);
+
+const fileOf = (projectPath: string, episodeId: string): string =>
+  join(folderOf(projectPath), `${ledgerNameOf(episodeId)}.json`);
+
+/** A chapter's run as far as it has come, until the author has its text or gives it up. */
+const keptRunSchema = z.object({
+  /** The conversation that it was last driven from, which may be gone. */
+  sessionId: nonEmptyText,
+  episodeId: nonEmptyText,
+  run: z.object({
+    runId: z.string(),
+    status: z.enum(["running", "paused", "blocked", "error", "aborted", "completed"]),
+    currentNodeId: z.string().nullable(),
+    completedNodes: z.array(z.string()),
+    pendingNodes: z.array(z.string()),
+    /** Without what is read from the project anew. */
+    artifacts: z.record(z.string(), z.unknown()),
+    errors: z.array(z.string()),
+    revisionCount: z.number().optional(),
+    escalatePause: z.boolean().optional(),
+  }),
+  /** What the window has heard of the run. Only the project's last one is still shown. */
+  told: z.array(z.custom<ChainEvent>((event) => recordOf(recordOf(event)?.data) !== undefined)),
+});
+export type KeptRun = z.infer<typeof keptRunSchema>;
+
+/** A disk that refuses costs no more than that the run ends with the program. */
+export function writeKeptRun(projectPath: string, kept: KeptRun): void {
+  try {
+    makeHiddenFolder(projectPath, FOLDER);
+    atomicWriteFileSync(fileOf(projectPath, kept.episodeId), JSON.stringify(kept));
+  } catch (error) {
+    logger.warn({ projectPath, err: errorMessage(error) }, "chapter run not kept → it ends with the program");
+  }
+}
+
+export function findKeptRun(projectPath: string, episodeId: string): KeptRun | undefined {
+  return readRun(fileOf(projectPath, episodeId));
+}
+
+export function listKeptRuns(projectPath: string): KeptRun[] {
+  const folder = folderOf(projectPath);
+  try {
+    return readdirSync(folder).flatMap((name) => readRun(join(folder, name)) ?? []);
+  } catch {
+    // Mostly no chapter was ever broken off here.
+    return [];
+  }
+}
+
+/** The project's last run, if it ended on the way and nobody has gone on with it. While one is at work, it is that one. */
+export const findBrokenOffRun = (projectPath: string): KeptRun | undefined =>
+  listKeptRuns(projectPath).find(({ told, run }) => told.length > 0 && run.status !== "paused");
+
+function readRun(file: string): KeptRun | undefined {
+  try {
+    return keptRunSchema.parse(parseJson(readRegularFileSync(file).toString("utf8")));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
+      logger.warn({ file, err: errorMessage(error) }, "kept chapter run is unreadable → left out");
+    }
+    return undefined;
+  }
+}
+
+export function forgetKeptRun(projectPath: string, episodeId: string): void {
+  try {
+    rmSync(fileOf(projectPath, episodeId), { force: true });
+  } catch (error) {
+    logger.warn({ projectPath, episodeId, err: errorMessage(error) }, "ended chapter run is still kept");
+  }
+}

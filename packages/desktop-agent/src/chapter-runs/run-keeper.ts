@@ -1,0 +1,94 @@
+import { type ChainEvent, errorMessage } from "@tessary/shared-contracts";
+import { archiveDraftOnce } from "../chapter-candidates/draft-archive";
+import {
+  findBrokenOffRun,
+  forgetKeptRun,
+  type KeptRun,
+  listKeptRuns,
+  writeKeptRun,
+} from "../chapter-candidates/kept-runs";
+import type { RunSnapshot } from "../contracts/chapter-chain";
+import { logger } from "../runs/logger";
+import { findActiveChain } from "./chain-guard";
+import { draftTextOf, findRunText, keepRunText, keptFormOf } from "./waiting-text";
+
+/** What is being written is on disk after so long at the latest. */
+const TOLD_EVERY_MS = 3000;
+
+/** Has a chapter's run outlive the program: as it stands before each of its nodes, and with all that the window sees. */
+export function createRunKeeper(projectPath: string, sessionId: string) {
+  clearAwayLastRun(projectPath);
+  const told: ChainEvent[] = [];
+  let kept: KeptRun | undefined;
+  let nextWrite: NodeJS.Timeout | undefined;
+  function write(): void {
+    clearTimeout(nextWrite);
+    nextWrite = undefined;
+    if (kept) writeKeptRun(projectPath, kept);
+  }
+
+  return {
+    keep(run: RunSnapshot): void {
+      const form = keptFormOf(run);
+      if (!form) return;
+      kept = isOver(run) ? undefined : { ...form, sessionId, told };
+      write();
+      if (!kept) forgetKeptRun(projectPath, form.episodeId);
+    },
+    tell(event: ChainEvent): void {
+      // Whom the provider has given way to is news for the moment only.
+      if (event.type === "model-fallback") return;
+      addEvent(told, event);
+      nextWrite ??= setTimeout(write, TOLD_EVERY_MS).unref();
+    },
+  };
+}
+
+/** Once its text has landed, what the ledgers lack of it is read from the chapter itself. */
+function isOver(run: RunSnapshot): boolean {
+  const { status, completedNodes, pendingNodes } = run;
+  const isJudged = completedNodes.includes("route-agent") && !pendingNodes.includes("route-agent");
+  return status === "completed" || status === "blocked" || (isJudged && findRunText(run) === undefined);
+}
+
+/** The pieces of an answer are joined as they come. Its text is of use only until the node is done. */
+function addEvent(told: ChainEvent[], event: ChainEvent): void {
+  const last = told.at(-1);
+  const isNext =
+    event.type === "chain-delta" &&
+    last?.type === "chain-delta" &&
+    last.data.messageId === event.data.messageId &&
+    last.data.channel === event.data.channel;
+  if (isNext) last.data.delta += event.data.delta;
+  else told.push(structuredClone(event));
+  if (event.type !== "chain-node-done") return;
+  const isSpent = ({ type, data }: ChainEvent) =>
+    type === "chain-delta" && data.channel === "text" && data.nodeId === event.data.nodeId;
+  told.splice(0, told.length, ...told.filter((former) => !isSpent(former)));
+}
+
+/** The next run takes its place in the window. What it had begun to write lies in the archive from then on. */
+function clearAwayLastRun(projectPath: string): void {
+  for (const kept of listKeptRuns(projectPath)) {
+    const last = kept.told.at(-1);
+    if (!last) continue;
+    try {
+      const isProse = last.type === "chain-delta" && last.data.phase === "writing" && last.data.channel === "text";
+      if (isProse) archiveDraftOnce(projectPath, kept.episodeId, last.data.delta);
+      writeKeptRun(projectPath, { ...kept, told: [] });
+    } catch (error) {
+      logger.warn(
+        { projectPath, err: errorMessage(error) },
+        "half written chapter not archived → it stays where it is",
+      );
+    }
+  }
+}
+
+/** A text that was finished when its run ended with the program waits for the author, as after any other end. */
+export function offerBrokenOffText(projectPath: string): void {
+  const kept = findBrokenOffRun(projectPath);
+  if (!kept || findActiveChain(projectPath)?.isRunning) return;
+  const run = { ...kept.run, projectPath };
+  if (draftTextOf(run.artifacts) && !findRunText(run)) keepRunText(run, kept);
+}
