@@ -15,6 +15,8 @@ export interface ValueEdit {
   value?: unknown;
   /** The id of the item that a new or moved one follows. Null: it comes first. Empty, or that of a lost one: last. */
   behind?: string | null;
+  /** What its writer knew to stand there, for edits that may be made much later. Null: nothing. */
+  former?: unknown;
 }
 
 /** What somebody else wrote stays, and the change from `before` to `after` is made in it, as far as it fits. */
@@ -43,6 +45,19 @@ export function editsBetween(before: unknown, after: unknown): ValueEdit[] {
   const edits: ValueEdit[] = [];
   collectEdits(before, after, [], edits);
   return edits;
+}
+
+/** The same for whoever makes them when others may have written there too. */
+export const editsWithFormer = (before: unknown, after: unknown): ValueEdit[] =>
+  editsBetween(before, after).map((edit) => ({ ...edit, former: valueAt(edit.path, before) ?? null }));
+
+/** Whether the edit would take away what others have written there since its writer knew the place. */
+export function replacesOthers(edit: ValueEdit, present: unknown): boolean {
+  const isMove = edit.value === undefined && edit.behind !== undefined;
+  if (edit.former === undefined || isMove) return false;
+  const there = valueAt(edit.path, present);
+  if (isMissing(there) || there === "" || isEmpty(there) || keepsContainer(edit, there)) return false;
+  return !saysTheSame(there, edit.former) && !saysTheSame(there, edit.value);
 }
 
 function collectEdits(before: unknown, after: unknown, path: readonly PathStep[], edits: ValueEdit[]): void {
@@ -246,6 +261,8 @@ function isListWithIds(value: unknown): value is Item[] {
   const ids = new Set(value.map(itemId));
   return ids.size === value.length && !ids.has("");
 }
+
+const valueAt = (path: readonly PathStep[], value: unknown): unknown => valuesAlong(path, value)[path.length];
 
 /** What lies along a path, from the value itself to the last thing that is there. */
 export function valuesAlong(path: readonly PathStep[], value: unknown): unknown[] {

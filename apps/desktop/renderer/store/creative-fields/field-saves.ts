@@ -3,8 +3,8 @@ import {
   type BrimelDesktop,
   type CreativeFieldKey,
   carryOverWriting,
-  editsBetween,
   editsBringingBack,
+  editsWithFormer,
   errorMessage,
   isFilledText,
   type PatchField,
@@ -21,7 +21,7 @@ import { createQueue, type Queue } from "../queue";
 import { tellAuthor } from "../tell-author";
 import type { FieldValues } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
-import { createKeptEdits } from "./kept-edits";
+import { createKeptEdits, editsToKeep, type KeptEdit } from "./kept-edits";
 
 /** Sends fields to the project document, and knows which of them a document may hold older than the window does. */
 export interface FieldSaves {
@@ -45,7 +45,7 @@ export interface FieldSaves {
   /** Those of them that come back at the next opening of the project, whatever happens to the window. */
   kept(): Promise<CreativeFieldKey[]>;
   /** Hands over the edits that an earlier stay in the project could not write. What `make` refuses stays kept. */
-  makeKept(make: (field: CreativeFieldKey, edits: readonly ValueEdit[]) => boolean): Promise<void>;
+  makeKept(make: (field: CreativeFieldKey, edits: readonly KeptEdit[]) => boolean): Promise<void>;
   /** Sends such a field again. The author has been told already. */
   sendAgain(field: CreativeFieldKey, data: unknown): Promise<boolean> | undefined;
   /** Whether what was asked for at that time may hold the field older than the window does. */
@@ -151,7 +151,7 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
   async function write(sentIn: Visit, projectPath: string, save: FieldSave) {
     const { lastKnown, unanswered } = sentIn;
     const { field, data: sent } = save;
-    const edits = editsBetween(lastKnown.get(field), sent);
+    const edits = editsWithFormer(lastKnown.get(field), sent);
     const answer = await ownWrite(projectPath, async () => {
       const given = await desktop.syncField(projectPath, field, undefined, edits);
       // Within the write: a document that is read meanwhile would pass this field over, and count as known.
@@ -224,7 +224,7 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
   function keepUnwritten(stay: Visit, projectPath: string) {
     const { unwritten, lastKnown } = stay;
     if (unwritten.size === 0 && !stay.keptEdits) return;
-    const edits = [...unwritten].map(([field, data]) => [field, editsBetween(lastKnown.get(field), data)]);
+    const edits = [...unwritten].map(([field, data]) => [field, editsToKeep(lastKnown.get(field), data)]);
     keptIn(stay, projectPath).keep(Object.fromEntries(edits));
   }
 
@@ -261,7 +261,7 @@ export function createFieldSaves(get: GetState, desktop: BrimelDesktop, { show, 
       const stay = visit;
       if (!projectPath || !stay.isDocumentRead) return;
       const kept = keptIn(stay, projectPath);
-      const edits = Object.entries(await kept.read()) as [CreativeFieldKey, readonly ValueEdit[]][];
+      const edits = Object.entries(await kept.read()) as [CreativeFieldKey, readonly KeptEdit[]][];
       for (const [field, made] of edits) if (stay === visit && make(field, made)) kept.take(field);
     },
     sendAgain(field, data) {

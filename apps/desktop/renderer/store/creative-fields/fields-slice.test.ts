@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
@@ -55,6 +55,13 @@ const stored = async () => {
   if (!document) throw new Error("There is no document");
   return document;
 };
+
+function textsInHistory({ path }: ProjectRecord): string {
+  const versions = join(path, ".brimel", "history", "project.yaml");
+  return readdirSync(versions)
+    .map((name) => readFileSync(join(versions, name), "utf8"))
+    .join();
+}
 
 it("sends each edit, and takes the last ones back in any field", async () => {
   await open(await makeProject("长夜"));
@@ -258,6 +265,8 @@ it("keeps what a full disk refuses until there is room, and does not leave the p
   };
   state().updateField("world_setting", { premise: "海岛" });
   await state().whenFieldsSaved();
+  const file = join(project.path, "project.yaml");
+  writeFileSync(file, readFileSync(file, "utf8").replace("边城", "沙漠"));
   await window.desktop.saveProjectMeta(project.path, { logline: "领航人写的" });
   await refreshProjectDocument(window.store, project.path, { hydrate: false });
   expect(state()).toMatchObject({ currentProject: { logline: "领航人写的" } });
@@ -268,6 +277,7 @@ it("keeps what a full disk refuses until there is room, and does not leave the p
   changed = {};
   expect(await state().openProject(next)).toMatchObject({ opened: true });
   expect((await window.desktop.loadProjectDocument(project.path))?.world_setting).toMatchObject({ premise: "海岛" });
+  expect(textsInHistory(project)).toContain("沙漠");
 });
 
 it("brings back what a full disk has refused, although the window ended without a word", async () => {
@@ -291,6 +301,37 @@ it("brings back what a full disk has refused, although the window ended without 
   expect([world_setting, outline_v2]).toMatchObject([{ premise: "海岛", era: "雾年" }, { main_goal: "寻灯" }]);
   await expect.poll(() => window.desktop.listUnsavedTexts(project.path)).toEqual([]);
   expect(state().openFiles).toEqual([]);
+});
+
+it("leaves standing what was written elsewhere since a full disk has refused the author's words, and offers these", async () => {
+  const project = await makeProject("长夜", { premise: "边城" });
+  const cards = ["灯", "船"].map((id) => ({ id, type: "prop", name: id }));
+  await window.desktop.syncField(project.path, "asset_cards", cards);
+  await open(project);
+  changed.syncField = async () => {
+    throw new Error("ENOSPC: no space left on device, write");
+  };
+  state().updateField("world_setting", { premise: "海岛", era: "雾年" });
+  state().updateField("asset_cards", [{ ...cards[0], name: "不灭的灯" }, cards[1]]);
+  await state().whenFieldsSaved();
+  await state().keptFields();
+  window.store.setState({ currentProject: null, projectDocumentHydrated: false });
+
+  changed = {};
+  await window.desktop.syncField(project.path, "world_setting", { premise: "沙漠" });
+  await window.desktop.syncField(project.path, "asset_cards", [cards[1]]);
+  useToastStore.setState({ toasts: [] });
+  await open(project);
+  await state().whenFieldsSaved();
+  expect(await stored()).toMatchObject({
+    world_setting: { premise: "沙漠", era: "雾年" },
+    asset_cards: [{ name: "不灭的灯" }, { name: "船" }],
+  });
+  expect(textsInHistory(project)).toContain("海岛");
+  expect(messages()).toEqual(["Another program has replaced project.yaml, without your latest changes in World."]);
+  useToastStore.getState().toasts[0]?.action?.onClick();
+  await state().whenFieldsSaved();
+  expect((await stored()).world_setting).toMatchObject({ premise: "海岛", era: "雾年" });
 });
 
 it("keeps what a full disk has refused through every further refusal, lock and change of project, and then lets go of it", async () => {

@@ -5,20 +5,24 @@ import {
   FIELD_TO_KEY,
   type FieldMetadata,
   type ProjectDocument,
+  type ValueEdit,
 } from "@tessary/shared-contracts";
 import { getSessionProject } from "../../agent-panel/events/session-memory";
 import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../create-slice";
 import { flushPendingEditorContent } from "../file-tabs/editor-flush";
 import { filterKeyed } from "../keyed-records";
+import { DOCUMENT_FILE } from "../project/read-document";
 import { refreshProjectDocument } from "../project/refresh-document";
 import { stillOpen } from "../project/still-open";
 import { registerProjectReset } from "../project-reset";
 import { createFieldSaves } from "./field-saves";
 import { DEFAULT_METADATA, editField, type FieldValues } from "./field-values";
 import { keepUnchanged } from "./keep-unchanged";
+import { makeAgain } from "./kept-edits";
 import { createPendingPatches, type PendingPatches } from "./pending-patches";
 import { tellOfLock } from "./tell-of-lock";
+import { offerToPutBack } from "./tell-of-lost-steps";
 import { EMPTY_HISTORY, type FieldHistory, redoLast, undoLast, withNewEntries, withStepToRedo } from "./undo";
 
 /** The place that the outline's editor is to show. */
@@ -183,8 +187,21 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     whenSavedIn: saves.whenSavedIn,
     unwrittenFields: saves.unwritten,
     keptFields: saves.kept,
-    bringBackKeptEdits: () =>
-      saves.makeKept((field, edits) => get().updateField(field, applyEdits(get().creativeFields[field], edits).value)),
+    async bringBackKeptEdits() {
+      const replacing: Partial<Record<CreativeFieldKey, readonly ValueEdit[]>> = {};
+      await saves.makeKept((field, edits) => {
+        const again = makeAgain(get().creativeFields[field], edits);
+        if (!get().updateField(field, again.value)) return false;
+        if (again.replacing.length > 0) replacing[field] = again.replacing;
+        return true;
+      });
+      const fields = creativeFieldKeys.filter((field) => replacing[field]);
+      if (fields.length === 0) return;
+      // They also stay where the author finds them another day.
+      const document = `${get().currentProject?.path}/${DOCUMENT_FILE}`;
+      await desktop.keepFormerText(document, JSON.stringify(replacing, null, 2), true);
+      offerToPutBack({ getState: get }, fields, (field, present) => applyEdits(present, replacing[field] ?? []).value);
+    },
     async saveUnwrittenFields() {
       await Promise.all(saves.unwritten().map((field) => saves.sendAgain(field, get().creativeFields[field])));
       return saves.unwritten();

@@ -1,15 +1,40 @@
 import {
+  applyEdits,
   type BrimelDesktop,
   type CreativeFieldKey,
   creativeFieldKeys,
+  editsBringingBack,
+  editsWithFormer,
   errorMessage,
   parseJson,
   recordOf,
+  replacesOthers,
   type ValueEdit,
 } from "@tessary/shared-contracts";
 
+export interface KeptEdit extends ValueEdit {
+  /** Puts back what the author has written in, should others have removed it. */
+  bringingBack?: readonly ValueEdit[];
+}
+
 /** What the author has planned and the disk did not take, by field. */
-export type KeptEdits = Partial<Record<CreativeFieldKey, readonly ValueEdit[]>>;
+export type KeptEdits = Partial<Record<CreativeFieldKey, readonly KeptEdit[]>>;
+
+export const editsToKeep = (before: unknown, after: unknown): KeptEdit[] =>
+  editsWithFormer(before, after).map((edit) => {
+    const item = edit.path.slice(0, edit.path.findIndex((step) => typeof step !== "string") + 1);
+    if (item.length === 0) return edit;
+    return { ...edit, bringingBack: editsBringingBack([edit], after, applyEdits(after, [{ path: item }]).value) };
+  });
+
+/** `replacing`: edits of passages that others have written anew meanwhile. They are not made. */
+export function makeAgain(present: unknown, edits: readonly KeptEdit[]): { value: unknown; replacing: KeptEdit[] } {
+  const replacing = edits.filter((edit) => replacesOthers(edit, present));
+  const others = edits.filter((edit) => !replacing.includes(edit));
+  const { value, unfit } = applyEdits(present, others);
+  const bringingBack = (unfit as KeptEdit[]).flatMap((edit) => edit.bringingBack ?? []);
+  return { value: applyEdits(value, bringingBack).value, replacing };
+}
 
 /** They lie among the texts of unsaved files, under a name that no file of a project has. */
 export const KEPT_EDITS_PATH = "/project.yaml.unsaved";

@@ -1,4 +1,4 @@
-import { carryOver, carryOverWriting, saysTheSame } from "@tessary/shared-contracts";
+import { type CreativeFieldKey, carryOver, carryOverWriting, saysTheSame } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppStore } from "../app-store";
 import { useToastStore } from "../toasts";
@@ -13,7 +13,7 @@ const SHOWN_MS = 60_000;
  * here last. `former` are the fields from before.
  */
 export function tellOfLostSteps({ getState }: Pick<AppStore, "getState">, former: FieldValues["creativeFields"]): void {
-  const { creativeFields, fieldUndoStack, resolvedLocale, currentProject } = getState();
+  const { creativeFields, fieldUndoStack } = getState();
   const isLost = (step: FieldUndoEntry) => {
     const [before, now] = [former[step.field], creativeFields[step.field]];
     return before !== now && isIn(step, before) && !isIn(step, now);
@@ -21,15 +21,24 @@ export function tellOfLostSteps({ getState }: Pick<AppStore, "getState">, former
   const lost = fieldUndoStack.filter(isLost);
   if (lost.length === 0) return;
 
-  const fields = [...new Set(lost.map(({ field }) => field))];
+  offerToPutBack({ getState }, [...new Set(lost.map(({ field }) => field))], (field, present) => {
+    const steps = lost.filter((step) => step.field === field);
+    const withStep = (value: unknown, { before, after }: FieldUndoEntry) =>
+      carryOverWriting(before, after, value).value;
+    return steps.reduce(withStep, present);
+  });
+}
+
+/** `withChanges` answers a field as it is then with the author's changes. */
+export function offerToPutBack(
+  { getState }: Pick<AppStore, "getState">,
+  fields: readonly CreativeFieldKey[],
+  withChanges: (field: CreativeFieldKey, present: unknown) => unknown,
+): void {
+  const { resolvedLocale, currentProject } = getState();
   const putBack = () => {
     if (getState().currentProject?.path !== currentProject?.path) return;
-    for (const field of fields) {
-      const steps = lost.filter((step) => step.field === field);
-      const withStep = (value: unknown, { before, after }: FieldUndoEntry) =>
-        carryOverWriting(before, after, value).value;
-      getState().updateField(field, steps.reduce(withStep, getState().creativeFields[field]));
-    }
+    for (const field of fields) getState().updateField(field, withChanges(field, getState().creativeFields[field]));
   };
   const t = (key: string, values = {}) => translate(resolvedLocale, key, values);
   const names = fields.map((field) => t(`creative.tabs.${field}`)).join(t("common.listSeparator"));

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import {
   applyEdits,
   type CreativeFieldKey,
@@ -6,12 +7,15 @@ import {
   type FieldMetadata,
   markStaleFields,
   type ProjectDocument,
+  replacesOthers,
   saysTheSame,
   type ValueEdit,
   type WorkflowSyncEvent,
 } from "@tessary/shared-contracts";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
+import { keepBeforeLoss } from "../../workspace/local-history/local-history";
 import { describeField, withStaleFields } from "../../workspace/project-document/describe-fields";
+import { PROJECT_FILE } from "../../workspace/project-document/document-store";
 import { bootstrapProjectFromMeta } from "../../workspace/project-document/legacy-meta";
 import { nextVersion } from "../../workspace/project-document/new-document";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
@@ -77,6 +81,10 @@ export function createFieldEdits({ loadProject, saveProject }: Pick<ProjectDocum
       const storedValue = () => open(projectPath, field).document[FIELD_TO_KEY[field]];
       const before = storedValue();
       const isKnown = knownToPage.has(place) && saysTheSame(knownToPage.get(place), before);
+      // The author may have written them long ago, as when the disk was full until now.
+      if (!isKnown && edits.some((edit) => replacesOthers(edit, before))) {
+        keepBeforeLoss(projectPath, join(projectPath, PROJECT_FILE));
+      }
       const { value, unfit } = applyEdits(before, edits);
       onFieldEdited(projectPath, field, value);
       const stored = storedValue();
