@@ -32,6 +32,7 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/ENOENT: Project/, "errors.projectAway"],
   [/EBUSY: Another program/, "errors.projectBeingWritten"],
   [/dynamically imported module/, "errors.pageAway"],
+  [/database disk image is malformed/, "errors.databaseDamaged"],
   [/ENOSPC/, "errors.diskFull"],
   [/invalid zip data|Invalid PDF structure/, "errors.otherContent"],
   [/EACCES|EPERM|EROFS/, "errors.writingForbidden"],

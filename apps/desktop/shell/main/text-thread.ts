@@ -1,5 +1,6 @@
 import { lintChaptersJob, mendChapterJob, projectReportJob, readReportJob } from "./agents/prose-lint/lint-jobs";
 import { checkpointJob } from "./ground/database/checkpoint-job";
+import { copyDatabaseJob } from "./ground/database/kept-copy/copy-job";
 import { checkFullTextJob } from "./ground/database/repair-full-text";
 import { serveTextJobs } from "./ground/text-thread/serve-text-jobs";
 import { nameCandidatesJob } from "./library/deconstruction/first-passes/name-candidates";
@@ -42,4 +43,5 @@ serveTextJobs([
   bookStatisticsJob,
   checkpointJob,
   checkFullTextJob,
+  copyDatabaseJob,
 ]);

@@ -26,6 +26,11 @@ export type ToolEvent =
   | { type: "git:changed"; projectPath?: string }
   /** Shown whatever project is open. */
   | ({ type: "project:quarantined"; projectPath: string } & ProjectQuarantine)
+  /**
+   * The database of the whole program. This start has mended it and kept the damaged one as `damagedFile`; without that the
+   * next start will.
+   */
+  | { type: "database:damaged"; damagedFile?: string }
   | { type: "tessary:indexed"; kind: "asset_cards"; projectPath: string; count: number; status: "success" }
   | {
       type: "tessary:indexed";

@@ -7,7 +7,7 @@ import { DOCUMENT_FILE } from "../../store/project/read-document";
 import type { RefreshedStore } from "../../store/project/refresh-document";
 import { type ToastLevel, useToastStore } from "../../store/toasts";
 import { isChapterMarkdownPath, pathInProject } from "./event-paths";
-import { pushQuarantineNotification } from "./quarantine-notice";
+import { pushDatabaseNotification, pushQuarantineNotification } from "./quarantine-notice";
 import type { EventRefreshes } from "./refresh-after-events";
 
 /** How pages hear of the open project's events: sent on the window, with the event as its detail. */
@@ -25,6 +25,8 @@ export function handleToolEvent(store: RefreshedStore, refreshes: EventRefreshes
     warnOfDeadLogins(store, event);
   } else if (event.type === "cli:text-agent-fallback") {
     toast(store, "warning", "notifications.cliTextAgentFallback", {}, CLI_TEXT_AGENT_FALLBACK_TOAST_MS);
+  } else if (event.type === "database:damaged") {
+    pushDatabaseNotification(store, event);
   } else if (typeof event.projectPath === "string") {
     const projectPath = normalizePath(event.projectPath);
     const openPath = store.getState().currentProject?.path;

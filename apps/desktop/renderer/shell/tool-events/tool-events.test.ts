@@ -204,6 +204,15 @@ it("keeps events of other projects away, but tells of every damaged document", (
   expect(useToastStore.getState().toasts.at(-1)).toMatchObject({ level: "warning", message: "工程文件无法解析" });
 });
 
+it("tells of a damaged database, and where it lies once it is mended", () => {
+  tell({ type: "database:damaged" });
+  tell({ type: "database:damaged", damagedFile: "/旧库" });
+  expect(state().notifications).toMatchObject([
+    { title: "数据库损坏过，已经修复", body: expect.stringMatching(/留在：\/旧库$/) },
+    { title: "数据库有损坏，请重新启动" },
+  ]);
+});
+
 it("tells the author in a toast what needs their eye", () => {
   const told = (event: ToolEvent) => {
     useToastStore.setState({ toasts: [] });

@@ -95,6 +95,7 @@ export function createApplication(options: ApplicationOptions) {
     resourcesDir: platform.app.facts.resourcesDir,
     log,
     textThreads,
+    mayMend: isOnlyInstance,
     migrateRows: (db) => migrateWorldSubjectIds(db, log),
   });
   const allowedPaths = createAllowedPaths(home);

@@ -15,8 +15,7 @@ export function initProjectRegistryOrExit(application: Application): "stop" | un
     log.fatal({ err: error }, "project registry initialization failed");
     const code = String((error as NodeJS.ErrnoException).code ?? "");
     // The author can help it, and no stack trace would say how.
-    if (/^SQLITE_(NOTADB|CORRUPT)/.test(code)) endFailedStart(application, describe(code, damagedFile(database.file)));
-    else if (CANNOT_WRITE.test(code)) endFailedStart(application, describe(code, refusedFile(database.file)));
+    if (CANNOT_WRITE.test(code)) endFailedStart(application, describe(code, refusedFile(database.file)));
     else endFailedStart(application, describe(code, detailsOf(error)), DEVELOPER_HINT);
     return "stop";
   }
@@ -24,14 +23,6 @@ export function initProjectRegistryOrExit(application: Application): "stop" | un
 
 function describe(code: string, details: string): string {
   return `Tessary 打不开自己的数据库，这次没有启动。\n\n${details}${code && `\n错误代码：${code}`}`;
-}
-
-function damagedFile(file: string): string {
-  return [
-    `数据库文件已损坏：${file}`,
-    "请把这个文件移到别处，再重新启动：程序会重新建立索引。作品都在各自的项目文件夹里，不受影响。",
-    "手艺卡和拆书结果只存在这个文件里，请留着它，也许还能找回。",
-  ].join("\n");
 }
 
 function refusedFile(file: string): string {

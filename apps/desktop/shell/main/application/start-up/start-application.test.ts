@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createMemoryPlatform, type MemoryPlatformOptions } from "@tessary/desktop-host";
@@ -145,20 +145,15 @@ describe("a registry that cannot be opened", () => {
   });
 });
 
-it("tells how to go on without a damaged database", async () => {
+it("sets a damaged database aside and starts with a new one", async () => {
   const file = join(home, ".brimel", "data", "projects.db");
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, "not a database".repeat(1000));
   const { platform, settings } = prepare();
   await startApplication(settings);
-  const [{ text } = { text: "" }] = platform.author.errorBoxes;
-  expect(text).toContain(`数据库文件已损坏：${file}\n请把这个文件移到别处`);
-  expect(text).not.toContain(".ts:");
-
-  rmSync(file);
-  const again = prepare();
-  await startApplication(again.settings);
-  expect(again.platform.windows.current()).toBeDefined();
+  expect(platform.windows.current()).toBeDefined();
+  const aside = readdirSync(dirname(file)).find((name) => name.startsWith("projects.db.corrupt-")) ?? "";
+  expect(readFileSync(join(dirname(file), aside), "utf8")).toMatch(/^not a database/);
 });
 
 it("tells that the disk is full, whatever the database calls it", () => {

@@ -5,6 +5,7 @@ import { LOCAL_FILE_SCHEME } from "@tessary/shared-contracts";
 import { reconcileStaleProjectRuns } from "../../agents/agent/left-runs";
 import { installTextAgentDegradationEventFace } from "../../agents/agent/text-agent-toast";
 import { sweepStaleAgyTempSessionDirs } from "../../agents/command-line-agent/bridge/leftovers";
+import { keepCopies } from "../../ground/database/kept-copy/keep-copy";
 import { repairFullText } from "../../ground/database/repair-full-text";
 import { installGlobalErrorHandlers } from "../../ground/logging/global-errors";
 import { resolveBrimelFilePath } from "../../ground/path-safety/local-file-path";
@@ -17,6 +18,7 @@ import { registrationSteps } from "./registration-steps";
 import { runSteps, type Step } from "./run-steps";
 
 const FULL_TEXT_CHECK_MS = 10_000;
+const DATABASE_COPY_MS = 15_000;
 /** After the window was told to load its page, until the browser has the page's first file. */
 const PAGE_BEGUN_MS = 20;
 
@@ -183,6 +185,21 @@ export const startUpSteps: readonly Step<Application>[] = [
     },
     background: true,
     warning: "search indexes not brought up to date - continuing",
+  },
+  {
+    name: "copy of the database",
+    async run({ isOnlyInstance, smokeMode, database, textThreads, toolEvents, log }) {
+      if (!isOnlyInstance || smokeMode) return;
+      // By then the page hears what it is told, and the disk is free.
+      await pause(DATABASE_COPY_MS, undefined, { ref: false });
+      const damagedFile = database.mendedFrom();
+      if (damagedFile) toolEvents.notifyUI({ type: "database:damaged", damagedFile });
+      const damage = await keepCopies(database, textThreads, log);
+      log.error({ err: damage }, "database is damaged - the next start mends it");
+      toolEvents.notifyUI({ type: "database:damaged" });
+    },
+    background: true,
+    warning: "database is no longer copied - continuing",
   },
   {
     name: "watcher of the craft folder",

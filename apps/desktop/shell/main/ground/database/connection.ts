@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { openSqlite } from "@tessary/desktop-agent";
 import { errorMessage } from "@tessary/shared-contracts";
@@ -6,6 +6,9 @@ import type { Database } from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
 import type { TextThreads } from "../text-thread/text-threads";
 import { checkpointJob } from "./checkpoint-job";
+import { damageMarkOf, versionOf, versionOfCopy } from "./kept-copy/copy-files";
+import { mendDatabase } from "./kept-copy/mend-database";
+import { isDamage } from "./kept-copy/take-rows";
 import { repairIfDamaged } from "./repair-full-text";
 import { initSchema } from "./schema";
 import { loadSqliteVec } from "./vector-extension";
@@ -17,6 +20,8 @@ export interface DatabaseOptions {
   log: Logger;
   /** Without them, or when none can be started, the one connection does their work. */
   textThreads?: Pick<TextThreads, "run">;
+  /** Only for the one program that has the file open. Others hear that it is damaged. */
+  mayMend?: boolean;
   /** Brings older rows up to date at each opening. What fails is tried again at the next one. */
   migrateRows?(db: Database): void;
 }
@@ -25,6 +30,8 @@ export interface DatabaseOptions {
 export interface StoryDatabase {
   /** Where it lies. */
   file: string;
+  /** Where its damaged forerunner lies, when this start has put a sound database in its place. */
+  mendedFrom(): string | undefined;
   /**
    * The one connection, opened on first use. Every call on it is synchronous, so callers never interleave.
    *
@@ -53,16 +60,18 @@ export function createDatabase({
   resourcesDir,
   log,
   textThreads,
+  mayMend = false,
   migrateRows,
 }: DatabaseOptions): StoryDatabase {
   let open: { db: Database; hasVectors: boolean } | undefined;
   let isClosedForGood = false;
+  let mendedFrom: string | undefined;
 
   const file = join(dataHome, "data", "projects.db");
 
-  const openDatabase = () => {
-    mkdirSync(dirname(file), { recursive: true });
-    const db = openSqlite(file);
+  const openDatabase = (path = file) => {
+    mkdirSync(dirname(path), { recursive: true });
+    const db = openSqlite(path);
     try {
       db.pragma("journal_mode = WAL");
       db.pragma(`wal_autocheckpoint = ${PAGES_WITHOUT_THREAD}`);
@@ -83,9 +92,25 @@ export function createDatabase({
     }
   };
 
+  const openSoundDatabase = () => {
+    if (!mayMend) return openDatabase();
+    let isOutdated = false;
+    try {
+      const opened = existsSync(damageMarkOf(file)) ? undefined : openDatabase();
+      isOutdated = opened !== undefined && versionOf(opened.db) < versionOfCopy(file);
+      if (opened && !isOutdated) return opened;
+      opened?.db.close();
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+    }
+    log.error({ file, isOutdated }, "database is damaged - bringing its rows over into a new one");
+    mendedFrom = mendDatabase({ file, isOutdated, create: (path) => openDatabase(path).db });
+    return openDatabase();
+  };
+
   const getDb = () => {
     if (isClosedForGood) throw new Error("The database is closed, as the application ends");
-    open ??= openDatabase();
+    open ??= openSoundDatabase();
     return open.db;
   };
 
@@ -119,6 +144,7 @@ export function createDatabase({
 
   return {
     file,
+    mendedFrom: () => mendedFrom,
     getDb,
     transaction(work) {
       const db = getDb();

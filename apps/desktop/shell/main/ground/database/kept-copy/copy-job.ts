@@ -1,0 +1,57 @@
+import { closeSync, fsyncSync, openSync, rmSync } from "node:fs";
+import { openSqlite, renameWithRetry } from "@tessary/desktop-agent";
+import { errorMessage } from "@tessary/shared-contracts";
+import type { TextJob } from "../../text-thread/text-job";
+import { storedStatement } from "../create-table";
+import { copyOf } from "./copy-files";
+import { columnsOf, keptTables } from "./kept-tables";
+import { isDamage } from "./take-rows";
+
+/**
+ * Looks for damage in the whole database, and puts a copy of all that exists nowhere else beside it. Answers at each table;
+ * the first that says something names the damage, and then the former copy stays.
+ */
+export const copyDatabaseJob: TextJob<string, string | undefined> = {
+  name: "database copy",
+  isLight: true,
+  *answers(file) {
+    const unfinished = `${copyOf(file)}.new`;
+    rmSync(unfinished, { force: true });
+    const story = openSqlite(file, { fileMustExist: true });
+    const copy = openSqlite(unfinished);
+    try {
+      const stored = story.prepare<[], string>("SELECT name FROM sqlite_master WHERE type = 'table' AND rootpage > 0");
+      for (const table of stored.pluck().all()) {
+        const found = String(story.pragma(`quick_check(${table})`, { simple: true }));
+        yield found === "ok" ? undefined : found;
+        if (found !== "ok") return;
+      }
+
+      // Nobody reads it before it is complete.
+      copy.pragma("journal_mode = OFF");
+      copy.pragma("synchronous = OFF");
+      copy.pragma("foreign_keys = OFF");
+      copy.prepare("ATTACH ? AS story").run(file);
+      copy.exec("BEGIN");
+      for (const { name, condition } of keptTables(story)) {
+        const columns = ["rowid", ...columnsOf(story, name)].join(", ");
+        copy.exec(`${storedStatement(story, name)};
+          INSERT INTO main.${name} (${columns}) SELECT ${columns} FROM story.${name} WHERE ${condition}`);
+        yield undefined;
+      }
+      copy.pragma(`main.user_version = ${copy.pragma("story.user_version", { simple: true })}`);
+      copy.exec("COMMIT");
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+      yield errorMessage(error);
+      return;
+    } finally {
+      story.close();
+      copy.close();
+    }
+    const descriptor = openSync(unfinished, "r+");
+    fsyncSync(descriptor);
+    closeSync(descriptor);
+    renameWithRetry(unfinished, copyOf(file));
+  },
+};

@@ -1,0 +1,120 @@
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { createRecordedLog } from "../../../../../../../tests/support/recorded-log";
+import { textThreadsInPlace } from "../../../../../../../tests/support/text-threads-in-place";
+import { createDatabase, type StoryDatabase } from "../connection";
+import { renewCopy } from "./keep-copy";
+
+let dataHome: string;
+let database: StoryDatabase;
+const start = () => {
+  database = createDatabase({ dataHome, resourcesDir: dataHome, log: createRecordedLog().log, mayMend: true });
+};
+beforeEach(() => {
+  dataHome = mkdtempSync(join(tmpdir(), "kept-copy-"));
+  start();
+});
+afterEach(() => {
+  database.closeDb();
+  rmSync(dataHome, { recursive: true });
+});
+
+const addCards = (first: number, last: number) =>
+  database.transaction((db) => {
+    const add = db.prepare(`
+      INSERT INTO tessary_craft_card
+        (card_id, category, term_id, title, claim_json, teachings_json, status, confidence, created_at, updated_at)
+      VALUES (?, 'qingxu', 'term-1', ?, ?, '[]', 'verified', 1, '', '')`);
+    for (let card = first; card <= last; card++) add.run(`card-${card}`, `第 ${card} 张`, "先抑后扬".repeat(100));
+    db.prepare(`
+      INSERT INTO tessary_craft_entry (craft_id, craft_type, source_kind, name, body_text, content_hash)
+      VALUES (?, 'qingxu', 'craft_card', ?, '先抑后扬', 'hash')`).run(`card:${last}`, `第 ${last} 张`);
+  });
+const cards = () =>
+  database.getDb().prepare<[], string>("SELECT card_id FROM tessary_craft_card ORDER BY rowid").pluck().all();
+const cardsUpTo = (last: number) => Array.from({ length: last }, (_, at) => `card-${at + 1}`);
+const keep = () => renewCopy(database, textThreadsInPlace());
+
+const overwrite = (file: string, at: number) => {
+  const descriptor = openSync(file, "r+");
+  writeSync(descriptor, Buffer.alloc(100_000, 7), 0, 100_000, at);
+  closeSync(descriptor);
+};
+const sizeOf = (file: string) => statSync(file).size;
+
+it.each<[string, (file: string) => void, firstTitle: string]>([
+  ["was cut off", (file) => truncateSync(file, Math.floor(sizeOf(file) * 0.7)), "后来改的"],
+  ["was overwritten at its beginning", (file) => overwrite(file, 0), "第 1 张"],
+  ["is empty", (file) => truncateSync(file, 0), "第 1 张"],
+  ["is gone", (file) => rmSync(file), "第 1 张"],
+])("brings back what can be read, and the rest from the copy, when the file %s", async (_, damage, firstTitle) => {
+  addCards(1, 1000);
+  expect(await keep()).toBeUndefined();
+  database.transaction((db) => db.exec("UPDATE tessary_craft_card SET title = '后来改的' WHERE card_id = 'card-1'"));
+  database.closeDb();
+  damage(database.file);
+
+  start();
+  expect(cards()).toEqual(cardsUpTo(1000));
+  const title = database.getDb().prepare("SELECT title FROM tessary_craft_card WHERE card_id = 'card-1'");
+  expect(title.pluck().get()).toBe(firstTitle);
+  const found = database.getDb().prepare("SELECT craft_id FROM tessary_craft_fts WHERE tessary_craft_fts MATCH ?");
+  expect(found.pluck().all("先抑后")).toContain("card:1000");
+  expect(existsSync(database.mendedFrom() ?? "")).toBe(true);
+  database.closeDb();
+  start();
+  expect([cards().length, database.mendedFrom()]).toEqual([1000, undefined]);
+});
+
+it("finds damage in the middle, keeps the former copy and mends it all at the next start", async () => {
+  addCards(1, 2000);
+  await keep();
+  addCards(2001, 2010);
+  database.closeDb();
+  overwrite(database.file, Math.floor(sizeOf(database.file) / 2));
+  start();
+  expect(cards).toThrow("malformed");
+  expect(await keep()).toBeTruthy();
+  database.closeDb();
+  start();
+  expect(cards()).toEqual(cardsUpTo(2010));
+  expect(await keep()).toBeUndefined();
+});
+
+it("goes back to its copy when the log with the latest changes is gone", async () => {
+  addCards(1, 10);
+  database.closeDb();
+  start();
+  addCards(11, 20);
+  await keep();
+  const lost = readdirSync(join(dataHome, "data")).filter((name) => /-(wal|shm)$/.test(name));
+  expect(lost).toHaveLength(2);
+  const saved = join(dataHome, "saved.db");
+  copyFileSync(database.file, saved);
+  database.closeDb();
+  copyFileSync(saved, database.file);
+  start();
+  expect(cards()).toEqual(cardsUpTo(20));
+});
+
+it("leaves a damaged file alone that another program may have open", () => {
+  addCards(1, 1000);
+  database.closeDb();
+  truncateSync(database.file, 50_000);
+  const other = createDatabase({ dataHome, resourcesDir: dataHome, log: createRecordedLog().log });
+  expect(other.getDb).toThrow("malformed");
+  expect(readdirSync(join(dataHome, "data"))).toEqual(["projects.db"]);
+});
