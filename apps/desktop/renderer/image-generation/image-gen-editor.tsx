@@ -31,16 +31,14 @@ function ProjectPictures() {
   const hasProject = useAppStore((state) => state.currentProject !== null);
   const keys = useAppStore((state) => state.modelConfig.keys);
   const preferredRef = useAppStore((state) => state.selectedImageRef);
-  const prompt = useAppStore((state) => state.imageGenPrompt);
   const newestResult = useAppStore((state) => state.imageGenResultsMeta[0]?.id);
-  const { setImageGenPrompt, reconcileImageGenForModel } = useAppStore.getState();
+  const { reconcileImageGenForModel } = useAppStore.getState();
   const slot = useMemo(() => resolveImageSlot(keys, preferredRef), [keys, preferredRef]);
 
   const [page] = useState<ImagePage>(() => ({ app: useAppStore, gallery: createGallery(useAppStore) }));
   const gallery = useStore(page.gallery);
-  const { images, pageIndex, previewId, editing, reference, error, load, readInSight, attach, enter } = gallery;
+  const { images, pageIndex, previewId, editing, error, load, readInSight, enter } = gallery;
   const { setState } = page.gallery;
-  const chooser = useRef<HTMLInputElement>(null);
 
   const modelId = slot?.entry.id;
   useEffect(() => reconcileImageGenForModel(modelId), [reconcileImageGenForModel, modelId]);
@@ -55,7 +53,6 @@ function ProjectPictures() {
     void readInSight();
   }, [readInSight, images, pageIndex, previewId, editing]);
 
-  const isBusy = gallery.runs > 0;
   const previewed = images.find(({ id }) => id === previewId);
   const edited = images.find(({ id }) => id === editing?.id);
   const actions: PictureActions = {
@@ -83,54 +80,7 @@ function ProjectPictures() {
           </>
         )}
       </p>
-      <div className={styles.prompt}>
-        <TextArea
-          rows={4}
-          value={prompt}
-          onValueChange={setImageGenPrompt}
-          placeholder={t("imageGen.promptPlaceholder")}
-          aria-label={t("imageGen.promptPlaceholder")}
-        />
-        {reference && (
-          <div className={styles.reference}>
-            <img src={reference.dataUrl} alt="" />
-            <IconButton
-              icon="close"
-              label={t("imageGen.removeUpload")}
-              onClick={() => setState({ reference: undefined })}
-            />
-          </div>
-        )}
-        <footer>
-          <input
-            ref={chooser}
-            type="file"
-            hidden
-            accept={ACCEPTED_TYPES.join(",")}
-            onChange={({ currentTarget }) => {
-              const [file] = currentTarget.files ?? [];
-              // Or the same file could not be picked again.
-              currentTarget.value = "";
-              if (file) void attach(file);
-            }}
-          />
-          <IconButton
-            large
-            icon="add_photo_alternate"
-            label={t("imageGen.uploadImage")}
-            onClick={() => chooser.current?.click()}
-          />
-          <Button
-            primary
-            icon={reference ? "edit" : "auto_awesome"}
-            busy={isBusy}
-            disabled={!hasProject || !prompt.trim() || !slot}
-            onClick={() => slot && generatePictures(page, slot)}
-          >
-            {t(`imageGen.${reference ? (isBusy ? "editing" : "editMode") : isBusy ? "generating" : "generate"}`)}
-          </Button>
-        </footer>
-      </div>
+      <PromptBox page={page} slot={slot} />
       {!hasProject && <p className={styles.hint}>{t("imageGen.noProject")}</p>}
       {error && (
         <Notice
@@ -181,6 +131,66 @@ function ProjectPictures() {
           }
         />
       )}
+    </div>
+  );
+}
+
+/** The author's words, with the picture that the model is to work from. */
+function PromptBox({ page, slot }: { page: ImagePage; slot: ImageSlot | undefined }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const hasProject = useAppStore((state) => state.currentProject !== null);
+  const prompt = useAppStore((state) => state.imageGenPrompt);
+  const { reference, runs, attach } = useStore(page.gallery);
+  const chooser = useRef<HTMLInputElement>(null);
+  const isBusy = runs > 0;
+  return (
+    <div className={styles.prompt}>
+      <TextArea
+        rows={4}
+        value={prompt}
+        onValueChange={useAppStore.getState().setImageGenPrompt}
+        placeholder={t("imageGen.promptPlaceholder")}
+        aria-label={t("imageGen.promptPlaceholder")}
+      />
+      {reference && (
+        <div className={styles.reference}>
+          <img src={reference.dataUrl} alt="" />
+          <IconButton
+            icon="close"
+            label={t("imageGen.removeUpload")}
+            onClick={() => page.gallery.setState({ reference: undefined })}
+          />
+        </div>
+      )}
+      <footer>
+        <input
+          ref={chooser}
+          type="file"
+          hidden
+          accept={ACCEPTED_TYPES.join(",")}
+          onChange={({ currentTarget }) => {
+            const [file] = currentTarget.files ?? [];
+            // Or the same file could not be picked again.
+            currentTarget.value = "";
+            if (file) void attach(file);
+          }}
+        />
+        <IconButton
+          large
+          icon="add_photo_alternate"
+          label={t("imageGen.uploadImage")}
+          onClick={() => chooser.current?.click()}
+        />
+        <Button
+          primary
+          icon={reference ? "edit" : "auto_awesome"}
+          busy={isBusy}
+          disabled={!hasProject || !prompt.trim() || !slot}
+          onClick={() => slot && generatePictures(page, slot)}
+        >
+          {t(`imageGen.${reference ? (isBusy ? "editing" : "editMode") : isBusy ? "generating" : "generate"}`)}
+        </Button>
+      </footer>
     </div>
   );
 }

@@ -170,22 +170,30 @@ function keepVersion(
     if (versions === undefined) return;
     overwritten.set(file, versions);
 
-    const saved = readSaved(versions, file);
-    if (seen) {
-      const isKept = saved && decodeFileToUtf8(saved) === seen.toString();
-      if (isKept || (isNewestRecent(versions) && !isShortened(seen.length, stats?.size ?? 0))) return;
-    } else {
-      const current = stats && (saved || nextContent !== undefined) ? readFileSync(file) : undefined;
-      const isAsSaved = saved !== undefined && current?.equals(saved) === true;
-      // The next save would replace the only copy.
-      if (saved && !isAsSaved)
-        addVersion(versions, file, (version) => renameSync(lastSavedIn(versions, file), version));
-      if (current && nextContent !== undefined && isCovered(versions, current, nextContent, isAsSaved)) return;
-    }
-    if (stats || mayBeGone) addVersion(versions, file, (version) => keep(file, version));
+    const isKept = seen
+      ? isSeenKept(versions, file, seen, stats?.size ?? 0)
+      : isTextKept(versions, file, stats !== undefined, nextContent);
+    if (!isKept && (stats || mayBeGone)) addVersion(versions, file, (version) => keep(file, version));
   } catch {
     // The history is a second net. The write or removal that it was to cover goes on.
   }
+}
+
+/** Whether the text that the author saw can be had back without another copy. `size` is that of the file by now. */
+function isSeenKept(versions: string, file: string, seen: Buffer, size: number): boolean {
+  const saved = readSaved(versions, file);
+  if (saved && decodeFileToUtf8(saved) === seen.toString()) return true;
+  return isNewestRecent(versions) && !isShortened(seen.length, size);
+}
+
+/** The same for the text in the file. A text that was saved last and no longer stands there becomes a version too. */
+function isTextKept(versions: string, file: string, exists: boolean, nextContent: string | undefined): boolean {
+  const saved = readSaved(versions, file);
+  const current = exists && (saved || nextContent !== undefined) ? readFileSync(file) : undefined;
+  const isAsSaved = saved !== undefined && current?.equals(saved) === true;
+  // The next save would replace the only copy.
+  if (saved && !isAsSaved) addVersion(versions, file, (version) => renameSync(lastSavedIn(versions, file), version));
+  return current !== undefined && nextContent !== undefined && isCovered(versions, current, nextContent, isAsSaved);
 }
 
 /** Undefined for what is outside the project or the system's own. */
