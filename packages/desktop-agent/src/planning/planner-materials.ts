@@ -4,6 +4,8 @@ import {
   cutText,
   formatNarrativeEnumGuide,
   formatPatternGuide,
+  isFilledText,
+  parseChapterHeadingNumber,
   readGrowthCurves,
   recordOf,
   recordsIn,
@@ -20,9 +22,9 @@ const SHORTENED = "\n…（已截断，只留下离这次要规划的地方最�
 
 // What the planners are told of the project, by the names in their prompt files.
 
-export function describeForStoryPlanner(project: StoredProject): Record<string, string> {
+export function describeForStoryPlanner(project: StoredProject, intent: string): Record<string, string> {
   return {
-    ...describeStory(project, Number.POSITIVE_INFINITY),
+    ...describeStory(project, middleOfVolume(project, intent) ?? Number.POSITIVE_INFINITY),
     world_setting: tell(project.world_setting),
     patternGuide: derivePatternGuide(project),
     narrativeEnumGuide: formatNarrativeEnumGuide(),
@@ -31,14 +33,26 @@ export function describeForStoryPlanner(project: StoredProject): Record<string, 
 }
 
 /** New episodes follow the last one. The scenes may be planned far beyond it. */
-export function describeForEpisodePlanner(project: StoredProject): Record<string, string> {
+export function describeForEpisodePlanner(project: StoredProject, intent: string): Record<string, string> {
   const episodes = episodesInOrder(project);
   const highestIndex = episodes.at(-1)?.index;
+  const planned = middleOfVolume(project, intent) ?? highestIndex ?? -1;
+  const nearEpisodes = nearestEntries(episodes, ({ index }) => index > planned);
   return {
-    ...describeStory(project, highestIndex ?? -1),
-    existingEpisodes:
-      highestIndex === undefined ? "" : JSON.stringify({ highestIndex, episodes: nearestEntries(episodes) }),
+    ...describeStory(project, planned),
+    existingEpisodes: highestIndex === undefined ? "" : JSON.stringify({ highestIndex, episodes: nearEpisodes }),
   };
+}
+
+/** Of the volume that is to be planned anew: the latest one that the task names. Nothing while it has no episodes. */
+function middleOfVolume(project: StoredProject, intent: string): number | undefined {
+  const numerals = [...intent.matchAll(/第\s*([^\s第卷]+)\s*卷/g)].map(([, numeral = ""]) => numeral);
+  const numbers = numerals.map(parseChapterHeadingNumber);
+  const volume = recordsIn(recordOf(project.outline_v2)?.phases).findLast(
+    ({ title }, at) => numbers.includes(at + 1) || (isFilledText(title) && intent.includes(title)),
+  );
+  const episodes = episodesInOrder(project).filter(({ phase_ref }) => volume && phase_ref === volume.id);
+  return episodes[Math.floor(episodes.length / 2)]?.index;
 }
 
 /** Of a field that is too long, what lies around the end of the given chapter. */

@@ -23,7 +23,7 @@ interface Planner {
   allowedTools: readonly ToolId[];
   /** How the leader gets on without the planner. */
   hint: string;
-  describe(project: StoredProject): Record<string, string>;
+  describe(project: StoredProject, intent: string): Record<string, string>;
 }
 
 export const storyPlannerTool = plannerTool({
@@ -88,7 +88,7 @@ async function dispatchPlanner(
   const styleCard = await readStyleCardBody(projectPath);
   const styleBrief = styleCard ? buildStyleBrief(styleCard) : "";
   const { content, error } = await askAgent(context, role, {
-    variables: { requirement: intent, ...describe(project), styleBrief },
+    variables: { requirement: intent, ...describe(project, intent), styleBrief },
     allowedTools,
     warning: `${toolId}: the planner failed`,
   });

@@ -143,9 +143,9 @@ it("tells the planners of a long book what lies around the place that they plan"
       points: each((at) => ({ refId: `scene-${at}`, intensity: 5, note: "不松手" })),
     }),
   });
-  const told = async (planner: string) => {
+  const told = async (planner: string, intent = "往后排", places = [0, 495, 505, 999]) => {
     agents.generate.mockClear().mockResolvedValueOnce(says("好"));
-    await dispatch(planner, { intent: "往后排" });
+    await dispatch(planner, { intent });
     const tells = (name: string, at: number) => new RegExp(`${name}-?${at}\\b`).test(requestAt(0));
     return [
       '"id":"phase',
@@ -155,7 +155,7 @@ it("tells the planners of a long book what lies around the place that they plan"
       '"assetCardId":"card',
       "第",
       '"refId":"scene',
-    ].map((name) => [0, 495, 505, 999].filter((at) => tells(name, at)));
+    ].map((name) => places.filter((at) => tells(name, at)));
   };
   const next = [495, 505];
   const onStageAndLast = [495, 505, 999];
@@ -163,6 +163,12 @@ it("tells the planners of a long book what lies around the place that they plan"
     ...[next, next, next, onStageAndLast, onStageAndLast, next, next],
   ]);
   expect(await told("dispatch_story_planner")).toEqual([[999], [999], [999], [0, 999], [0, 999], [], []]);
+
+  const redo = "重做第一百卷，接得上第九十卷";
+  for (const planner of ["dispatch_episode_planner", "dispatch_story_planner"]) {
+    expect((await told(planner, redo, [95, 105, 495])).slice(0, 3)).toEqual(Array(3).fill([95, 105]));
+  }
+  expect((await told("dispatch_episode_planner", "接着第一百卷，排第六百卷"))[0]).toEqual(next);
 });
 
 it("tells the leader how to plan without the planner", async () => {

@@ -159,6 +159,14 @@ it("has older messages summarised when the window gets full, but never the task"
   expect(tooSmall.requests).toEqual([]);
 });
 
+it("learns from the provider how many tokens Chinese takes", async () => {
+  const priorMessages = Array.from({ length: 10 }, () => promptMessage("雨".repeat(20_000)));
+  const lookups = Array.from({ length: 9 }, () => ({ toolCalls: [callOf("query")], usage: { promptTokens: 150_000 } }));
+  const { run, summaries } = loopWith([...lookups, { content: DONE }], { contextWindowTokens: 170_000, maxRounds: 10 });
+  await run({ userPrompt: "查", priorMessages });
+  expect(summaries).toHaveLength(1);
+});
+
 it("cuts the conversation once when the model finds it too long", async () => {
   const refusal = () => Object.assign(new Error("maximum context length is 9000 tokens"), { code: "CONTEXT_OVERFLOW" });
   const priorMessages = ["一", "二", "三"].map(promptMessage);

@@ -11,6 +11,7 @@ import {
   isProjectionOverflow,
   resolveContextWindowTokens,
   shouldTriggerCompaction,
+  updateCalibrationRatio,
 } from "../../context/token-budget";
 import type { GenerateFunction, GenerateOptions } from "../../contracts/model-call";
 import { assignmentThinkingKind } from "../../model-calls/task-slots";
@@ -27,6 +28,10 @@ export interface LoopConversationSetting extends Pick<GenerateOptions, "modelRef
   priorMessages: readonly SessionMessage[];
   contextWindowTokens?: number;
   redlinePercent?: number;
+  /** What the tools cost in each request. */
+  toolTokens?: number;
+  /** By how much a text takes more tokens than estimated: Chinese more than twice as many. Loops of one node share it. */
+  calibration?: { ratio: number };
 }
 
 export type LoopConversation = ReturnType<typeof createLoopConversation>;
@@ -34,10 +39,11 @@ export type LoopConversation = ReturnType<typeof createLoopConversation>;
 /** The conversation of one loop. When it grows too long for the model, a summary takes the place of its older part. */
 export function createLoopConversation(setting: LoopConversationSetting) {
   const { generate, signal, systemPrompt, stablePrefix, priorMessages, modelRef, thinking } = setting;
+  const { toolTokens = 0, calibration = { ratio: 1 } } = setting;
   const windowTokens = resolveContextWindowTokens(setting.contextWindowTokens);
   const redlinePercent = clampRedlinePercent(setting.redlinePercent);
   const reasoningRoundTripRequired = isReasoningRoundTripRequired(assignmentThinkingKind(modelRef));
-  const prefixTokens = estimateTokens(systemPrompt) + estimateMessagesTokens(stablePrefix);
+  const prefixTokens = estimateTokens(systemPrompt) + estimateMessagesTokens(stablePrefix) + toolTokens;
   const priorIds = new Set(priorMessages.map(({ id }) => id));
 
   let summary: string | undefined;
@@ -77,17 +83,33 @@ export function createLoopConversation(setting: LoopConversationSetting) {
       segment.push(message);
     },
 
+    /** With what the provider has counted for the last request. */
+    calibrate(promptTokens = 0): void {
+      const estimate = prefixTokens + estimateMessagesTokens([...summaryPair, ...segment]);
+      calibration.ratio = updateCalibrationRatio(calibration.ratio, promptTokens, estimate);
+    },
+
     /** Before every model call. */
     async fit(): Promise<void> {
+      const { ratio } = calibration;
       const overheadTokens = prefixTokens + estimateMessagesTokens(summaryPair);
       const segmentTokens = estimateMessagesTokens(segment);
-      const redlineHit = shouldTriggerCompaction(overheadTokens, segmentTokens, 1, windowTokens, redlinePercent);
-      const projectedOverflow = isProjectionOverflow(overheadTokens + segmentTokens, 1, windowTokens);
+      const redlineHit = shouldTriggerCompaction(overheadTokens, segmentTokens, ratio, windowTokens, redlinePercent);
+      const projectedOverflow = isProjectionOverflow(overheadTokens + segmentTokens, ratio, windowTokens);
       if (!redlineHit && !projectedOverflow) return;
 
       const messageCount = segment.length;
       logger.info(
-        { overheadTokens, segmentTokens, messageCount, windowTokens, redlinePercent, redlineHit, projectedOverflow },
+        {
+          overheadTokens,
+          segmentTokens,
+          ratio,
+          messageCount,
+          windowTokens,
+          redlinePercent,
+          redlineHit,
+          projectedOverflow,
+        },
         "makeAgentLoop pre-gate: context budget exceeded, compacting conversation segment",
       );
       const fixedTokens = prefixTokens + estimateSummaryPairTokens(summary);
@@ -97,7 +119,7 @@ export function createLoopConversation(setting: LoopConversationSetting) {
 
       let { summary: text, retainedMessages: kept } = compaction;
       const totalTokens = () => prefixTokens + estimateTokens(text) + estimateMessagesTokens(kept);
-      const overflows = () => projectedOverflow && isProjectionOverflow(totalTokens(), 1, windowTokens);
+      const overflows = () => projectedOverflow && isProjectionOverflow(totalTokens(), ratio, windowTokens);
       if (overflows()) {
         ({ summary: text, messages: kept } = compactConversationHardCut({
           messages: kept,
@@ -110,7 +132,8 @@ export function createLoopConversation(setting: LoopConversationSetting) {
           "makeAgentLoop pre-gate: post-compaction still over window, hard-cut applied",
         );
         if (overflows()) {
-          throw new ContextWindowOverflowError({ estimatedTokens: totalTokens(), windowTokens, redlinePercent });
+          const estimatedTokens = Math.ceil(totalTokens() * ratio);
+          throw new ContextWindowOverflowError({ estimatedTokens, windowTokens, redlinePercent });
         }
       }
       replaceOlder(text, kept);

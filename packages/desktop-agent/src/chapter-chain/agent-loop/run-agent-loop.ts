@@ -12,11 +12,12 @@ import { isContextOverflowSeamError } from "../../context/overflow-errors";
 import type { GenerateReply } from "../../contracts/model-call";
 import type { ToolContext, ToolDefinition } from "../../contracts/tool";
 import { toolMessage } from "../../loop/tool-call";
+import { estimateToolTokens } from "../../model-calls/request-payload";
 import { throwIfAborted } from "../../runs/abort";
 import { logger } from "../../runs/logger";
 import { toolRegistry } from "../../tools/tool-registry";
 import { asOneMessage, type JsonCallDependencies, promptMessage } from "../ask-for-json";
-import { createLoopConversation, type LoopConversation } from "./context-gate";
+import { createLoopConversation, type LoopConversation, type LoopConversationSetting } from "./context-gate";
 import { executeCallSafely, isFailedOutput, resolveTools, TOOL_ARG_SUMMARY_CAP } from "./loop-tools";
 
 export const AGENT_LOOP_DEFAULT_MAX_CONSECUTIVE_ERROR_ROUNDS = 3;
@@ -44,6 +45,7 @@ export interface AgentLoopConfig {
   projectPath: string;
   contextWindowTokens?: number;
   redlinePercent?: number;
+  calibration?: LoopConversationSetting["calibration"];
   maxConsecutiveErrorRounds?: number;
 }
 
@@ -88,7 +90,8 @@ export function makeAgentLoop(deps: AgentLoopDeps, config: AgentLoopConfig): Age
     const { signal = new AbortController().signal, resolveTool = (id) => toolRegistry.get(id) } = deps;
     const tools = resolveTools(config.toolIds, resolveTool);
     const context: ToolContext = { sessionId: "", projectPath, abort: signal };
-    const conversation = createLoopConversation({ ...deps, ...config, signal, priorMessages });
+    const toolTokens = estimateToolTokens([...tools.values()]);
+    const conversation = createLoopConversation({ ...deps, ...config, signal, priorMessages, toolTokens });
     conversation.add(promptMessage(userPrompt));
 
     let errorRounds = 0;
@@ -156,6 +159,7 @@ async function nextReply({ deps, config, tools, signal, conversation }: Round, r
     else throw error;
     reply = await ask();
   }
+  conversation.calibrate(reply.usage?.promptTokens);
   const { content, reasoning, reasoningSignature, reasoningBlocks } = reply;
   // Of its own, since arguments are put in order in place.
   const toolCalls = (reply.toolCalls ?? []).map((call) => ({ ...call }));

@@ -57,6 +57,7 @@ export function createAskWriter(
   opening: { systemPrompt: string; stablePrefix: readonly SessionMessage[]; projectPath: string },
 ): AskWriter {
   const { generate, signal, sessionKey, onModelFallback, onToolCall, resolveTool, redlinePercent } = deps;
+  const calibration = { ratio: 1 };
   return (phase, task) => {
     const { contextWindowTokens, ...model } = phase === "research" ? researchModel(deps) : writingModel(deps);
     const loopDeps: AgentLoopDeps = {
@@ -76,6 +77,7 @@ export function createAskWriter(
       stopMarkers: [STOP_MARKERS[phase]],
       contextWindowTokens,
       redlinePercent,
+      calibration,
     };
     return runPhaseWithParse({
       ...task,
