@@ -1,6 +1,9 @@
 import { type ProjectDocument, projectDocumentSchema, type WorldPatchInput } from "@tessary/shared-contracts";
 import { createSummaryTools } from "../../apps/desktop/shell/main/story/chapter-summaries/summary-tools";
-import { createMentionLedgerDegrade } from "../../apps/desktop/shell/main/story/mentions/chapter-rewritten";
+import {
+  createMentionLedgerDegrade,
+  createOutsideRewriteNotice,
+} from "../../apps/desktop/shell/main/story/mentions/chapter-rewritten";
 import { createMentionStore } from "../../apps/desktop/shell/main/story/mentions/mention-store";
 import { createMentionTools } from "../../apps/desktop/shell/main/story/mentions/mention-tools";
 import { createEmptyProjectDocument } from "../../apps/desktop/shell/main/workspace/project-document/new-document";
@@ -11,18 +14,20 @@ export type ChapterLedgers = Awaited<ReturnType<typeof openChapterLedgers>>;
 
 /** A registered project with what is known of its chapters: summaries and mentions, over a real database and index. */
 export async function openChapterLedgers() {
-  const projects = await openIndexedProjects();
+  const projects = await openIndexedProjects({ onOtherText: (...chapter) => noteOutsideRewrite(...chapter) });
   const { log, entries } = createRecordedLog();
   const { folder, projectId } = projects.addProject("长夜");
   const mentionStore = createMentionStore({ ...projects, log });
   const needs = { ...projects, mentionStore, log };
   const tools = new Map([...createSummaryTools(needs), ...createMentionTools(needs)]);
+  const degradeMentions = createMentionLedgerDegrade(needs);
+  const noteOutsideRewrite = createOutsideRewriteNotice(degradeMentions);
   return {
     ...projects,
     folder,
     projectId,
     mentionStore,
-    degradeMentions: createMentionLedgerDegrade(needs),
+    degradeMentions,
     /** What the log file would hold. */
     entries,
 

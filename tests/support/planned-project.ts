@@ -40,9 +40,10 @@ export function openPlannedProject(createTools: (needs: PlannedProjectServices) 
       projectDocuments.forgetProject(projectDir);
       projectDocuments.saveProject(projectDir, { ...createEmptyProjectDocument("长夜"), ...fields });
     },
-    /** Another program has left this in place of the plan, before anybody read it. */
+    /** Another program has left this where nobody has planned anything yet. */
     findPlan(text: string) {
       projectDocuments.forgetProject(projectDir);
+      rmSync(join(home, ".brimel"), { recursive: true, force: true });
       writeFileSync(join(projectDir, "project.yaml"), text);
     },
     stored: () => projectDocuments.loadProject(projectDir),

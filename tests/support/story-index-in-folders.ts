@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { ResolvedModel } from "@tessary/shared-contracts";
 import { createDatabase } from "../../apps/desktop/shell/main/ground/database/connection";
-import { createStoryIndex } from "../../apps/desktop/shell/main/story/story-index/story-index";
+import { createStoryIndex, type StoryIndexNeeds } from "../../apps/desktop/shell/main/story/story-index/story-index";
 import { createWorldStore } from "../../apps/desktop/shell/main/story/world-state/world-store";
 import { createProjectRepository } from "../../apps/desktop/shell/main/workspace/project-registry/project-repository";
 import { startModelServer } from "./model-server";
@@ -22,7 +22,10 @@ export interface EntryFacts {
 }
 
 /** The story index on a real database, with an embedding provider on this machine, over project folders of the test. */
-export async function openIndexedProjects({ dimensions = 1024 } = {}) {
+export async function openIndexedProjects({
+  dimensions = 1024,
+  onOtherText,
+}: { dimensions?: number } & Pick<StoryIndexNeeds, "onOtherText"> = {}) {
   const home = mkdtempSync(join(tmpdir(), "story-index-"));
   const { log, entries: logged } = createRecordedLog();
   const server = await startModelServer({ dimensions });
@@ -49,6 +52,7 @@ export async function openIndexedProjects({ dimensions = 1024 } = {}) {
     textThreads: textThreadsInPlace(),
     resolveEmbeddingModel: () => resolve(settings.embeddingModel, "embedding"),
     resolveSummaryModel: async () => resolve(settings.summaryModel, "text"),
+    onOtherText,
     log,
   });
 

@@ -36,7 +36,7 @@ import { createResearchProxy } from "../../models/model-settings/research-proxy"
 import { createUsage } from "../../models/usage/usage";
 import { createForgetChapter } from "../../story/chapters/forget-chapter";
 import { createFieldEdits } from "../../story/field-sync/field-edits";
-import { createMentionLedgerDegrade } from "../../story/mentions/chapter-rewritten";
+import { createMentionLedgerDegrade, createOutsideRewriteNotice } from "../../story/mentions/chapter-rewritten";
 import { createMentionStore } from "../../story/mentions/mention-store";
 import { defaultEmbed, type Embed } from "../../story/story-index/embedding-calls";
 import { createIndexWatchers } from "../../story/story-index/index-watchers";
@@ -155,14 +155,16 @@ export function createApplication(options: ApplicationOptions) {
     resourcesDir: platform.app.facts.resourcesDir,
     renewMaterials: (resolveModel) => materials.materialIndexer.renewSharedMaterials(resolveModel),
   });
+  const mentionStore = createMentionStore({ database, worldStore, log });
+  const degradeMentionLedgerForChapterFile = createMentionLedgerDegrade({ ...storyIndexNeeds, mentionStore });
   const storyIndex = createStoryIndex({
     ...storyIndexNeeds,
     textThreads,
+    onOtherText: createOutsideRewriteNotice(degradeMentionLedgerForChapterFile),
     renewCraftVectors: craft.documents.renewStaleVectors,
     renewProjectMaterials: (...renewed) => materials.materialIndexer.renewProjectMaterials(...renewed),
   });
   const indexWatchers = createIndexWatchers({ ...storyIndexNeeds, storyIndex, allowedPaths });
-  const mentionStore = createMentionStore({ database, worldStore, log });
   const projectWatcher = createProjectWatcher({ toolEvents, allowedPaths, log });
   const { credentials, research: browser } = platform;
   const research = createResearch({ home, credentials, browser, textThreads, log });
@@ -209,12 +211,7 @@ export function createApplication(options: ApplicationOptions) {
     assetRecords: createAssetRecords(database),
     worldStore,
     mentionStore,
-    degradeMentionLedgerForChapterFile: createMentionLedgerDegrade({
-      projectRepository,
-      projectDocuments,
-      mentionStore,
-      log,
-    }),
+    degradeMentionLedgerForChapterFile,
     forgetChapter: createForgetChapter({ database, worldStore, mentionStore }),
     storyIndex,
     indexWatchers,

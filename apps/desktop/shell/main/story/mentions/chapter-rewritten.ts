@@ -1,4 +1,8 @@
+import { statSync } from "node:fs";
+import { resolve } from "node:path";
+import { followWrittenFiles } from "@tessary/desktop-agent";
 import type { Logger } from "../../ground/logging/process-logger";
+import { stateOf } from "../../workspace/folder-watching/watch-tree";
 import { episodePairsOf } from "../../workspace/project-document/episode-pairs";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
@@ -39,3 +43,19 @@ export function createMentionLedgerDegrade(needs: ChapterRewrittenNeeds) {
     }
   };
 }
+
+/** For whoever finds another text in a chapter's file. What this program has written there, its writer has told of. */
+export function createOutsideRewriteNotice(tell: (projectDir: string, chapterId: string) => Promise<void>) {
+  const written = new Map<string, string>();
+  followWrittenFiles((path) => {
+    const stats = CHAPTER_FILE.test(path) && statSync(path, { throwIfNoEntry: false });
+    if (stats) written.set(resolve(path), stateOf(stats));
+  });
+  return async (projectDir: string, chapterId: string): Promise<void> => {
+    const file = resolve(projectDir, "chapters", `${chapterId}.md`);
+    const stats = statSync(file, { throwIfNoEntry: false });
+    if (stats && written.get(file) !== stateOf(stats)) await tell(projectDir, chapterId);
+  };
+}
+
+const CHAPTER_FILE = /[\\/]chapters[\\/][^\\/]+\.md$/i;

@@ -1,3 +1,6 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { atomicWriteFileSync } from "@tessary/desktop-agent";
 import type { MergedMentionRow } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type ChapterLedgers, openChapterLedgers } from "../../../../../../tests/support/chapter-ledgers";
@@ -140,6 +143,25 @@ it("trusts no declaration of a text that was rewritten", async () => {
   plan({ novel: { chapters: [...CHAPTERS, { id: "ch-x", title: "章", sort_order: 0, sections: [] }] } });
   await ledgers.degradeMentions(ledgers.folder, "ch-0");
   expect((await query({ episode_id: "e0" })).metadata?.rows).toMatchObject([{ source: "full" }]);
+});
+
+it("counts a chapter as unread that another program has rewritten, whenever that was", async () => {
+  plan();
+  const { folder, projectId, storyIndex } = ledgers;
+  const chapters = [0, 1, 2].map((at) => join(folder, "chapters", `ch-${at}.md`));
+  mkdirSync(join(folder, "chapters"));
+  for (const file of chapters) writeFileSync(file, "林晚点了灯。");
+  await storyIndex.rebuildChapterChunks(projectId, folder);
+  for (const at of [0, 1, 2]) {
+    ledgers.tell(`e${at}`, at, [{}]);
+    await ledgers.call("materialize_chapter_summary", { episodeId: `e${at}` });
+  }
+  writeFileSync(chapters[0]!, "苏青点了灯。");
+  // Its writer tells by itself, unless the ledgers know the text already.
+  atomicWriteFileSync(chapters[1]!, "苏青点了灯。");
+  await storyIndex.rebuildChapterChunks(projectId, folder);
+  const states = [...ledgers.worldStore.listSummaryStates(projectId)].map(([id, { isOutdated }]) => [id, isOutdated]);
+  expect(Object.fromEntries(states)).toEqual({ e0: true, e1: false, e2: false });
 });
 
 it("finds whom the story has forgotten, by their chapters or else by their last change", async () => {

@@ -60,6 +60,8 @@ export interface ChapterChunksNeeds {
   loadProject: LoadProject;
   worldStore: Pick<WorldStore, "readSynopsis">;
   textThreads: Pick<TextThreads, "answers">;
+  /** Hears of chapters that hold another text than when they were last indexed, also when that was before this start. */
+  onOtherText?: (projectDir: string, chapterId: string) => Promise<void>;
   log: Logger;
 }
 
@@ -67,7 +69,7 @@ export type ChapterChunks = ReturnType<typeof createChapterChunks>;
 
 /** Makes the manuscript searchable, passage by passage. */
 export function createChapterChunks(needs: ChapterChunksNeeds) {
-  const { database, writer, resolveEmbeddingModel, loadProject, worldStore, textThreads, log } = needs;
+  const { database, writer, resolveEmbeddingModel, loadProject, worldStore, textThreads, onOtherText, log } = needs;
   const inflightRebuilds = createWorkQueues();
   const inflightChapters = createWorkQueues();
 
@@ -137,6 +139,8 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
         return { outcome: "hash-skip", chunkCount: stored.length };
       }
     }
+    if (!force && isOtherText(database.getDb(), projectId, chapterId, chunks))
+      await onOtherText?.(projectDir, chapterId);
     if (chunks.length === 0) {
       await deleteChapterChunkRows(projectId, chapterId);
       return { outcome: "empty", chunkCount: 0 };
@@ -247,6 +251,16 @@ function hasOtherChunks(db: Database, projectId: string, chapterId: string, hash
       )
       .get(projectId, chapterId, hash) !== undefined
   );
+}
+
+/** The fingerprint also covers what is known of the chapter. */
+function isOtherText(db: Database, projectId: string, chapterId: string, chunks: readonly ChapterChunk[]): boolean {
+  const stored = db
+    .prepare<[string, string], string>(`SELECT body_text FROM tessary_entry WHERE ${CHUNKS_OF_CHAPTER}`)
+    .pluck()
+    .all(projectId, chapterId);
+  const texts = new Set(chunks.map(({ text }) => text));
+  return stored.length > 0 && (stored.length !== chunks.length || stored.some((text) => !texts.has(text)));
 }
 
 function indexedChapterIds(db: Database, projectId: string): string[] {

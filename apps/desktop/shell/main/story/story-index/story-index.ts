@@ -5,7 +5,7 @@ import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
 import type { WorldStore } from "../world-state/world-store";
-import { createChapterChunks } from "./chapter-chunks";
+import { type ChapterChunksNeeds, createChapterChunks } from "./chapter-chunks";
 import { createChapterSummaryEntries } from "./chapter-summary-entries";
 import { createLaterEmbedding } from "./embed-later";
 import { defaultEmbed, type Embed } from "./embedding-calls";
@@ -36,6 +36,7 @@ export interface StoryIndexNeeds {
   resolveSummaryModel: () => Promise<ResolvedModel | undefined>;
   log: Logger;
   embed?: Embed;
+  onOtherText?: ChapterChunksNeeds["onOtherText"];
   /** The craft's vectors are from the same model. They follow those of the stories. */
   renewCraftVectors?: () => Promise<void>;
   renewProjectMaterials?: RenewProjectMaterials;
