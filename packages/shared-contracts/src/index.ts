@@ -3,6 +3,7 @@
 
 export * from "./agent/agent-requests";
 export * from "./agent/agent-session";
+export * from "./agent/attached-message";
 export * from "./agent/author-profile-note";
 export * from "./agent/background-task";
 export * from "./agent/bridge-consent";

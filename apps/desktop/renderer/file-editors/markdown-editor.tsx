@@ -107,7 +107,7 @@ function takeOver(written: WrittenText, given: GivenText): void {
   if (written.given === given) return;
   written.given = given;
   written.file = readWrittenFile(given.text);
-  written.editor.current?.takeOver(written.file.body, given.replacesUnsaved);
+  written.editor.current?.takeOver(written.file.body, given.canUndo);
 }
 
 /** What scrolls: it holds the text itself. */

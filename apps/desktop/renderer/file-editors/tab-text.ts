@@ -4,8 +4,8 @@ import { useAppStore } from "../store/use-app-store";
 /** A text that somebody else has put into the tab, or the one that it was opened with. */
 export interface GivenText {
   text: string;
-  /** It took the place of words that were saved nowhere. */
-  replacesUnsaved: boolean;
+  /** The author has decided for it in this window, or it took the place of words that were saved nowhere. */
+  canUndo: boolean;
 }
 
 /** What the editor of a tab works on, for as long as the tab is open. */
@@ -36,7 +36,7 @@ function open(tab: FileTab): OpenTab {
   const opened: OpenTab = {
     tab,
     known: content,
-    given: { text: content, replacesUnsaved: false },
+    given: { text: content, canUndo: false },
     tabText: {
       get given() {
         return opened.given;
@@ -67,7 +67,7 @@ useAppStore.subscribe(({ openFiles }, former) => {
     } else {
       if (tab.content !== opened.known) {
         opened.known = tab.content;
-        opened.given = { text: tab.content, replacesUnsaved: isUnsaved(opened.tab) && !isUnsaved(tab) };
+        opened.given = { text: tab.content, canUndo: isUnsaved(opened.tab) || isUnsaved(tab) };
       }
       opened.tab = tab;
     }

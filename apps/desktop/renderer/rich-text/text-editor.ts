@@ -28,10 +28,10 @@ export interface TextEditor {
   show(page: HTMLElement, host: { current: EditorHost }): void;
   hide(): void;
   /**
-   * Shows a text that somebody else has written. Undo passes over it, unless it replaces words of the author that are
-   * nowhere else.
+   * Shows a text that was not typed here. Undo passes over it, unless it replaces words of the author that are nowhere
+   * else, or `canUndo`.
    */
-  takeOver(content: string, replacesUnsaved: boolean): void;
+  takeOver(content: string, canUndo: boolean): void;
   destroy(): void;
 }
 
@@ -84,11 +84,11 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
       typed.deliver();
       editor.unmount();
     },
-    takeOver(content, replacesUnsaved) {
+    takeOver(content, canUndo) {
       const transaction = becomeDocument(editor.state, readText({ content, format }, schema));
       if (transaction.docChanged) {
-        const canUndo = replacesUnsaved || typed.isHolding();
-        editor.view.dispatch(canUndo ? closeHistory(transaction) : transaction.setMeta("addToHistory", false));
+        const isStep = canUndo || typed.isHolding();
+        editor.view.dispatch(isStep ? closeHistory(transaction) : transaction.setMeta("addToHistory", false));
       }
       typed.follow();
     },

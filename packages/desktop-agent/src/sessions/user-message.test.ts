@@ -1,4 +1,4 @@
-import type { MessageAttachment } from "@tessary/shared-contracts";
+import { type MessageAttachment, readAttachedMessage } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
 import { createUserMessage, ownWordsOf, renderAttachmentsIntoContent } from "./user-message";
 
@@ -35,6 +35,21 @@ it("finds the author's words behind what is attached", () => {
   expect(ownWordsOf(renderAttachmentsIntoContent("写得怎么样？", [selection, file]))).toBe("写得怎么样？");
   expect(ownWordsOf(renderAttachmentsIntoContent("", [selection]))).toBe("雾从江心漫上来");
   expect(ownWordsOf("[雾] 上\n---\n下")).toBe("[雾] 上\n---\n下");
+});
+
+it("the window finds everything that is attached in the stored message, and all of the author's words", () => {
+  const attachments: MessageAttachment[] = [
+    { ...selection, label: "雾。\n\n灯]", text: "雾。\n---\n灯灭了。" },
+    { type: "chapter", id: "chapter-3", label: "第三章 [渡口]" },
+    { type: "file", id: "a.md", label: "考据.docx", preview: "一\n---\n二", description: "灯制", describedAt: 0 },
+    { type: "file", id: "b.md", label: "b.md" },
+    { type: "file", id: "pattern:lotus", label: "总分总莲花式" },
+    { type: "image", id: "i", label: "灯.png", path: "images/灯.png", b64hash: "ab12" },
+  ];
+  const { attached, words } = readAttachedMessage(renderAttachmentsIntoContent("上\n---\n下", attachments));
+  expect(words).toBe("上\n---\n下");
+  expect(attached.map(({ type, label }) => [type, label])).toEqual(attachments.map(({ type, label }) => [type, label]));
+  expect(attached[0]?.text).toBe("雾。\n---\n灯灭了。");
 });
 
 it("tells of a file what is known, and whether that is out of date", () => {

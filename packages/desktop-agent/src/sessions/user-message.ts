@@ -1,5 +1,11 @@
 import { randomUUID } from "node:crypto";
-import type { MessageAttachment, MessageImage, SessionMessage } from "@tessary/shared-contracts";
+import {
+  ATTACHMENTS_END,
+  type MessageAttachment,
+  type MessageImage,
+  readAttachedMessage,
+  type SessionMessage,
+} from "@tessary/shared-contracts";
 
 type FileAttachment = Extract<MessageAttachment, { type: "file" }>;
 type SelectionAttachment = Extract<MessageAttachment, { type: "selection" }>;
@@ -29,14 +35,10 @@ export function renderAttachmentsIntoContent(content: string, attachments: reado
   return blocks.length === 0 ? content : `${blocks.join("\n\n")}${ATTACHMENTS_END}${content}`;
 }
 
-const ATTACHMENTS_END = "\n---\n";
-const ATTACHED = /^\[(?:(?:引用文件|引用章节|结构 pattern): |(?:图片引用|选段引用) · )(.*?)\](?: \(|\n)/;
-
 /** What the author wrote below the attachments; without words, what the first attachment is called. */
 export function ownWordsOf(content: string): string {
-  const label = ATTACHED.exec(content)?.[1];
-  if (label === undefined) return content;
-  return content.slice(content.lastIndexOf(ATTACHMENTS_END) + ATTACHMENTS_END.length).trim() || label;
+  const { attached, words } = readAttachedMessage(content);
+  return attached[0] ? words.trim() || attached[0].label : content;
 }
 
 function imagePointer(attachment: MessageAttachment, projectPath?: string): MessageImage | undefined {

@@ -12,7 +12,12 @@ export const RESERVED_DIRS: ReadonlySet<string> = new Set([
   "lint",
   "agents",
   "chapter-archive",
+  "chapter-candidates",
+  "proposals",
   "research-media",
+  "restore",
+  "unfinished-save",
+  "unsaved",
 ]);
 
 export interface NamedFolder {

@@ -1,3 +1,5 @@
+import { readAttachedMessage } from "@tessary/shared-contracts";
+import { useMemo } from "react";
 import { classNames } from "../../kit/class-names";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
@@ -8,6 +10,9 @@ import { TruncateFromHereButton } from "./truncate-button";
 
 export function AuthorMessage({ message, canTruncateFrom, onTruncateFrom }: AgentMessageItemProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  // A message that was sent just now has its references beside it, one of a stored conversation tells of them in its text.
+  const { attached, words } = useMemo(() => readAttachedMessage(message.content), [message.content]);
+  const references = [...attached.filter(({ type }) => type !== "image"), ...(message.references ?? [])];
   return (
     <article className={classNames(styles.message, styles.own)}>
       <div className={styles.from}>
@@ -16,8 +21,8 @@ export function AuthorMessage({ message, canTruncateFrom, onTruncateFrom }: Agen
         )}
         <b>{t("agent.you")}</b>
       </div>
-      <p className={styles.text}>{message.content}</p>
-      {message.references && message.references.length > 0 && <References references={message.references} t={t} />}
+      <p className={styles.text}>{words}</p>
+      {references.length > 0 && <References references={references} t={t} />}
     </article>
   );
 }

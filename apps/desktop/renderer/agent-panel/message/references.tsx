@@ -1,3 +1,4 @@
+import type { AttachedThing } from "@tessary/shared-contracts";
 import { useEffect, useState } from "react";
 import { Chip } from "../../kit/chip";
 import { Icon } from "../../kit/icon";
@@ -10,16 +11,17 @@ import { quotationPreview } from "./quotation";
 
 const SELECTION_PREVIEW = 24;
 
-type ReferenceOf<Type extends MessageReference["type"]> = Extract<MessageReference, { type: Type }>;
+type ImageReference = Extract<MessageReference, { type: "image" }>;
+type ShownReference = ImageReference | AttachedThing;
 
 /** What the author pinned to a message. */
-export function References({ references, t }: { references: readonly MessageReference[]; t: Lookup }) {
+export function References({ references, t }: { references: readonly ShownReference[]; t: Lookup }) {
   return (
     <div className={styles.references}>
       {references.map((reference, at) => {
-        const key = `${reference.id}-${at}`;
+        const key = `${reference.label}-${at}`;
+        if ("path" in reference) return <ImageReferenceThumb key={key} image={reference} t={t} />;
         if (reference.type === "selection") return <SelectionReferenceChip key={key} reference={reference} />;
-        if (reference.type === "image") return <ImageReferenceThumb key={key} image={reference} t={t} />;
         return (
           <Chip key={key} icon={attachmentIcon(reference.type)}>
             {reference.label}
@@ -32,7 +34,7 @@ export function References({ references, t }: { references: readonly MessageRefe
 
 const attachmentIcon = (type: MessageReference["type"]) => (type === "chapter" ? "description" : "insert_drive_file");
 
-function SelectionReferenceChip({ reference }: { reference: ReferenceOf<"selection"> }) {
+function SelectionReferenceChip({ reference }: { reference: AttachedThing }) {
   const text = reference.text ?? reference.label;
   return (
     <Chip title={text}>
@@ -42,7 +44,7 @@ function SelectionReferenceChip({ reference }: { reference: ReferenceOf<"selecti
 }
 
 /** A picture that was just sent brings its preview; others are read from the project. */
-function ImageReferenceThumb({ image, t }: { image: ReferenceOf<"image">; t: Lookup }) {
+function ImageReferenceThumb({ image, t }: { image: ImageReference; t: Lookup }) {
   const { label, path } = image;
   // Whoever sent the project may have named an address of theirs.
   const dataUrl = image.dataUrl?.startsWith("data:image/") ? image.dataUrl : undefined;

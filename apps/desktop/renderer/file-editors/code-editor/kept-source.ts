@@ -125,14 +125,14 @@ function createSource(firstHost: { current: SourceHost }): KeptSource {
     takeOver(next) {
       if (next === given) return;
       given = next;
-      const canUndo = given.replacesUnsaved || typed.isHolding();
+      const canUndo = given.canUndo || typed.isHolding();
       typed.drop();
       view.dispatch(fromElsewhere({ changes: changesTo(view.state.doc, given.text) }, canUndo));
     },
   };
 }
 
-/** Undo passes over what others have written, unless it replaces words of the author that are nowhere else. */
+/** Undo passes over what others have written. */
 const fromElsewhere = (change: TransactionSpec, canUndo: boolean): TransactionSpec => ({
   ...change,
   annotations: [Transaction.remote.of(true), canUndo ? isolateHistory.of("full") : Transaction.addToHistory.of(false)],
