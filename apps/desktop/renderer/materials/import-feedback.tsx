@@ -39,12 +39,15 @@ function Outcome({ feedback: { imported, rejected, failed }, t }: { feedback: Ma
     ...rejected.map(({ name, kind }) => `${name} — ${t(`materials.import.rejectedKind.${kind}`)}`),
     ...failed.map(({ name, reason, error }) => `${name} — ${errorText(error ?? reason, t)}`),
   ];
+  const triedAgain = failed.filter(({ isTriedAgain }) => isTriedAgain).length;
+  const unread = failed.length - triedAgain;
   return (
     <>
       <p className={styles.summary} role="status">
         <span>{t("materials.import.summary", { count: imported.length })}</span>
         {rejected.length > 0 && <span>{t("materials.import.rejectedSummary", { count: rejected.length })}</span>}
-        {failed.length > 0 && <span>{t("materials.import.failedSummary", { count: failed.length })}</span>}
+        {unread > 0 && <span>{t("materials.import.unreadSummary", { count: unread })}</span>}
+        {triedAgain > 0 && <span>{t("materials.import.failedSummary", { count: triedAgain })}</span>}
       </p>
       {lines.length > 0 && (
         <ul className={styles.problems}>

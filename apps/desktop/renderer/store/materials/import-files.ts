@@ -71,7 +71,12 @@ const refusedFiles = (paths: readonly string[], { error, message }: Refused<stri
   ok: true,
   imported: [],
   rejected: [],
-  failed: paths.map((path) => ({ name: baseName(normalizePath(path)), relPath: "", reason: message || error })),
+  failed: paths.map((path) => ({
+    name: baseName(normalizePath(path)),
+    relPath: "",
+    reason: message || error,
+    isTriedAgain: false,
+  })),
 });
 
 const joined = (one: MaterialImportResult, next: MaterialImportResult): MaterialImportResult => ({

@@ -98,6 +98,6 @@ it("imports any number of files, and says which were refused on the way", async 
   await imports.asked[1]?.answer({ ok: true, imported: [], rejected: [], failed: [] });
   expect(imports.asked[2]?.args).toMatchObject([{ absolutePaths: ["/500.txt"] }]);
   await imports.asked[2]?.answer({ ok: false, error: "unregistered", message: "" });
-  const failed = [{ name: "500.txt", relPath: "", reason: "unregistered" }];
+  const failed = [{ name: "500.txt", relPath: "", reason: "unregistered", isTriedAgain: false }];
   expect(await reply).toEqual({ ok: true, imported: [], rejected, failed });
 });

@@ -45,7 +45,7 @@ export interface MaterialImportResult {
   imported: { name: string; relPath: string; materialId: string | null; outcome: MaterialRegistration }[];
   rejected: { name: string; kind: MaterialImportRejection }[];
   /** Where `reason` holds a code, `error` says the same in the author's words. */
-  failed: { name: string; relPath: string; reason: string; error?: string }[];
+  failed: { name: string; relPath: string; reason: string; error?: string; isTriedAgain: boolean }[];
 }
 export type MaterialImportReply = MaterialImportResult | Refused<"invalid-input" | "unregistered" | "operation-failed">;
 

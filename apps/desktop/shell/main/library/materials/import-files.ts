@@ -32,7 +32,8 @@ export function createImportFiles(needs: ImportFilesNeeds) {
   const importFile = async (lane: ChannelLane, folder: string, path: string, result: MaterialImportResult) => {
     const name = basename(path);
     let relPath = "";
-    const fail = (reason: string, error?: string) => void result.failed.push({ name, relPath, reason, error });
+    const fail = (reason: string, error?: string, isTriedAgain = relPath !== "") =>
+      void result.failed.push({ name, relPath, reason, error, isTriedAgain });
     try {
       relPath = basename(await copyWhole(folder, path, () => freeSourcePath(folder, name)));
     } catch (error) {
@@ -41,7 +42,8 @@ export function createImportFiles(needs: ImportFilesNeeds) {
     }
     try {
       const registered = await materials.materialIndexer.registerMaterial(lane.descriptor, relPath);
-      if (registered.outcome === "rejected") return fail(`摄取失败：${registered.reason}`, registered.error);
+      if (registered.outcome === "rejected")
+        return fail(`摄取失败：${registered.reason}`, registered.error, registered.materialId === undefined);
       if (registered.outcome === "unregistered") return fail("项目未注册（重开项目后 watcher 自愈登记）");
       const { materialId, outcome } = registered;
       result.imported.push({ name, relPath, materialId, outcome });

@@ -77,6 +77,7 @@ it("imports what it may, and says of each other file why not", async () => {
     link,
     join(library.home, "下载", "folder.txt"),
     "/gone.txt",
+    file("空.txt", " "),
   ];
   expect(await importFiles(...paths)).toEqual({
     ok: true,
@@ -90,10 +91,15 @@ it("imports what it may, and says of each other file why not", async () => {
       { name: "folder.txt", kind: "unsupported-format" },
       { name: "gone.txt", kind: "missing" },
     ],
-    failed: [],
+    failed: [
+      { name: "空.txt", relPath: "空.txt", reason: "摄取失败：empty", error: expect.anything(), isTriedAgain: false },
+    ],
   });
   expect(library.events).toMatchObject([{ reason: "imported", projectId: null }]);
-  expect(await request("list", global)).toMatchObject([{ name: "a", chapterCount: 3, status: "ready" }]);
+  expect(await request("list", global)).toMatchObject([
+    { name: "a", chapterCount: 3, status: "ready" },
+    { name: "空", status: "failed" },
+  ]);
 });
 
 it("lists lectures as a reader counts them", async () => {
