@@ -1,9 +1,8 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
-import { openProject } from "../support/project-in-window";
+import { editorOf, openFile, openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 
 const chapter = "一。\n\n二。\n\n三。\n\n四。\n";
@@ -23,23 +22,14 @@ async function openBook(files: Record<string, string>) {
   return { page, read, write: (file: string, text: string) => writeFileSync(join(folder, file), text) };
 }
 
-const editor = (page: Page, file: string) => page.getByRole("textbox", { name: basename(file) });
-
-async function open(page: Page, file: string) {
-  await page.keyboard.press("Control+P");
-  await page.keyboard.type(basename(file));
-  await page.getByRole("option", { name: basename(file) }).click();
-  await editor(page, file).waitFor();
-}
-
 test.each([
   ["a chapter", "chapters/001.md", chapter],
   ["a file as it stands", "settings/原文.md", `${chapter}\n<!-- 待查 -->\n`],
 ])("the author goes on in %s where they left it, and takes back only their own words", async (_name, file, text) => {
   const { page, read, write } = await openBook({ [file]: text, [other]: "注" });
-  await open(page, other);
-  await open(page, file);
-  await editor(page, file).getByText("三。").click();
+  await openFile(page, other);
+  await openFile(page, file);
+  await editorOf(page, file).getByText("三。").click();
   await page.keyboard.press("End");
   await page.keyboard.press("Shift+Home");
   await page.keyboard.press("Backspace");
@@ -51,7 +41,7 @@ test.each([
   write(file, read(file).replace("一。", "一，别人改过。"));
   await page.keyboard.press("Control+Tab");
   await page.keyboard.press("Control+Tab");
-  await expect.poll(() => editor(page, file).textContent()).toContain("别人改过");
+  await expect.poll(() => editorOf(page, file).textContent()).toContain("别人改过");
   await page.keyboard.press("Control+z");
   await page.keyboard.press("End");
   // A dialog gives the keyboard back, and the next key comes at once.
@@ -65,8 +55,8 @@ test.each([
   await page.keyboard.type("还没存。");
   write(file, written.replace("四。", "别人的四。"));
   await page.getByRole("button", { name: "重新加载" }).click();
-  await expect.poll(() => editor(page, file).textContent()).not.toContain("还没存。");
-  await editor(page, file).press("Control+z");
+  await expect.poll(() => editorOf(page, file).textContent()).not.toContain("还没存。");
+  await editorOf(page, file).press("Control+z");
   await page.keyboard.type("现在存了。");
   await expect.poll(() => read(file)).toBe(written.replace("又三。", "又三。还没存。现在存了。"));
 });
@@ -74,7 +64,7 @@ test.each([
 test("no key goes into a text that the author has turned away from", async () => {
   const [left, right] = ["chapters/001.md", "chapters/002.md"];
   const { page, read } = await openBook({ [left]: chapter, [right]: chapter, [other]: "注\n" });
-  await open(page, left);
+  await openFile(page, left);
   // The next key may come right behind, before anything is painted.
   const roleAtNextKey = await page.evaluate(() => {
     const { port1, port2 } = new MessageChannel();
@@ -89,7 +79,7 @@ test("no key goes into a text that the author has turned away from", async () =>
   expect(roleAtNextKey).toBe("combobox");
   await page.keyboard.type("小注");
   await page.keyboard.press("Enter");
-  await editor(page, other).waitFor();
+  await editorOf(page, other).waitFor();
   await page.keyboard.press("Control+End");
   await page.keyboard.type("灯。");
   await expect.poll(() => read(other)).toBe("注灯。\n");
@@ -98,9 +88,9 @@ test("no key goes into a text that the author has turned away from", async () =>
   // Beside each other, the file is closed in which the author writes.
   await page.getByRole("tab", { name: basename(left) }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "向右拆分" }).click();
-  await editor(page, left).click();
+  await editorOf(page, left).click();
   await page.keyboard.press("Control+w");
-  await editor(page, left).waitFor({ state: "detached" });
+  await editorOf(page, left).waitFor({ state: "detached" });
   await page.keyboard.type("火。");
   await expect.poll(() => read(other)).toBe("注灯。火。\n");
 });
@@ -110,7 +100,7 @@ test("in a long chapter the caret reaches every place, and the page stands where
   const lines = Array.from({ length: 1200 }, (_, at) => `第${at}盏灯亮了，她还站在桥上，谁也没有先开口说话。`);
   const { page, read } = await openBook({ [file]: `${lines.join("\n\n")}\n`, [other]: "注" });
   const text = () => read(file).trimEnd().split("\n\n");
-  await open(page, file);
+  await openFile(page, file);
   await page.keyboard.press("Control+a");
   await page.keyboard.press("ArrowRight");
   await page.keyboard.type("末句。");
@@ -133,16 +123,16 @@ test("in a long chapter the caret reaches every place, and the page stands where
   await expect.poll(text).toEqual(written);
 
   // Beside the text, the line at this height is meant.
-  const place = editor(page, file).getByText("那盏");
+  const place = editorOf(page, file).getByText("那盏");
   await place.scrollIntoViewIfNeeded();
   const line = await place.boundingBox();
-  const column = await editor(page, file).boundingBox();
+  const column = await editorOf(page, file).boundingBox();
   await page.mouse.click((column?.x ?? 0) + 8, (line?.y ?? 0) + (line?.height ?? 0) / 2);
   await page.keyboard.type("旁");
   written[600] = `旁${written[600]}`;
   await expect.poll(text).toEqual(written);
 
-  const scroller = () => editor(page, file).locator("..");
+  const scroller = () => editorOf(page, file).locator("..");
   await scroller().evaluate((box) => box.scrollTo(0, box.scrollHeight * 0.8));
   const topLine = () =>
     scroller().evaluate((box) => {
@@ -151,7 +141,7 @@ test("in a long chapter the caret reaches every place, and the page stands where
       return [line?.textContent, Math.round((line?.getBoundingClientRect().top ?? 0) - top)];
     });
   const before = await topLine();
-  await open(page, other);
-  await open(page, file);
+  await openFile(page, other);
+  await openFile(page, file);
   await expect.poll(topLine).toEqual(before);
 });

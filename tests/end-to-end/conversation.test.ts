@@ -1,10 +1,10 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { rmSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ModelServer, startModelServer } from "../support/model-server";
 import { createProject } from "../support/project-in-window";
+import { storeModelKey } from "../support/stored-model-key";
 
 let home: string;
 let server: ModelServer;
@@ -14,22 +14,7 @@ let page: Page;
 beforeEach(async () => {
   home = temporaryHome();
   server = await startModelServer();
-  const keyFile = join(home, ".brimel", "model", "keys", "key_001.yaml");
-  mkdirSync(dirname(keyFile), { recursive: true });
-  writeFileSync(
-    keyFile,
-    `id: key_001
-baseUrl: ${server.address}
-apiKey: sk-clear
-models.0.id: writer-large
-models.0.capability: text
-models.0.enabled: true
-`,
-  );
-  writeFileSync(
-    join(home, ".brimel", "model", "task-models.yaml"),
-    "dialogue.keyId: key_001\ndialogue.modelId: writer-large\n",
-  );
+  storeModelKey(home, server);
   application = await startBuiltApplication({ home });
   ({ page } = application);
   await createProject(page, "雾港引灯人");

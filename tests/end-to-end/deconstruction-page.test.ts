@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ReceivedRequest, type ScriptedReply, startModelServer } from "../support/model-server";
 import { novelAnalyst } from "../support/novel-analyst";
-import { createProject } from "../support/project-in-window";
+import { createProject, editorOf, openFile } from "../support/project-in-window";
 import { sampleNovel } from "../support/sample-project";
 import { storeModelKey } from "../support/stored-model-key";
 
@@ -100,13 +100,8 @@ test("the author has a novel taken apart, watches, judges and pays, and takes it
   await see("章收束");
 
   // The card has a sentence that is not saved yet.
-  const openCard = async () => {
-    await page.keyboard.press("Control+P");
-    await page.keyboard.type("style.md");
-    await page.getByRole("option", { name: "style.md" }).click();
-  };
-  await openCard();
-  const editor = page.getByRole("textbox", { name: "style.md" });
+  await openFile(page, "style.md");
+  const editor = editorOf(page, "style.md");
   await editor.press("Control+End");
   await page.keyboard.type("月亮只写一次。");
   await press("拆书");
@@ -118,6 +113,6 @@ test("the author has a novel taken apart, watches, judges and pays, and takes it
   expect(written).toMatch(
     /^# 我的风格\n+## ⑤ 对话\n+多用短句[^#]+## 我的笔记\n+少用形容词。月亮只写一次。\n+## ① 声音画像/,
   );
-  await openCard();
+  await openFile(page, "style.md");
   await expect.poll(() => editor.textContent()).toContain("⑭ 原文附录");
 });

@@ -4,7 +4,7 @@ import type { ProjectDocument } from "@tessary/shared-contracts";
 import { dump, load } from "js-yaml";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
-import { openProject } from "../support/project-in-window";
+import { editorOf, openFile, openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 
 test("what the author types is on the disk although they never pause, whoever else writes there", async () => {
@@ -52,10 +52,8 @@ test("what the author types is on the disk although they never pause, whoever el
   const chapters = readdirSync(join(folder, "chapters"));
   const [changed = "", deleted = ""] = chapters;
   for (const chapter of chapters) {
-    await page.keyboard.press("Control+P");
-    await page.keyboard.type(chapter);
-    await page.getByRole("option", { name: chapter }).click();
-    await page.getByRole("textbox", { name: chapter }).click();
+    await openFile(page, chapter);
+    await editorOf(page, chapter).click();
     await page.keyboard.type("我写的。");
     const file = join(folder, "chapters", chapter);
     if (chapter === changed) writeFileSync(file, "别人写的。\n");

@@ -1,5 +1,5 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import {
   type AgentSession,
   type AgentStreamEvent,
@@ -13,8 +13,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
 import { type ModelServer, type ScriptedReply, startModelServer } from "../support/model-server";
 import { makeSampleProject } from "../support/sample-project";
-
-const CONTEXT_WINDOW = 200_000;
+import { storeModelKey } from "../support/stored-model-key";
 
 let home: string;
 let folder: string;
@@ -26,7 +25,11 @@ beforeEach(async () => {
   folder = join(home, "Documents", "Tessary", "雾江灯谱");
   makeSampleProject({ folder, chapters: 12 });
   server = await startModelServer();
-  writeModelSettings();
+  storeModelKey(home, server);
+  // A window that a conversation outgrows. It counts once the author has given the model to the dialogue.
+  const settings = join(home, ".brimel", "model");
+  appendFileSync(join(settings, "keys", "key_001.yaml"), "models.0.defaults.contextWindow: 200000\n");
+  writeFileSync(join(settings, "task-models.yaml"), "dialogue.keyId: key_001\ndialogue.modelId: writer-large\n");
   application = await startBuiltApplication({ home });
 });
 afterEach(async () => {
@@ -34,25 +37,6 @@ afterEach(async () => {
   await server.close();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
-
-/** With the credential in the clear, as an early version left it: it serves where the system keeps none. */
-function writeModelSettings(): void {
-  const keyFile = join(home, ".brimel", "model", "keys", "key_001.yaml");
-  mkdirSync(dirname(keyFile), { recursive: true });
-  writeFileSync(
-    keyFile,
-    `id: key_001
-baseUrl: ${server.address}
-apiKey: sk-clear
-models.0.id: writer-large
-models.0.capability: text
-models.0.enabled: true
-models.0.defaults.contextWindow: ${CONTEXT_WINDOW}
-`,
-  );
-  const taskModels = "dialogue.keyId: key_001\ndialogue.modelId: writer-large\n";
-  writeFileSync(join(home, ".brimel", "model", "task-models.yaml"), taskModels);
-}
 
 const createSession = (mode: PermissionMode = "auto"): Promise<string> =>
   application.page.evaluate(

@@ -7,7 +7,7 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
 import { startModelServer } from "../support/model-server";
-import { openProject } from "../support/project-in-window";
+import { editorOf, openFile, openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 import { storeModelKey } from "../support/stored-model-key";
 
@@ -91,21 +91,19 @@ test("author and leader write into a long work at once; a version, another proje
   await page.getByRole("button", { name: "文件", exact: true }).click();
   await page.getByRole("menuitem", { name: "返回项目列表" }).click();
   await openWork(page);
-  await editor(page, ofAuthor).waitFor();
+  await editorOf(page, ofAuthor).waitFor();
   // Which project is open reaches the disk within a second.
   await delay(1500);
   await first.kill();
 
   const second = await startBuiltApplication({ home });
   onTestFinished(second.kill);
-  await expect.poll(() => editor(second.page, ofAuthor).textContent()).toContain("作者的第一句。作者的第三句。");
+  await expect.poll(() => editorOf(second.page, ofAuthor).textContent()).toContain("作者的第一句。作者的第三句。");
   await goTo(second.page, "总览");
   expect(await second.page.getByRole("textbox", { name: "写下故事梗概" }).inputValue()).toBe("灯封了以后的事。");
   expect(plan()).toMatchObject(firstDraft);
 });
 
-const nameOf = (file: string) => file.slice(file.lastIndexOf("/") + 1);
-const editor = (page: Page, file: string) => page.getByRole("textbox", { name: nameOf(file) });
 const goTo = (page: Page, name: string) =>
   page.getByRole("navigation", { name: "Main Navigation" }).getByRole("button", { name }).click();
 
@@ -119,9 +117,7 @@ async function openWork(page: Page) {
 }
 
 async function write(page: Page, file: string, text: string) {
-  await page.keyboard.press("Control+P");
-  await page.keyboard.type(nameOf(file));
-  await page.getByRole("option", { name: nameOf(file) }).click();
-  await editor(page, file).press("Control+End");
+  await openFile(page, file);
+  await editorOf(page, file).press("Control+End");
   await page.keyboard.type(text);
 }

@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication, temporaryHome } from "../support/built-application";
-import { openProject } from "../support/project-in-window";
+import { editorOf, openFile, openProject } from "../support/project-in-window";
 import { makeSampleProject } from "../support/sample-project";
 
 test("after a day of work every file holds what was typed there, and is otherwise the same to the byte", async () => {
@@ -35,23 +35,23 @@ test("after a day of work every file holds what was typed there, and is otherwis
   await page.keyboard.press("Control+Shift+S");
   await page.keyboard.type("雨停了。");
 
-  await open(page, long);
-  await editor(page, long).press("Control+h");
+  await openFile(page, long);
+  await editorOf(page, long).press("Control+h");
   await page.getByRole("textbox", { name: "查找" }).fill("林晚");
   await page.getByRole("textbox", { name: "替换" }).fill("林晚秋");
   await page.getByRole("button", { name: "全部替换" }).click();
   await expect.poll(() => readFileSync(join(folder, long), "utf8")).toBe(before[long]?.replaceAll("林晚", "林晚秋"));
-  await editor(page, long).press("Control+z");
+  await editorOf(page, long).press("Control+z");
 
   // The author goes on writing while another program adds a line.
-  await open(page, changedOutside);
-  await editor(page, changedOutside).press("Control+End");
+  await openFile(page, changedOutside);
+  await editorOf(page, changedOutside).press("Control+End");
   writeFileSync(join(folder, changedOutside), `${before[changedOutside]}船到了。\n`);
-  await expect.poll(() => editor(page, changedOutside).textContent()).toContain("船到了。");
+  await expect.poll(() => editorOf(page, changedOutside).textContent()).toContain("船到了。");
   await page.keyboard.type("又走了。");
 
   // Under Linux the middle button also pastes what was selected last, into whatever has the keyboard.
-  await editor(page, changedOutside).getByRole("paragraph").first().dblclick();
+  await editorOf(page, changedOutside).getByRole("paragraph").first().dblclick();
   await page.keyboard.press("End");
   await page.getByRole("tab", { name: basename(plain) }).click({ button: "middle" });
   await page.getByRole("tab", { name: basename(plain) }).waitFor({ state: "detached" });
@@ -92,17 +92,8 @@ function differences(expected: Record<string, string | undefined>, found: Record
   return Object.fromEntries(files.map((file) => [file, { expected: expected[file], found: found[file] }]));
 }
 
-const editor = (page: Page, file: string) => page.getByRole("textbox", { name: basename(file) });
-
-async function open(page: Page, file: string) {
-  await page.keyboard.press("Control+P");
-  await page.keyboard.type(basename(file));
-  await page.getByRole("option", { name: basename(file) }).click();
-  await editor(page, file).focus();
-}
-
 async function write(page: Page, file: string, text: string) {
-  await open(page, file);
-  await editor(page, file).press("Control+End");
+  await openFile(page, file);
+  await editorOf(page, file).press("Control+End");
   await page.keyboard.type(text);
 }

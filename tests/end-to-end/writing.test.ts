@@ -1,10 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import fc from "fast-check";
-import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { startBuiltApplication } from "../support/built-application";
-import { createProject } from "../support/project-in-window";
+import { createProject, editorOf, openFile } from "../support/project-in-window";
 
 const FILES = {
   "001.md": "---\norder: 1\n---\n\n# 潮信\n\n　　他走了。\n　　门开着。\n\n_她_没有回头。\n",
@@ -26,15 +25,6 @@ async function openProject(files: Record<string, string>) {
   const onDisk = (name: string) => readFileSync(join(folder, name), "utf8");
   return { page, folder, onDisk };
 }
-
-async function show(page: Page, name: string) {
-  await page.keyboard.press("Control+P");
-  await page.getByPlaceholder("搜索文件...").fill(name);
-  await page.getByRole("option", { name }).click();
-  await editor(page, name).waitFor();
-}
-
-const editor = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
 
 test("whatever the order of keys, pauses, saves, tabs and changes from outside, the files hold what was typed", async () => {
   const { page, folder, onDisk } = await openProject(FILES);
@@ -77,8 +67,8 @@ test("whatever the order of keys, pauses, saves, tabs and changes from outside, 
     async turn() {
       const names = Object.keys(FILES) as FileName[];
       shown = names[(names.indexOf(shown) + 1) % names.length] ?? shown;
-      await show(page, shown);
-      await editor(page, shown).focus();
+      await openFile(page, shown);
+      await editorOf(page, shown).focus();
     },
     async changeOutside() {
       await page.keyboard.press("Control+S");
@@ -87,12 +77,12 @@ test("whatever the order of keys, pauses, saves, tabs and changes from outside, 
       const text = String.fromCharCode(typed++);
       expected[shown] = `${text}\n${expected[shown].replace(/^---[\s\S]*?---\n\n/, "")}`;
       writeFileSync(join(folder, shown), expected[shown]);
-      await expect.poll(() => editor(page, shown).textContent()).toContain(text);
-      await editor(page, shown).focus();
+      await expect.poll(() => editorOf(page, shown).textContent()).toContain(text);
+      await editorOf(page, shown).focus();
     },
   };
-  await show(page, shown);
-  await editor(page, shown).focus();
+  await openFile(page, shown);
+  await editorOf(page, shown).focus();
 
   const step = fc.oneof(
     { weight: 6, arbitrary: fc.constant("type" as const) },
@@ -119,15 +109,15 @@ test("searching never changes a text, and replacing is taken back in one step", 
   };
   const count = page.getByRole("search").locator("[aria-live]");
   const find = async (name: string, query: string) => {
-    await show(page, name);
-    await editor(page, name).focus();
+    await openFile(page, name);
+    await editorOf(page, name).focus();
     await page.keyboard.press("Control+h");
     await page.keyboard.type(query);
   };
 
   await find("notes.yaml", "lamp");
   expect(await count.textContent()).toBe("1/2");
-  await editor(page, "notes.yaml").focus();
+  await editorOf(page, "notes.yaml").focus();
   await page.keyboard.press("Control+End");
   await page.keyboard.type("more: lamp and lamp");
   expect([await saved("notes.yaml"), await count.textContent()]).toEqual([
@@ -143,7 +133,7 @@ test("searching never changes a text, and replacing is taken back in one step", 
   await page.getByPlaceholder("替换...").fill("沈");
   await page.getByRole("button", { name: "全部替换" }).click();
   expect(await saved("001.md")).toBe("# 一\n\n沈秋来了。\n沈秋走了。\n\n**沈**说。\n");
-  await editor(page, "001.md").focus();
+  await editorOf(page, "001.md").focus();
   for (const _step of [1, 2, 3]) await page.keyboard.press("Control+Z");
   expect(await saved("001.md")).toBe(chapter);
 });

@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 
 /** Whatever language this machine speaks. */
 export async function speakChinese(page: Page): Promise<void> {
@@ -29,4 +29,16 @@ export async function openProject(page: Page, folder: string): Promise<void> {
   );
   await speakChinese(page);
   await page.getByRole("button", { name: title }).first().click();
+}
+
+/** The editor of an open file, by the file's name. */
+export const editorOf = (page: Page, file: string): Locator =>
+  page.getByRole("textbox", { name: basename(file), exact: true });
+
+/** Opens a file of the project from the keyboard. */
+export async function openFile(page: Page, file: string): Promise<void> {
+  await page.keyboard.press("Control+P");
+  await page.keyboard.type(basename(file));
+  await page.getByRole("option", { name: basename(file) }).click();
+  await editorOf(page, file).waitFor();
 }

@@ -100,7 +100,7 @@ function refuseOpenBatch(context: ToolContext): ToolResult | undefined {
 }
 
 async function start({ gear, ...named }: Parameters, context: ToolContext): Promise<ToolResult> {
-  const { projectPath, sessionId } = context;
+  const { projectPath } = context;
   const project = await loadBatchProjectInput(projectPath);
   if (!project) return refuse(`Cannot start batch: project.yaml at ${projectPath} is missing or unreadable.`);
   const { sceneGraph, episodeOutlines, chapterOf } = project;
@@ -136,28 +136,7 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
 
   const signals = await weighScenes(projectPath, { ...project, sceneGraph }, orderedSceneIds, chapterMap);
   const genreCommitments = extractGenreCommitments(project.creativeBrief);
-
-  const session = getSession(sessionId);
-  if (gear && session) updateSessionParticipationGear(sessionId, gear);
-  const now = Date.now();
-  const batch: BatchRunState = {
-    batchId: `batch-${now.toString(36)}-${randomInt(36 ** 6)
-      .toString(36)
-      .padStart(6, "0")}`,
-    createdAt: now,
-    updatedAt: now,
-    ...(lineTag && { lineTag }),
-    targetAnchorSceneId,
-    orderedSceneIds,
-    doneSceneIds: [],
-    gear: gear ?? session?.participationGear ?? PARTICIPATION_GEAR_DEFAULT,
-    status: "running",
-    chapterMap,
-    ...(sessionId && { sessionId }),
-  };
-  upsertBatchRun(projectPath, batch);
-  setActiveBatchStamp(projectPath, batch.batchId, sessionId);
-
+  const batch = openBatch({ lineTag, targetAnchorSceneId, orderedSceneIds, chapterMap }, gear, context);
   const chapterCount = new Set(Object.values(chapterMap)).size;
   return {
     title: `start_batch: ${lineTag ?? targetAnchorSceneId}`,
@@ -173,7 +152,7 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
         : ["题材承诺：本项目 creative_brief.commitments 为空（无承诺底料，判轻重靠上下文与作者意图）。"]),
       ...waitingNote(written),
       '下一步按下面的「批量写作协议」执行：先向作者通报走向单（本档位是否等确认见协议），然后逐场判轻重推进；每写完一章/一场用 batch_status 对账；到锚点或全部完成调 end_batch({outcome:"done"}) 收尾。',
-      ...batchProtocol({ session: getSession(sessionId) ?? {}, activeBatch: batch }),
+      ...batchProtocol({ session: getSession(context.sessionId) ?? {}, activeBatch: batch }),
     ].join("\n"),
     metadata: {
       type: "batch_started",
@@ -182,6 +161,32 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
       ...(genreCommitments.length > 0 && { genreCommitments }),
     },
   };
+}
+
+function openBatch(
+  { lineTag, ...scenes }: Pick<BatchRunState, "lineTag" | "targetAnchorSceneId" | "orderedSceneIds" | "chapterMap">,
+  gear: Parameters["gear"],
+  { projectPath, sessionId }: ToolContext,
+): BatchRunState {
+  const session = getSession(sessionId);
+  if (gear && session) updateSessionParticipationGear(sessionId, gear);
+  const now = Date.now();
+  const batch: BatchRunState = {
+    batchId: `batch-${now.toString(36)}-${randomInt(36 ** 6)
+      .toString(36)
+      .padStart(6, "0")}`,
+    createdAt: now,
+    updatedAt: now,
+    ...(lineTag && { lineTag }),
+    ...scenes,
+    doneSceneIds: [],
+    gear: gear ?? session?.participationGear ?? PARTICIPATION_GEAR_DEFAULT,
+    status: "running",
+    ...(sessionId && { sessionId }),
+  };
+  upsertBatchRun(projectPath, batch);
+  setActiveBatchStamp(projectPath, batch.batchId, sessionId);
+  return batch;
 }
 
 interface WrittenScenes {
