@@ -88,6 +88,11 @@ test("what the main process has written is told in the language of the window", 
     ["名称“夜{雨}$&”已经用过了，请换一个。", "The name “夜{雨}$&” is already taken."],
     ["摄取失败：文件为空：/书/夜.txt", "The material could not be read: The file is empty"],
     ["摄取失败：scanned", "the file is scanned and holds no text"],
+    [
+      "「第07章-夜」已写入并保存（约 987 字），可以继续下一章了。",
+      "Written and saved: 「第07章-夜」 (about 987 characters)",
+    ],
+    ["第 7 章已写入并保存（约 987 字），可以继续下一章了。", "Written and saved: chapter 7"],
     [new DiskNameViolationError("潮?", "illegal-char").message, "a name can't contain < >"],
     [
       "正文乱码过多，分章挂起（章界待人工校对，检索照常）。",

@@ -91,18 +91,21 @@ function Search({ projectPath }: { projectPath: string | undefined }) {
   );
 }
 
-const CHARACTERS_BEFORE_MATCH = 12;
+const LETTERS_BEFORE_MATCH = 12;
+/** Han characters are twice as wide, and the match would be out of sight. */
+const HAN = /\p{Script=Han}/u;
 /** More than fits into the widest panel. */
 const SHOWN_CHARACTERS = 200;
 
 function MatchInLine({ text, match: { start, end } }: SearchHit) {
   // Some characters are two units long.
-  const before = [...text.slice(Math.max(start - 2 * CHARACTERS_BEFORE_MATCH - 2, 0), start)];
+  const before = [...text.slice(Math.max(start - 2 * LETTERS_BEFORE_MATCH - 2, 0), start)];
+  const most = HAN.test(before.join("")) ? LETTERS_BEFORE_MATCH / 2 : LETTERS_BEFORE_MATCH;
   const lastEnd = start + SHOWN_CHARACTERS;
   return (
     <span>
-      {before.length > CHARACTERS_BEFORE_MATCH && "…"}
-      {before.slice(-CHARACTERS_BEFORE_MATCH)}
+      {before.length > most && "…"}
+      {before.slice(-most)}
       <mark>{text.slice(start, Math.min(end, lastEnd))}</mark>
       {text.slice(end, lastEnd)}
     </span>

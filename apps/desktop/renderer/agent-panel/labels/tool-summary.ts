@@ -1,6 +1,7 @@
 import { characterBoundary, isFilledText, isRecord, listOf, recordOf, textsIn } from "@tessary/shared-contracts";
 import { errorText } from "../../locales/error-text";
 import { nameOf } from "../../locales/name-of";
+import { toldText } from "../../locales/told-text";
 import type { Lookup } from "../../locales/translate";
 import { baseName } from "../../store/project/project-paths";
 import { hasFailed } from "./tool-label";
@@ -58,7 +59,7 @@ export function answerText(result: ToolResultView, t: Lookup): string {
 /** What a call has answered that is no chapter run. One that has failed tells the leader so in codes. */
 export function refusalText(result: ToolResultView, t: Lookup): string {
   const output = isFilledText(result.output) ? result.output : "";
-  if (toolIdOf(result) !== "write_chapter" && !hasFailed(result)) return output;
+  if (toolIdOf(result) !== "write_chapter" && !hasFailed(result)) return toldText(output, t, "chapter.") ?? output;
   return errorText(output.replace(/^\s*Error:\s*/, ""), t);
 }
 

@@ -80,7 +80,7 @@ it("changes nothing for a call that was cut off or leads out of the project", as
   await expect(write("../.git/hooks", "雨")).rejects.toThrow("cannot be changed as files");
   expect(readdirSync(project.folder)).toEqual(["chapters"]);
   expect(readdirSync(join(project.folder, "chapters"))).toEqual(["第01章.md"]);
-  expect((await write("../notes", "线索")).output).toContain("第 ../notes 章已写入");
+  expect((await write("../notes", "线索")).output).toContain("「../notes」已写入");
   expect(textOf("notes.md")).toBe("线索");
 
   rmSync(project.folder, { recursive: true });

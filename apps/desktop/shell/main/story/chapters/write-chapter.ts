@@ -55,9 +55,8 @@ async function writeChapter(
     output,
     metadata: { wordCount, previousContent, existedBefore },
   });
-  const label = chapterOrdinalLabel(chapterId);
-  if (text === previousContent)
-    return reply(`第 ${label} 章内容已是最新（约 ${wordCount} 字），无需改动——可以继续下一章了。`);
+  const name = chapterName(chapterId);
+  if (text === previousContent) return reply(`${name}内容已是最新（约 ${wordCount} 字），无需改动——可以继续下一章了。`);
 
   assertProjectFolder(projectDir);
   mkdirSync(dirname(file), { recursive: true });
@@ -66,10 +65,11 @@ async function writeChapter(
   toolEvents.notifyUI({ type: "chapter:changed", projectPath: projectDir, chapterId });
   toolEvents.notifyUI({ type: "file:changed", projectPath: projectDir, path });
   await degradeMentionLedgerForChapterFile?.(projectDir, chapterId);
-  return reply(`第 ${label} 章已写入并保存（约 ${wordCount} 字），可以继续下一章了。`);
+  return reply(`${name}已写入并保存（约 ${wordCount} 字），可以继续下一章了。`);
 }
 
-/** "7" for ch-007; authors name their files as they like. */
-function chapterOrdinalLabel(chapterId: string): string {
-  return /^ch-0*(\d+)$/.exec(chapterId)?.[1] ?? chapterId;
+/** "第 7 章" for ch-007; authors name their files as they like. */
+function chapterName(chapterId: string): string {
+  const number = /^ch-0*(\d+)$/.exec(chapterId)?.[1];
+  return number ? `第 ${number} 章` : `「${chapterId}」`;
 }
