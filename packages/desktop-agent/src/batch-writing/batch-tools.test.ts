@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { type AgentRuntimeInTest, startAgentRuntime } from "../../../../tests/support/agent-runtime";
 import { loadBatchRuns } from "../batch-records/batch-file";
 import { clearActiveBatchStamp, stampBatchOnMessage } from "../batch-records/message-stamp";
+import { forgetKeptRun, writeKeptRun } from "../chapter-candidates/kept-runs";
 import { forgetWaitingChapter, keepWaitingChapter } from "../chapter-candidates/waiting-chapters";
 import type { ToolResult } from "../contracts/tool";
 import { getSession, updateSessionBehaviorMode, updateSessionPermissionMode } from "../sessions/session-store";
@@ -122,6 +123,13 @@ it("takes a chapter for done when its text waits for the author, and does not wr
   await call("end_batch", { outcome: "aborted" });
   expect(batchOf(await call("start_batch", { sceneIds: ["s3", "s4"] })).orderedSceneIds).toEqual(["s3", "s4"]);
   await call("end_batch", { outcome: "aborted" });
+  // Its run was broken off before anybody had judged it.
+  const nothing = { currentNodeId: null, completedNodes: [], pendingNodes: [], artifacts: {}, errors: [] };
+  const run = { runId: "r", status: "aborted" as const, ...nothing };
+  writeKeptRun(projectPath, { sessionId: "other", episodeId: "e1", run, told: [] });
+  expect(batchOf(await call("start_batch", { lineTag: "main" })).orderedSceneIds).toEqual(["s3", "s4"]);
+  await call("end_batch", { outcome: "aborted" });
+  forgetKeptRun(projectPath, "e1");
   forgetWaitingChapter(projectPath, { chapterId: "c1", episodeId: "e1" });
   expect(batchOf(await call("start_batch", { lineTag: "main" })).orderedSceneIds).toEqual(["s3", "s4"]);
 });

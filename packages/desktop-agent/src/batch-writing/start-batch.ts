@@ -9,7 +9,7 @@ import {
 import { z } from "zod";
 import { isOwnedOrOrphan, upsertBatchRun } from "../batch-records/batch-file";
 import { setActiveBatchStamp } from "../batch-records/message-stamp";
-import { listWaitingChapters } from "../chapter-candidates/waiting-chapters";
+import { listFinishedChapters } from "../chapter-candidates/kept-runs";
 import type { ToolContext, ToolResult } from "../contracts/tool";
 import { batchProtocol } from "../leader-context/snapshot-sections/batch-protocol";
 import { getSession, updateSessionParticipationGear } from "../sessions/session-store";
@@ -211,7 +211,7 @@ async function findWrittenScenes(
   const { chapterMap } = groupScenesByChapter(sceneGraph, chosen, episodeOutlines, chapterOf);
   const landed = await findLandedChapters(projectPath, project, Object.values(chapterMap));
   const offered = new Set(
-    listWaitingChapters(projectPath).flatMap(({ data: { chapterId, episodeId = "" } }) => [
+    listFinishedChapters(projectPath).flatMap(({ data: { chapterId, episodeId = "" } }) => [
       ...[chapterId, episodeId, chapterOf.get(episodeId)],
     ]),
   );

@@ -1,12 +1,20 @@
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { type ChainEvent, errorMessage, nonEmptyText, parseJson, recordOf } from "@tessary/shared-contracts";
+import {
+  type ChainEvent,
+  errorMessage,
+  nonEmptyText,
+  parseJson,
+  recordOf,
+  type WaitingChapter,
+} from "@tessary/shared-contracts";
 import { z } from "zod";
 import { atomicWriteFileSync } from "../files/atomic-write";
 import { makeHiddenFolder } from "../files/hidden-folder";
 import { readRegularFileSync } from "../files/read-regular-file";
 import { ledgerNameOf } from "../prose-lint/chapter-ledger";
 import { logger } from "../runs/logger";
+import { listWaitingChapters } from "./waiting-chapters";
 
 const FOLDER = "chapter-runs";
 
@@ -64,6 +72,13 @@ export function listKeptRuns(projectPath: string): KeptRun[] {
 /** The project's last run, if it ended on the way and nobody has gone on with it. While one is at work, it is that one. */
 export const findBrokenOffRun = (projectPath: string): KeptRun | undefined =>
   listKeptRuns(projectPath).find(({ told, run }) => told.length > 0 && run.status !== "paused");
+
+/** The texts that wait for nobody but the author. One whose run was broken off has that run to go on first. */
+export const listFinishedChapters = (projectPath: string): WaitingChapter[] =>
+  listWaitingChapters(projectPath).filter(({ data }) => {
+    const { run } = findKeptRun(projectPath, data.episodeId ?? data.chapterId) ?? {};
+    return run === undefined || run.status === "paused";
+  });
 
 function readRun(file: string): KeptRun | undefined {
   try {

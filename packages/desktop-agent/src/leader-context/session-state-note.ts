@@ -1,8 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { AgentSession } from "@tessary/shared-contracts";
 import { syncActiveBatchStamp } from "../batch-records/message-stamp";
-import { findBrokenOffRun } from "../chapter-candidates/kept-runs";
-import { listWaitingChapters } from "../chapter-candidates/waiting-chapters";
+import { findBrokenOffRun, listFinishedChapters } from "../chapter-candidates/kept-runs";
 import { createDefaultContextState, messagesBehindSummary } from "../context/context-state";
 import { addMessage, persistSession } from "../sessions/session-store";
 import { loadAuthorProfileForLeader } from "./author-profile";
@@ -69,7 +68,7 @@ async function takeStock(session: AgentSession): Promise<SessionState> {
     arcCoverage: (await loadArcCoverageForLeader(projectPath)) ?? undefined,
     pipelineStage: (await loadPipelineStageForLeader(projectPath)) ?? undefined,
     manuscript: (await loadManuscriptForLeader(projectPath)) ?? undefined,
-    waitingChapters: listWaitingChapters(projectPath).map(({ data }) => data.episodeId ?? data.chapterId),
+    waitingChapters: listFinishedChapters(projectPath).map(({ data }) => data.episodeId ?? data.chapterId),
     brokenOffChapter: findBrokenOffRun(projectPath)?.episodeId,
     authorProfile: await loadAuthorProfileForLeader(),
     mentionSignals: await loadMentionSignalsForLeader(projectPath),
