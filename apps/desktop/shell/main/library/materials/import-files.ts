@@ -1,5 +1,6 @@
 import { realpathSync, type Stats, statSync } from "node:fs";
-import { basename, isAbsolute } from "node:path";
+import { readFile } from "node:fs/promises";
+import { basename, isAbsolute, join } from "node:path";
 import {
   errorMessage,
   isRecord,
@@ -35,7 +36,9 @@ export function createImportFiles(needs: ImportFilesNeeds) {
     const fail = (reason: string, error?: string, isTriedAgain = relPath !== "") =>
       void result.failed.push({ name, relPath, reason, error, isTriedAgain });
     try {
-      relPath = basename(await copyWhole(folder, path, () => freeSourcePath(folder, name)));
+      relPath = (await isSameFile(path, join(folder, name)))
+        ? name
+        : basename(await copyWhole(folder, path, () => freeSourcePath(folder, name)));
     } catch (error) {
       log.warn({ err: errorMessage(error), name }, "materials:import copy failed");
       return fail(`拷入失败：${errorMessage(error)}`, isDiskFull(error) ? "磁盘已满，没有拷入" : undefined);
@@ -79,6 +82,12 @@ export function createImportFiles(needs: ImportFilesNeeds) {
     }
     return result;
   };
+}
+
+/** Authors choose all files again after an import that was interrupted. */
+async function isSameFile(path: string, known: string): Promise<boolean> {
+  if (statSync(known, { throwIfNoEntry: false })?.size !== statSync(path).size) return false;
+  return (await readFile(known)).equals(await readFile(path));
 }
 
 function rejectionOf(

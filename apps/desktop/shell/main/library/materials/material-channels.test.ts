@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, truncateSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { createAnsweredChannels } from "../../../../../../tests/support/answered-channels";
@@ -149,7 +158,10 @@ it("gives each import a derived text of its own", async () => {
   await importFiles(one ?? "", other ?? "");
   const same = library.write(join(library.home, "下载"), "a.txt", "甲");
   library.write(library.globalRoot, "a-1.md", "乙");
-  await importFiles(same);
+  expect(await importFiles(same)).toMatchObject({ imported: [{ relPath: "a.txt" }] });
+  // Chosen once more, it is the same material. Another version of it is not.
+  expect(await importFiles(same)).toMatchObject({ imported: [{ relPath: "a.txt", outcome: "reused" }] });
+  writeFileSync(same, "丙");
   expect(await importFiles(same)).toMatchObject({ imported: [{ relPath: "a-2.txt" }] });
   const texts = readdirSync(join(library.globalRoot, ".derived"));
   expect(texts).toHaveLength(4);
