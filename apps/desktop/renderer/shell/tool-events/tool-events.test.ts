@@ -45,9 +45,9 @@ beforeEach(async () => {
         reads.push(path.slice(folder.length + 1));
         return readFile(path);
       },
-      readChapters(path) {
+      readChapters(...request) {
         lists += 1;
-        return desktop.readChapters(path);
+        return desktop.readChapters(...request);
       },
       wordCount(path) {
         counts += 1;
@@ -81,7 +81,8 @@ const tell = (event: ToolEvent) => handleToolEvent(running.store, refreshes, eve
 const changed = (...paths: string[]) =>
   tell({ type: "file:changed", projectPath: folder, path: paths[0] ?? "", paths });
 const notes = () => `${folder}/notes.md`;
-const tab = () => state().openFiles.find(({ path }) => path === notes());
+const tabOf = (path: string) => state().openFiles.find((open) => open.path === path);
+const tab = () => tabOf(notes());
 function openNotes(text: string) {
   writeFileSync(notes(), text);
   state().openFile(notes(), "notes.md", text);
@@ -136,6 +137,21 @@ it("follows a file that another program has renamed, with the words typed there"
   expect(readFileSync(join(folder, "卷一", "笔记.md"), "utf8")).toBe("旧，还有新的一句");
   expect(existsSync(notes())).toBe(false);
   await expect.poll(() => running.desktop.listUnsavedTexts(folder)).toEqual([]);
+});
+
+it("has a chapter in its list again that another program deleted and the author saves all the same", async () => {
+  const ids = () => state().novelChapters.map(({ id }) => id);
+  const all = ids();
+  const file = state().novelChapters[1]?.sections[0]?.contentFile ?? "";
+  const path = `${folder}/${file}`;
+  state().openFile(path, "", readFileSync(path, "utf8"));
+  rmSync(path);
+  changed(file);
+  await expect.poll(ids).toHaveLength(2);
+  state().updateFileContent(path, `${tabOf(path)?.content}灯灭了。`);
+  expect(await state().saveFile(path)).toBe(false);
+  expect(await state().saveFile(path)).toBe(true);
+  await expect.poll(ids).toEqual(all);
 });
 
 it("reads a file again that was saved while it was being read", async () => {

@@ -65,7 +65,8 @@ export const createTabSaving =
         return false;
       }
       const hasChanged = (read: (text: string) => unknown) => read(content) !== read(written.savedContent);
-      if (hasChanged(chapterHeading) || hasChanged(frontmatterOrder)) changeInChapterList(path);
+      const wasDeleted = written.othersText === "";
+      if (wasDeleted || hasChanged(chapterHeading) || hasChanged(frontmatterOrder)) changeInChapterList(path);
       const saved = (tab: FileTab): FileTab => {
         if (tab.id !== id) return tab;
         // This save settles the conflict that the author saw, not one that was found during it.
