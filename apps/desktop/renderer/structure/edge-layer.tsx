@@ -29,7 +29,14 @@ interface EdgeLayerProps {
 export const EdgeLayer = memo(function EdgeLayer({ edges, width, height, issues, isPicture }: EdgeLayerProps) {
   const drawnAlone = isPicture ? [] : edges;
   return (
-    <svg className={styles.layer} width={width} height={height} viewBox={`0 0 ${width} ${height}`} aria-hidden="true">
+    <svg
+      className={styles.layer}
+      width={width}
+      height={height}
+      viewBox={`0 0 ${width} ${height}`}
+      aria-hidden="true"
+      data-over-picture={isPicture}
+    >
       <defs>
         {drawnAlone.map((edge, place) => {
           const toHue = resolveToHue(edge);

@@ -18,6 +18,7 @@ interface LanePictureProps {
  * window whenever the page scrolls or is zoomed.
  */
 export const LanePicture = memo(function LanePicture({ lineId, gridRow, paths, isFaint }: LanePictureProps) {
+  if (paths.size === 0) return null;
   return (
     <svg
       className={classNames(styles.picture, lineHueClass(lineId))}

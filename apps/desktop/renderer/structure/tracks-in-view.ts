@@ -94,21 +94,27 @@ export function useGridWindow(
       if (isFirstGrid && page.scrollLeft === 0 && page.scrollTop === 0) shownAtFirst = next;
       setWindow((known) => keepUnchanged(known, next) as GridWindow);
     };
-    startTransition(update);
-    page.addEventListener("scroll", update, { passive: true });
-    const observer = new ResizeObserver(update);
-    observer.observe(page);
+    const updateInSteps = () => startTransition(update);
+    updateInSteps();
     // In the next frame, where the page need not lay itself out to answer.
     let frame = 0;
     const stopHearingZoom = useAppStore.subscribe(({ canvasZoom }, before) => {
       if (canvasZoom === before.canvasZoom) return;
       cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(() => startTransition(update));
+      frame = requestAnimationFrame(() => {
+        frame = 0;
+        updateInSteps();
+      });
     });
+    // Another zoom also scrolls the page.
+    const followScroll = () => frame === 0 && update();
+    page.addEventListener("scroll", followScroll, { passive: true });
+    const observer = new ResizeObserver(updateInSteps);
+    observer.observe(page);
     return () => {
       stopHearingZoom();
       cancelAnimationFrame(frame);
-      page.removeEventListener("scroll", update);
+      page.removeEventListener("scroll", followScroll);
       observer.disconnect();
     };
   }, [getGrid, rowOffsets, colOffsets, headerHeight, isWindowed, isFirstGrid]);

@@ -122,8 +122,12 @@ export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
           data-chapter="pending"
           data-out-of-focus={isOther}
         >
-          {lane.pending.length > 0 && <WaitingCount count={lane.pending.length} />}
-          <WaitingCards cards={lane.pending} selectedNodeId={marks.selectedNodeId} drawCard={drawCard} />
+          {lane.pending.length > 0 && (
+            <>
+              <WaitingCount count={lane.pending.length} />
+              <WaitingCards cards={lane.pending} selectedNodeId={marks.selectedNodeId} drawCard={drawCard} />
+            </>
+          )}
         </div>
       )}
     </>
@@ -201,9 +205,11 @@ function LaneLabel({
     >
       <b>{name}</b>
       {count}
-      <span className={styles.lineIssues}>
-        <ValidationBadges issues={lineIssues} />
-      </span>
+      {lineIssues && (
+        <span className={styles.lineIssues}>
+          <ValidationBadges issues={lineIssues} />
+        </span>
+      )}
     </button>
   );
 }
