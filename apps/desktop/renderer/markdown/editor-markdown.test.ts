@@ -48,7 +48,7 @@ describe("a text that went through the editor is unchanged", () => {
   test.each([
     ["paragraphs on lines of their own", "　　他走了。\n　　她没有回头。\n　　门开着。"],
     ["one and several blank lines", "　　他走了。\n\n　　她没有回头。\n\n\n\n　　三年后。"],
-    ["blanks at the edges of lines and runs of them", "  甲\n\n  他走了。 \n    她  没有回头。\n\tTab。"],
+    ["blanks at the edges of lines and runs of them", "甲\n\n  他走了。 \n    她  没有回头。\n\tTab。"],
     ["a line of ideographic spaces", "甲\n\n　　\n\n乙"],
     [
       "angle brackets",

@@ -65,5 +65,5 @@ function convert(html: string): string {
 
 function settle(converted: string): string {
   const markdown = converted.replaceAll(`\n\n${EMPTY_PARAGRAPH}`, "\n").replaceAll(EMPTY_PARAGRAPH, "");
-  return settleMarks(markdown).replace(/^(?:[ \t\r]*\n)+|[ \t\r\n]+$/g, "");
+  return settleMarks(markdown).replace(/^[ \t\r\n]+|[ \t\r\n]+$/g, "");
 }

@@ -40,6 +40,27 @@ it("takes tildes for a scene break, and backticks for code", () => {
   ]);
 });
 
+it.each([
+  ["", "* *", ["horizontalRule", "paragraph"]],
+  ["", "* * * *", ["horizontalRule", "paragraph"]],
+  ["<li><p>灯</p></li>", "* *", ["bulletList", "paragraph"]],
+])("takes a line of stars for a scene break, though a list has begun: %j %j", (before, stars, blocks) => {
+  editor.commands.setContent(`<ul>${before}<li><p>${stars}</p></li></ul>`);
+  editor.commands.setTextSelection(editor.state.doc.child(0).nodeSize - 3);
+  const enter = new KeyboardEvent("keydown", { key: "Enter" });
+  editor.view.someProp("handleKeyDown", (handle) => handle(editor.view, enter));
+  expect(editor.state.doc.children.map(({ type }) => type.name)).toEqual(blocks);
+});
+
+it.each([
+  ["5 * 3 * 2，他说 ** 不 ** 行 ~~ 吧 ~~", "5 \\* 3 \\* 2，他说 \\*\\* 不 \\*\\* 行 ~~ 吧 ~~"],
+  ["他 *没有* 走， **灯** ~~灭了~~", "他 *没有* 走， **灯** ~~灭了~~"],
+])("marks what stands right between its signs, and leaves sums alone: %j", (text, markdown) => {
+  editor.commands.clearContent();
+  editor.view.pasteText(text, new Event("paste") as ClipboardEvent);
+  expect(documentToMarkdown(editor.state.doc)).toBe(markdown);
+});
+
 it("knows which paragraphs bring their own indent while they are written", () => {
   editor.commands.setContent("<p>　　灯亮了。</p><p>门开着。</p>");
   const indented = () => [...editor.view.dom.children].map(({ className }) => className);
