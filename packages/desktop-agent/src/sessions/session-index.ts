@@ -134,15 +134,20 @@ function indexFile(projectPath: string): string {
 function openOrRenewIndex(file: string): Database {
   // In a received project it could lead to any database of the author's.
   if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) rmSync(file);
+  let damage: string;
   try {
-    return openIndex(file);
+    const db = openIndex(file);
+    damage = String(db.pragma("quick_check(1)", { simple: true }));
+    if (damage === "ok") return db;
+    db.close();
   } catch (error) {
     const { code = "" } = error as NodeJS.ErrnoException;
     if (!["SQLITE_NOTADB", "SQLITE_CORRUPT"].includes(code)) throw error;
-    logger.warn({ file, err: errorMessage(error) }, "session index damaged, reading the sessions again");
-    for (const ending of ["", "-wal", "-shm"]) rmSync(file + ending, { force: true });
-    return openIndex(file);
+    damage = errorMessage(error);
   }
+  logger.warn({ file, err: damage }, "session index damaged, reading the sessions again");
+  for (const ending of ["", "-wal", "-shm"]) rmSync(file + ending, { force: true });
+  return openIndex(file);
 }
 
 function openIndex(file: string): Database {

@@ -324,6 +324,11 @@ describe("the list of sessions", () => {
     store.releaseProjectSessions(projectPath);
     writeFileSync(join(folder(), "index.db"), "not a database".repeat(100));
     expect(titles(store)).toEqual(["失而复得"]);
+
+    store.releaseProjectSessions(projectPath);
+    const index = readFileSync(join(folder(), "index.db"));
+    writeFileSync(join(folder(), "index.db"), index.fill(7, 4096));
+    expect(titles(store)).toEqual(["失而复得"]);
   });
 
   it("comes from the file names when the index cannot be opened", () => {
