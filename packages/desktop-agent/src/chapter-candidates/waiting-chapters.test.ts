@@ -1,9 +1,10 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { WaitingChapter } from "@tessary/shared-contracts";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type AgentRuntimeInTest, startAgentRuntime } from "../../../../tests/support/agent-runtime";
 import {
+  bringBackWaitingChapters,
   findWaitingChapter,
   forgetWaitingChapter,
   keepWaitingChapter,
@@ -15,8 +16,12 @@ import {
 let agents: AgentRuntimeInTest;
 beforeEach(() => {
   agents = startAgentRuntime();
+  vi.stubEnv("HOME", join(agents.projectPath, "home"));
 });
-afterEach(() => agents.close());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  agents.close();
+});
 
 const textOf = (
   episodeId: string | undefined,
@@ -65,6 +70,30 @@ it("takes a chapter that is called like another one's episode for what it is", (
   keepWaitingChapter(projectPath, textOf("02", "第二集。"));
   forgetWaitingChapter(projectPath, { episodeId: "01", chapterId: "02" });
   expect(waiting()).toEqual(["第二集。"]);
+});
+
+it("has the text that was written while its project was renamed, until the author has decided", () => {
+  const { projectPath, leader } = agents;
+  const renamed = `${projectPath}·改`;
+  const write = (content: string) => keepWaitingChapter(projectPath, textOf("ep-1", content, { sessionId: leader.id }));
+  const waitingAfterStart = () => {
+    bringBackWaitingChapters(projectPath);
+    return waiting();
+  };
+  vi.stubEnv("HOME", `${renamed}·家`);
+  write("第一稿。");
+  renameSync(projectPath, renamed);
+  expect(() => write("第二稿。")).toThrow();
+  renameSync(renamed, projectPath);
+  expect(waitingAfterStart()).toEqual(["第二稿。"]);
+  expect(readdirSync(join(projectPath, ".brimel", "chapter-archive"))).toHaveLength(1);
+
+  renameSync(projectPath, renamed);
+  expect(() => write("第三稿。")).toThrow();
+  renameSync(renamed, projectPath);
+  forgetWaitingChapter(projectPath, { episodeId: "ep-1", chapterId: "第01章" });
+  expect(waitingAfterStart()).toEqual([]);
+  rmSync(`${renamed}·家`, { recursive: true });
 });
 
 it("never brings a deleted project back", () => {

@@ -7,6 +7,7 @@ import { makeHiddenFolder } from "../files/hidden-folder";
 import { readRegularFileSync } from "../files/read-regular-file";
 import { ledgerNameOf } from "../prose-lint/chapter-ledger";
 import { logger } from "../runs/logger";
+import { chaptersAtHome, keepChapterAtHome } from "./chapters-at-home";
 import { archiveDraftOnce } from "./draft-archive";
 
 const FOLDER = "chapter-candidates";
@@ -23,9 +24,29 @@ const idOf = ({ episodeId, chapterId }: Told): string => episodeId ?? chapterId;
 /**
  * Keeps the text of a chapter on disk until the author has decided. A former text of the episode goes into the archive;
  * `correctedDraft` is its file there when the author had changed it. Throws when the disk refuses, and then the former text
- * still waits.
+ * still waits, and the new one comes back with the project.
  */
 export function keepWaitingChapter(projectPath: string, chapter: WaitingChapter): { correctedDraft?: string } {
+  try {
+    return replaceWaitingChapter(projectPath, chapter);
+  } catch (error) {
+    keepChapterAtHome(chapter);
+    throw error;
+  }
+}
+
+/** What a former window could not put into the project. */
+export function bringBackWaitingChapters(projectPath: string): void {
+  for (const { chapter } of chaptersAtHome(projectPath)) {
+    try {
+      replaceWaitingChapter(projectPath, chapter);
+    } catch (error) {
+      logger.warn({ projectPath, err: errorMessage(error) }, "waiting chapter stays in the author's home");
+    }
+  }
+}
+
+function replaceWaitingChapter(projectPath: string, chapter: WaitingChapter): { correctedDraft?: string } {
   const { data } = chapter;
   const former = findWaitingChapter(projectPath, data);
   // In its chapter the same text has a heading.
@@ -41,6 +62,11 @@ export function keepWaitingChapter(projectPath: string, chapter: WaitingChapter)
 export function writeWaitingChapter(projectPath: string, chapter: WaitingChapter): void {
   makeHiddenFolder(projectPath, FOLDER);
   atomicWriteFileSync(fileOf(projectPath, idOf(chapter.data)), JSON.stringify(chapter, null, 2));
+  forgetAtHome(projectPath, chapter.data);
+}
+
+function forgetAtHome(projectPath: string, told: Told): void {
+  for (const { chapter, forget } of chaptersAtHome(projectPath)) if (idOf(chapter.data) === idOf(told)) forget();
 }
 
 /** The file that holds the text, if the author had corrected it. */
@@ -99,6 +125,7 @@ export function refuseWaitingChapter(projectPath: string, chapter: WaitingChapte
 /** The text stands in the manuscript now, or was refused. */
 export function forgetWaitingChapter(projectPath: string, told: Told): void {
   try {
+    forgetAtHome(projectPath, told);
     const waiting = findWaitingChapter(projectPath, told);
     if (waiting) rmSync(fileOf(projectPath, idOf(waiting.data)), { force: true });
     clearWaitingScenes(projectPath, [told.chapterId]);

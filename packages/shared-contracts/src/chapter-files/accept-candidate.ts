@@ -71,6 +71,10 @@ function writtenChapter(chapter: Chapter, firstSection: Section, candidate: Chap
   if (summary !== undefined) {
     written.summary = summary;
     written.summary_source = "ai";
+  } else if (chapter.summary_source === "ai") {
+    // It tells of the former text.
+    delete written.summary;
+    delete written.summary_source;
   }
   if (countFromZero.safeParse(wordCount).success) {
     written.word_count = wordCount;

@@ -87,6 +87,8 @@ test("a landed candidate updates the chapter's record and leaves the given docum
 
   const again = landed && { ...landing, project: landed.updatedProject, candidate, storyDecisions };
   expect(again && acceptChapterCandidateCore(again)?.updatedProject).toEqual(landed?.updatedProject);
+  const withoutSummary = again && acceptChapterCandidateCore({ ...again, candidate: { content: "雨停了。" } });
+  expect(withoutSummary?.updatedProject.novel?.chapters[0]).not.toHaveProperty("summary");
 });
 
 test("what a candidate does not name, or names in a form the document refuses, stays as it was", () => {

@@ -1,4 +1,5 @@
 import {
+  bringBackWaitingChapters,
   findBrokenOffRun,
   findWaitingChapter,
   listWaitingChapters,
@@ -35,6 +36,7 @@ export function registerTessaryChainIpc(channels: DesktopChannels, services: Tes
   const { allowedPaths, agentHost } = services;
   channels.answer("tessary:waiting-chapters", (projectPath) => {
     allowedPaths.assertSafePath(projectPath);
+    bringBackWaitingChapters(projectPath);
     offerBrokenOffText(projectPath);
     return listWaitingChapters(projectPath);
   });
