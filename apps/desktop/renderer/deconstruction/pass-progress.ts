@@ -5,7 +5,7 @@ import {
   isIllegalDeconAllUnitPass,
 } from "@tessary/shared-contracts";
 
-type PassStateRow = Pick<DeconPassState, "pass" | "unit" | "status" | "updatedAt">;
+export type PassStateRow = Pick<DeconPassState, "pass" | "unit" | "status" | "updatedAt">;
 
 export interface DeconPassSummary extends Record<DeconPassStatus, number> {
   pass: string;

@@ -8,6 +8,7 @@ import {
   recordOf,
   recordsIn,
   saysTheSame,
+  textIn,
   textsIn,
 } from "@tessary/shared-contracts";
 
@@ -44,7 +45,7 @@ export interface WorkingCopy extends Record<OutlineText, string> {
 
 export function toWorkingCopy(stored: unknown): WorkingCopy {
   const outline = recordOf(stored) ?? {};
-  const texts = Object.fromEntries(TEXTS.map((name) => [name, textOr(outline[name])]));
+  const texts = Object.fromEntries(TEXTS.map((name) => [name, textIn(outline[name])]));
   return {
     ...(texts as Record<OutlineText, string>),
     phases: phasesOf(outline),
@@ -109,5 +110,3 @@ export const toKeyed = (texts: readonly string[]): ConstraintRow[] =>
   texts.map((text) => ({ key: crypto.randomUUID(), text }));
 
 export const toStrings = (rows: readonly ConstraintRow[]): string[] => rows.map(({ text }) => text);
-
-const textOr = (value: unknown): string => (typeof value === "string" ? value : "");

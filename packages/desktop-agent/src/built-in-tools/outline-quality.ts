@@ -1,4 +1,4 @@
-import { isRecord, parseJson, recordOf, recordsIn } from "@tessary/shared-contracts";
+import { isRecord, isWrittenText, parseJson, recordOf, recordsIn } from "@tessary/shared-contracts";
 import type { ToolContext, ToolDefinition, ToolResult } from "../contracts/tool";
 import { executeRemoteTool } from "../tools/define-tool";
 
@@ -20,14 +20,14 @@ const QUALITY_GATES: readonly QualityGate[] = [
   {
     code: "has_central_conflict",
     field: "central_conflict",
-    isMet: isNonEmptyText,
+    isMet: isWrittenText,
     message: "大纲缺核心冲突——没有贯穿全书的对抗轴，各卷高潮会各打各的，攒不起合力",
     suggestion: "补一句贯穿全书的核心冲突：谁在追求什么、谁在阻止、输赢的赌注是什么（一句话即可，不必展开）",
   },
   {
     code: "has_major_turning_points",
     field: "major_turning_points",
-    isMet: (value) => recordsIn(value).some(({ label }) => isNonEmptyText(label)),
+    isMet: (value) => recordsIn(value).some(({ label }) => isWrittenText(label)),
     message: "大纲缺主要转折点——长篇没有命运改变的站点，中段会平铺直叙失去引力",
     suggestion:
       "至少标一个带简短中文名 label 的锚点（core-anchor 主锚点 = 多线全汇的交汇点，如决战/总揭露；secondary-anchor/fork-point 按需加）",
@@ -35,7 +35,7 @@ const QUALITY_GATES: readonly QualityGate[] = [
   {
     code: "has_ending_direction",
     field: "ending_direction",
-    isMet: isNonEmptyText,
+    isMet: isWrittenText,
     message: "大纲缺结局方向——长篇没有终点站，中段会失去引力",
     suggestion: "写明结局方向（一句话即可：圆满/悲剧/开放式，落在谁身上、了结什么）",
   },
@@ -92,8 +92,4 @@ export async function readCurrentOutlineBestEffort(context: ToolContext): Promis
   } catch {
     return undefined;
   }
-}
-
-export function isNonEmptyText(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "";
 }

@@ -1,4 +1,4 @@
-import { isFilledText, recordOf, recordsIn } from "@tessary/shared-contracts";
+import { isFilledText, recordOf, recordsIn, textIn } from "@tessary/shared-contracts";
 
 export const LINT_DIGEST_ISSUE_CAP = 5;
 
@@ -31,12 +31,8 @@ export function formatLintReportDigest(artifact: unknown): string {
   const grave = report.issues.filter(({ level }) => level === "high" || level === "medium");
   const lines = grave.slice(0, LINT_DIGEST_ISSUE_CAP).map(({ level, title, match, detail }) => {
     const addition = isFilledText(detail) ? `（${detail}）` : "";
-    return `  · [${level}] ${textOf(title)}："${textOf(match)}"${addition}`.trimEnd();
+    return `  · [${level}] ${textIn(title)}："${textIn(match)}"${addition}`.trimEnd();
   });
   if (high + medium > LINT_DIGEST_ISSUE_CAP) lines.push(`  · ……等 high/medium 共 ${high + medium} 条。`);
   return [`去味终态：${total} 条命中（high ${high} / medium ${medium} / low ${low}）。`, ...lines].join("\n");
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

@@ -11,6 +11,7 @@ import {
   recordsIn,
   researchSuspensionSchema,
   storyTimeDriftWarningSchema,
+  textIn,
   validItems,
 } from "@tessary/shared-contracts";
 import { readingFaults } from "../chapter-runs/failed-axes";
@@ -85,7 +86,7 @@ function routeDecisionOf(artifact: unknown): ChainRunSummary["routeDecision"] {
   if (typeof decision !== "string") return undefined;
   return {
     decision,
-    reason: textOf(reason),
+    reason: textIn(reason),
     ...(deviation === true && { deviation }),
   };
 }
@@ -101,25 +102,21 @@ function planEscalationOf(planReview: unknown): PlanEscalation | undefined {
   return {
     verdict,
     loopLabel: "plan",
-    summary: textOf(summary),
+    summary: textIn(summary),
     findings: recordsIn(findings).map(({ dimension, severity, grounding, note }) => ({
-      dimension: textOf(dimension),
+      dimension: textIn(dimension),
       severity: severity === "hard" ? "hard" : "soft",
-      grounding: textOf(grounding),
-      note: textOf(note),
+      grounding: textIn(grounding),
+      note: textIn(note),
     })),
   };
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 function storySyncOf({ runId, artifacts }: RunSnapshot): StorySyncProposal | undefined {
   const sync = recordOf(artifacts["story.sync"]);
   const patches = validItems(fieldPatchEntrySchema, sync?.patches);
   if (patches.length === 0 || !isFilledText(sync?.summary)) return undefined;
-  return { runId: textOf(sync.runId) || runId, chapterId: textOf(sync.chapterId), summary: sync.summary, patches };
+  return { runId: textIn(sync.runId) || runId, chapterId: textIn(sync.chapterId), summary: sync.summary, patches };
 }
 
 /**
@@ -148,7 +145,7 @@ function checkpointPause(run: RunSnapshot, pausedStage: CheckpointStage | undefi
   const { text } = recordOf(artifacts[DRAFT_KEY]) ?? {};
   return {
     pausedStage,
-    chainId: textOf(artifacts[CHAIN_ID_KEY]) || undefined,
+    chainId: textIn(artifacts[CHAIN_ID_KEY]) || undefined,
     draftContent: typeof text === "string" ? text : undefined,
     briefContent: artifacts.chapter_brief,
     revisionGuard: pausedStage === "revision-guard" ? recordOf(artifacts[REVISION_GUARD_KEY]) : undefined,
@@ -164,7 +161,7 @@ function reviewSummaryOf({ artifacts, errors, revisionCount }: RunSnapshot): Cha
   const { verdict, summary } = recordOf(artifacts[REVIEW_KEY]) ?? {};
   const { reason } = recordOf(artifacts[ROUTE_DECISION_KEY]) ?? {};
   return {
-    verdict: textOf(verdict),
+    verdict: textIn(verdict),
     reasons: [reason, summary].filter(isFilledText),
     loopCount: revisionCount ?? 0,
     capExhausted: errors.some((line) => line.includes("loop cap")),

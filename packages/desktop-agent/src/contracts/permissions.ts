@@ -16,8 +16,8 @@ export type PermissionDecision =
   | { action: "ask"; class: string; pending: PendingConfirmation };
 
 /**
- * Decides which tool calls need the author's yes, and keeps the question. At most one per session is open. Which tools an
- * agent gets at all is another matter, settled by `tools/tool-policy`.
+ * For the steps of a skill that put a question to the author: keeps the open one, at most one per session. What an agent
+ * may call does not depend on it, but on the class of each tool (`tools/tool-policy`).
  */
 export interface PermissionService {
   evaluate(call: { sessionId: string; toolName: string; input: unknown }): PermissionDecision;

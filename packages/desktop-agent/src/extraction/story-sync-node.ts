@@ -8,6 +8,7 @@ import {
   recordOf,
   STORY_SYNC_SYSTEM_PROMPT,
   type StorySyncContext,
+  textIn,
 } from "@tessary/shared-contracts";
 import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { callModel, type JsonCallDependencies, MAX_ATTEMPTS, promptMessage } from "../chapter-chain/ask-for-json";
@@ -65,8 +66,8 @@ async function propose(
   if (!draft) return { runId, chapterId: "", summary: "skip: no draft.initial", patches: [] };
   const episodeId = resolveEpisodeId(artifacts.chapter_brief_input);
   // Writers are not told the chapter's id, and a proposal has to name what it was read from.
-  const chapterId = textOf(draft.chapterId) || (episodeId ?? "");
-  const chapter = { runId, chapterId, episodeId, text: textOf(draft.text ?? draft.content) };
+  const chapterId = textIn(draft.chapterId) || (episodeId ?? "");
+  const chapter = { runId, chapterId, episodeId, text: textIn(draft.text ?? draft.content) };
   const nothing = { runId, chapterId, summary: "0 patches from rules", patches: [] };
   if (!llm) return nothing;
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
@@ -126,5 +127,3 @@ async function buildPrompt({ runId, chapterId, episodeId, text }: WrittenChapter
   }
   return fitting;
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -33,6 +33,16 @@ export function isFilledText(value: unknown): value is string {
   return typeof value === "string" && value !== "";
 }
 
+/** A text that says anything: blanks alone do not count. */
+export function isWrittenText(value: unknown): value is string {
+  return typeof value === "string" && value.trim() !== "";
+}
+
+/** The text as it stands; empty for whatever is no text. */
+export function textIn(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
 /** The text without the blanks around it; empty for whatever is no text. */
 export function trimmed(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
@@ -45,7 +55,7 @@ export function textUnlessEmpty(value: unknown): string | undefined {
 
 /** The text as it stands where it says anything. */
 export function textUnlessBlank(value: unknown): string | undefined {
-  return typeof value === "string" && value.trim() !== "" ? value : undefined;
+  return isWrittenText(value) ? value : undefined;
 }
 
 /** The text without the blanks around it where it says anything. */

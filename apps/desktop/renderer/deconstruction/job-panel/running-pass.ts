@@ -1,13 +1,6 @@
-import {
-  DECON_CANON_DOMAINS,
-  DECON_P4_GRANULARITY,
-  type DeconPassState,
-  deconChaptersRead,
-} from "@tessary/shared-contracts";
+import { DECON_CANON_DOMAINS, DECON_P4_GRANULARITY, deconChaptersRead } from "@tessary/shared-contracts";
 import type { ChapterLabels } from "../pass-labels";
-import type { DeconPassSummary } from "../pass-progress";
-
-type PassStateRow = Pick<DeconPassState, "pass" | "unit" | "status" | "updatedAt">;
+import type { DeconPassSummary, PassStateRow } from "../pass-progress";
 
 /** From 0. Undefined for a unit that is no chapter. */
 function chapterOf(unit: string | null | undefined): number | undefined {

@@ -1,7 +1,13 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { atomicWriteFileSync, decodeFileToUtf8 } from "@tessary/desktop-agent";
-import { type FlatQuoted, type FlatScalar, parseFlatYaml, stringifyFlatYaml } from "@tessary/shared-contracts";
+import {
+  type FlatQuoted,
+  type FlatScalar,
+  parseFlatYaml,
+  stringifyFlatYaml,
+  textUnlessBlank,
+} from "@tessary/shared-contracts";
 
 /** A configuration file as it was read: one scalar a key. */
 export type FlatLines = ReadonlyMap<string, FlatScalar>;
@@ -23,8 +29,7 @@ export function writeFlatFile(path: string, lines: NewFlatLines): void {
 
 /** The text under a key, unless it is blank or no text. */
 export function givenText(lines: FlatLines, key: string): string | undefined {
-  const value = lines.get(key);
-  return typeof value === "string" && value.trim() !== "" ? value : undefined;
+  return textUnlessBlank(lines.get(key));
 }
 
 /** Also where somebody put the word in quotes. */

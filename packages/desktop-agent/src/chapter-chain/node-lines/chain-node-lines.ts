@@ -5,6 +5,7 @@ import {
   listOf,
   recordOf,
   recordsIn,
+  textIn,
 } from "@tessary/shared-contracts";
 import { recountDraftWordCount } from "../draft/edited-draft";
 import { reviewDimensions } from "../review-findings";
@@ -18,7 +19,6 @@ import {
   numCount,
   type Projector,
   rowsCapped,
-  strOf,
 } from "./line-parts";
 
 export const briefCompilerProjector = fromArtifact((brief) => {
@@ -31,7 +31,7 @@ export const briefCompilerProjector = fromArtifact((brief) => {
 export const briefReviewerProjector = fromArtifact((review) => {
   const rows = recordsIn(review.findings).map(({ dimension, severity, grounding, note }) => ({
     label: capped(dimension),
-    severity: strOf(severity) || "soft",
+    severity: textIn(severity) || "soft",
     quote: capped(grounding),
     note: capped(note),
   }));
@@ -57,12 +57,12 @@ export const draftWriterProjector = fromArtifact((artifact, { stateKey }) => {
   if (stateKey === "research_brief") {
     const suspension = recordOf(artifact.suspended);
     if (!suspension) return MISSING_SUMMARY;
-    const cause = { key: SUSPENSIONS[strOf(suspension.kind)] ?? "reasonUnknown" };
+    const cause = { key: SUSPENSIONS[textIn(suspension.kind)] ?? "reasonUnknown" };
     return lineOf("researchSuspended", { cause, n: numCount(suspension.rounds) });
   }
-  const passage = strOf(artifact.passageText);
+  const passage = textIn(artifact.passageText);
   if (passage.trim() !== "") return lineOf("passageWritten", { n: recountDraftWordCount(passage) });
-  const words = recountDraftWordCount(strOf(artifact.text));
+  const words = recountDraftWordCount(textIn(artifact.text));
   const title = capped(artifact.title);
   return title ? lineOf("chapterWritten", { title, n: words }) : lineOf("untitledWritten", { n: words });
 });
@@ -77,7 +77,7 @@ const GUARD_VERDICTS: Readonly<Record<string, string>> = {
 export const revisionGuardProjector: Projector = ({ artifacts }, { stateKey, artifact }) => {
   const stored = stateKey === REVISION_GUARD_KEY ? undefined : artifacts[REVISION_GUARD_KEY];
   const record = recordOf(stored ?? artifact);
-  const verdict = strOf(record?.verdict);
+  const verdict = textIn(record?.verdict);
   if (!record || verdict === "") return MISSING_SUMMARY;
   if (record.skipped === true) return lineOf("guardSkipped");
   const summary = capped(record.summary);
@@ -106,8 +106,8 @@ export const lintProjector = fromArtifact(({ summary, degraded, issues }) => {
 export const multiReviewProjector = fromArtifact((review) => {
   const rows = reviewDimensions(review).flatMap(({ name, findings }) =>
     findings.map(({ subClass, severity, quote, explanation }) => ({
-      label: [strOf(name), ...(strOf(subClass) ? [strOf(subClass)] : [])].join("/"),
-      severity: strOf(severity) || "info",
+      label: [textIn(name), ...(textIn(subClass) ? [textIn(subClass)] : [])].join("/"),
+      severity: textIn(severity) || "info",
       quote: capped(quote),
       note: capped(explanation),
     })),
@@ -126,7 +126,7 @@ function reviewSummary(
 export const completenessProjector = fromArtifact(({ findings, summary, degraded }) => {
   const rows = recordsIn(findings).map(({ entityLabel, entityId, verdict, quote, explanation }) => ({
     label: capped(entityLabel) || capped(entityId),
-    severity: strOf(verdict),
+    severity: textIn(verdict),
     quote: capped(quote),
     note: capped(explanation),
   }));

@@ -5,17 +5,18 @@ import {
   type NodeText,
   recordOf,
   recordsIn,
+  textIn,
   textsIn,
   type WorldPatchAxis,
 } from "@tessary/shared-contracts";
-import { CHAIN_ARTIFACT_ITEMS_CAP, capped, fromArtifact, lineOf, numCount, type Projector, strOf } from "./line-parts";
+import { CHAIN_ARTIFACT_ITEMS_CAP, capped, fromArtifact, lineOf, numCount, type Projector } from "./line-parts";
 
 export function worldExtractorProjector(axis: WorldPatchAxis): Projector {
   return fromArtifact(({ patches, subjects }) => {
     const total = listOf(patches).length;
-    const names = new Map(recordsIn(subjects).map(({ id, name }) => [id, strOf(name)]));
+    const names = new Map(recordsIn(subjects).map(({ id, name }) => [id, textIn(name)]));
     const items = recordsIn(patches).map(({ subjectId, path, summary }) => {
-      const subject = names.get(subjectId) || strOf(subjectId).replace(/^\w+:/, "");
+      const subject = names.get(subjectId) || textIn(subjectId).replace(/^\w+:/, "");
       return named(subject, capped(summary) || capped(path));
     });
     const label = { key: `axis.${axis}`, values: { n: listOf(subjects).length } };
@@ -66,8 +67,8 @@ export const promiseEmergenceProjector = fromArtifact((artifact) => {
   if (stored === 0) return lineOf("noPromises", { n: numCount(gapsDetected) });
   const items = recordsIn(actions).map(({ type, promise, beat, patch }) => {
     const said = [recordOf(promise)?.title, recordOf(beat)?.note, recordOf(patch)?.note].find(isFilledText);
-    const known = PROMISE_ACTIONS[strOf(type)];
-    return named(known ? { key: known } : strOf(type), capped(said));
+    const known = PROMISE_ACTIONS[textIn(type)];
+    return named(known ? { key: known } : textIn(type), capped(said));
   });
   const total = numCount(actionsProduced) > 0 ? numCount(actionsProduced) : stored;
   const isStored = applied === true ? "promisesStored" : "promises";

@@ -4,6 +4,7 @@ import {
   cutText,
   type NodeText,
   recordOf,
+  textIn,
 } from "@tessary/shared-contracts";
 import type { NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
 
@@ -39,17 +40,13 @@ export function lineOf(
   return { kind: "line", line: [{ key, ...(values && { values }) }, ...more.filter((part) => part !== "")] };
 }
 
-export function strOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
 export function numCount(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? value : 0;
 }
 
 /** A text as the window gets it; whatever is no text is empty. */
 export function capped(value: unknown): string {
-  return cutText(strOf(value), CHAIN_ARTIFACT_TEXT_CAP);
+  return cutText(textIn(value), CHAIN_ARTIFACT_TEXT_CAP);
 }
 
 export function rowsCapped(rows: readonly ChainFindingRow[]): { findings: ChainFindingRow[]; total: number } {

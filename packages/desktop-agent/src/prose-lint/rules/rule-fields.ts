@@ -1,5 +1,6 @@
 import {
   isRecord,
+  isWrittenText,
   type LintFixability,
   type LintLevel,
   type LintReview,
@@ -20,7 +21,7 @@ export function refuse(path: string, reason: string): never {
 /** Blanks around the text are kept: they may be part of an id or a message. */
 export function readRequiredString(container: JsonObject, key: string, path: string): string {
   const value = container[key];
-  return isNonBlank(value) ? value : refuse(path, "必须是非空字符串。");
+  return isWrittenText(value) ? value : refuse(path, "必须是非空字符串。");
 }
 
 export function readOptionalString(container: JsonObject, key: string, path: string): string | undefined {
@@ -112,8 +113,4 @@ function readTexts(container: JsonObject, key: string, path: string): string[] {
   const value = container[key];
   const items = textsIn(value);
   return Array.isArray(value) && items.length === value.length ? items : refuse(path, "必须是字符串数组。");
-}
-
-function isNonBlank(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "";
 }

@@ -3,6 +3,7 @@ import {
   type DocParserKind,
   type DocParserProbe,
   errorMessage,
+  isWrittenText,
   parseJson,
 } from "@tessary/shared-contracts";
 import { readTextWithCap } from "../../../research-network/capped-body";
@@ -86,7 +87,7 @@ export function createParserService(settings: Pick<ParserSettings, "readDocParse
         const reply = parseJson(text);
         if (reply === undefined) return { ok: false, error: `${protocol.name} 端点响应不是合法 JSON` };
         const markdown = protocol.markdownOf(reply);
-        if (typeof markdown === "string" && markdown.trim()) return { ok: true, markdown, via: `endpoint-${type}` };
+        if (isWrittenText(markdown)) return { ok: true, markdown, via: `endpoint-${type}` };
         return { ok: false, error: protocol.missing };
       } catch (error) {
         return { ok: false, error: `解析端点调用失败：${errorMessage(error)}` };

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { atomicWriteFileSync, makeHiddenFolder } from "@tessary/desktop-agent";
-import { errorMessage, isRecord, parseJson, recordOf } from "@tessary/shared-contracts";
+import { errorMessage, isRecord, parseJson, recordOf, textIn } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { createWorkQueues } from "../../ground/work-queues";
 
@@ -58,7 +58,6 @@ export function createAttachmentMeta(log: Logger) {
 function parseAttachmentMetaJson(json: string): AttachmentEntry[] {
   const entries = recordOf(parseJson(json))?.entries;
   if (!Array.isArray(entries)) return [];
-  const textOf = (value: unknown) => (typeof value === "string" ? value : "");
   return entries.filter(isRecord).flatMap((entry): AttachmentEntry[] => {
     const { contentHash, lastSeenPath, derivedOf, generatedAt } = entry;
     if (typeof contentHash !== "string" || typeof lastSeenPath !== "string") return [];
@@ -67,9 +66,9 @@ function parseAttachmentMetaJson(json: string): AttachmentEntry[] {
         contentHash,
         lastSeenPath,
         derivedOf: typeof derivedOf === "string" ? derivedOf : null,
-        description: textOf(entry.description),
+        description: textIn(entry.description),
         generatedAt: typeof generatedAt === "number" && Number.isFinite(generatedAt) ? generatedAt : 0,
-        sample: textOf(entry.sample),
+        sample: textIn(entry.sample),
       },
     ];
   });

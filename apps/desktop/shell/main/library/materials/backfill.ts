@@ -3,10 +3,10 @@ import { join, posix } from "node:path";
 import { errorMessage } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
+import type { ReindexOptions } from "../../story/story-index/embedding-calls";
 import { sizeOfSource } from "./ingestion/locate-source";
 import { derivedRelPathFor, formatOf } from "./ingestion/source-path";
 import type { Lane } from "./lane";
-import type { MaterialReindexOptions } from "./material-index";
 import type { MaterialStore } from "./material-store";
 import { removeOrphanPassages } from "./passage-index";
 import type { IndexLater, Registration, SourceTurn } from "./register-material";
@@ -56,7 +56,7 @@ export function createBackfill(needs: BackfillNeeds) {
     return timeOf(derivedRelPathFor(relPath)) > timeOf(relPath);
   };
 
-  return async function runBackfillMaterials(lane: Lane, options?: MaterialReindexOptions): Promise<MaterialBackfill> {
+  return async function runBackfillMaterials(lane: Lane, options?: ReindexOptions): Promise<MaterialBackfill> {
     const orphaned = await removeOrphans(lane);
     const known = new Map(
       store.listMaterialSummaries(lane.scope, lane.projectId).map((material) => [material.materialId, material]),

@@ -10,7 +10,7 @@ import type { StoryDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { createTextEmbedding, type EmbeddedTexts, type EmbeddingWarnings } from "../../story/story-index/embed-texts";
-import type { Embed, EmbeddingCalls } from "../../story/story-index/embedding-calls";
+import type { Embed, EmbeddingCalls, ReindexOptions } from "../../story/story-index/embedding-calls";
 import { inPortions } from "../../story/story-index/in-portions";
 import { CRAFT_VECTOR_STORE } from "../craft/cards/claim-vectors";
 import { sizeOfSource } from "./ingestion/locate-source";
@@ -19,12 +19,6 @@ import { readDerivedBytes, relInMaterialsOfSourcePath } from "./lanes";
 import { indexedRow, type MaterialStore, type RegisteredSource } from "./material-store";
 import { type PassageToStore, passageIndexOf } from "./passage-index";
 import { type MaterialPassages, type MaterialToCut, materialPassagesJob } from "./passage-text-job";
-
-export interface MaterialReindexOptions {
-  /** Embeds anew, with whichever model is configured now, even what has not changed. */
-  force?: boolean;
-  resolveModel?: () => ResolvedModel | undefined;
-}
 
 export interface MaterialReindex {
   outcome:
@@ -149,7 +143,7 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
   return async function runReindexMaterial(
     lane: Lane,
     materialId: string,
-    { force = false, resolveModel = resolveEmbeddingModel }: MaterialReindexOptions = {},
+    { force = false, resolveModel = resolveEmbeddingModel }: ReindexOptions = {},
   ): Promise<MaterialReindex> {
     const material = store.getRegisteredSource(materialId);
     if (!material) return nothingDone("unregistered");

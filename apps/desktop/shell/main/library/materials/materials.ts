@@ -7,6 +7,7 @@ import {
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { createWorkQueues } from "../../ground/work-queues";
+import type { ReindexOptions } from "../../story/story-index/embedding-calls";
 import { inPortions } from "../../story/story-index/in-portions";
 import { deleteCraftVector } from "../craft/craft-entries";
 import { createBackfill } from "./backfill";
@@ -15,12 +16,7 @@ import { derivedRelPathFor } from "./ingestion/source-path";
 import type { Lane, LaneDescriptor } from "./lane";
 import { createLaneWatchers, type LaneWatchersNeeds } from "./lane-watchers";
 import { createLanes, type LanesNeeds, laneKeyOf, readDerivedText, relInMaterialsOfSourcePath } from "./lanes";
-import {
-  createMaterialIndex,
-  type MaterialIndexNeeds,
-  type MaterialReindex,
-  type MaterialReindexOptions,
-} from "./material-index";
+import { createMaterialIndex, type MaterialIndexNeeds, type MaterialReindex } from "./material-index";
 import { createMaterialStore, type MaterialStoreNeeds } from "./material-store";
 import { MATERIAL_CHUNK_SOURCE_KIND } from "./passage-index";
 import {
@@ -59,7 +55,7 @@ export function createMaterials(needs: MaterialsNeeds) {
   const enqueueIndexing = createWorkQueues();
 
   /** Waits its turn behind all others: the vectors of a long novel take a minute, and nothing else waits for them. */
-  const reindexMaterial = (materialId: string, options?: MaterialReindexOptions): Promise<MaterialReindex> =>
+  const reindexMaterial = (materialId: string, options?: ReindexOptions): Promise<MaterialReindex> =>
     enqueueIndexing(PASSAGES, async () => {
       const material = store.getRegisteredSource(materialId);
       if (!material) return { outcome: "unregistered", chunkCount: 0 };
@@ -95,7 +91,7 @@ export function createMaterials(needs: MaterialsNeeds) {
 
   const tellUnread = createTellUnread(sendMaterialChanged);
   const runBackfillMaterials = createBackfill({ ...needs, store, indexLater, registration, inTurn, tellUnread });
-  const backfillMaterials = async (descriptor: LaneDescriptor, options?: MaterialReindexOptions) => {
+  const backfillMaterials = async (descriptor: LaneDescriptor, options?: ReindexOptions) => {
     const lane = lanes.resolveMaterialLane(descriptor);
     if (!lane) return { registered: 0, skipped: 0, orphaned: 0 };
     const result = await enqueueBackfill(laneKeyOf(lane), () => runBackfillMaterials(lane, options));
@@ -116,7 +112,7 @@ export function createMaterials(needs: MaterialsNeeds) {
   });
 
   /** One that could not be read again is passed over: a reindex of its old text would call it ready. */
-  const renew = async ({ scope, projectId }: Pick<Lane, "scope" | "projectId">, options: MaterialReindexOptions) => {
+  const renew = async ({ scope, projectId }: Pick<Lane, "scope" | "projectId">, options: ReindexOptions) => {
     let written = 0;
     for (const { materialId, status } of store.listMaterialSummaries(scope, projectId)) {
       if (status === "failed") continue;
@@ -163,8 +159,8 @@ export function createMaterials(needs: MaterialsNeeds) {
 
       reindexMaterial,
       backfillMaterials,
-      backfillGlobalMaterials: (options?: MaterialReindexOptions) => backfillMaterials({ scope: "global" }, options),
-      backfillProjectMaterials: (projectDir: string, options?: MaterialReindexOptions) =>
+      backfillGlobalMaterials: (options?: ReindexOptions) => backfillMaterials({ scope: "global" }, options),
+      backfillProjectMaterials: (projectDir: string, options?: ReindexOptions) =>
         backfillMaterials({ scope: "project", projectDir }, options),
 
       listMaterialRowsForLane(descriptor: LaneDescriptor) {

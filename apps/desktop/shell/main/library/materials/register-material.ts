@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Material, MaterialProvenance } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../ground/content-hash";
 import type { Logger } from "../../ground/logging/process-logger";
+import type { ReindexOptions } from "../../story/story-index/embedding-calls";
 import { stateOf } from "../../workspace/folder-watching/watch-tree";
 import type { IngestFailure, IngestFailureReason } from "./ingestion/ingest-failure";
 import type { IngestMaterial } from "./ingestion/ingest-material";
@@ -12,10 +13,9 @@ import { derivedRelPathFor, formatOf, materialSourcePath, normalizeMaterialRelPa
 import { sourceRecord } from "./ingestion/source-record";
 import type { Lane } from "./lane";
 import { readDerivedText } from "./lanes";
-import type { MaterialReindexOptions } from "./material-index";
 import type { MaterialStore, RegisteredSource } from "./material-store";
 
-export interface RegistrationOptions extends MaterialReindexOptions {
+export interface RegistrationOptions extends ReindexOptions {
   /** What the author says of it. Undefined says nothing, null that it is not known. */
   provenance?: Partial<MaterialProvenance>;
   name?: string;
@@ -32,7 +32,7 @@ export type MaterialRegistrationResult =
   | { outcome: "unregistered" };
 
 /** Makes a material searchable when its turn comes. */
-export type IndexLater = (materialId: string, options?: MaterialReindexOptions) => void;
+export type IndexLater = (materialId: string, options?: ReindexOptions) => void;
 
 /** Waits until no other source is registered whose text would lie in the same place. */
 export type SourceTurn = <Result>(lane: Lane, relPath: string, work: () => Promise<Result>) => Promise<Result>;

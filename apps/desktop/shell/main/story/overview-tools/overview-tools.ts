@@ -1,4 +1,4 @@
-import { characterBoundary, isRecord } from "@tessary/shared-contracts";
+import { characterBoundary, isRecord, isWrittenText } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
@@ -26,12 +26,10 @@ export function createOverviewTools(needs: OverviewToolsNeeds): ToolHandlers {
 
 const OVERVIEW_KEYS = ["name", "logline", "synopsis", "genre", "theme", "tone"];
 
-const isWritten = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
-
 function overviewUpdateHandler({ params }: ToolCall): ToolReply {
   const title = "overview_update";
   const given = isRecord(params) ? params : {};
-  const keys = OVERVIEW_KEYS.filter((key) => isWritten(given[key]));
+  const keys = OVERVIEW_KEYS.filter((key) => isWrittenText(given[key]));
   if (keys.length === 0) {
     const output = `未提供任何总览字段，没有可更新的内容。可以写的有 ${OVERVIEW_KEYS.join("、")}，都是文字。`;
     return refusal(title, output, "invalid_params");
@@ -52,7 +50,7 @@ function requestStyleInputHandler(
   { notifyUI }: Pick<ToolEvents, "notifyUI">,
   { params, projectDir }: ToolCall,
 ): ToolReply {
-  const given = isRecord(params) && isWritten(params.prompt) ? params.prompt.trim() : undefined;
+  const given = isRecord(params) && isWrittenText(params.prompt) ? params.prompt.trim() : undefined;
   const prompt = given?.slice(0, characterBoundary(given, PROMPT_MAX_CHARS));
   notifyUI({ type: "style_input_requested", projectPath: projectDir, prompt });
   return {

@@ -20,7 +20,7 @@ import { askOnce } from "./ask-once";
 import { chapterPassagesJob } from "./chapter-passages-job";
 import { listChapterIds, readChapterFile } from "./chapter-source";
 import type { EmbeddedTexts, EmbeddingWarnings } from "./embed-texts";
-import type { EmbeddingCalls } from "./embedding-calls";
+import type { EmbeddingCalls, ReindexOptions } from "./embedding-calls";
 import { inPortions } from "./in-portions";
 import { type IndexRunResult, runIndex } from "./index-run";
 import { createProjectSnapshot, type LoadProject, type ProjectSnapshot } from "./project-snapshot";
@@ -40,10 +40,7 @@ const WARNINGS: EmbeddingWarnings = {
   failedCall: "chapter chunk reindex: embed failed - FTS-only",
 };
 
-export interface ReindexOptions {
-  /** Embeds anew, with whichever model is configured now, even what has not changed. */
-  force?: boolean;
-  resolveModel?: () => ResolvedModel | undefined;
+export interface ChapterReindexOptions extends ReindexOptions {
   /** The project's document, when the caller goes through many chapters. */
   snapshot?: ProjectSnapshot;
 }
@@ -109,7 +106,7 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
     projectId: string,
     projectDir: string,
     chapterId: string,
-    options: ReindexOptions,
+    options: ChapterReindexOptions,
   ): Promise<ChapterReindex> => {
     const { force, resolveModel = resolveEmbeddingModel } = options;
     const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
@@ -176,17 +173,22 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
   };
 
   /** One after another for each chapter: an older text whose vectors took long must not replace a newer one. */
-  const reindexChapter = (projectId: string, projectDir: string, chapterId: string, options: ReindexOptions = {}) =>
+  const reindexChapter = (
+    projectId: string,
+    projectDir: string,
+    chapterId: string,
+    options: ChapterReindexOptions = {},
+  ) =>
     inflightChapters(`${projectId}:${chapterId}`, () => runReindexChapter(projectId, projectDir, chapterId, options));
 
   const runRebuildChapterChunks = async (
     projectId: string,
     projectDir: string,
-    options: ReindexOptions,
+    options: ChapterReindexOptions,
   ): Promise<IndexRunResult> => {
     const resolveModel = askOnce(options.resolveModel ?? resolveEmbeddingModel);
     const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
-    const reindex = async (chapterId: string, resolve: ReindexOptions["resolveModel"]) => {
+    const reindex = async (chapterId: string, resolve: ChapterReindexOptions["resolveModel"]) => {
       const runOptions = { force: options.force, resolveModel: resolve, snapshot };
       return (await reindexChapter(projectId, projectDir, chapterId, runOptions)).outcome === "written";
     };
@@ -216,7 +218,11 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
     reindexChapter,
 
     /** Rebuilds of one project run one after another, each with its own result. */
-    rebuildChapterChunks(projectId: string, projectDir: string, options: ReindexOptions = {}): Promise<IndexRunResult> {
+    rebuildChapterChunks(
+      projectId: string,
+      projectDir: string,
+      options: ChapterReindexOptions = {},
+    ): Promise<IndexRunResult> {
       const folder = resolve(projectDir);
       return inflightRebuilds(folder, () => runRebuildChapterChunks(projectId, folder, options));
     },

@@ -4,7 +4,7 @@ import { chapterSummaryEntryId, episodeOfSummaryEntry } from "../../ground/datab
 import type { Logger } from "../../ground/logging/process-logger";
 import type { WorldStore } from "../world-state/world-store";
 import { askOnce } from "./ask-once";
-import { type ChapterChunks, type ReindexOptions, truncateSynopsisForSummary } from "./chapter-chunks";
+import { type ChapterChunks, type ChapterReindexOptions, truncateSynopsisForSummary } from "./chapter-chunks";
 import type { EmbeddingWarnings } from "./embed-texts";
 import type { EmbeddingCalls } from "./embedding-calls";
 import { type IndexRunResult, runIndex } from "./index-run";
@@ -21,7 +21,7 @@ const WARNINGS: EmbeddingWarnings = {
   failedCall: "chapter summary reindex: embed failed - FTS-only",
 };
 
-interface SummaryReindexOptions extends ReindexOptions {
+interface SummaryReindexOptions extends ChapterReindexOptions {
   /** All vectors of the project are being renewed: the stored ones do not say which model to keep to. */
   renewing?: boolean;
 }
@@ -121,7 +121,7 @@ export function createChapterSummaryEntries(needs: ChapterSummaryEntriesNeeds) {
       projectId: string,
       projectDir: string,
       episodeId: string,
-      options: ReindexOptions = {},
+      options: ChapterReindexOptions = {},
     ) => reindexChapterSummaryEntry(projectId, projectDir, episodeId, options),
 
     /** Embeds those of another model anew. Their chapters' passages are renewed before. */

@@ -24,3 +24,11 @@ export const defaultEmbed: Embed = async (model, texts, { taskType, timeoutMs })
   const { embeddings } = await generateEmbeddings(model, { input: [...texts] }, context);
   return embeddings;
 };
+
+/** How something is indexed again. */
+export interface ReindexOptions {
+  /** Embeds anew, with whichever model is configured now, even what has not changed. */
+  force?: boolean;
+  /** For a run that has chosen its model. */
+  resolveModel?: () => ResolvedModel | undefined;
+}

@@ -4,7 +4,7 @@ import { hashOf } from "../../ground/content-hash";
 import type { StoryDatabase } from "../../ground/database/connection";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { EmbeddingWarnings } from "./embed-texts";
-import { CARD_EMBEDDING } from "./embedding-calls";
+import { CARD_EMBEDDING, type ReindexOptions } from "./embedding-calls";
 import { runIndex } from "./index-run";
 import type { EntryVectorTable } from "./vector-table";
 import type { EntryWriter } from "./write-entry";
@@ -16,12 +16,6 @@ const WARNINGS: EmbeddingWarnings = {
   refusedVector: () => "tessary reindex: embedding dim mismatch — FTS-only",
   failedCall: "tessary reindex: embed failed — FTS-only",
 };
-
-export interface AssetReindexOptions {
-  /** Embeds anew, with whichever model is configured now, even what has not changed. */
-  force?: boolean;
-  resolveModel?: () => ResolvedModel | undefined;
-}
 
 export interface AssetRebuild {
   reindexed: number;
@@ -60,7 +54,7 @@ export function createLibraryAssetEntries(needs: LibraryAssetEntriesNeeds) {
   const readAsset = (projectId: string, assetId: string) =>
     database.getDb().prepare<[string, string], AssetRow>(`${SELECT_ASSETS} AND asset_id = ?`).get(projectId, assetId);
 
-  const reindexAsset = async (projectId: string, assetId: string, options: AssetReindexOptions = {}): Promise<void> => {
+  const reindexAsset = async (projectId: string, assetId: string, options: ReindexOptions = {}): Promise<void> => {
     const asset = readAsset(projectId, assetId);
     if (!asset) return reindexAssetDelete(projectId, assetId);
     const body = materializeBody(asset.name, asset.summary);
@@ -91,7 +85,7 @@ export function createLibraryAssetEntries(needs: LibraryAssetEntriesNeeds) {
     reindexAssetDelete,
 
     /** Throws when no model is configured, or when it does not answer. */
-    async reindexAll(projectId: string, options: AssetReindexOptions = {}): Promise<AssetRebuild> {
+    async reindexAll(projectId: string, options: ReindexOptions = {}): Promise<AssetRebuild> {
       const { force = true, resolveModel = resolveEmbeddingModel } = options;
       const model = resolveModel();
       if (!model) throw new Error("reindexAll: no embedding model configured - cannot rebuild vector index");

@@ -8,7 +8,7 @@ import type { ProjectRepository } from "../../workspace/project-registry/project
 import type { WorldStore } from "../world-state/world-store";
 import { askOnce } from "./ask-once";
 import type { EmbeddingWarnings } from "./embed-texts";
-import { CARD_EMBEDDING } from "./embedding-calls";
+import { CARD_EMBEDDING, type ReindexOptions } from "./embedding-calls";
 import { type IndexRunResult, NOTHING_INDEXED, runIndex } from "./index-run";
 import type { LoadProject } from "./project-snapshot";
 import { createPromiseMirror } from "./promise-mirror";
@@ -25,12 +25,6 @@ const WARNINGS: EmbeddingWarnings = {
   refusedVector: () => "asset_cards reindex: embedding dim mismatch — FTS-only",
   failedCall: "asset_cards reindex: embed failed — FTS-only",
 };
-
-export interface CardReindexOptions {
-  /** Embeds anew, with whichever model is configured now, even what has not changed. */
-  force?: boolean;
-  resolveModel?: () => ResolvedModel | undefined;
-}
 
 export interface AssetCardEntriesNeeds {
   database: Pick<StoryDatabase, "transaction">;
@@ -57,7 +51,7 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
   const reindexAssetCard = async (
     card: AssetCard,
     projectId: string,
-    options: CardReindexOptions = {},
+    options: ReindexOptions = {},
   ): Promise<boolean> => {
     const { id, type, name, status } = card;
     const logFields = { projectId, cardId: id };
@@ -90,7 +84,7 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
 
   const runReindexAssetCards = async (
     projectPath: string,
-    { force, resolveModel = resolveEmbeddingModel }: CardReindexOptions,
+    { force, resolveModel = resolveEmbeddingModel }: ReindexOptions,
   ): Promise<IndexRunResult> => {
     const projectId = findRenewableProject(projectRepository, projectPath)?.projectId;
     if (projectId === undefined) {
@@ -155,7 +149,7 @@ export function createAssetCardEntries(needs: AssetCardEntriesNeeds) {
     reindexAssetCardDelete,
 
     /** Runs of one project follow each other, each with its own result. */
-    reindexAssetCards(projectPath: string, options: CardReindexOptions = {}): Promise<IndexRunResult> {
+    reindexAssetCards(projectPath: string, options: ReindexOptions = {}): Promise<IndexRunResult> {
       const folder = resolve(projectPath);
       return inflightReindexes(folder, () => runReindexAssetCards(folder, options));
     },

@@ -8,7 +8,7 @@ import type { ProjectRepository } from "../../workspace/project-registry/project
 import { askOnce } from "./ask-once";
 import { buildIdentityText, resolveDocSummary } from "./document-summary";
 import type { EmbeddingWarnings } from "./embed-texts";
-import { CARD_EMBEDDING } from "./embedding-calls";
+import { CARD_EMBEDDING, type ReindexOptions } from "./embedding-calls";
 import { type IndexRunResult, NOTHING_INDEXED, runIndex } from "./index-run";
 import type { LoadProject } from "./project-snapshot";
 import { findRenewableProject } from "./renewable-projects";
@@ -32,10 +32,7 @@ const WARNINGS: EmbeddingWarnings = {
 };
 const UNREGISTERED = "setting_md reindex: project not registered - skipping (no registry projectId)";
 
-export interface SettingReindexOptions {
-  /** Embeds anew, with whichever model is configured now, even what has not changed. */
-  force?: boolean;
-  resolveModel?: () => ResolvedModel | undefined;
+interface SettingReindexOptions extends ReindexOptions {
   /** The project's cards by name, when the caller goes through many documents. */
   loadCards?: () => Promise<CardLookup>;
 }

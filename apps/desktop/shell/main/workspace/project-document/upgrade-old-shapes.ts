@@ -1,4 +1,4 @@
-import { isRecord, transformForeshadowToPromise } from "@tessary/shared-contracts";
+import { isRecord, isWrittenText, transformForeshadowToPromise } from "@tessary/shared-contracts";
 
 type Fields = Record<string, unknown>;
 
@@ -26,7 +26,7 @@ function replaceOutline(document: Fields, outline: Fields, meta: Fields | undefi
     ending_direction: outline.ending_direction ?? undefined,
     major_turning_points: acts
       .map((act) => act.turning_point || act.title)
-      .filter((label) => typeof label === "string" && label.trim() !== "")
+      .filter(isWrittenText)
       .map(asTurningPoint),
     constraints: [],
   };

@@ -6,6 +6,7 @@ import {
   type CraftTeachingRank,
   craftCardCategorySchema,
   craftCardSchema,
+  isWrittenText,
   parseJson,
   recordOf,
   withoutWhiteSpace,
@@ -232,7 +233,7 @@ export function createCraftCardStore(needs: ClaimVectorsNeeds) {
         .pluck()
         .all();
       const condensed = claims.map((claim) => recordOf(parseJson(claim))?.condensed);
-      return condensed.find((text): text is string => typeof text === "string" && text.trim() !== "") ?? null;
+      return condensed.find(isWrittenText) ?? null;
     },
 
     /** For a card whose term has changed. False when there is no such card. */

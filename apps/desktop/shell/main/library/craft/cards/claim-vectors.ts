@@ -4,7 +4,7 @@ import type { StoryDatabase } from "../../../ground/database/connection";
 import { CRAFT_VECTORS } from "../../../ground/database/tables/craft-entries";
 import type { Logger } from "../../../ground/logging/process-logger";
 import { createTextEmbedding, type EmbeddingWarnings, type VectorStore } from "../../../story/story-index/embed-texts";
-import type { Embed, EmbeddingCalls } from "../../../story/story-index/embedding-calls";
+import type { Embed, EmbeddingCalls, ReindexOptions } from "../../../story/story-index/embedding-calls";
 import { getCurrentVecDim } from "../../../story/story-index/vector-table";
 import { deleteCraftVector, insertCraftVector } from "../craft-entries";
 import { CRAFT_CARD_SOURCE_KIND, cardCraftId } from "./card-entry";
@@ -16,13 +16,6 @@ export const CRAFT_EMBEDDING: EmbeddingCalls = { taskType: "craft-index-embed", 
 export type ClaimEmbedding = { vector: readonly number[]; modelId: string } | { vector: null; modelId: null };
 
 export const NO_CLAIM_EMBEDDING: ClaimEmbedding = { vector: null, modelId: null };
-
-export interface ClaimEmbeddingOptions {
-  /** All vectors are being renewed, so it does not matter which model the stored ones are from. */
-  force?: boolean;
-  /** For a run that has chosen its model. */
-  resolveModel?: () => ResolvedModel | undefined;
-}
 
 export interface ClaimVectorsNeeds {
   database: StoryDatabase;
@@ -91,7 +84,7 @@ export function createClaimVectors({ database, resolveEmbeddingModel, embed, log
     /** Never fails: a card without a vector is still found by its words. */
     async embedClaimCondensed(
       condensed: string,
-      { force, resolveModel = resolveEmbeddingModel }: ClaimEmbeddingOptions = {},
+      { force, resolveModel = resolveEmbeddingModel }: ReindexOptions = {},
     ): Promise<ClaimEmbedding> {
       try {
         return await embedClaim(condensed, resolveModel, force);

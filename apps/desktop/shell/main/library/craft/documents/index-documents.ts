@@ -6,7 +6,7 @@ import type { Logger } from "../../../ground/logging/process-logger";
 import { createWorkQueues } from "../../../ground/work-queues";
 import { buildIdentityText, resolveDocSummary } from "../../../story/story-index/document-summary";
 import { createTextEmbedding, type EmbeddingWarnings } from "../../../story/story-index/embed-texts";
-import type { Embed } from "../../../story/story-index/embedding-calls";
+import type { Embed, ReindexOptions } from "../../../story/story-index/embedding-calls";
 import { CRAFT_EMBEDDING, CRAFT_VECTOR_STORE } from "../cards/claim-vectors";
 import { deleteCraftEntry, deleteCraftVector, insertCraftVector, storeCraftEntry } from "../craft-entries";
 import {
@@ -24,12 +24,6 @@ export interface CraftDocumentsNeeds {
   resolveSummaryModel: () => Promise<ResolvedModel | undefined>;
   embed: Embed;
   log: Logger;
-}
-
-export interface ReindexCraftOptions {
-  /** Embeds anew, with whichever model is given, even what has not changed. */
-  force?: boolean;
-  resolveModel?: () => ResolvedModel | undefined;
 }
 
 interface StoredDocument {
@@ -71,7 +65,7 @@ export function createCraftDocumentIndex(needs: CraftDocumentsNeeds) {
   const writeDocument = async (
     filePath: string,
     sourceKind: CraftDocumentKind,
-    { force, resolveModel = resolveEmbeddingModel }: ReindexCraftOptions,
+    { force, resolveModel = resolveEmbeddingModel }: ReindexOptions,
   ): Promise<void> => {
     const { craftId, craftType, name, source, tags, summary: curated, body } = await readCraftDocument(filePath);
     if (!isCraftDocumentId(craftId)) {
@@ -129,7 +123,7 @@ export function createCraftDocumentIndex(needs: CraftDocumentsNeeds) {
   /** Throws when the file cannot be read. */
   const reindexCraftDoc = (
     { filePath, craftId, sourceKind }: { filePath: string; craftId: string; sourceKind: CraftDocumentKind },
-    options: ReindexCraftOptions = {},
+    options: ReindexOptions = {},
   ): Promise<void> => inflightDocuments(craftId, () => writeDocument(filePath, sourceKind, options));
 
   const reindexCraftDelete = (craftId: string): Promise<void> =>
@@ -171,7 +165,7 @@ export function createCraftDocumentIndex(needs: CraftDocumentsNeeds) {
   };
 
   /** Answers how many were written. One that fails does not stop the others. */
-  const reindexEach = (documents: Awaited<ReturnType<typeof listCraftMdFiles>>, options?: ReindexCraftOptions) =>
+  const reindexEach = (documents: Awaited<ReturnType<typeof listCraftMdFiles>>, options?: ReindexOptions) =>
     forEach(documents, "craft: per-doc reindex failed - continuing", (document) => reindexCraftDoc(document, options));
 
   return {

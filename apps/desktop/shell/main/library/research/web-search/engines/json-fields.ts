@@ -1,4 +1,4 @@
-import { parseJson, recordOf, recordsIn } from "@tessary/shared-contracts";
+import { isWrittenText, parseJson, recordOf, recordsIn } from "@tessary/shared-contracts";
 import type { FoundPage } from "./engine";
 
 type Fields = Record<string, unknown>;
@@ -8,9 +8,7 @@ export const parseReply = (text: string): Fields | undefined => recordOf(parseJs
 
 /** The first of the fields that says something. */
 export function pickString(fields: Fields, ...names: string[]): string | undefined {
-  return names.map((name) => fields[name]).find((value) => typeof value === "string" && value.trim() !== "") as
-    | string
-    | undefined;
+  return names.map((name) => fields[name]).find(isWrittenText);
 }
 
 /** Entries without a title or an address are left out. */
