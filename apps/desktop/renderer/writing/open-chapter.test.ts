@@ -35,13 +35,13 @@ const chapter = (sortOrder: number, contentFile: string): ChapterRecord => ({
   sections: [{ id: "s", sortOrder: 0, contentFile }],
 });
 
-it("opens the last chapter, and a tab that is open keeps its text", async () => {
-  writeFileSync(join(path, "002.md"), "灯灭了。");
+it("opens the last chapter where it ends, and a tab that is open keeps its text", async () => {
+  writeFileSync(join(path, "002.md"), "# 灯\n\n灯灭了。\n");
   running.store.setState({ novelChapters: [chapter(0, "001.md"), chapter(1, "002.md")] });
   await openChapter(running.store);
   expect(state()).toMatchObject({
     activeFilePath: `${path}/002.md`,
-    openFiles: [{ name: "002.md", content: "灯灭了。" }],
+    openFiles: [{ name: "002.md", content: "# 灯\n\n灯灭了。\n", reveal: { line: 3, column: 5 } }],
   });
   state().updateFileContent(`${path}/002.md`, "灯又亮了。");
   await openChapter(running.store, chapter(0, "001.md"));

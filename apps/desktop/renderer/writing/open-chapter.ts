@@ -2,6 +2,7 @@ import { errorMessage, isFilledText } from "@tessary/shared-contracts";
 import { translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
 import type { ChapterRecord } from "../store/chapter-files/chapter-record";
+import type { FileReveal } from "../store/file-tabs/file-tab";
 import { baseName, normalizePath } from "../store/project/project-paths";
 import { stillOpen } from "../store/project/still-open";
 import { tellAuthor } from "../store/tell-author";
@@ -10,7 +11,7 @@ import { useAppStore } from "../store/use-app-store";
 
 const NOTICE_MS = 4000;
 
-/** Opens the manuscript of a chapter, or of the last one. An open tab keeps its text. */
+/** Opens the manuscript of a chapter, or the last one where it ends. An open tab keeps its text and its place. */
 export const openWriting = (chapter?: ChapterRecord): Promise<void> => openChapter(useAppStore, chapter);
 
 export async function openChapter(app: Pick<AppStore, "getState" | "desktop">, chapter?: ChapterRecord): Promise<void> {
@@ -32,9 +33,14 @@ export async function openChapter(app: Pick<AppStore, "getState" | "desktop">, c
   if (text === undefined) setActivePage("outline");
   else if (text === null) tellAuthor(app, "error", "settingPage.docs.openFailed", { name: baseName(file) });
   else {
-    openFile(path, baseName(file), text);
+    openFile(path, baseName(file), text, { reveal: chapter || isInTab ? undefined : endOf(text) });
     requestKeyboard(path);
   }
+}
+
+function endOf(text: string): FileReveal {
+  const lines = text.trimEnd().split("\n");
+  return { line: lines.length, column: (lines.at(-1)?.length ?? 0) + 1 };
 }
 
 const later = (last: ChapterRecord | undefined, chapter: ChapterRecord) =>
