@@ -7,21 +7,28 @@ import { copyOf } from "./copy-files";
 import { columnsOf, keptTables } from "./kept-tables";
 import { isDamage } from "./take-rows";
 
+export interface CopyInput {
+  file: string;
+  /** Also of what the search finds, which is most of the file. */
+  withCheckOfAll: boolean;
+}
+
 /**
- * Looks for damage in the whole database, and puts a copy of all that exists nowhere else beside it. Answers at each table;
- * the first that says something names the damage, and then the former copy stays.
+ * Looks for damage in the database, and puts a copy of all that exists nowhere else beside it. Answers at each table; the
+ * first answer that says something names the damage, and then the former copy stays.
  */
-export const copyDatabaseJob: TextJob<string, string | undefined> = {
+export const copyDatabaseJob: TextJob<CopyInput, string | undefined> = {
   name: "database copy",
   isLight: true,
-  *answers(file) {
+  *answers({ file, withCheckOfAll }) {
     const unfinished = `${copyOf(file)}.new`;
     rmSync(unfinished, { force: true });
     const story = openSqlite(file, { fileMustExist: true });
     const copy = openSqlite(unfinished);
     try {
+      const kept = keptTables(story);
       const stored = story.prepare<[], string>("SELECT name FROM sqlite_master WHERE type = 'table' AND rootpage > 0");
-      for (const table of stored.pluck().all()) {
+      for (const table of withCheckOfAll ? stored.pluck().all() : kept.map(({ name }) => name)) {
         const found = String(story.pragma(`quick_check(${table})`, { simple: true }));
         yield found === "ok" ? undefined : found;
         if (found !== "ok") return;
@@ -33,7 +40,7 @@ export const copyDatabaseJob: TextJob<string, string | undefined> = {
       copy.pragma("foreign_keys = OFF");
       copy.prepare("ATTACH ? AS story").run(file);
       copy.exec("BEGIN");
-      for (const { name, condition } of keptTables(story)) {
+      for (const { name, condition } of kept) {
         const columns = ["rowid", ...columnsOf(story, name)].join(", ");
         copy.exec(`${storedStatement(story, name)};
           INSERT INTO main.${name} (${columns}) SELECT ${columns} FROM story.${name} WHERE ${condition}`);

@@ -5,7 +5,7 @@ import type { Logger } from "../../logging/process-logger";
 import type { TextThreads } from "../../text-thread/text-threads";
 import type { StoryDatabase } from "../connection";
 import { damageMarkOf, versionOf } from "./copy-files";
-import { copyDatabaseJob } from "./copy-job";
+import { type CopyInput, copyDatabaseJob } from "./copy-job";
 
 const COPY_EVERY_MS = 15 * 60_000;
 
@@ -19,7 +19,7 @@ export async function keepCopies(
     const changes = Number(database.getDb().prepare("SELECT total_changes()").pluck().get());
     if (changes === copied) continue;
     try {
-      const damage = await renewCopy(database, textThreads);
+      const damage = await renewCopy(database, textThreads, { withCheckOfAll: copied === -1 });
       if (damage) return damage;
       copied = changes;
     } catch (error) {
@@ -31,10 +31,11 @@ export async function keepCopies(
 export async function renewCopy(
   { file, getDb }: Pick<StoryDatabase, "file" | "getDb">,
   textThreads: Pick<TextThreads, "answers">,
+  { withCheckOfAll }: Pick<CopyInput, "withCheckOfAll">,
 ): Promise<string | undefined> {
   const db = getDb();
   db.pragma(`user_version = ${versionOf(db) + 1}`);
-  for await (const damage of textThreads.answers(copyDatabaseJob, file)) {
+  for await (const damage of textThreads.answers(copyDatabaseJob, { file, withCheckOfAll })) {
     if (damage === undefined) continue;
     writeFileSync(damageMarkOf(file), damage);
     return damage;

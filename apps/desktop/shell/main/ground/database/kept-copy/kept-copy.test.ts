@@ -46,7 +46,7 @@ const addCards = (first: number, last: number) =>
 const cards = () =>
   database.getDb().prepare<[], string>("SELECT card_id FROM tessary_craft_card ORDER BY rowid").pluck().all();
 const cardsUpTo = (last: number) => Array.from({ length: last }, (_, at) => `card-${at + 1}`);
-const keep = () => renewCopy(database, textThreadsInPlace());
+const keep = () => renewCopy(database, textThreadsInPlace(), { withCheckOfAll: true });
 
 const overwrite = (file: string, at: number) => {
   const descriptor = openSync(file, "r+");
