@@ -124,9 +124,32 @@ test("a draft is changed once it holds something that would be lost", () => {
   const isDirty = (fields: Partial<KeyDraft>) => isKeyDirty({ ...draft, ...fields }, stored);
   expect(isDirty({ customHeaders: [{ row: 0, name: " ", value: "x" }] })).toBe(false);
   expect(isDirty({ customHeaders: [{ row: 0, name: "A", value: "" }] })).toBe(true);
-  expect(isDirty({ apiKey: "sk-new" })).toBe(true);
-  expect(isDirty({ models: [] })).toBe(true);
-  expect(isDirty({ models: draft.models.map((model) => ({ ...model, extraBody: "{}" })) })).toBe(true);
+
+  const [model] = draft.models as [KeyDraft["models"][number]];
+  const others: Required<Omit<KeyDraft, "id">> = {
+    name: "灯",
+    protocol: "anthropic-compatible",
+    apiKey: "sk-new",
+    baseUrl: "http://b.example",
+    cliExecutable: "agy",
+    customHeaders: [{ row: 0, name: "B", value: "" }],
+    timeoutSeconds: "9",
+    streamingDisabled: false,
+    verifySsl: false,
+    models: [],
+  };
+  for (const [name, other] of Object.entries(others)) expect(isDirty({ [name]: other }), name).toBe(true);
+  const othersOfModel: typeof model = {
+    id: "n",
+    alias: "n",
+    capability: "image",
+    enabled: false,
+    defaults: { ...model.defaults, topP: "1" },
+    extraBody: "{}",
+    pricing: { ...model.pricing, outputPerMillion: "1" },
+  };
+  for (const [name, other] of Object.entries(othersOfModel))
+    expect(isDirty({ models: [{ ...model, [name]: other }] }), `${name} of a model`).toBe(true);
 
   const isNewDirty = (fields: Partial<KeyDraft>) => isKeyDirty({ ...emptyKeyDraft, ...fields }, undefined);
   expect(isNewDirty({ protocol: "anthropic-compatible", baseUrl: "http://a" })).toBe(false);
