@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { Editor } from "@tiptap/core";
 import { expect, it, test } from "vitest";
+import { copiedText } from "./clipboard";
 import { documentToMarkdown } from "./document-markdown";
 import { textKit } from "./editor-kit";
 import { keptLineEnds } from "./kept-line-ends";
@@ -23,6 +24,21 @@ test.each([
   editor.commands.clearContent();
   editor.view.pasteHTML(html, new Event("paste") as ClipboardEvent);
   expect(documentToMarkdown(editor.state.doc)).toBe(markdown);
+});
+
+test.each([
+  ["<p>他走了。<br>门开着。</p><hr><p>三年后。</p>", "他走了。\n门开着。\n\n---\n\n三年后。"],
+  [
+    "<h1>灯</h1><ol><li><p>不得点灯</p></li><li><p>不得回头</p></li></ol><p></p><p>她*走*了</p>",
+    "灯\n\n1. 不得点灯\n2. 不得回头\n\n她*走*了",
+  ],
+  ["<p>一行 </p>", "一行 "],
+  ["<ol><li><p>不得点灯</p></li></ol>", "不得点灯"],
+])("copied text keeps scene breaks and numbers where no formatting is taken: %j", (html, text) => {
+  editor.commands.setContent(html, { parseOptions: { preserveWhitespace: "full" } });
+  const { doc } = editor.state;
+  const end = doc.lastChild?.childCount === 0 ? doc.content.size - 2 : doc.content.size;
+  expect(copiedText(doc.slice(0, end))).toBe(text);
 });
 
 it("takes tildes for a scene break, and backticks for code", () => {

@@ -6,6 +6,7 @@ import { TextSelection } from "@tiptap/pm/state";
 import { editorHtml } from "../markdown/editor-markdown";
 import { becomeDocument } from "./become-document";
 import { selectedText } from "./chosen-passage";
+import { copiedText } from "./clipboard";
 import { deliverTypedText } from "./deliver-typed-text";
 import { drawnInPieces } from "./drawn-in-pieces";
 import { textKit } from "./editor-kit";
@@ -56,6 +57,7 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
       handleKeyDown: (_view, event) => undoOrRedo(editor, event),
       // Otherwise undo would take what was typed just before along with what was pasted.
       handlePaste: (view) => view.dispatch(closeHistory(view.state.tr)),
+      clipboardTextSerializer: copiedText,
       handleDOMEvents: { focus: putCaretBack },
     },
   });

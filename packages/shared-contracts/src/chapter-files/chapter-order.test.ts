@@ -13,6 +13,7 @@ test("chapters stand by their given order, the others behind them by name", () =
 test.each([
   ["between the chapters that its number parts", "第2章-夜.md", "楔子 第1章 第2章-夜 第3章 第4章 后记"],
   ["by its name beside one of the same number", "第3章续.md", "楔子 第1章 第3章 第3章续 第4章 后记"],
+  ["behind the chapter that it follows as an interlude", "第3.5章 番外.md", "楔子 第1章 第3章 第3.5章 番外 第4章 后记"],
   ["before the first", "第0章.md", "楔子 第0章 第1章 第3章 第4章 后记"],
   ["behind the last", "005.md", "楔子 第1章 第3章 第4章 005 后记"],
   ["at the end without a number", "番外.md", "楔子 第1章 第3章 第4章 后记 番外"],

@@ -23,7 +23,7 @@ export function sortNumberedChapters<Entry extends ChapterOrderingEntry>(entries
   const sorted = sortChapterOrderingEntries(entries);
   const firstWithout = sorted.findIndex(({ explicitOrder }) => explicitOrder === null);
   if (firstWithout < 1) return sorted;
-  const numbered = sorted.map((entry) => ({ entry, number: numberInName(entry.fileName) }));
+  const numbered = sorted.map((entry) => ({ entry, number: numberOf(entry) }));
   const book = numbered.slice(0, firstWithout);
   for (const chapter of numbered.slice(firstWithout)) {
     const former = book.findLastIndex((other) => isNumberedBefore(other, chapter));
@@ -36,6 +36,12 @@ export function sortNumberedChapters<Entry extends ChapterOrderingEntry>(entries
 interface NumberedEntry {
   entry: ChapterOrderingEntry;
   number: number | null;
+}
+
+/** "第12.5章" is an interlude behind chapter 12. */
+function numberOf({ fileName }: ChapterOrderingEntry): number | null {
+  const interlude = /^第?\s*([0-9]{1,4}\.[0-9]{1,2})(?![0-9]|\.[0-9])/.exec(fileName)?.[1];
+  return interlude ? Number(interlude) : numberInName(fileName);
 }
 
 function isNumberedBefore(one: NumberedEntry, other: NumberedEntry): boolean {

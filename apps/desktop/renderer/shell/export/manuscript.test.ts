@@ -38,6 +38,7 @@ it.each([
   ['<p class="a">一</p>\n<p>二<br/>三</p><!-- 待改 -->', "一\n\n二\n三"],
   ["雨 &amp; 风 &#20013; &nope;", "雨 & 风 中 &nope;"],
   ["行一  \n行二\\\n行三", "行一\n行二\n行三"],
+  ["甲\n\n```\n【系统】\n  等级 3\n```\n\n乙", "甲\n\n【系统】\n  等级 3\n\n乙"],
 ])("reads the Markdown %j", (markdown, text) => {
   expect(stripMarkdownToText(markdown)).toBe(text);
 });

@@ -40,6 +40,7 @@ const WORD = String.raw`[\p{L}\p{N}_]`;
  * beside the text that they mark; an underscore inside a word is a letter of it.
  */
 const MARKS: readonly (readonly [RegExp, string])[] = [
+  [/^[ \t]*```[^`\n]*(?:\n|$)/gm, ""],
   [new RegExp(String.raw`!\[[^[\]]*\]${TARGET}`, "g"), ""],
   [new RegExp(String.raw`\[([^[\]]*)\]${TARGET}`, "g"), "$1"],
   [/<((?:https?|mailto):[^\s<>]+)>/gi, "$1"],
