@@ -7,7 +7,12 @@ import { atomicWriteFileSync, atomicWriteParts } from "./atomic-write";
 
 vi.mock("node:fs", async (original) => {
   const real = await original<typeof fs>();
-  return { ...real, renameSync: vi.fn(real.renameSync), fsyncSync: vi.fn(real.fsyncSync) };
+  return {
+    ...real,
+    accessSync: vi.fn(real.accessSync),
+    renameSync: vi.fn(real.renameSync),
+    fsyncSync: vi.fn(real.fsyncSync),
+  };
 });
 
 let folder: string;
@@ -77,6 +82,10 @@ test("waits for a target that another program holds, but not for a real refusal"
   vi.mocked(fs.renameSync).mockClear();
   vi.mocked(fs.renameSync).mockImplementationOnce(refuse("EACCES"));
   expect(() => atomicWriteFileSync(file, "refused")).toThrow("EACCES");
-  expect(fs.renameSync).toHaveBeenCalledTimes(1);
+  // The author has locked the file.
+  vi.mocked(fs.renameSync).mockImplementationOnce(refuse("EPERM"));
+  vi.mocked(fs.accessSync).mockImplementationOnce(refuse("EPERM"));
+  expect(() => atomicWriteFileSync(file, "refused")).toThrow("EPERM");
+  expect(fs.renameSync).toHaveBeenCalledTimes(2);
   expect(readFileSync(file, "utf8")).toBe("written");
 });

@@ -1,5 +1,17 @@
 import { randomUUID } from "node:crypto";
-import { chmodSync, closeSync, fsyncSync, openSync, renameSync, rmSync, statSync, writeSync } from "node:fs";
+import {
+  accessSync,
+  chmodSync,
+  closeSync,
+  constants,
+  existsSync,
+  fsyncSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from "node:fs";
 import { rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
@@ -82,9 +94,19 @@ export function renameWithRetry(from: string, to: string): void {
       return;
     } catch (error) {
       const code = (error as NodeJS.ErrnoException).code ?? "";
-      if (delay === undefined || !RENAME_TRANSIENT_CODES.has(code)) throw error;
+      if (delay === undefined || !RENAME_TRANSIENT_CODES.has(code) || isLocked(to)) throw error;
       sleepSync(delay);
     }
+  }
+}
+
+/** By the author, and not by a program that will let go of it. */
+function isLocked(file: string): boolean {
+  try {
+    accessSync(file, constants.W_OK);
+    return false;
+  } catch {
+    return existsSync(file);
   }
 }
 

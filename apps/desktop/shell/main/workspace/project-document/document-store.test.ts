@@ -24,7 +24,12 @@ import type { ProjectDocuments } from "./project-documents";
 
 vi.mock("node:fs", async (original) => {
   const real = await original<typeof fs>();
-  return { ...real, mkdirSync: vi.fn(real.mkdirSync), renameSync: vi.fn(real.renameSync) };
+  return {
+    ...real,
+    fsyncSync: vi.fn(real.fsyncSync),
+    mkdirSync: vi.fn(real.mkdirSync),
+    renameSync: vi.fn(real.renameSync),
+  };
 });
 
 let home: string;
@@ -237,6 +242,15 @@ it("opens the plan that was saved here last when half of another one lies in its
   documents.saveProject(project, document);
   const history = join(project, ".brimel", "history", "project.yaml");
   expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toEqual([whole]);
+});
+
+it("replaces no plan that another computer has saved during the save", () => {
+  const whole = savePlan();
+  const plan = documents.loadProject(project)!;
+  const others = whole.replace("人物7", "灯塔守望人");
+  vi.mocked(fs.fsyncSync).mockImplementationOnce(() => writeFileSync(file, others));
+  expect(() => documents.saveProject(project, nextVersion(plan))).toThrow("EBUSY");
+  expect(readFileSync(file, "utf8")).toBe(others);
 });
 
 it("begins no new project where the disk of a known one is away", () => {

@@ -147,10 +147,15 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
    */
   const readAhead = (projectDir: string): Promise<void> => whenWhole(projectDir, ahead.readAhead);
 
-  const write = (projectDir: string, document: ProjectDocument, texts: readonly FileText[] = []) => {
+  const write = (
+    projectDir: string,
+    document: ProjectDocument,
+    texts: readonly FileText[] = [],
+    beforeReplacing?: () => void,
+  ) => {
     const file = resolve(projectDir, PROJECT_FILE);
     const text = documentTexts(document, recent.last(file)?.document);
-    writeTogether(fileMoves, projectDir, [...texts, { path: PROJECT_FILE, text }]);
+    writeTogether(fileMoves, projectDir, [...texts, { path: PROJECT_FILE, text }], beforeReplacing);
     const stats = statSync(file);
     ownWrites.set(file, fileState(stats));
     // Whoever saves may have to write more at once, such as the project's new name.
@@ -262,7 +267,8 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     else keepReplacedPlan(file);
     for (const { path } of texts) snapshotToLocalHistory(folder, join(folder, path));
     keepUnknownParts(folder, file);
-    write(folder, checked, texts);
+    // A slow disk takes a while for a long plan, and another program may save meanwhile.
+    write(folder, checked, texts, () => former && assertUnchanged(file));
 
     for (const listener of savedListeners) {
       try {

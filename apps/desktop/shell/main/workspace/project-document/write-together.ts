@@ -12,14 +12,19 @@ export interface FileText {
 
 /**
  * Writes several files that are only right together, such as a chapter and the document that tells about it. A write that
- * is refused, such as on a full disk, leaves all files as they were.
+ * is refused, such as on a full disk or by `beforeReplacing`, leaves all files as they were.
  */
-export function writeTogether(fileMoves: FileMoves, projectDir: string, files: readonly FileText[]): void {
+export function writeTogether(
+  fileMoves: FileMoves,
+  projectDir: string,
+  files: readonly FileText[],
+  beforeReplacing?: () => void,
+): void {
   const [only, second] = files;
   if (only && !second) {
     const file = join(projectDir, only.path);
     mkdirSync(dirname(file), { recursive: true });
-    atomicWriteFileSync(file, only.text);
+    atomicWriteFileSync(file, only.text, "utf8", beforeReplacing);
     return;
   }
   const workshop = fileMoves.openWorkshop(projectDir, "unfinished-save");
@@ -29,6 +34,7 @@ export function writeTogether(fileMoves: FileMoves, projectDir: string, files: r
       atomicWriteFileSync(join(workshop.path, fresh), text);
       return { path: withoutLinks(projectDir, path), fresh, former: fingerprint(join(projectDir, path)) };
     });
+    beforeReplacing?.();
     fileMoves.moveIntoPlace(workshop, moves);
   } finally {
     fileMoves.closeWorkshop(workshop);
