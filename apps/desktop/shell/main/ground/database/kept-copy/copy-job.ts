@@ -25,6 +25,7 @@ export const copyDatabaseJob: TextJob<CopyInput, string | undefined> = {
     rmSync(unfinished, { force: true });
     const story = openSqlite(file, { fileMustExist: true });
     const copy = openSqlite(unfinished);
+    let isWhole = false;
     try {
       const kept = keptTables(story);
       const stored = story.prepare<[], string>("SELECT name FROM sqlite_master WHERE type = 'table' AND rootpage > 0");
@@ -48,6 +49,7 @@ export const copyDatabaseJob: TextJob<CopyInput, string | undefined> = {
       }
       copy.pragma(`main.user_version = ${copy.pragma("story.user_version", { simple: true })}`);
       copy.exec("COMMIT");
+      isWhole = true;
     } catch (error) {
       if (!isDamage(error)) throw error;
       yield errorMessage(error);
@@ -55,6 +57,8 @@ export const copyDatabaseJob: TextJob<CopyInput, string | undefined> = {
     } finally {
       story.close();
       copy.close();
+      // Half a copy takes room on a disk that may be full.
+      if (!isWhole) rmSync(unfinished, { force: true });
     }
     const descriptor = openSync(unfinished, "r+");
     fsyncSync(descriptor);
