@@ -1,3 +1,4 @@
+import { listOf } from "@tessary/shared-contracts";
 import { memo } from "react";
 import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
@@ -22,6 +23,7 @@ const ROW_HEIGHT_PX = 30;
 /** The written chapters. A long work has thousands: only those in view are drawn. */
 export const ChapterList = memo(function ChapterList({ waiting, t }: ChapterListProps) {
   const chapters = useAppStore((state) => state.novelChapters);
+  const isOutlined = useAppStore((state) => listOf(state.creativeFields.episode_outlines).length > 0);
   const derivations = useAppStore((state) => state.chapterDerivationByChapter);
   const reExtracting = useAppStore((state) => state.chapterReExtracting);
   const { list, first, end, paddingBlock } = useLinesInView(chapters.length, ROW_HEIGHT_PX);
@@ -30,7 +32,7 @@ export const ChapterList = memo(function ChapterList({ waiting, t }: ChapterList
     <section className={styles.chapters} aria-label={title}>
       <h2>{title}</h2>
       {chapters.length === 0 ? (
-        <p className={styles.empty}>{t("writing.chapters.empty")}</p>
+        <p className={styles.empty}>{t(isOutlined ? "writing.chapters.emptyOutlined" : "writing.chapters.empty")}</p>
       ) : (
         // A box is never smaller than its own padding, so the one that scrolls has none.
         <div className={styles.rows}>
