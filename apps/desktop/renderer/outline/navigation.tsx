@@ -1,5 +1,5 @@
 import type { OutlinePhase } from "@tessary/shared-contracts";
-import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { memo, type RefObject, useCallback, useEffect, useRef, useState } from "react";
 import { prefersReducedMotion } from "../kit/motion";
 import { useI18n } from "../locales/use-i18n";
 import { useAppStore } from "../store/use-app-store";
@@ -57,7 +57,7 @@ interface NavigationProps {
   scrollToAnchor: Places["scrollToAnchor"];
 }
 
-export function Navigation({ phases, scrollToAnchor }: NavigationProps) {
+export const Navigation = memo(function Navigation({ phases, scrollToAnchor }: NavigationProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   return (
     <nav className={styles.navigation} aria-label={t("outline.navLabel")}>
@@ -76,4 +76,4 @@ export function Navigation({ phases, scrollToAnchor }: NavigationProps) {
       </button>
     </nav>
   );
-}
+});

@@ -1,3 +1,4 @@
+import { memo } from "react";
 import { Badge } from "../kit/badge";
 import { Button } from "../kit/button";
 import { IconButton } from "../kit/icon-button";
@@ -14,7 +15,7 @@ const SOURCE_LABEL_KEYS: Readonly<Record<string, string>> = {
 };
 
 /** `flush` stores what was just typed: each of these steps goes by what is stored. */
-export function Toolbar({ flush }: { flush: () => void }) {
+export const Toolbar = memo(function Toolbar({ flush }: { flush: () => void }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const metadata = useAppStore((state) => state.fieldMetadata.outline);
   const canUndo = useAppStore((state) => state.canUndoField());
@@ -60,4 +61,4 @@ export function Toolbar({ flush }: { flush: () => void }) {
       )}
     </div>
   );
-}
+});
