@@ -1,6 +1,7 @@
 import { closeSync, fsyncSync, openSync, rmSync } from "node:fs";
 import { openSqlite, renameWithRetry } from "@tessary/desktop-agent";
 import { errorMessage } from "@tessary/shared-contracts";
+import type { Database } from "better-sqlite3";
 import type { TextJob } from "../../text-thread/text-job";
 import { storedStatement } from "../create-table";
 import { copyOf } from "./copy-files";
@@ -30,15 +31,16 @@ export const copyDatabaseJob: TextJob<CopyInput, string | undefined> = {
       const kept = keptTables(story);
       const stored = story.prepare<[], string>("SELECT name FROM sqlite_master WHERE type = 'table' AND rootpage > 0");
       for (const table of withCheckOfAll ? stored.pluck().all() : kept.map(({ name }) => name)) {
-        const found = String(story.pragma(`quick_check(${table})`, { simple: true }));
-        yield found === "ok" ? undefined : found;
-        if (found !== "ok") return;
+        const damage = damageIn(story, table);
+        yield damage;
+        if (damage) return;
       }
 
       // Nobody reads it before it is complete.
       copy.pragma("journal_mode = OFF");
       copy.pragma("synchronous = OFF");
       copy.pragma("foreign_keys = OFF");
+      copy.pragma("ignore_check_constraints = ON");
       copy.prepare("ATTACH ? AS story").run(file);
       copy.exec("BEGIN");
       for (const { name, condition } of kept) {
@@ -66,3 +68,11 @@ export const copyDatabaseJob: TextJob<CopyInput, string | undefined> = {
     renameWithRetry(unfinished, copyOf(file));
   },
 };
+
+/** A row that an earlier version stored against today's rules is no damage, and a new database would not take it. */
+const OLD_ROW = /^(NULL value|CHECK constraint failed) in /;
+
+function damageIn(db: Database, table: string): string | undefined {
+  const found = db.pragma(`quick_check(${table})`) as { quick_check: string }[];
+  return found.map((row) => row.quick_check).find((text) => text !== "ok" && !OLD_ROW.test(text));
+}

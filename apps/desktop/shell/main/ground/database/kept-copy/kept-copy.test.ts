@@ -110,6 +110,17 @@ it("goes back to its copy when the log with the latest changes is gone", async (
   expect(cards()).toEqual(cardsUpTo(20));
 });
 
+it("takes no row of an earlier version for damage", async () => {
+  addCards(1, 10);
+  const db = database.getDb();
+  db.pragma("ignore_check_constraints = ON");
+  db.exec("UPDATE tessary_craft_card SET status = 'draft' WHERE card_id = 'card-3'");
+  expect(await keep()).toBeUndefined();
+  database.closeDb();
+  start();
+  expect(cards()).toEqual(cardsUpTo(10));
+});
+
 it("leaves a damaged file alone that another program may have open", () => {
   addCards(1, 1000);
   database.closeDb();
