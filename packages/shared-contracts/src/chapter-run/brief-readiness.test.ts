@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sceneGraphSchema } from "../scene-graph/scene-records";
-import { assertBriefReady, BriefNotReadyError, computeReadiness } from "./brief-readiness";
+import { computeReadiness } from "./brief-readiness";
 import { type BriefReadiness, type ChapterBrief, chapterBriefSchema } from "./chapter-brief";
 
 const place = { storyTime: 0, presentationOrder: { chapter: 0, pos: 0 } };
@@ -22,17 +22,6 @@ test.each<[BriefReadiness, ChapterBrief, typeof graph | undefined, string, boole
   ["ready", { goal: "复仇" }, graph, "e2", true],
 ])("the first missing thing is %s", (readiness, brief, sceneGraph, episodeId, settingsPresent) => {
   expect(computeReadiness(brief, sceneGraph, episodeId, settingsPresent)).toBe(readiness);
-});
-
-test("a brief that is not ready says what is missing", () => {
-  expect(() => assertBriefReady({ readiness: "ready" })).not.toThrow();
-  expect(() => assertBriefReady({ goal: "复仇" })).toThrow(new BriefNotReadyError("needs_plot"));
-  const error = new BriefNotReadyError("needs_world_context");
-  expect(error).toMatchObject({ name: "BriefNotReadyError", readiness: "needs_world_context" });
-  expect(error.message).toBe(
-    "brief not ready: stage=needs_world_context — 缺少 brief LLM 段（#1 目标/落点 goal 未填）——leader 需填本章意图",
-  );
-  expect(new BriefNotReadyError("ready")).toMatchObject({ message: "brief not ready: stage=ready", missing: "" });
 });
 
 test("an empty list is refused, except where it says that nobody develops", () => {

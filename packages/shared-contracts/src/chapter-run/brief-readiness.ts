@@ -32,20 +32,3 @@ export function hasLlmSegments(brief: ChapterBrief): boolean {
 export function episodeHasScenes(sceneGraph: SceneGraph | undefined, episodeId: string): boolean {
   return episodeId !== "" && Boolean(sceneGraph?.nodes.some((scene) => isSceneInEpisode(scene, episodeId)));
 }
-
-/** Takes the brief's word for it: whoever asks has computed the readiness and put it into the brief. */
-export function assertBriefReady(brief: ChapterBrief): void {
-  if (brief.readiness !== "ready") throw new BriefNotReadyError(brief.readiness);
-}
-
-export class BriefNotReadyError extends Error {
-  override readonly name = "BriefNotReadyError";
-  /** The gap text of the rung; empty for "ready". */
-  readonly missing: string;
-
-  constructor(readonly readiness: BriefReadiness = "needs_plot") {
-    const missing = readiness === "ready" ? "" : BRIEF_READINESS_GAP[readiness];
-    super(`brief not ready: stage=${readiness}${missing && ` — ${missing}`}`);
-    this.missing = missing;
-  }
-}

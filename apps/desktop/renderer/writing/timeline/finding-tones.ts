@@ -14,8 +14,6 @@ const TONES = {
   "under-developed": "hard",
 } as const satisfies Record<string, FindingTone>;
 
-export const KNOWN_SEVERITY_VALUES: readonly string[] = Object.keys(TONES);
-
 /** A severity that nobody here knows is neutral. */
 export const findingToneOf = (severity: string): FindingTone =>
   Object.hasOwn(TONES, severity) ? TONES[severity as keyof typeof TONES] : "neutral";

@@ -1,7 +1,5 @@
 import { normalizeProjectKey } from "@tessary/desktop-agent";
 
-export type ProjectWork = ReturnType<typeof createProjectWork>;
-
 /** Long work of a page's request that would write into its project at the end. Deleting the project stops it. */
 export function createProjectWork() {
   const stops = new Map<string, Set<AbortController>>();

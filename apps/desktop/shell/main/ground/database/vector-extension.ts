@@ -50,9 +50,9 @@ export function packagedPath(
   return join(resourcesDir, "sqlite-vec", "dist", folder, `vec0.${suffix}`);
 }
 
-function isMusl(libraries = "/lib"): boolean {
+function isMusl(): boolean {
   try {
-    return readdirSync(libraries).some((name) => name.startsWith("ld-musl-"));
+    return readdirSync("/lib").some((name) => name.startsWith("ld-musl-"));
   } catch {
     return false;
   }

@@ -47,8 +47,6 @@ export interface PassSequenceNeeds extends PassServices {
   notify(event: DeconProgressEvent): void;
 }
 
-export type PassSequence = ReturnType<typeof createPassSequence>;
-
 /** Runs jobs from their first step on; passes skip what they have finished before. */
 export function createPassSequence(needs: PassSequenceNeeds) {
   const { records, jobs, pipelines, runners, log, now = () => new Date() } = needs;

@@ -26,8 +26,6 @@ export interface DocumentFile {
   mediaType: string;
 }
 
-export type ParserService = ReturnType<typeof createParserService>;
-
 /** The author's own service that turns documents into Markdown, scanned ones too. Nothing here throws. */
 export function createParserService(settings: Pick<ParserSettings, "readDocParserConfig">, netFetch: NetFetch) {
   /** Kept until the service changes: a document need not wait for one that was not there. */

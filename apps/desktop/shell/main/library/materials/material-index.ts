@@ -63,8 +63,6 @@ const WARNINGS: EmbeddingWarnings = {
 
 const nothingDone = (outcome: MaterialReindex["outcome"]): MaterialReindex => ({ outcome, chunkCount: 0 });
 
-export type RunReindexMaterial = ReturnType<typeof createMaterialIndex>;
-
 /** Makes a material searchable, passage by passage. To be called for one material of a lane at a time. */
 export function createMaterialIndex(needs: MaterialIndexNeeds) {
   const { database, store, textThreads, resolveEmbeddingModel, embed, log } = needs;

@@ -72,11 +72,14 @@ export function createModelResolution({
     resolveEmbeddingModel: (config = readModelConfig()) =>
       designatedOrFirst(config.embeddingModel, "embedding", config),
 
-    resolveRerankModel: (config = readModelConfig()) => designatedOrFirst(config.rerankModel, "rerank", config),
+    resolveRerankModel() {
+      const config = readModelConfig();
+      return designatedOrFirst(config.rerankModel, "rerank", config);
+    },
 
-    resolveSummaryModel: (config = readModelConfig()) => firstModelFor("text", config),
+    resolveSummaryModel: () => firstModelFor("text", readModelConfig()),
 
-    resolveImageModel: (config = readModelConfig()) => firstModelFor("image", config),
+    resolveImageModel: () => firstModelFor("image", readModelConfig()),
 
     /** Tells the agent how much the slot's model can hold, where the author has entered it. */
     enrichSlotAssignment(assignment: SlotAssignment | undefined): SlotAssignment | undefined {

@@ -35,8 +35,6 @@ export interface BridgedTurnsNeeds {
   log: Pick<Logger, "info" | "warn">;
 }
 
-export type BridgedTurns = ReturnType<typeof createBridgedTurns>;
-
 /** Decides which of the leader's turns run on the bridge, and runs them there. */
 export function createBridgedTurns(needs: BridgedTurnsNeeds) {
   const { core, registry, consentStore, resolveModel, realHome, log } = needs;

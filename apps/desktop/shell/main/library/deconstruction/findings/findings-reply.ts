@@ -23,8 +23,6 @@ export interface FindingsQuestion {
   windows: readonly CitationWindow[];
 }
 
-export type FindingsReply = NonNullable<ReturnType<typeof parseDeconFindingsResponse>>;
-
 const claimSchema = z.object({ insight: writtenText, elaboration: writtenText });
 const evidenceSchema = z.object(citation);
 const writtenIn = (value: unknown): string | undefined => writtenText.safeParse(value).data;

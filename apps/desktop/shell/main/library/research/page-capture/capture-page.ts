@@ -35,8 +35,6 @@ export type CaptureOutcome =
 
 export type CaptureRenderedPage = (url: string, options: CaptureOptions) => Promise<CaptureOutcome>;
 
-export type PageCapture = ReturnType<typeof createPageCapture>;
-
 /** Reads pages that say nothing before their scripts have run. */
 export function createPageCapture(browser: Pick<BrowsingPartition, "openHidden">) {
   const running = new Set<{ url: string; refusal?: unknown }>();
