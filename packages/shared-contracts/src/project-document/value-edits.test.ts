@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
-import { applyEdits, carryOver, editsBetween } from "./value-edits";
+import { applyEdits, carryOver, editsBetween, editsWithFormer, replacesOthers } from "./value-edits";
 
 const item = (id: string, more: object = {}) => ({ id, name: id, ...more });
 
@@ -97,4 +97,23 @@ it("leaves what no edit touches the same object", () => {
   const carried = carryOver<typeof present>(before as typeof present, after as typeof present, present);
   expect(carried.cards[0]).toBe(before.cards[0]);
   expect(carried.notes).toBe(before.notes);
+});
+
+it("looks at each item of a long list a few times, also when all of them have changed", () => {
+  const SCENES = 3_000;
+  let looks = 0;
+  const scene = (at: number, chapter: number) => ({
+    get id() {
+      looks++;
+      return `${at}`;
+    },
+    chapter,
+  });
+  const before = Array.from({ length: SCENES }, (_, at) => scene(at, at));
+  const after = before.map((_, at) => scene(at, at + 1));
+  const edits = editsWithFormer(before, after);
+  expect(edits.at(-1)).toEqual({ path: [{ id: "2999" }, "chapter"], value: 3_000, former: 2_999 });
+  expect(edits.some((edit) => replacesOthers(edit, before))).toBe(false);
+  expect(applyEdits(before, edits).unfit).toEqual([]);
+  expect(looks).toBeLessThan(100 * SCENES);
 });

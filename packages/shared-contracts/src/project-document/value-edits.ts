@@ -178,7 +178,7 @@ function withEdit(present: unknown, edit: ValueEdit, depth: number, lists: OwnLi
 function withItemEdit(present: unknown, edit: ValueEdit, depth: number, id: string, lists: OwnLists): unknown {
   if (!Array.isArray(present) && !isMissing(present)) return DOES_NOT_FIT;
   const former: readonly unknown[] = present ?? [];
-  const place = lists.placeOf(former, id);
+  const place = placeOf(former, id);
   const isItsOwnEdit = depth === edit.path.length - 1;
 
   if (isItsOwnEdit && edit.behind !== undefined) {
@@ -187,7 +187,7 @@ function withItemEdit(present: unknown, edit: ValueEdit, depth: number, id: stri
     if (!isNew && place < 0) return DOES_NOT_FIT;
     const list = lists.own(former);
     const item = isNew ? edit.value : list.splice(place, 1)[0];
-    const leader = edit.behind === null ? -1 : lists.placeOf(list, edit.behind);
+    const leader = edit.behind === null ? -1 : placeOf(list, edit.behind);
     list.splice(leader < 0 && edit.behind !== null ? list.length : leader + 1, 0, item);
     return list;
   }
@@ -203,27 +203,30 @@ function withItemEdit(present: unknown, edit: ValueEdit, depth: number, id: stri
   return list;
 }
 
-/** Copies each list once, however many edits it takes, and finds items quickly that are asked for in their order. */
+/** Copies each list once, however many edits it takes. */
 class OwnLists {
-  private readonly lastPlaces = new Map<readonly unknown[], number>();
+  private readonly copies = new Set<readonly unknown[]>();
 
   own(list: readonly unknown[]): unknown[] {
-    if (this.lastPlaces.has(list)) return list as unknown[];
+    if (this.copies.has(list)) return list as unknown[];
     const copy = [...list];
-    this.lastPlaces.set(copy, 0);
+    this.copies.add(copy);
     return copy;
   }
+}
 
-  placeOf(list: readonly unknown[], id: string): number {
-    const start = this.lastPlaces.get(list) ?? 0;
-    for (let step = 0; step < list.length; step++) {
-      const place = (start + step) % list.length;
-      if (itemId(list[place]) !== id) continue;
-      if (this.lastPlaces.has(list)) this.lastPlaces.set(list, place);
-      return place;
-    }
-    return -1;
+/** Where an item of the list was found last. Edits ask for thousands of them, mostly in their order. */
+const lastPlaces = new WeakMap<readonly unknown[], number>();
+
+function placeOf(list: readonly unknown[], id: string): number {
+  const start = lastPlaces.get(list) ?? 0;
+  for (let step = 0; step < list.length; step++) {
+    const place = (start + step) % list.length;
+    if (itemId(list[place]) !== id) continue;
+    lastPlaces.set(list, place);
+    return place;
   }
+  return -1;
 }
 
 /**
@@ -269,13 +272,14 @@ export function valuesAlong(path: readonly PathStep[], value: unknown): unknown[
   const values = [value];
   for (const step of path) {
     const present = values.at(-1);
-    const next =
-      typeof step === "string" ? memberOf(present, step) : listOf(present).find((item) => itemId(item) === step.id);
+    const next = typeof step === "string" ? memberOf(present, step) : itemOf(listOf(present), step.id);
     if (next === undefined) break;
     values.push(next);
   }
   return values;
 }
+
+const itemOf = (list: readonly unknown[], id: string): unknown => list[placeOf(list, id)];
 
 /** For stored values. A member that is spelled out as undefined is never stored. Loops, because a book has megabytes. */
 export function saysTheSame(previous: unknown, next: unknown): boolean {
