@@ -90,9 +90,9 @@ export function openChapterDesk() {
     stop,
     /** Changes the project document. */
     plan: (fields: object) => plan({ ...PROJECT, ...fields }),
-    write(parameters: unknown, sessionId = leader.id) {
+    write(parameters: unknown, sessionId = leader.id, inProject = projectPath) {
       const emitChainEvent = (event: ChainEvent) => void chainEvents.push(event);
-      const context = { sessionId, projectPath, abort: stop.signal, skillExecutor: runtime, emitChainEvent };
+      const context = { sessionId, projectPath: inProject, abort: stop.signal, skillExecutor: runtime, emitChainEvent };
       return writeChapterTool.execute(parameters, context);
     },
   };

@@ -19,12 +19,13 @@ import {
   type RunSnapshot,
 } from "../contracts/chapter-chain";
 import type { WorkflowRuntime } from "../contracts/workflow-runtime";
+import { normalizeProjectKey } from "../files/project-key";
 import { resolveTaskModel } from "../model-calls/task-slots";
 import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
 import { getSession } from "../sessions/session-store";
 import { createChainReporter } from "./chain-events";
-import { takeChainGuard } from "./chain-guard";
+import { releaseActiveChainGuardForSession, takeChainGuard } from "./chain-guard";
 import { onBackgroundLane, requireChapterChain } from "./chain-parts";
 import { type ChainStart, goesOnWithStoredRun, prepareChainStart } from "./chain-start";
 import { createRunKeeper } from "./run-keeper";
@@ -51,6 +52,12 @@ export function createChainRunner(parts: RuntimeParts): WorkflowRuntime["runChap
   return async (parentSessionId, initialArtifacts, options = {}) => {
     const chain = requireChapterChain(parts);
     const parent = getSession(parentSessionId);
+    const former = parts.runState.getChainSnapshot(parentSessionId);
+    // A copied project has the same sessions. What waits in the other one goes on from its disk, as after a restart.
+    if (parent && former && normalizeProjectKey(former.projectPath) !== normalizeProjectKey(parent.projectPath)) {
+      releaseActiveChainGuardForSession(parentSessionId);
+      parts.runState.clearChainSnapshot(parentSessionId);
+    }
     const guard = parent && takeChainGuard(parent.projectPath, parentSessionId, goesOnWithStoredRun(options));
     if (guard && "heldBy" in guard) {
       const { heldBy } = guard;

@@ -1,4 +1,4 @@
-import { forgetKeptRun } from "../chapter-candidates/kept-runs";
+import { findKeptRun, forgetKeptRun } from "../chapter-candidates/kept-runs";
 import type { ChapterRuns, RuntimeParts } from "../runtime/runtime-parts";
 import { createBackfill } from "./backfill";
 import { findActiveChain, isChainRunningFor, releaseActiveChainGuardForSession } from "./chain-guard";
@@ -21,7 +21,10 @@ export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
       releaseActiveChainGuardForSession(sessionId);
       const run = runState.getChainSnapshot(sessionId);
       const form = run && keptFormOf(run);
-      if (form) forgetKeptRun(run.projectPath, form.episodeId);
+      // Another conversation may have gone on with it.
+      if (form && findKeptRun(run.projectPath, form.episodeId)?.sessionId === sessionId) {
+        forgetKeptRun(run.projectPath, form.episodeId);
+      }
       return runState.clearChainSnapshot(sessionId);
     },
     runBackfill: createBackfill(parts),

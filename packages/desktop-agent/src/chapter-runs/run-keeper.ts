@@ -39,7 +39,8 @@ export function createRunKeeper(projectPath: string, sessionId: string) {
       // Whom the provider has given way to is news for the moment only.
       if (event.type === "model-fallback") return;
       addEvent(told, event);
-      nextWrite ??= setTimeout(write, TOLD_EVERY_MS).unref();
+      // By then the author may have decided on a run that has ended.
+      if (kept?.run.status === "running") nextWrite ??= setTimeout(write, TOLD_EVERY_MS).unref();
     },
   };
 }

@@ -1,11 +1,13 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { recordOf } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
+import { findKeptRun } from "../chapter-candidates/kept-runs";
 import { forgetWaitingChapter, listWaitingChapters } from "../chapter-candidates/waiting-chapters";
 import { settleWaitingChapter } from "../chapter-runs/waiting-text";
 import type { RunSnapshot } from "../contracts/chapter-chain";
+import { loadSession, releaseProjectSessions } from "../sessions/session-store";
 
 let desk: ChapterDesk;
 
@@ -193,6 +195,41 @@ it("goes on with the plan of a chapter that no text came of, in whatever convers
   desk.plan({ episode_outlines: [{ id: "ep-1", index: 0, summary: "船沉了" }] });
   expect((await desk.write({ episodeId: "ep-1" })).metadata?.type).toBe("chapter_review");
   expect(desk.nodesRun[0]).toBe("brief-compiler-node");
+});
+
+it("keeps a run that another conversation has gone on with, until the author has decided on its text", async () => {
+  const { runtime, leader, projectPath } = desk;
+  const another = runtime.createSession({ agentName: "writer", projectPath });
+  desk.answers["route-agent"] = [new Error("no credit")];
+  await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  await desk.write({ episodeId: "ep-1" }, another.id);
+  runtime.clearChainSnapshot(leader.id);
+  expect(findKeptRun(projectPath, "ep-1")).toMatchObject({ sessionId: another.id, run: { status: "paused" } });
+
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  desk.answers["draft-writer-agent"] = [new Error("no credit")];
+  const redo = { nodeId: "draft-writer-agent", feedback: "短些" };
+  await runtime.runChapterChain(another.id, {}, { redo, emitChainEvent: () => undefined });
+  settleWaitingChapter(projectPath, { chapterId: "ch-1", episodeId: "ep-1" });
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(findKeptRun(projectPath, "ep-1")).toBeUndefined();
+});
+
+it("never takes a chapter of a copied project, which has the same conversations, for one of the original", async () => {
+  const { leader, projectPath } = desk;
+  const copy = `${projectPath}-copy`;
+  await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  cpSync(projectPath, copy, { recursive: true });
+  loadSession(leader.id, copy);
+  desk.answers["draft-writer-agent"] = [{ title: "夜渡", text: "船沉了。" }];
+  await desk.write({ episodeId: "ep-2", chapterBrief: BRIEF }, leader.id, copy);
+  loadSession(leader.id, projectPath);
+  for (const episodeId of ["ep-1", "ep-2"]) await desk.write({ episodeId, chapterBrief: BRIEF });
+  const texts = listWaitingChapters(projectPath).map(({ data }) => data.candidate.content);
+  expect(texts).toEqual(["ep-1：船靠了岸。", "ep-2：船靠了岸。"]);
+  releaseProjectSessions(copy);
+  rmSync(copy, { recursive: true });
 });
 
 it("offers no text again on which the author has decided while the ledgers read it", async () => {

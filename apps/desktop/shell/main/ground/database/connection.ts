@@ -6,7 +6,15 @@ import type { Database } from "better-sqlite3";
 import type { Logger } from "../logging/process-logger";
 import type { TextThreads } from "../text-thread/text-threads";
 import { checkpointJob } from "./checkpoint-job";
-import { damageMarkOf, versionOf, versionOfCopy } from "./kept-copy/copy-files";
+import {
+  damageMarkOf,
+  isLost,
+  isPutThereSince,
+  mendedOf,
+  setCopyAside,
+  versionOf,
+  versionOfCopy,
+} from "./kept-copy/copy-files";
 import { mendDatabase } from "./kept-copy/mend-database";
 import { isDamage } from "./kept-copy/take-rows";
 import { repairIfDamaged } from "./repair-full-text";
@@ -94,12 +102,19 @@ export function createDatabase({
 
   const openSoundDatabase = () => {
     if (!mayMend) return openDatabase();
-    let isOutdated = false;
+    let isOutdated = isLost(file);
     try {
-      const opened = existsSync(damageMarkOf(file)) ? undefined : openDatabase();
-      isOutdated = opened !== undefined && versionOf(opened.db) < versionOfCopy(file);
-      if (opened && !isOutdated) return opened;
-      opened?.db.close();
+      if (!isOutdated && ![damageMarkOf(file), mendedOf(file)].some(existsSync)) {
+        const isBackup = isPutThereSince(file);
+        const opened = openDatabase();
+        isOutdated = versionOf(opened.db) < versionOfCopy(file);
+        if (isOutdated && isBackup) {
+          log.warn({ file }, "database is an older one that was put back - its newer copy is set aside");
+          setCopyAside(file);
+        }
+        if (!isOutdated || isBackup) return opened;
+        opened.db.close();
+      }
     } catch (error) {
       if (!isDamage(error)) throw error;
     }

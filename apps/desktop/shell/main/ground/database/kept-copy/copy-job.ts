@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, rmSync } from "node:fs";
+import { closeSync, fsyncSync, openSync, rmSync, statfsSync, statSync } from "node:fs";
 import { openSqlite, renameWithRetry } from "@tessary/desktop-agent";
 import { errorMessage } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
@@ -7,6 +7,9 @@ import { storedStatement } from "../create-table";
 import { copyOf } from "./copy-files";
 import { columnsOf, keptTables } from "./kept-tables";
 import { isDamage } from "./take-rows";
+
+/** For what the author saves meanwhile. */
+const ROOM_LEFT_BYTES = 100 * 1024 * 1024;
 
 export interface CopyInput {
   file: string;
@@ -36,6 +39,7 @@ export const copyDatabaseJob: TextJob<CopyInput, string | undefined> = {
         if (damage) return;
       }
 
+      assertRoomFor(file);
       // Nobody reads it before it is complete.
       copy.pragma("journal_mode = OFF");
       copy.pragma("synchronous = OFF");
@@ -75,4 +79,9 @@ const OLD_ROW = /^(NULL value|CHECK constraint failed) in /;
 function damageIn(db: Database, table: string): string | undefined {
   const found = db.pragma(`quick_check(${table})`) as { quick_check: string }[];
   return found.map((row) => row.quick_check).find((text) => text !== "ok" && !OLD_ROW.test(text));
+}
+
+function assertRoomFor(file: string): void {
+  const { bavail, bsize } = statfsSync(file);
+  if (bavail * bsize < statSync(file).size + ROOM_LEFT_BYTES) throw new Error("ENOSPC: Too little room for a copy");
 }

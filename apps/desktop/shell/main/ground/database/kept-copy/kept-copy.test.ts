@@ -1,27 +1,40 @@
 import {
   closeSync,
   copyFileSync,
+  cpSync,
   existsSync,
   mkdtempSync,
   openSync,
   readdirSync,
+  renameSync,
   rmSync,
   statSync,
   truncateSync,
+  writeFileSync,
   writeSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { buildInterruptible } from "../../../../../../../tests/support/interrupted-process";
 import { createRecordedLog } from "../../../../../../../tests/support/recorded-log";
 import { textThreadsInPlace } from "../../../../../../../tests/support/text-threads-in-place";
 import { createDatabase, type StoryDatabase } from "../connection";
+import { copyOf, damageMarkOf } from "./copy-files";
 import { renewCopy } from "./keep-copy";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const disk = vi.hoisted(() => ({ freeBytes: 1e12 }));
+vi.mock("node:fs", async (original) => ({
+  ...(await original<typeof import("node:fs")>()),
+  statfsSync: () => ({ bavail: disk.freeBytes, bsize: 1 }),
+}));
 
 let dataHome: string;
 let database: StoryDatabase;
-const start = () => {
-  database = createDatabase({ dataHome, resourcesDir: dataHome, log: createRecordedLog().log, mayMend: true });
+const start = (home = dataHome) => {
+  database = createDatabase({ dataHome: home, resourcesDir: home, log: createRecordedLog().log, mayMend: true });
 };
 beforeEach(() => {
   dataHome = mkdtempSync(join(tmpdir(), "kept-copy-"));
@@ -94,6 +107,31 @@ it("finds damage in the middle, keeps the former copy and mends it all at the ne
   expect(await keep()).toBeUndefined();
 });
 
+it.each<[string, (file: string) => void, last: number]>([
+  ["is damaged in an index", (file) => writeFileSync(damageMarkOf(file), "in an index"), 1010],
+  ["is gone", (file) => rmSync(file), 1000],
+])("loses nothing when the program ends while it mends a file that %s", async (_, damage, last) => {
+  addCards(1, 1000);
+  await keep();
+  addCards(1001, 1010);
+  database.closeDb();
+  damage(database.file);
+  const program = await buildInterruptible(
+    new URL("../../../../../../../tests/support/interrupted-operations/database-start.ts", import.meta.url),
+  );
+  const runs = await program.endAtEachChange((run) => {
+    const home = join(dataHome, String(run));
+    cpSync(join(dataHome, "data"), join(home, "data"), { recursive: true });
+    return [home];
+  });
+  program.remove();
+  for (const [home = ""] of runs) {
+    start(home);
+    expect(cards()).toEqual(cardsUpTo(last));
+    database.closeDb();
+  }
+});
+
 it("goes back to its copy when the log with the latest changes is gone", async () => {
   addCards(1, 10);
   database.closeDb();
@@ -106,6 +144,9 @@ it("goes back to its copy when the log with the latest changes is gone", async (
   copyFileSync(database.file, saved);
   database.closeDb();
   copyFileSync(saved, database.file);
+  // The file was there before its copy.
+  renameSync(copyOf(database.file), saved);
+  renameSync(saved, copyOf(database.file));
   start();
   expect(cards()).toEqual(cardsUpTo(20));
 });
@@ -119,6 +160,31 @@ it("takes no row of an earlier version for damage", async () => {
   database.closeDb();
   start();
   expect(cards()).toEqual(cardsUpTo(10));
+});
+
+it("leaves a backup in its place that the author has put back", async () => {
+  const backup = join(dataHome, "backup.db");
+  addCards(1, 10);
+  database.closeDb();
+  copyFileSync(database.file, backup);
+  start();
+  addCards(11, 20);
+  await keep();
+  database.closeDb();
+  copyFileSync(backup, database.file);
+  for (const _start of ["first", "second"]) {
+    start();
+    expect(cards()).toEqual(cardsUpTo(10));
+    database.closeDb();
+  }
+  expect(readdirSync(join(dataHome, "data"))).toContainEqual(expect.stringMatching(/\.copy-/));
+});
+
+it("makes no copy that would fill the disk", async () => {
+  disk.freeBytes = 50_000_000;
+  await expect(keep()).rejects.toThrow("ENOSPC");
+  disk.freeBytes = 1e12;
+  expect(readdirSync(join(dataHome, "data")).filter((name) => name.includes("copy"))).toEqual([]);
 });
 
 it("leaves a damaged file alone that another program may have open", () => {

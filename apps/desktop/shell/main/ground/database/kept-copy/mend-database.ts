@@ -1,8 +1,8 @@
 import { existsSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
-import { openSqlite } from "@tessary/desktop-agent";
+import { openSqlite, renameWithRetry } from "@tessary/desktop-agent";
 import type { Database } from "better-sqlite3";
 import { unusedStampedPath } from "../../path-safety/free-name";
-import { copyOf, damageMarkOf, readHeader, versionOfCopy } from "./copy-files";
+import { copyOf, damageMarkOf, mendedOf, readHeader, versionOfCopy } from "./copy-files";
 import { keptTables } from "./kept-tables";
 import { ALL_ROWS, isDamage, type RowRange, takeRows } from "./take-rows";
 
@@ -16,14 +16,31 @@ export interface MendingInput {
 
 /**
  * Puts a sound database in the place of a damaged one, with all rows that can still be read there and the others from the
- * copy. Answers where the damaged one lies now.
+ * copy. Answers where the damaged one lies now. A start that ends on the way is gone on with by the next.
  */
-export function mendDatabase({ file, isOutdated, create }: MendingInput): string {
-  // A start that ends before this does begins anew.
-  writeFileSync(damageMarkOf(file), "");
-  const mended = `${file}.mended`;
-  for (const path of withLogs(mended)) rmSync(path, { force: true });
-  const db = create(mended);
+export function mendDatabase(input: MendingInput): string {
+  const { file } = input;
+  if (!existsSync(mendedOf(file))) makeMended(input);
+  rmSync(damageMarkOf(file), { force: true });
+
+  const damaged = unusedStampedPath((stamp) => `${file}.corrupt-${stamp}`);
+  // The log first: the new database would take an old one for its own.
+  const [, log = "", index = ""] = withLogs(file);
+  if (existsSync(log)) renameSync(log, `${damaged}-wal`);
+  rmSync(index, { force: true });
+  if (existsSync(file)) renameSync(file, damaged);
+  // The author is told where it lies.
+  else writeFileSync(damaged, "");
+  renameWithRetry(mendedOf(file), file);
+  return damaged;
+}
+
+function makeMended({ file, isOutdated, create }: MendingInput): void {
+  // What is done to read a damaged file can make it look sound.
+  if (!isOutdated) writeFileSync(damageMarkOf(file), "");
+  const unfinished = `${file}.mended`;
+  for (const path of withLogs(unfinished)) rmSync(path, { force: true });
+  const db = create(unfinished);
   const sources = [...(isOutdated ? [] : [file]), copyOf(file)].flatMap((path) => openDamaged(path) ?? []);
   try {
     db.pragma("foreign_keys = OFF");
@@ -40,16 +57,7 @@ export function mendDatabase({ file, isOutdated, create }: MendingInput): string
   } finally {
     for (const opened of [...sources, db]) opened.close();
   }
-
-  const damaged = unusedStampedPath((stamp) => `${file}.corrupt-${stamp}`);
-  // The log first: the new database would take an old one for its own.
-  const [, log = "", index = ""] = withLogs(file);
-  if (existsSync(log)) renameSync(log, `${damaged}-wal`);
-  rmSync(index, { force: true });
-  if (existsSync(file)) renameSync(file, damaged);
-  renameSync(mended, file);
-  rmSync(damageMarkOf(file));
-  return damaged;
+  renameSync(unfinished, mendedOf(file));
 }
 
 /** Nothing when there is no file. Which parts of it can be read shows when they are. */
