@@ -334,6 +334,27 @@ it("leaves standing what was written elsewhere since a full disk has refused the
   expect((await stored()).world_setting).toMatchObject({ premise: "海岛", era: "雾年" });
 });
 
+it("offers what was planned here last when an older plan lies in its place after a start", async () => {
+  const project = await makeProject("长夜", { premise: "边城" });
+  const file = join(project.path, "project.yaml");
+  const older = readFileSync(file);
+  await open(project);
+  state().updateField("world_setting", { premise: "海岛", era: "雾年" });
+  await state().whenFieldsSaved();
+  window.application.quit();
+  writeFileSync(file, older);
+
+  useToastStore.setState({ toasts: [] });
+  window = await startStoreInMemory(home);
+  installProjectSubscription(window.store);
+  await open(project);
+  expect(state().creativeFields.world_setting).toMatchObject({ premise: "边城" });
+  await expect.poll(messages).toHaveLength(1);
+  useToastStore.getState().toasts[0]?.action?.onClick();
+  await state().whenFieldsSaved();
+  expect((await stored()).world_setting).toMatchObject({ premise: "海岛", era: "雾年" });
+});
+
 it("keeps what a full disk has refused through every further refusal, lock and change of project, and then lets go of it", async () => {
   const [project, next] = [await makeProject("长夜", { premise: "边城" }), await makeProject("晴日")];
   const refuse = async () => {

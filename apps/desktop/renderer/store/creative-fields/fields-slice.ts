@@ -190,8 +190,9 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     async bringBackKeptEdits() {
       const replacing: Partial<Record<CreativeFieldKey, readonly ValueEdit[]>> = {};
       await saves.makeKept((field, edits) => {
-        const again = makeAgain(get().creativeFields[field], edits);
-        if (!get().updateField(field, again.value)) return false;
+        const present = get().creativeFields[field];
+        const again = makeAgain(present, edits);
+        if (again.value !== present && !get().updateField(field, again.value)) return false;
         if (again.replacing.length > 0) replacing[field] = again.replacing;
         return true;
       });

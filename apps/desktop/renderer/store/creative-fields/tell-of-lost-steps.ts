@@ -1,4 +1,14 @@
-import { type CreativeFieldKey, carryOver, carryOverWriting, saysTheSame } from "@tessary/shared-contracts";
+import {
+  applyEdits,
+  type CreativeFieldKey,
+  carryOver,
+  carryOverWriting,
+  creativeFieldKeys,
+  editsBetween,
+  FIELD_TO_KEY,
+  saysTheSame,
+  type ValueEdit,
+} from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppStore } from "../app-store";
 import { useToastStore } from "../toasts";
@@ -26,6 +36,30 @@ export function tellOfLostSteps({ getState }: Pick<AppStore, "getState">, former
     const withStep = (value: unknown, { before, after }: FieldUndoEntry) =>
       carryOverWriting(before, after, value).value;
     return steps.reduce(withStep, present);
+  });
+}
+
+/** The same for a plan that was replaced while the project was closed. */
+export async function tellOfReplacedPlan(
+  { getState, desktop }: Pick<AppStore, "getState" | "desktop">,
+  projectPath: string,
+): Promise<void> {
+  const plan = await desktop.takeReplacedPlan(projectPath);
+  if (!plan || getState().currentProject?.path !== projectPath) return;
+  const { creativeFields } = getState();
+  const ownValue = (field: CreativeFieldKey) => plan[FIELD_TO_KEY[field]];
+  const lost = creativeFieldKeys.filter(
+    (field) => ownValue(field) !== undefined && !saysTheSame(ownValue(field), creativeFields[field]),
+  );
+  if (lost.length === 0) return;
+  // What others have added stays.
+  const isRemoval = ({ value, behind }: ValueEdit) => value === undefined && behind === undefined;
+  offerToPutBack({ getState }, lost, (field, present) => {
+    const edits = editsBetween(present, ownValue(field));
+    return applyEdits(
+      present,
+      edits.filter((edit) => !isRemoval(edit)),
+    ).value;
   });
 }
 

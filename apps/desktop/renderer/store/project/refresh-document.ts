@@ -4,7 +4,7 @@ import type { AppStore } from "../app-store";
 import type { ChapterRecord } from "../chapter-files/chapter-record";
 import { deriveChaptersFromDisk, storedNovelOf, withChapterRead } from "../chapter-files/derive-chapters";
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
-import { tellOfLostSteps } from "../creative-fields/tell-of-lost-steps";
+import { tellOfLostSteps, tellOfReplacedPlan } from "../creative-fields/tell-of-lost-steps";
 import { pageDrawn } from "../page-drawn";
 import { projectEpoch } from "../project-reset";
 import { createQueue, type Queue } from "../queue";
@@ -125,6 +125,9 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
     if (isStillOpen()) setState({ projectDocumentHydrated: true });
   }
   if (!isStillOpen()) return;
+  tellOfReplacedPlan(store, projectPath).catch((error) =>
+    console.warn("[refreshProjectDocument] the former plan:", errorMessage(error)),
+  );
   getState()
     .refreshWordCount()
     .catch((error) => console.warn("[refreshWordCount]", errorMessage(error)));

@@ -51,6 +51,8 @@ export const projectsMembers = {
    * soon.
    */
   loadStoredChapters: request("project:load-stored-chapters").as<(projectDir: string) => StoredChapterList | null>(),
+  /** What the author planned here last, where another program has put a plan without it in its place since. Only once. */
+  takeReplacedPlan: request("project:take-replaced-plan").as<(projectDir: string) => ProjectDocument | null>(),
   readDirectory: request("project:read-directory").as<(projectDir: string, maxDepth?: number) => FolderEntry[]>(),
   deleteEntry: request("project:delete-entry").as<(fullPath: string) => boolean>(),
   renameEntry: request("project:rename-entry").as<(oldPath: string, newPath: string) => boolean>(),

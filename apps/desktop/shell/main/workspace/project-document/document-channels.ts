@@ -131,6 +131,11 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
     }
   });
 
+  channels.answer("project:take-replaced-plan", (projectDir) => {
+    allowedPaths.assertSafePath(projectDir);
+    return projectDocuments.takeReplacedPlan(projectDir);
+  });
+
   channels.answer("project:load-stored-chapters", async (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
     return (await projectDocuments.chaptersForPage(projectDir)) ?? null;

@@ -219,10 +219,11 @@ it("keeps what was planned here last when another program replaces the plan betw
   rmSync(project, { recursive: true });
   mkdirSync(project);
   writeFileSync(file, older);
-  for (let start = 0; start < 2; start++) {
+  for (const theme of ["灯不是她点的", undefined]) {
     startAgain();
     expect(documents.loadProject(project)?.meta.theme).toBeUndefined();
     expect(versions()).toEqual([planned]);
+    expect((await documents.takeReplacedPlan(project))?.meta.theme).toBe(theme);
   }
 });
 

@@ -1,4 +1,4 @@
-import { existsSync, rmSync, type Stats, statSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, type Stats, statSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import type { ProjectDocumentReading } from "@tessary/desktop-agent";
 import { EncodedReply } from "@tessary/desktop-host";
@@ -27,7 +27,7 @@ import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./le
 import type { PlanForNextStart } from "./plan-for-next-start";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
-import { type DocumentReading, isSound, readDocumentFile, type SoundReading } from "./read-document";
+import { type DocumentReading, isSound, readDocument, readDocumentFile, type SoundReading } from "./read-document";
 import { createRecentDocuments, fileState } from "./recent-documents";
 import { createStoredMetas } from "./stored-meta";
 import { type FileText, writeTogether } from "./write-together";
@@ -65,10 +65,17 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
   /** By file, how another program left it since this start. */
   const broughtByOthers = new Map<string, string>();
 
+  /** By file, the text of a plan that was saved here last and in whose place lies one that does not build on it. */
+  const replacedPlans = new Map<string, Buffer>();
+
   /** The plan that was saved here last may have been replaced while the program did not run. */
-  const keepReplacedPlan = (file: string): void => {
+  const keepReplacedPlan = (file: string, present?: ProjectDocument): void => {
     const replaced = lastPlans.findReplaced(file);
-    if (replaced) moveIntoHistory(dirname(file), file, replaced);
+    if (!replaced) return;
+    // Each change raises the version.
+    const { version = 0 } = readStoredMeta(replaced, statSync(replaced)) ?? {};
+    if (present && present.meta.version <= version) replacedPlans.set(file, readFileSync(replaced));
+    moveIntoHistory(dirname(file), file, replaced);
   };
 
   const readReplacedPlan = (file: string): ProjectDocument | undefined => {
@@ -85,7 +92,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
   /** The document as another program, or another start of this one, has left it. */
   const takeOver = (file: string, stats: Stats, reading: SoundReading): ProjectDocument => {
     const former = recent.last(file);
-    if (!former) keepReplacedPlan(file);
+    if (!former) keepReplacedPlan(file, reading.document);
     if (former && !saysTheSame(former.document, reading.document)) {
       // What the author planned here, now or at an earlier start, need not be in what a program for synchronising brings.
       const isOnlyCopy = broughtByOthers.get(file) !== former.state;
@@ -357,6 +364,15 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
         const chapters = await ahead.readChaptersForPage(file);
         return chapters && new EncodedReply(chapters);
       }),
+
+    /** The plan that was saved here last, when it was replaced before this start by one that lacks its changes. Only once. */
+    async takeReplacedPlan(projectDir: string): Promise<ProjectDocument | null> {
+      await readAhead(projectDir);
+      const file = resolve(projectDir, PROJECT_FILE);
+      const reading = readDocument(replacedPlans.get(file)?.toString() ?? "");
+      replacedPlans.delete(file);
+      return isSound(reading) ? reading.document : null;
+    },
 
     /** The document's meta when the head of its file tells it. Nothing when only a load can find or mend it. */
     storedMeta(projectDir: string): ProjectMeta | undefined {
