@@ -138,7 +138,7 @@ test("a chapter that is written before its predecessors waits through a crash wi
   await start();
   await page.getByRole("button", { name: "写作", exact: true }).click();
   await page.getByText("信还在他怀里。").first().waitFor();
-  await page.getByRole("button", { name: "应用选中" }).first().click();
+  await page.getByRole("button", { name: "接受并继续" }).click();
   const chapters = () => (existsSync(join(folder, "chapters")) ? readdirSync(join(folder, "chapters")) : []);
   await expect.poll(chapters).toEqual([expect.stringMatching(/^第03章/)]);
   const [third = ""] = chapters();
@@ -147,6 +147,8 @@ test("a chapter that is written before its predecessors waits through a crash wi
   expect(text).not.toContain("慢一点");
   await expect.poll(() => readdirSync(join(folder, ".brimel", "chapter-candidates"))).toEqual([]);
 
+  // The leader reports once the ledgers have read the chapter.
+  await page.getByText("好的。").waitFor();
   await reviewDraft(episode_outlines?.[0]?.id);
   await page.getByRole("button", { name: "接受并继续" }).click();
   await expect.poll(chapters).toEqual([expect.stringMatching(/^第01章/), third]);

@@ -227,5 +227,37 @@ test("a chapter is written once, however often the program is killed under it, a
   expect(roles.asked[0]).toBe("event-extractor-cognitive");
   const waiting = await application.ask("listWaitingChapters", folder);
   expect(waiting.map(({ data }) => data.candidate.content)).toEqual([DRAFTS[0]]);
-  expect(await application.ask("findBrokenOffRun", folder)).toBeNull();
+  expect(await application.ask("takeUpLastRun", folder)).toBeNull();
+});
+
+test("a chapter under review is reviewed after a restart as before, in the author's words, and keeps its run", async () => {
+  await openConversation("suggest");
+  await say("写第十章。", write(10, BRIEF), () => "等你审。");
+  await application.ask("keepReviewedDraft", folder, { sessionId, text: "船没有靠岸。" });
+  const restart = async () => {
+    await application.kill();
+    application = await startBuiltApplication({ home });
+  };
+  await restart();
+  await openProject(application.page, folder);
+  await application.page.getByRole("button", { name: "写作", exact: true }).click();
+  const page = application.page.getByRole("main");
+  await page.getByText("船没有靠岸。").waitFor();
+  await page.getByRole("button", { name: "打回重写…" }).click();
+  await page.getByRole("textbox", { name: "打回 · 修订意见" }).fill("再慢一点");
+  await page.getByRole("button", { name: "提交打回（整章）" }).click();
+  await page.getByText(DRAFTS[1] ?? "").waitFor();
+  const told = server.requests.findLast(({ prompt }) => prompt.includes("再慢一点"))?.prompt;
+  expect(told).toContain("船没有靠岸。");
+  expect(told).toContain("宋闻");
+
+  await restart();
+  await application.page.getByRole("button", { name: "写作", exact: true }).click();
+  roles.asked.length = 0;
+  steps = [() => "第十章写好了。"];
+  await application.page.getByRole("button", { name: "接受并继续" }).click();
+  await expect.poll(() => readFileSync(fileOf(10), "utf8")).toContain(DRAFTS[1]);
+  await expect.poll(() => roles.asked.at(-1)).toBe("story-sync-agent");
+  expect(roles.asked).not.toContain("draft-writer-agent");
+  expect(await application.ask("listWaitingChapters", folder)).toEqual([]);
 });

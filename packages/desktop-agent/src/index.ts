@@ -5,7 +5,6 @@ export * from "./adjudication/dispatch-adjudicator";
 export * from "./background-tasks/task-registry";
 export * from "./built-in-tools/register-built-in-tools";
 export { archiveDraftOnce } from "./chapter-candidates/draft-archive";
-export { findBrokenOffRun } from "./chapter-candidates/kept-runs";
 export * from "./chapter-candidates/waiting-chapters";
 export { askForJson, type JsonCallDependencies } from "./chapter-chain/ask-for-json";
 export * from "./chapter-chain/chapter-chain";
@@ -23,6 +22,7 @@ export { makeChapterOf, setLandChapterFn } from "./chapter-runs/land-chapter-fun
 export { planNewChapterFile } from "./chapter-runs/new-chapter-file";
 export { offerBrokenOffText } from "./chapter-runs/run-keeper";
 export { settleWaitingChapter } from "./chapter-runs/waiting-text";
+export { completeStory } from "./chapter-writing/prepare-artifacts";
 export * from "./command-line-lane/bridge-turn";
 export * from "./command-line-lane/consent-error";
 export * from "./command-line-lane/dialogue-lane";

@@ -69,9 +69,15 @@ export function listKeptRuns(projectPath: string): KeptRun[] {
   }
 }
 
-/** The project's last run, if it ended on the way and nobody has gone on with it. While one is at work, it is that one. */
-export const findBrokenOffRun = (projectPath: string): KeptRun | undefined =>
-  listKeptRuns(projectPath).find(({ told, run }) => told.length > 0 && run.status !== "paused");
+/** The project's last run, unless it has come to its end. */
+export const findLastRun = (projectPath: string): KeptRun | undefined =>
+  listKeptRuns(projectPath).find(({ told }) => told.length > 0);
+
+/** The same, if it ended on the way and nobody has gone on with it. While one is at work, it is that one. */
+export function findBrokenOffRun(projectPath: string): KeptRun | undefined {
+  const last = findLastRun(projectPath);
+  return last?.run.status === "paused" ? undefined : last;
+}
 
 /** The texts that wait for nobody but the author. One whose run was broken off has that run to go on first. */
 export const listFinishedChapters = (projectPath: string): WaitingChapter[] =>

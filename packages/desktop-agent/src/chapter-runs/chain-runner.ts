@@ -125,12 +125,11 @@ async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
   const former = parts.runState.getChainSnapshot(parentSessionId);
   /** A redo that came to nothing leaves the author where they were. */
   function putBack(): void {
-    if (options.redo && former?.status === "paused") {
-      parts.runState.setChainSnapshot(parentSessionId, former);
-      keeper.keep(former);
-    }
+    if (options.redo && former?.status === "paused") parts.runState.setChainSnapshot(parentSessionId, former);
     const stored = parts.runState.getChainSnapshot(parentSessionId);
-    if (stored?.status === "paused") reporter?.runEnded("paused", deriveSentinelPauseKind(stored, stageOf(stored)));
+    if (stored?.status !== "paused") return;
+    reporter?.runEnded("paused", deriveSentinelPauseKind(stored, stageOf(stored)));
+    keeper.keep(stored);
   }
 
   const { artifacts: initialArtifacts, completedNodes: resumedCompletedNodes } = start;

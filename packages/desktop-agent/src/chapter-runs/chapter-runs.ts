@@ -5,6 +5,7 @@ import { findActiveChain, isChainRunningFor, releaseActiveChainGuardForSession }
 import { requireChapterChain } from "./chain-parts";
 import { createChainRunner } from "./chain-runner";
 import { createReExtraction } from "./re-extraction";
+import { takeUpLastRun } from "./run-keeper";
 import { correctWaitingText, keptFormOf } from "./waiting-text";
 
 export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
@@ -13,6 +14,7 @@ export function createChapterRuns(parts: RuntimeParts): ChapterRuns {
     runChapterChain: createChainRunner(parts),
     getChainSnapshot: (sessionId) => runState.getChainSnapshot(sessionId),
     getActiveChapterRun: findActiveChain,
+    takeUpLastRun: (projectPath, hasSession) => takeUpLastRun(parts, projectPath, hasSession),
     correctWaitingText: (projectPath, draft) =>
       correctWaitingText(runState, requireChapterChain(parts), { projectPath, ...draft }),
     clearChainSnapshot(sessionId) {

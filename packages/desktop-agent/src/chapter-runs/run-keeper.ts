@@ -1,15 +1,18 @@
-import { type ChainEvent, errorMessage } from "@tessary/shared-contracts";
+import { type BrokenOffRun, type ChainEvent, errorMessage } from "@tessary/shared-contracts";
 import { archiveDraftOnce } from "../chapter-candidates/draft-archive";
 import {
   findBrokenOffRun,
+  findLastRun,
   forgetKeptRun,
   type KeptRun,
   listKeptRuns,
   writeKeptRun,
 } from "../chapter-candidates/kept-runs";
 import type { RunSnapshot } from "../contracts/chapter-chain";
+import { normalizeProjectKey } from "../files/project-key";
 import { logger } from "../runs/logger";
-import { findActiveChain } from "./chain-guard";
+import type { RuntimeParts } from "../runtime/runtime-parts";
+import { findActiveChain, takeChainGuard } from "./chain-guard";
 import { draftTextOf, findRunText, keepRunText, keptFormOf } from "./waiting-text";
 
 /** What is being written is on disk after so long at the latest. */
@@ -84,6 +87,38 @@ function clearAwayLastRun(projectPath: string): void {
       );
     }
   }
+}
+
+/**
+ * The project's last run, for a window that has not followed it. One that waited for the author when the program ended waits
+ * for them again, as long as its conversation is there.
+ */
+export function takeUpLastRun(
+  { runState, chapterChain }: Pick<RuntimeParts, "runState" | "chapterChain">,
+  projectPath: string,
+  hasSession: (sessionId: string) => boolean,
+): BrokenOffRun | undefined {
+  const kept = findLastRun(projectPath);
+  if (!kept || findActiveChain(projectPath)?.isRunning) return undefined;
+  const { sessionId, told } = kept;
+  if (kept.run.status !== "paused") return { sessionId, told };
+  // A copied project has the same sessions.
+  const known = runState.getChainSnapshot(sessionId);
+  const isKnownHere = normalizeProjectKey(known?.projectPath ?? projectPath) === normalizeProjectKey(projectPath);
+  if ((known && known.status !== "paused") || !isKnownHere || !chapterChain || !hasSession(sessionId)) return undefined;
+  const run = known ?? { ...kept.run, projectPath };
+  if (!known) {
+    const guard = takeChainGuard(projectPath, sessionId, true);
+    if ("heldBy" in guard) return undefined;
+    runState.setChainSnapshot(sessionId, run);
+    guard.runEnded(true);
+  }
+  const last = told.at(-1);
+  const pauseKind = last?.type === "chain-node-done" ? last.data.pauseKind : undefined;
+  const pausedStage = pauseKind === "escalate" ? undefined : pauseKind;
+  const { chapterId, episodeId } = findRunText(run)?.data ?? {};
+  const pause = chapterChain.summarizeRunSnapshot(run, pausedStage && { pausedStage });
+  return { sessionId, told, pause, ...(chapterId !== episodeId && { chapterId }) };
 }
 
 /** A text that was finished when its run ended with the program waits for the author, as after any other end. */

@@ -1,8 +1,11 @@
+import { assembleChapterChainArtifacts } from "@tessary/shared-contracts";
 import { fetchLatestArcSnapshotProjection } from "../arc-audit/read-ledger";
 import { findWaitingChapter } from "../chapter-candidates/waiting-chapters";
+import { resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { castRelations } from "../chapter-chain/draft/cast-relations";
 import { fetchPresenceSignalViaTool } from "../chapter-chain/story-reads/world-reads";
 import { withAuthorsWords } from "../chapter-runs/chain-start";
+import type { RunSnapshot } from "../contracts/chapter-chain";
 import { dispatchDirectorAndAuthorInfoRelease } from "../director/ask-director";
 import type { DirectorAtomicEdits, DirectorOutcome } from "../director/director-outcome";
 import {
@@ -17,6 +20,7 @@ import { throwIfAborted } from "../runs/abort";
 import { logger } from "../runs/logger";
 import { buildStyleContext, readStyleCardBody } from "../style-card/style-context";
 import type { ChapterCall } from "./chapter-call";
+import { loadChainProjectInput } from "./chapter-project";
 import { PLAN_HASH_KEY, planHashOf } from "./paused-run";
 
 /** What the director leaves for the author. */
@@ -71,9 +75,24 @@ async function landEdits(
   return applied;
 }
 
+/** A run that was kept on disk lacks the story, which may have changed meanwhile. */
+export async function completeStory(run: RunSnapshot): Promise<void> {
+  const { artifacts: former, projectPath } = run;
+  const episodeId = resolveEpisodeId(former.chapter_brief_input);
+  if (episodeId === undefined || Object.hasOwn(former, "scene_graph")) return;
+  const project = await loadChainProjectInput(projectPath);
+  if (!project) return;
+  const artifacts = { ...assembleChapterChainArtifacts(project, episodeId) };
+  await addStoryContext({ artifacts, project, episodeId, context: { projectPath } });
+  run.artifacts = { ...artifacts, ...former };
+}
+
+interface StoryCall extends Pick<ChapterCall, "artifacts" | "project" | "episodeId"> {
+  context: Pick<ChapterCall["context"], "projectPath">;
+}
+
 /** What the writer and the reviewers are told of the story beside its plan. */
-export async function addStoryContext(call: ChapterCall): Promise<void> {
-  const { artifacts, context, project, episodeId } = call;
+async function addStoryContext({ artifacts, context, project, episodeId }: StoryCall): Promise<void> {
   const { projectPath } = context;
   const waiting = findWaitingChapter(projectPath, { chapterId: episodeId, episodeId });
   const styleCard = await readStyleCardBody(projectPath);

@@ -37,7 +37,7 @@ import {
   isRefusedAsBusy,
   parseChainRunActiveHolder,
 } from "./paused-run";
-import { addStoryContext, type DirectorWork, prepareArtifacts } from "./prepare-artifacts";
+import { completeStory, type DirectorWork, prepareArtifacts } from "./prepare-artifacts";
 import { headLines, settleChapter } from "./reply";
 import { missingEpisodeText, unplacedScenesText } from "./unplaced-plan";
 
@@ -161,8 +161,9 @@ async function writeChapter(given: Parameters, context: ToolContext, runtime: Sk
     acceptance: createAcceptBuilder({ document, episodeId, directChapterId: chapterId }),
   };
   // A run that goes on has its own plan: it would know nothing of a new one.
+  const goesOn = start.way === "onwards" ? (start.run ?? runtime.getChainSnapshot(sessionId)) : undefined;
+  if (goesOn) await completeStory(goesOn);
   const work = start.way === "onwards" ? {} : await prepareArtifacts(call);
-  if (start.way === "onwards" && start.run) await addStoryContext(call);
   try {
     return await runChapter(call, start, findStart, work);
   } catch (error) {
@@ -222,8 +223,7 @@ function begin(call: ChapterCall, start: ChapterStart): Promise<ChainRunSummary>
   }
   if (start.way !== "onwards") return runChain(call);
   logger.info({ episodeId }, "write_chapter: stored run goes on unchanged");
-  const { redoFrom } = start;
-  const run = start.run && { ...start.run, artifacts: { ...call.artifacts, ...start.run.artifacts } };
+  const { redoFrom, run } = start;
   return runChain(call, { resume: givenFields({ fromSnapshot: true, redoFrom, run }) });
 }
 

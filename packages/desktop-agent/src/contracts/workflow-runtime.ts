@@ -1,6 +1,7 @@
 import type {
   AgentSession,
   BehaviorMode,
+  BrokenOffRun,
   CompactedHistory,
   CompactionAnswer,
   ContinuationListEntry,
@@ -72,6 +73,10 @@ export interface WorkflowRuntime {
    * Puts the author's words into the text that the session's run waits with. Throws when none waits, or the disk refuses.
    */
   correctWaitingText(projectPath: string, draft: ReviewedDraft): void;
+  /**
+   * The project's last chapter run, if it has not come to its end. One that had waited for the author waits for them again.
+   */
+  takeUpLastRun(projectPath: string, hasSession: (sessionId: string) => boolean): BrokenOffRun | undefined;
   /** Whose chapter run holds the project, at work or paused. */
   getActiveChapterRun(projectPath: string): ActiveChapterRun | undefined;
 

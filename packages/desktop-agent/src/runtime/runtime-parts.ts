@@ -55,6 +55,7 @@ export interface ChapterRuns
     | "getActiveChapterRun"
     | "clearChainSnapshot"
     | "correctWaitingText"
+    | "takeUpLastRun"
     | "runBackfill"
     | "reExtractChapter"
   > {

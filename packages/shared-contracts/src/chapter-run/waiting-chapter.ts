@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { ChainEvent } from "../agent/stream-events";
 import { nonEmptyText, utcDateTime } from "../record-rules/field-rules";
+import type { ResumedChapterRun } from "./run-answers";
 
 /** A text that waits for the author, from the moment a run shows it until it stands in the manuscript or is refused. */
 export const waitingChapterSchema = z.object({
@@ -31,7 +32,12 @@ export const reviewedDraftSchema = z.object({
 });
 export type ReviewedDraft = z.infer<typeof reviewedDraftSchema>;
 
+/** A chapter run that has not come to its end. */
 export interface BrokenOffRun {
   sessionId: string;
+  /** All that its window has heard of it. */
   told: ChainEvent[];
+  /** Where it waits for the author. */
+  pause?: ResumedChapterRun;
+  chapterId?: string;
 }

@@ -68,12 +68,10 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
       const { status, errors = [], correctedDraft } = answer;
       if (correctedDraft && isProjectOpen()) tellKeptDrafts(get().resolvedLocale, [correctedDraft]);
       if (status === "paused") {
-        // A run that could not decide by itself has findings to show, and no review.
-        const isEscalated = answer.pausedStage === undefined && !answer.researchSuspension;
+        const { review, findings } = shownPause(answer, paused);
         if (action === "redo") get().setRedoNotes(sessionId, "");
-        get().setPausedReview(sessionId, isEscalated ? null : nextPause(answer, paused));
-        if (isNewDraft()) setFindings(null);
-        if (answer.escalateFindings || answer.planEscalate) setFindings(findingsOf(answer, paused));
+        get().setPausedReview(sessionId, review);
+        if (isNewDraft() || findings) setFindings(findings);
         return;
       }
       const busy = status === "error" ? parseChainBusyError(errors) : undefined;
@@ -129,7 +127,20 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
     }
   };
 
-function findingsOf(answer: ResumedChapterRun, paused: PausedReview | undefined): EscalateFindingsEntry {
+/** A run that could not decide by itself has findings to show, and no review. */
+export function shownPause(answer: ResumedChapterRun, paused: Pick<PausedReview, "chapterId"> | undefined) {
+  const isEscalated = answer.pausedStage === undefined && !answer.researchSuspension;
+  const hasFindings = answer.escalateFindings || answer.planEscalate;
+  return {
+    review: isEscalated ? null : nextPause(answer, paused),
+    findings: hasFindings ? findingsOf(answer, paused) : null,
+  };
+}
+
+function findingsOf(
+  answer: ResumedChapterRun,
+  paused: Pick<PausedReview, "chapterId"> | undefined,
+): EscalateFindingsEntry {
   const { planEscalate, routeDecision, escalateFindings } = answer;
   const origin = planEscalate
     ? ({ source: "plan-review", route: "escalate" } as const)

@@ -26,7 +26,10 @@ export interface AnsweredReview {
 }
 
 /** The next pause, as its card shows it. */
-export function nextPause(answer: ResumedChapterRun, paused: PausedReview | undefined): PausedReview {
+export function nextPause(
+  answer: ResumedChapterRun,
+  paused: Pick<PausedReview, "chapterId"> | undefined,
+): PausedReview {
   const { pausedStage: stage = "draft", researchSuspension, draftContent, briefContent } = answer;
   const { revisionGuard, reviewSummary, lintReport } = answer;
   const onwards: ReviewAction = stage === "final" ? "accept" : "continue";

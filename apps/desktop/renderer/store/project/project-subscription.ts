@@ -1,4 +1,4 @@
-import { showBrokenOffRun } from "../../agent-panel/events/broken-off-run";
+import { showLastRun } from "../../agent-panel/events/last-run";
 import type { AppStore } from "../app-store";
 import { runProjectResets } from "../project-reset";
 import { loadProposals } from "../proposals/keep-proposals";
@@ -30,10 +30,9 @@ export function installProjectSubscription(store: AppStore): void {
     store.setState({ projectDocumentHydrated: false });
     store.getState().addRecentProject(currentProject);
     void store.getState().loadBgTasks();
-    void loadProposals(store).then(() => store.getState().loadWaitingChapters());
-    if (!currentProject.path) return;
-    void refreshProjectDocument(store, currentProject.path);
-    void showBrokenOffRun(store);
+    // A text that is under review is not offered beside it.
+    void Promise.all([loadProposals(store), showLastRun(store)]).then(() => store.getState().loadWaitingChapters());
+    if (currentProject.path) void refreshProjectDocument(store, currentProject.path);
   });
 
   // A chapter moves with its episode.

@@ -31,8 +31,8 @@ export const chapterChainMembers = {
   >(),
   /** The texts that wait for the author's decision, also from before the last start. */
   listWaitingChapters: request("tessary:waiting-chapters").as<(projectPath: string) => WaitingChapter[]>(),
-  /** The last chapter run, if the end of the program or a stop has broken it off, with all that its window was told. */
-  findBrokenOffRun: request("tessary:broken-off-run").as<(projectPath: string) => BrokenOffRun | null>(),
+  /** The project's last chapter run, for a window that has not followed it. */
+  takeUpLastRun: request("tessary:broken-off-run").as<(projectPath: string) => BrokenOffRun | null>(),
   /** Puts the author's corrections into the draft that is under review. Rejects when they are not on disk. */
   keepReviewedDraft: request("tessary:keep-reviewed-draft").as<(projectPath: string, draft: ReviewedDraft) => void>(),
   /** Answers where the archive holds the texts that the author had corrected. */

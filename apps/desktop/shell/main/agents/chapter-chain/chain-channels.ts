@@ -1,6 +1,5 @@
 import {
   bringBackWaitingChapters,
-  findBrokenOffRun,
   findWaitingChapter,
   listWaitingChapters,
   offerBrokenOffText,
@@ -42,9 +41,8 @@ export function registerTessaryChainIpc(channels: DesktopChannels, services: Tes
   });
   channels.answer("tessary:broken-off-run", (projectPath) => {
     allowedPaths.assertSafePath(projectPath);
-    const run = findBrokenOffRun(projectPath);
-    const isAtWork = agentHost.getAgentRuntime().getActiveChapterRun(projectPath)?.isRunning;
-    return run && !isAtWork ? { sessionId: run.sessionId, told: run.told } : null;
+    const runtime = agentHost.getAgentRuntime();
+    return runtime.takeUpLastRun(projectPath, (id) => runtime.getSession(id, projectPath) !== undefined) ?? null;
   });
   channels.answer("tessary:keep-reviewed-draft", (projectPath, draft) => {
     allowedPaths.assertSafePath(projectPath);

@@ -2,6 +2,7 @@ import {
   CHAIN_ID_KEY,
   type ChainRunOptions,
   type ChainRunSummary,
+  completeStory,
   createAcceptBuilder,
   deriveCheckpointPolicy,
   findWaitingChapter,
@@ -150,6 +151,7 @@ async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput,
   const loaded = await loadProjectForRun(needs, projectPath);
   if ("refusal" in loaded) return refuse(loaded.refusal);
 
+  await completeStory(record);
   const { episodeId, brief } = episodeOf(record);
   const session = runtime.getSession(sessionId, projectPath);
   const { document } = loaded;
