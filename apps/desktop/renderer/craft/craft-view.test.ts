@@ -113,14 +113,12 @@ it("tells each note on a distillation in the language of the window", () => {
     "有 2 段正文，模型两次都没有给出能读的回答，没有成卡（开头是：雨停了；1 条 / 夜里）——重蒸时只补这几段；" +
     "1 条主张归类失败已丢弃（先抑后扬；再抑）——词表校准后可重蒸找回；" +
     "去重不可用（未配置 embedding 模型）——全部按新建卡落库，人审时请留意重复主张";
-  const badge = materialDistillBadge(
-    "m",
-    [{ materialId: "m", status: "done", stats, error } as CraftDistillLedger],
-    {},
-  );
+  const ledger = { materialId: "m", status: "done", stats: { ...stats, mergeReviews: 1 }, error };
+  const badge = materialDistillBadge("m", [ledger as CraftDistillLedger], {});
   if (badge.state !== "done") return expect.unreachable();
   const [, , ...notes] = craftDoneTooltipLines(badge, (key, values) => translate("en-US", key, values));
   expect(notes).toEqual([
+    "1 claim is close to existing cards and went to the craft page for you to compare",
     expect.stringMatching(/^Note: 2 passages .+雨停了；1 条 \/ 夜里/),
     expect.stringMatching(/^Note: 1 claim .+先抑后扬；再抑/),
     expect.stringMatching(/^Note: There is no embedding model/),

@@ -155,11 +155,12 @@ export function materialDistillBadge(
 }
 
 export function craftDoneTooltipLines(badge: DistilledMaterialBadge, t: Lookup): string[] {
-  const { claims, anchored, droppedNoAnchor, droppedMalformed, droppedNoCategory } = badge.stats;
+  const { claims, anchored, droppedNoAnchor, droppedMalformed, droppedNoCategory, mergeReviews } = badge.stats;
   const lines = [
     t("craft.distill.doneTooltipStats", { claims, anchored, droppedNoAnchor, droppedMalformed, droppedNoCategory }),
     t("craft.distill.doneTooltip", { newCards: badge.newCards, mergedAuto: badge.mergedAuto }),
   ];
+  if (mergeReviews > 0) lines.push(t("craft.distill.doneReviews", { count: mergeReviews }));
   for (const note of badge.error?.split(NEXT_NOTE) ?? [])
     lines.push(t("craft.distill.doneErrorNote", { note: errorText(note, t) }));
   return lines;
