@@ -73,19 +73,7 @@ async function declareBeats(run: RunSnapshot, dependencies: JsonCallDependencies
   const draftText = String(recordOf(artifacts[DRAFT_KEY])?.text ?? "");
   if (draftText.trim() === "") return nothingDeclared("no draft text (grounding authority missing)");
 
-  const sceneGraph = readSceneGraph(artifacts.scene_graph);
-  const lineArcs = extractLineArcCandidates(
-    withOpenLines(sceneGraph, artifacts.episode_outlines, episodeId) ?? artifacts.scene_graph,
-  );
-  const phases = extractVolumeArcCandidates(artifacts.outline_phases);
-  const volume = recordsIn(artifacts.episode_outlines).find(({ id }) => id === episodeId)?.phase_ref;
-  const volumeArcs = phases.some(({ id }) => id === volume) ? phases.filter(({ id }) => id === volume) : phases;
-  // Nobody grows in a chapter that neither speaks of them nor was planned with them.
-  const cast = new Set<unknown>([
-    ...cardsNamedIn(draftText, artifacts.asset_cards),
-    ...scenesOfEpisode(sceneGraph, episodeId).flatMap(({ assetRefs = [] }) => assetRefs),
-  ]);
-  const growthArcs = extractGrowthArcCandidates(recordsIn(artifacts.asset_cards).filter(({ id }) => cast.has(id)));
+  const { lineArcs, volumeArcs, growthArcs } = findArcs(artifacts, episodeId, draftText);
   const counts = {
     lineCandidates: lineArcs.length,
     volumeCandidates: volumeArcs.length,
@@ -121,6 +109,27 @@ async function declareBeats(run: RunSnapshot, dependencies: JsonCallDependencies
     return nothingDeclared("LLM produced no valid arc actions (no arc advanced/closed this chapter)", counts);
   }
   return { beats, ...counts, beatsProduced: beats.length, ...(await writeArcLedgerActions(beats, projectPath)) };
+}
+
+/** Those that the chapter can have touched. */
+function findArcs(
+  { scene_graph, episode_outlines, outline_phases, asset_cards }: RunSnapshot["artifacts"],
+  episodeId: string,
+  draftText: string,
+) {
+  const sceneGraph = readSceneGraph(scene_graph);
+  const phases = extractVolumeArcCandidates(outline_phases);
+  const volume = recordsIn(episode_outlines).find(({ id }) => id === episodeId)?.phase_ref;
+  // Nobody grows in a chapter that neither speaks of them nor was planned with them.
+  const cast = new Set<unknown>([
+    ...cardsNamedIn(draftText, asset_cards),
+    ...scenesOfEpisode(sceneGraph, episodeId).flatMap(({ assetRefs = [] }) => assetRefs),
+  ]);
+  return {
+    lineArcs: extractLineArcCandidates(withOpenLines(sceneGraph, episode_outlines, episodeId) ?? scene_graph),
+    volumeArcs: phases.some(({ id }) => id === volume) ? phases.filter(({ id }) => id === volume) : phases,
+    growthArcs: extractGrowthArcCandidates(recordsIn(asset_cards).filter(({ id }) => cast.has(id))),
+  };
 }
 
 type CandidateCounts = Pick<ArcEmergence, "lineCandidates" | "volumeCandidates" | "growthCandidates">;

@@ -138,11 +138,11 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     });
   };
 
-  return async function runReindexMaterial(
+  /** The record with its text, or why there is nothing to index. */
+  const readMaterial = async (
     lane: Lane,
     materialId: string,
-    { force = false, resolveModel = resolveEmbeddingModel }: ReindexOptions = {},
-  ): Promise<MaterialReindex> {
+  ): Promise<MaterialReindex | { material: RegisteredSource; bytes: Buffer }> => {
     const material = store.getRegisteredSource(materialId);
     if (!material) return nothingDone("unregistered");
     const { kind, provenance } = material;
@@ -172,8 +172,19 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
       log.warn({ materialId }, "material reindex: derived .md missing - skip (register/backfill will regenerate)");
       return nothingDone("missing-derived");
     }
+    return { material, bytes };
+  };
 
-    const found = await cutIntoPassages({ materialId, kind, bytes });
+  return async function runReindexMaterial(
+    lane: Lane,
+    materialId: string,
+    { force = false, resolveModel = resolveEmbeddingModel }: ReindexOptions = {},
+  ): Promise<MaterialReindex> {
+    const read = await readMaterial(lane, materialId);
+    if ("outcome" in read) return read;
+    const { material, bytes } = read;
+
+    const found = await cutIntoPassages({ materialId, kind: material.kind, bytes });
     const { passages } = found;
     const chunkCount = passages.length;
     const refreshed = refreshedRecord(material, found);
