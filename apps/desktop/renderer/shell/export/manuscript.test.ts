@@ -2,7 +2,7 @@ import { extractRawText } from "mammoth";
 import { expect, it } from "vitest";
 import { buildDocxPackage } from "./docx-package";
 import { buildMarkdownManuscript } from "./markdown-manuscript";
-import { buildPlainTextManuscript, normalizeChapterTitle, stripMarkdownToText } from "./plain-manuscript";
+import { buildPlainTextManuscript, stripMarkdownToText } from "./plain-manuscript";
 import { crc32 } from "./zip";
 
 it("puts chapters together, each with its title once", () => {
@@ -20,15 +20,19 @@ it("puts chapters together, each with its title once", () => {
     "第1章 风起\n\n　　雨停了。\n\n第十章 归来\n\nChapter 1\n\nPrologue\n\nRain.\n\n" +
       "第4章 灯\n\n---\n\n他醒来。\n\n---\n\n#\n\n灯灭了。",
   );
-  const titles = ["## ", "第十二回 夜泊", "第二天的话", "Fog", "chapter One", "T台"];
-  expect(titles.map((title) => normalizeChapterTitle(title, 4))).toEqual([
-    "第5章",
-    "第十二回 夜泊",
-    "第5章 第二天的话",
-    "Chapter 5: Fog",
-    "chapter One",
-    "第5章 T台",
-  ]);
+});
+
+it.each([
+  [
+    ["", "第十二回 夜泊", "第二天的话", "GAME OVER"],
+    ["第1章", "第十二回 夜泊", "第3章 第二天的话", "第4章 GAME OVER"],
+  ],
+  [
+    ["Fog", "", "chapter Three"],
+    ["Chapter 1: Fog", "Chapter 2", "chapter Three"],
+  ],
+])("counts the chapters that do not count themselves, in the language of the book: %j", (titles, lines) => {
+  expect(buildPlainTextManuscript(titles.map((title) => ({ title, body: "" }))).split("\n\n")).toEqual(lines);
 });
 
 it.each([

@@ -6,22 +6,29 @@ export const buildPlainTextManuscript = (chapters: readonly ManuscriptChapter[])
 
 export const BETWEEN_CHAPTERS = "\n\n";
 
-export const plainChapters = (chapters: readonly ManuscriptChapter[]): string[] =>
-  chapters.map(({ title, body }, at) =>
-    withTitleLine(normalizeChapterTitle(title, at), stripMarkdownToText(stripLeadingHeading(body, title))),
+export function plainChapters(chapters: readonly ManuscriptChapter[]): string[] {
+  const isEnglish = hasEnglishTitles(chapters);
+  return chapters.map(({ title, body }, at) =>
+    withTitleLine(normalizeChapterTitle(title, at, isEnglish), stripMarkdownToText(stripLeadingHeading(body, title))),
   );
+}
+
+/** "GAME OVER" alone makes no Chinese book English. */
+const hasEnglishTitles = (chapters: readonly ManuscriptChapter[]): boolean =>
+  chapters.some(({ title }) => /\p{Script=Latin}/u.test(title)) &&
+  !chapters.some(({ title }) => /\p{Script=Han}/u.test(title));
 
 const COUNTS_ITSELF = /^(?:第.+章|第[\d零〇一二两三四五六七八九十百千]+[回节集话]|chapter\s+\w)/i;
 
-/** "第3章 风起", or "Chapter 3: Fog", unless the title counts by itself. `at`: from 0. */
-export function normalizeChapterTitle(title: string, at: number): string {
+/** "第3章 风起", or "Chapter 3: Fog" in an English book, unless the title counts by itself. `at`: from 0. */
+function normalizeChapterTitle(title: string, at: number, isEnglish: boolean): string {
   const name = title
     .trim()
     .replace(/^#+\s*/, "")
     .trim();
   if (COUNTS_ITSELF.test(name)) return name;
-  if (/^\P{Script=Han}*\p{Script=Latin}\P{Script=Han}*$/u.test(name)) return `Chapter ${at + 1}: ${name}`;
-  return name === "" ? `第${at + 1}章` : `第${at + 1}章 ${name}`;
+  const [number, separator] = isEnglish ? [`Chapter ${at + 1}`, ": "] : [`第${at + 1}章`, " "];
+  return name === "" ? number : number + separator + name;
 }
 
 /** What stands behind a backslash is text. Until the marks are gone it travels as characters that no text contains. */
