@@ -19,6 +19,7 @@ import { type ProjectQuarantine, projectDocumentSchema } from "@tessary/shared-c
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openProjectDocuments } from "../../../../../../tests/support/project-documents";
 import { createArrivingFiles } from "../folder-watching/arriving-files";
+import { writeDocument } from "./checked-document";
 import { createEmptyProjectDocument, nextVersion } from "./new-document";
 import type { ProjectDocuments } from "./project-documents";
 
@@ -243,6 +244,25 @@ it("opens the plan that was saved here last when half of another one lies in its
   documents.saveProject(project, document);
   const history = join(project, ".brimel", "history", "project.yaml");
   expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toEqual([whole]);
+});
+
+it("leaves another project alone that lies where a deleted one was", async () => {
+  savePlan();
+  await nextTurn();
+  const received = createEmptyProjectDocument("晴日", "novel");
+  rmSync(project, { recursive: true });
+  startAgain();
+  mkdirSync(project);
+  writeFileSync(file, `${writeDocument(received)}novel: [`);
+  expect(documents.loadProject(project)?.meta.name).toBe("晴日");
+
+  savePlan();
+  await nextTurn();
+  rmSync(project, { recursive: true });
+  startAgain();
+  documents.forgetProject(project);
+  documents.saveProject(project, received);
+  expect(existsSync(join(project, ".brimel", "history"))).toBe(false);
 });
 
 it("replaces no plan that another computer has saved during the save", () => {

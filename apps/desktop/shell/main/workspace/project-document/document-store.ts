@@ -78,10 +78,14 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     moveIntoHistory(dirname(file), file, replaced);
   };
 
-  const readReplacedPlan = (file: string): ProjectDocument | undefined => {
+  const readReplacedPlan = (file: string, rest: ProjectDocument | undefined): ProjectDocument | undefined => {
     const replaced = lastPlans.findReplaced(file);
     const reading = replaced === undefined ? undefined : readDocumentFile(replaced);
-    return isSound(reading) ? seal(reading.document) : undefined;
+    if (!isSound(reading)) return undefined;
+    const { id, name } = reading.document.meta;
+    // One that was deleted may have lain there. What is damaged can have lost its id, which is then a new one.
+    const isOther = rest !== undefined && rest.meta.id !== id && rest.meta.name !== name;
+    return isOther ? undefined : seal(reading.document);
   };
 
   const remember = (file: string, stats: Stats, { document, unknownParts }: SoundReading): ProjectDocument => {
@@ -197,8 +201,8 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     stats: Stats,
     reading: DocumentReading | undefined,
   ): LoadedProject => {
-    const former = recent.last(file)?.document ?? readReplacedPlan(file);
     const rest = reading && "document" in reading ? seal(reading.document) : undefined;
+    const former = recent.last(file)?.document ?? readReplacedPlan(file, rest);
     // The beginning of a file that never arrived as a whole says less than what the author had. A merge may do so too.
     const isMerged = reading && "document" in reading && reading.isMerged;
     const document = former && (!rest || (!isMerged && saysLess(rest, former))) ? former : rest;
@@ -350,7 +354,11 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     prepareSave: (projectDir: string): Promise<void> => whenWhole(projectDir, ahead.prepareSave),
 
     /** For a folder that was just made: a project that lay there before is none of its business. */
-    forgetProject: (projectDir: string): void => recent.forget(resolve(projectDir, PROJECT_FILE)),
+    forgetProject(projectDir: string): void {
+      const file = resolve(projectDir, PROJECT_FILE);
+      recent.forget(file);
+      lastPlans.forget(file);
+    },
 
     documentForPage: (projectDir: string) =>
       encodedForPage(projectDir, async (file) => {

@@ -28,6 +28,8 @@ export function createLastPlans(home: string, log: Logger) {
       }
     },
 
+    forget: (file: string): void => rmSync(copyOf(file), { force: true }),
+
     /** The copy, where the file holds something else by now or is gone. */
     findReplaced(file: string): string | undefined {
       const copy = copyOf(file);
