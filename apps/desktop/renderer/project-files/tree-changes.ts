@@ -148,6 +148,9 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
       }
       if (!isStillOpen()) return;
       if (imported < sources.filter(isVisible).length) refuse("importFailed");
+      else if (folder === CHAPTER_FOLDER && sources.some((path) => /\.txt$/i.test(path))) {
+        tellAuthor(app, "info", "projectTree.chaptersAreMarkdown");
+      }
       if (folder !== ROOT_PATH) void listing.getState().expand(folder);
       await listing.getState().refresh();
     },
