@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
@@ -15,15 +15,21 @@ let home: string;
 let window: StoreInMemory;
 let loadDocument: BrimelDesktop["loadProjectDocument"];
 let loadStoredChapters: BrimelDesktop["loadStoredChapters"];
+let beforeWatch: () => void;
 
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "refresh-document-")));
   window = await startStoreInMemory(home, (desktop) => {
     loadDocument = vi.fn(desktop.loadProjectDocument);
     loadStoredChapters = desktop.loadStoredChapters;
+    beforeWatch = () => undefined;
     return {
       loadProjectDocument: (path) => loadDocument(path),
       loadStoredChapters: (path) => loadStoredChapters(path),
+      watchProject(path) {
+        beforeWatch();
+        return desktop.watchProject(path);
+      },
     };
   });
   installProjectSubscription(window.store);
@@ -143,6 +149,25 @@ it("loads nothing after the window's own writes, and once after those of others"
   expect(loads()).toBe(before + 1);
   expect(state().creativeFields.outline).toMatchObject({ main_goal: "灭灯" });
   expect(state().currentProject).toMatchObject({ logline: "统筹写的", tone: "冷" });
+});
+
+it("misses nothing that another program brings while the project opens", async () => {
+  const project = makeProject("长夜");
+  await state().openProject(project);
+  await hydrated();
+  const path = `${project.path}/${state().novelChapters[0]?.sections[0]?.contentFile}`;
+  const text = readFileSync(path, "utf8");
+  state().openFile(path, "", text);
+  await state().closeProject();
+
+  beforeWatch = () => {
+    writeFileSync(path, `${text}另一台电脑写的。`);
+    writeFileSync(join(project.path, "chapters", "第04章.md"), "");
+  };
+  await state().openProject(project);
+  await hydrated();
+  await expect.poll(() => state().openFiles.map(({ content }) => content)).toEqual([`${text}另一台电脑写的。`]);
+  expect(state().novelChapters).toHaveLength(4);
 });
 
 it("takes the details from the document when a project is opened from an old list", async () => {

@@ -5,6 +5,7 @@ import type { ChapterRecord } from "../chapter-files/chapter-record";
 import { deriveChaptersFromDisk, storedNovelOf, withChapterRead } from "../chapter-files/derive-chapters";
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
 import { tellOfLostSteps, tellOfReplacedPlan } from "../creative-fields/tell-of-lost-steps";
+import { reconcileTab } from "../file-tabs/reconcile-tab";
 import { pageDrawn } from "../page-drawn";
 import { projectEpoch } from "../project-reset";
 import { createQueue, type Queue } from "../queue";
@@ -112,6 +113,7 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
     // An author who comes back at once would write over what they have just planned.
     await getState().whenSavedIn(projectPath);
     await showFormerTabs(store, projectPath, isStillOpen);
+    await followFolder(store, projectPath, isStillOpen);
     await takeOverDocument(store, projectPath, isStillOpen);
     // As the document has them, until the files of a long book have been read.
     if (isStillOpen()) getState().setNovelChapters(storedChaptersOf(store.desktop).of(projectPath).chapters);
@@ -152,6 +154,18 @@ async function showFormerTabs({ getState }: ReadingStore, projectPath: string, i
   } catch (error) {
     console.warn("[refreshProjectDocument] former tabs:", errorMessage(error));
   }
+}
+
+/**
+ * The workspace asks for it too, but perhaps only after all has been read: what a program for synchronising brings in between
+ * would be noticed by nobody.
+ */
+async function followFolder({ getState, desktop }: ReadingStore, projectPath: string, isStillOpen: StillOpen) {
+  if (!isStillOpen()) return;
+  await desktop
+    .watchProject(projectPath)
+    .catch((error) => console.warn("[refreshProjectDocument] the folder is not followed:", errorMessage(error)));
+  if (isStillOpen()) for (const { path } of getState().openFiles) void reconcileTab({ getState, desktop }, path);
 }
 
 /** An agent or another program wrote the document. What the window itself saved brings nothing new. */

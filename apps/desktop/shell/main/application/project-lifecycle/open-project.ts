@@ -69,14 +69,18 @@ export function createOpenProject(needs: OpenProjectNeeds) {
       .catch((err) => log.warn({ err, projectDir }, "material open-project backfill failed - continuing"));
   };
 
+  const stopIndexing = () => clearTimeout(indexing);
   const stopWatching = () => {
-    clearTimeout(indexing);
+    stopIndexing();
     openFolder = undefined;
     projectWatcher.unwatchProject();
     for (const follower of followers) follower.stop();
   };
 
   return {
+    /** Once the database is closed, the index can no longer be brought in line. */
+    stopIndexing,
+
     unwatchProject(): void {
       for (const folder of watchedProjectDirs) cancelTasks(folder);
       stopWatching();
@@ -90,7 +94,7 @@ export function createOpenProject(needs: OpenProjectNeeds) {
 
       for (const follower of followers) follower.start(projectDir);
 
-      clearTimeout(indexing);
+      stopIndexing();
       indexing = setTimeout(updateIndex, INDEX_AFTER_MS, projectDir);
     },
 

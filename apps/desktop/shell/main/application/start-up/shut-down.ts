@@ -31,6 +31,11 @@ const shutDownSteps = ({ indexWatchers, materials }: Application): readonly Shut
     run: ({ projectWatcher }) => projectWatcher.unwatchProject(),
     warning: "project watcher did not stop on quit",
   },
+  {
+    name: "index of the open project",
+    run: ({ openProject }) => openProject.stopIndexing(),
+    warning: "index of the open project did not stop on quit",
+  },
   ...projectFollowers(indexWatchers, materials.watchers).map(({ name, stop, stopWarning }) => ({
     name,
     run: stop,

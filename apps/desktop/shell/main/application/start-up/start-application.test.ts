@@ -97,6 +97,17 @@ describe("closing", () => {
     expect(existsSync(join(home, ".brimel", "materials"))).toBe(false);
   });
 
+  it("leaves no work on a project's index for the time after", async () => {
+    const { settings } = prepare();
+    const application = createApplication({ ...settings, isOnlyInstance: true });
+    const project = join(application.allowedPaths.getProjectsRoot(), "长夜");
+    mkdirSync(project, { recursive: true });
+    vi.useFakeTimers();
+    application.openProject.watchProject(project);
+    shutDown(application, { hold: () => undefined });
+    expect(() => vi.runOnlyPendingTimers()).not.toThrow();
+  });
+
   it("gives child processes their time when a step asks for it", () => {
     vi.useFakeTimers();
     const { platform, settings, messages } = prepare();
