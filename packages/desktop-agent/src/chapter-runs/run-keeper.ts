@@ -74,11 +74,12 @@ function addEvent(told: ChainEvent[], event: ChainEvent): void {
 /** The next run takes its place in the window. What it had begun to write lies in the archive from then on. */
 function clearAwayLastRun(projectPath: string): void {
   for (const kept of listKeptRuns(projectPath)) {
-    const last = kept.told.at(-1);
-    if (!last) continue;
+    if (kept.told.length === 0) continue;
     try {
-      const isProse = last.type === "chain-delta" && last.data.phase === "writing" && last.data.channel === "text";
-      if (isProse) archiveDraftOnce(projectPath, kept.episodeId, last.data.delta);
+      for (const { type, data } of kept.told) {
+        const isProse = type === "chain-delta" && data.phase === "writing" && data.channel === "text";
+        if (isProse) archiveDraftOnce(projectPath, kept.episodeId, data.delta);
+      }
       writeKeptRun(projectPath, { ...kept, told: [] });
     } catch (error) {
       logger.warn(
