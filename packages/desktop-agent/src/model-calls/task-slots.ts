@@ -38,9 +38,15 @@ export const YAML_AGENT_SLOT: Readonly<Record<string, TaskModelSlot>> = {
 };
 
 let resolveSlot: TaskSlotResolver | undefined;
+let automaticWindowTokens: () => number | undefined = () => undefined;
 
-export function setTaskSlotResolver(resolver: TaskSlotResolver): void {
+/** `windowTokens`: how much the model holds that the gateway chooses by itself, where that is known. */
+export function setTaskSlotResolver(
+  resolver: TaskSlotResolver,
+  windowTokens = () => undefined as number | undefined,
+): void {
   resolveSlot = resolver;
+  automaticWindowTokens = windowTokens;
 }
 
 /** The model that the author gave to this kind of work, if any. */
@@ -90,7 +96,7 @@ export function assignmentFallbackChain(assignment: SlotAssignment | undefined):
 
 /** The author's own figure for the model, else the catalogue's. */
 export function assignmentContextWindowTokens(assignment: SlotAssignment | undefined): number | undefined {
-  if (!assignment) return undefined;
+  if (!assignment) return automaticWindowTokens();
   const { contextWindowTokens: own = 0, modelId } = assignment;
   return Number.isInteger(own) && own > 0 ? own : resolveModelInfo(modelId).limits?.contextWindow;
 }

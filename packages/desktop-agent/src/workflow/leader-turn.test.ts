@@ -144,6 +144,18 @@ it("keeps to the model that it began with, for its answers and for the summaries
   expect((await say("再写一段")).types, "summarises nothing twice").not.toContain("compaction");
 });
 
+it("summarises a conversation before it outgrows the model that the gateway chose", async () => {
+  setTaskSlotResolver(
+    () => undefined,
+    () => 40_000,
+  );
+  for (let index = 0; index < 12; index++) {
+    addMessage(session.id, { id: `m${index}`, role: "user", content: "雾".repeat(2_000), createdAt: 0 });
+  }
+  replies = [() => ({ content: "前情：雾。" }), () => ({ content: "好。" })];
+  expect((await say("接着写")).types).toContain("compaction");
+});
+
 it("ends every turn that fails, says why, and answers the next message", async () => {
   const runtime = createRuntime();
   const failed = { type: "error", data: { message: "no answer" } };

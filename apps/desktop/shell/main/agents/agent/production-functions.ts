@@ -15,7 +15,7 @@ import { assertAgentGenerateBodyValid } from "./generate-body-check";
 
 export interface ProductionFunctionNeeds {
   modelGateway: Pick<ModelGateway, "handleGenerateText" | "handleGenerateTextStream">;
-  models: Pick<ModelResolution, "enrichSlotAssignment">;
+  models: Pick<ModelResolution, "enrichSlotAssignment" | "automaticWindowTokens">;
   modelSettings: Pick<TaskModels, "readTaskModelSlots">;
   preferencesFile: { readUserPreferences(): Pick<UserPreferences, "contextCompaction"> };
   toolDispatcher: ToolDispatcher;
@@ -32,7 +32,10 @@ export function installProductionFunctions(needs: ProductionFunctionNeeds): void
       ? modelGateway.handleGenerateTextStream(payload, signal, onDelta, onFallback)
       : modelGateway.handleGenerateText(payload, signal, onFallback);
   });
-  setTaskSlotResolver((slot) => models.enrichSlotAssignment(modelSettings.readTaskModelSlots()?.[slot]));
+  setTaskSlotResolver(
+    (slot) => models.enrichSlotAssignment(modelSettings.readTaskModelSlots()?.[slot]),
+    models.automaticWindowTokens,
+  );
   setContextPolicyProvider(() => preferencesFile.readUserPreferences().contextCompaction);
   setExecuteToolFn((toolId, params, context) => toolDispatcher.handleToolExecute({ toolId, params, ...context }));
   setLandChapterFn(landChapter);

@@ -81,9 +81,11 @@ describe("a model for a purpose", () => {
     const slot = { keyId: "long", modelId: "writer" };
     const contextWindow = 200_000;
     const withWindow = { keys: [key("long", [model("writer", { defaults: { contextWindow } })])] };
-    const { enrichSlotAssignment } = modelsInMemory(() => withWindow);
+    const { enrichSlotAssignment, automaticWindowTokens } = modelsInMemory(() => withWindow);
     expect(enrichSlotAssignment(slot)).toEqual({ ...slot, contextWindowTokens: contextWindow });
     expect(enrichSlotAssignment(undefined)).toBeUndefined();
+    expect(automaticWindowTokens()).toBe(contextWindow);
+    expect(modelsInMemory(() => ({ keys: [] })).automaticWindowTokens()).toBeUndefined();
     expect(lookups.enrichSlotAssignment({ keyId: "house", modelId: "writer" })).toEqual({
       keyId: "house",
       modelId: "writer",

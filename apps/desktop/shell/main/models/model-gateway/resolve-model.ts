@@ -1,3 +1,4 @@
+import { AUTOMATIC_MODEL } from "@tessary/desktop-agent";
 import {
   type ApiKeyEntry,
   type DiscoveredModel,
@@ -80,6 +81,9 @@ export function createModelResolution({
     resolveSummaryModel: () => firstModelFor("text", readModelConfig()),
 
     resolveImageModel: () => firstModelFor("image", readModelConfig()),
+
+    /** How much the model holds that work without a model of its own gets. */
+    automaticWindowTokens: () => tryResolve(AUTOMATIC_MODEL, readModelConfig())?.limits?.contextWindow,
 
     /** Tells the agent how much the slot's model can hold, where the author has entered it. */
     enrichSlotAssignment(assignment: SlotAssignment | undefined): SlotAssignment | undefined {
