@@ -71,7 +71,9 @@ function llmDepsFor(
   { generate, resolveSlot, signal }: ChapterChainSetting,
   taskType: TaskModelSlot,
 ): ChainModelDependencies {
-  return { generate, ...assignmentCallOptions(resolveSlot?.(taskType)), taskType, signal };
+  const assignment = resolveSlot?.(taskType);
+  const contextWindowTokens = assignmentContextWindowTokens(assignment);
+  return { generate, ...assignmentCallOptions(assignment), contextWindowTokens, taskType, signal };
 }
 
 function compress(text: string): number {

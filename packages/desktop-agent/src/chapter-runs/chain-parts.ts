@@ -7,7 +7,7 @@ import {
 } from "@tessary/model-protocols";
 import type { ChainModelDependencies, ChapterChain } from "../contracts/chapter-chain";
 import type { GenerateFunction } from "../contracts/model-call";
-import { assignmentCallOptions, resolveTaskModel } from "../model-calls/task-slots";
+import { assignmentCallOptions, assignmentContextWindowTokens, resolveTaskModel } from "../model-calls/task-slots";
 import { throwIfAborted } from "../runs/abort";
 import type { RuntimeParts } from "../runtime/runtime-parts";
 
@@ -60,5 +60,7 @@ function isPassingFailure(error: unknown): boolean {
 
 /** How chapters are read back into the story's ledgers: with the model that the author gave to this work. */
 export function extractionModel(generate: GenerateFunction, signal: AbortSignal): ChainModelDependencies {
-  return { generate, ...assignmentCallOptions(resolveTaskModel("extraction")), taskType: "extraction", signal };
+  const assignment = resolveTaskModel("extraction");
+  const contextWindowTokens = assignmentContextWindowTokens(assignment);
+  return { generate, ...assignmentCallOptions(assignment), contextWindowTokens, taskType: "extraction", signal };
 }

@@ -148,6 +148,8 @@ export interface ChainModelDependencies {
   thinking?: ThinkingControl;
   fallbacks?: readonly GenerateFallbackEntry[];
   taskType?: string;
+  /** Of the model that the author gave to this work. */
+  contextWindowTokens?: number;
   signal?: AbortSignal;
 }
 

@@ -36,9 +36,17 @@ interface World {
   reply?: string | Error;
   landing?: Record<string, unknown>;
   changes?: object;
+  contextWindowTokens?: number;
 }
 
-async function emerge({ patches = [fact("柳三娘", 42)], registry, reply = "[]", landing, changes }: World) {
+async function emerge({
+  patches = [fact("柳三娘", 42)],
+  registry,
+  reply = "[]",
+  landing,
+  changes,
+  contextWindowTokens,
+}: World) {
   const generate = vi.fn<GenerateFunction>(async () => {
     if (reply instanceof Error) throw reply;
     return { content: reply, finishReason: "stop" };
@@ -51,7 +59,10 @@ async function emerge({ patches = [fact("柳三娘", 42)], registry, reply = "[]
     promise_ledger_update: () => landing,
   });
   const run = { projectPath: "/长夜", artifacts: { ...artifacts, ...changes } } as unknown as RunSnapshot;
-  const { stateKey, artifact } = await createPromiseEmergenceNode({ generate }).run({ requirement: "", run });
+  const { stateKey, artifact } = await createPromiseEmergenceNode({ generate, contextWindowTokens }).run({
+    requirement: "",
+    run,
+  });
   expect(stateKey).toBe("promise_emergence");
   const written = calls.find(({ id }) => id === "promise_ledger_update")?.parameters;
   return { artifact, written, prompt: generate.mock.calls[0]?.[0].messages[0]?.content };
@@ -165,6 +176,10 @@ it("keeps the prompt of a long novel within bounds: open promises and fresh gaps
   const shown = (patches as unknown as WorldPatch[]).filter(({ subjectId }) => prompt.includes(subjectId));
   const times = shown.map(({ storyTime }) => storyTime).sort((a, b) => a - b);
   expect(times[0]).toBe(900 - times.length);
+
+  const small = await emerge({ patches, registry: { promises, beats }, contextWindowTokens: 80_000 });
+  expect(estimateTextTokens(small.prompt)).toBeLessThan(19_000);
+  expect(small.prompt).toContain('"status":"open"');
 });
 
 it("takes the prompt's own example whole", async () => {

@@ -73,7 +73,7 @@ async function registerPromises(run: RunSnapshot, dependencies: JsonCallDependen
   const answer = await askForJson(dependencies, {
     nodeId,
     role: "promise-emergence-agent",
-    variables: buildPromiseVars(run, { gaps, registered: registeredBy(run, registry) }),
+    variables: buildPromiseVars(run, { gaps, registered: registeredBy(run, registry) }, dependencies),
     parse: parsePromiseEmergenceOutput,
     subject: nodeId,
   });
@@ -145,9 +145,9 @@ function registeredBy({ artifacts }: RunSnapshot, registry: RegisteredPromises):
   };
 }
 
-function buildPromiseVars(run: RunSnapshot, materials: PromiseMaterials) {
+function buildPromiseVars(run: RunSnapshot, materials: PromiseMaterials, llm: JsonCallDependencies) {
   const { draftText, sceneGraph, episodeId } = buildExtractorVars(run);
-  const { gaps, registered } = fitPromiseMaterials(materials, [draftText, sceneGraph]);
+  const { gaps, registered } = fitPromiseMaterials(materials, [draftText, sceneGraph], llm);
   const names = cardNames(run.artifacts.asset_cards);
   const promises = registered.promises.map(({ id, title, summary, payoffExpectation, factKey, status }) => {
     return { id, title, summary, payoffExpectation, factKey, status };

@@ -1,11 +1,20 @@
 import { estimateTextTokens, groupByKey, type PromiseBeat, type PromiseEntry } from "@tessary/shared-contracts";
+import { CONTEXT_REPLY_RESERVE_TOKENS } from "../context/token-budget";
+import type { ChainModelDependencies } from "../contracts/chapter-chain";
 import type { DatedGap } from "./gaps-in-turns";
 
-/**
- * In estimated tokens, of which Chinese takes more than twice as many. The longest novel has to fit the smallest window that
- * its models have.
- */
-export const MOST_PROMPT_TOKENS = 50_000;
+/** In estimated tokens. */
+const MOST_PROMPT_TOKENS = 50_000;
+/** So many tokens does Chinese take for an estimated one. */
+const CHINESE_TOKENS = 2.5;
+
+/** In estimated tokens. The longest novel has to fit beside the answer into the window of any model. */
+export function promptRoom({ contextWindowTokens = Number.POSITIVE_INFINITY }: Partial<ChainModelDependencies> = {}) {
+  return Math.min(
+    MOST_PROMPT_TOKENS,
+    Math.floor((contextWindowTokens - CONTEXT_REPLY_RESERVE_TOKENS) / CHINESE_TOKENS),
+  );
+}
 /** Room for the prompt file's own text. */
 const INSTRUCTION_TOKENS = 5_000;
 
@@ -26,8 +35,9 @@ export interface PromiseMaterials {
 export function fitPromiseMaterials(
   { gaps, registered }: PromiseMaterials,
   others: readonly string[],
+  llm?: ChainModelDependencies,
 ): PromiseMaterials {
-  const room = MOST_PROMPT_TOKENS - INSTRUCTION_TOKENS - estimateTextTokens(others.join(""));
+  const room = promptRoom(llm) - INSTRUCTION_TOKENS - estimateTextTokens(others.join(""));
   if (tokensOf(gaps) + tokensOf(registered) <= room) return { gaps, registered };
   const open = latestPromises(
     registered,

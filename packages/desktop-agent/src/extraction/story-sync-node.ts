@@ -14,7 +14,7 @@ import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { callModel, type JsonCallDependencies, MAX_ATTEMPTS, promptMessage } from "../chapter-chain/ask-for-json";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
-import { MOST_PROMPT_TOKENS } from "./promise-materials";
+import { promptRoom } from "./promise-materials";
 import { readStoredPlan, storySyncContexts } from "./story-sync-context";
 
 const STATE_KEY = "story.sync";
@@ -85,7 +85,7 @@ async function askModel(
 ): Promise<StorySyncProposals | undefined> {
   const { runId, chapterId } = chapter;
   try {
-    const { prompt, fieldVersions } = await buildPrompt(chapter, projectPath);
+    const { prompt, fieldVersions } = await buildPrompt(chapter, llm, projectPath);
     const { content } = await callModel(llm, STORY_SYNC_SYSTEM_PROMPT, [promptMessage(prompt)]);
     const reply = parseStorySyncResponse(content, { runId, chapterId, fieldVersions });
     if (!reply.ok) {
@@ -112,14 +112,18 @@ async function askModel(
 }
 
 /** With as much of the plan as the smallest windows hold. */
-async function buildPrompt({ runId, chapterId, episodeId, text }: WrittenChapter, projectPath: string | undefined) {
+async function buildPrompt(
+  { runId, chapterId, episodeId, text }: WrittenChapter,
+  llm: JsonCallDependencies,
+  projectPath: string | undefined,
+) {
   const candidate = { content: text, chapterId };
   const write = (context: StorySyncContext) => {
     const messages = buildStorySyncMessages({ runId, chapterId, candidate, context });
     return messages.flatMap(({ role, content }) => (role === "system" ? [] : [content])).join("\n");
   };
   const project = await readStoredPlan(projectPath);
-  const room = MOST_PROMPT_TOKENS - estimateTextTokens(STORY_SYNC_SYSTEM_PROMPT);
+  const room = promptRoom(llm) - estimateTextTokens(STORY_SYNC_SYSTEM_PROMPT);
   let fitting = { prompt: "", fieldVersions: {} };
   for (const context of project ? storySyncContexts(project, { episodeId, text }) : [{ fieldVersions: {} }]) {
     fitting = { prompt: write(context), fieldVersions: context.fieldVersions ?? {} };
