@@ -12,7 +12,7 @@ import { z } from "zod";
 import { atomicWriteFileSync } from "../files/atomic-write";
 import { makeHiddenFolder } from "../files/hidden-folder";
 import { readRegularFileSync } from "../files/read-regular-file";
-import { ledgerNameOf } from "../prose-lint/chapter-ledger";
+import { isNamedAfter, ledgerNameOf } from "../prose-lint/chapter-ledger";
 import { logger } from "../runs/logger";
 import { listWaitingChapters } from "./waiting-chapters";
 
@@ -62,7 +62,11 @@ export function findKeptRun(projectPath: string, episodeId: string): KeptRun | u
 export function listKeptRuns(projectPath: string): KeptRun[] {
   const folder = folderOf(projectPath);
   try {
-    return readdirSync(folder).flatMap((name) => readRun(join(folder, name)) ?? []);
+    // What a sync tool lays beside a run is never forgotten with it.
+    return readdirSync(folder).flatMap((name) => {
+      const kept = readRun(join(folder, name));
+      return kept && isNamedAfter(name, kept.episodeId) ? [kept] : [];
+    });
   } catch {
     // Mostly no chapter was ever broken off here.
     return [];

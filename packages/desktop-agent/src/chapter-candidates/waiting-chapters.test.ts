@@ -96,6 +96,19 @@ it("has the text that was written while its project was renamed, until the autho
   rmSync(`${renamed}·家`, { recursive: true });
 });
 
+it("puts what a sync tool has laid beside a text into the archive, where it waits no more", () => {
+  const { projectPath } = agents;
+  const folder = join(projectPath, ".brimel", "chapter-candidates");
+  keepWaitingChapter(projectPath, textOf("ep-1", "另一台电脑的一稿。"));
+  renameSync(join(folder, "ep-1.json"), join(folder, "ep-1.sync-conflict-20261231.json"));
+  keepWaitingChapter(projectPath, textOf("ep-1", "这一稿。"));
+  expect(waiting()).toEqual(["这一稿。"]);
+  bringBackWaitingChapters(projectPath);
+  refuseWaitingChapter(projectPath, textOf("ep-1", "这一稿。"));
+  expect(readdirSync(folder)).toEqual([]);
+  expect(readdirSync(join(projectPath, ".brimel", "chapter-archive"), { recursive: true })).toHaveLength(3);
+});
+
 it("never brings a deleted project back", () => {
   const gone = join(agents.projectPath, "gone");
   expect(() => keepWaitingChapter(gone, textOf("ep-1", "雨。"))).toThrow();

@@ -5,7 +5,7 @@ import { clearWaitingScenes } from "../batch-records/batch-file";
 import { atomicWriteFileSync } from "../files/atomic-write";
 import { makeHiddenFolder } from "../files/hidden-folder";
 import { readRegularFileSync } from "../files/read-regular-file";
-import { ledgerNameOf } from "../prose-lint/chapter-ledger";
+import { isNamedAfter, ledgerNameOf } from "../prose-lint/chapter-ledger";
 import { logger } from "../runs/logger";
 import { chaptersAtHome, keepChapterAtHome } from "./chapters-at-home";
 import { archiveDraftOnce } from "./draft-archive";
@@ -44,6 +44,20 @@ export function bringBackWaitingChapters(projectPath: string): void {
       logger.warn({ projectPath, err: errorMessage(error) }, "waiting chapter stays in the author's home");
     }
   }
+  archiveOtherCopies(projectPath);
+}
+
+/** Where two computers have written one text, a sync tool lays the other under a name that no decision would reach. */
+function archiveOtherCopies(projectPath: string): void {
+  for (const { file, chapter } of chaptersIn(projectPath)) {
+    if (hasOwnName(file, chapter)) continue;
+    try {
+      archiveDraftOnce(projectPath, idOf(chapter.data), chapter.data.candidate.content);
+      rmSync(file);
+    } catch (error) {
+      logger.warn({ file, err: errorMessage(error) }, "other copy of a waiting chapter not archived → tried again");
+    }
+  }
 }
 
 function replaceWaitingChapter(projectPath: string, chapter: WaitingChapter): { correctedDraft?: string } {
@@ -77,9 +91,20 @@ function archive(projectPath: string, { isCorrected, data }: WaitingChapter): st
 
 /** The one offered first comes first. */
 export function listWaitingChapters(projectPath: string): WaitingChapter[] {
-  return fileNames(projectPath)
-    .flatMap((name) => readChapter(join(folderOf(projectPath), name)) ?? [])
+  return chaptersIn(projectPath)
+    .flatMap(({ file, chapter }) => (hasOwnName(file, chapter) ? [chapter] : []))
     .sort((one, other) => Date.parse(one.createdAt) - Date.parse(other.createdAt));
+}
+
+const hasOwnName = (file: string, { data }: WaitingChapter): boolean =>
+  [idOf(data), data.chapterId].some((id) => isNamedAfter(file, id));
+
+function chaptersIn(projectPath: string): { file: string; chapter: WaitingChapter }[] {
+  return fileNames(projectPath).flatMap((name) => {
+    const file = join(folderOf(projectPath), name);
+    const chapter = readChapter(file);
+    return chapter ? [{ file, chapter }] : [];
+  });
 }
 
 /** The text that waits for the episode. */

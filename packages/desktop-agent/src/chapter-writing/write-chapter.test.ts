@@ -1,10 +1,11 @@
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { recordOf } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
 import { findKeptRun } from "../chapter-candidates/kept-runs";
 import { forgetWaitingChapter, listWaitingChapters } from "../chapter-candidates/waiting-chapters";
+import { offerBrokenOffText } from "../chapter-runs/run-keeper";
 import { settleWaitingChapter } from "../chapter-runs/waiting-text";
 import type { RunSnapshot } from "../contracts/chapter-chain";
 import { loadSession, releaseProjectSessions } from "../sessions/session-store";
@@ -214,6 +215,14 @@ it("keeps a run that another conversation has gone on with, until the author has
   vi.runAllTimers();
   vi.useRealTimers();
   expect(findKeptRun(projectPath, "ep-1")).toBeUndefined();
+
+  desk.answers["route-agent"] = [new Error("no credit")];
+  await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  const runs = join(projectPath, ".brimel", "chapter-runs");
+  copyFileSync(join(runs, "ep-1.json"), join(runs, "ep-1 (冲突副本).json"));
+  settleWaitingChapter(projectPath, { chapterId: "ch-1", episodeId: "ep-1" });
+  offerBrokenOffText(projectPath);
+  expect(listWaitingChapters(projectPath)).toEqual([]);
 });
 
 it("never takes a chapter of a copied project, which has the same conversations, for one of the original", async () => {

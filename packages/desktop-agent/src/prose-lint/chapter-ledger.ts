@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { errorMessage, findDiskNameViolation, type LintChapterReport } from "@tessary/shared-contracts";
 import { atomicWriteFileSync } from "../files/atomic-write";
 import { makeHiddenFolder } from "../files/hidden-folder";
@@ -68,3 +68,7 @@ export function ledgerNameOf(chapterId: string): string {
   const isTaken = name.toLowerCase() === WHOLE_MANUSCRIPT || findDiskNameViolation(name) === "reserved";
   return isTaken ? `%${name}` : name;
 }
+
+/** Not every disk gives accents back as they were written. */
+export const isNamedAfter = (file: string, chapterId: string): boolean =>
+  basename(file).normalize() === `${ledgerNameOf(chapterId)}.json`.normalize();
