@@ -263,6 +263,15 @@ it("leaves another project alone that lies where a deleted one was", async () =>
   documents.forgetProject(project);
   documents.saveProject(project, received);
   expect(existsSync(join(project, ".brimel", "history"))).toBe(false);
+
+  savePlan();
+  await nextTurn();
+  rmSync(project, { recursive: true });
+  startAgain();
+  mkdirSync(project);
+  writeFileSync(file, writeDocument(received));
+  expect(documents.loadProject(project)?.meta.name).toBe("晴日");
+  expect(await documents.takeReplacedPlan(project)).toBeNull();
 });
 
 it("replaces no plan that another computer has saved during the save", () => {

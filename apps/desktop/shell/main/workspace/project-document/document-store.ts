@@ -68,24 +68,28 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
   /** By file, the text of a plan that was saved here last and in whose place lies one that does not build on it. */
   const replacedPlans = new Map<string, Buffer>();
 
+  /** Another project than the present one may have lain there. What is damaged can have lost its id, which is then a new one. */
+  const findReplacedPlan = (file: string, present?: ProjectDocument) => {
+    const replaced = lastPlans.findReplaced(file);
+    if (replaced === undefined) return undefined;
+    const meta = readStoredMeta(replaced, statSync(replaced));
+    const isOther = present && meta && present.meta.id !== meta.id && present.meta.name !== meta.name;
+    return isOther ? undefined : { replaced, version: meta?.version ?? 0 };
+  };
+
   /** The plan that was saved here last may have been replaced while the program did not run. */
   const keepReplacedPlan = (file: string, present?: ProjectDocument): void => {
-    const replaced = lastPlans.findReplaced(file);
+    const { replaced, version = 0 } = findReplacedPlan(file, present) ?? {};
     if (!replaced) return;
     // Each change raises the version.
-    const { version = 0 } = readStoredMeta(replaced, statSync(replaced)) ?? {};
     if (present && present.meta.version <= version) replacedPlans.set(file, readFileSync(replaced));
     moveIntoHistory(dirname(file), file, replaced);
   };
 
   const readReplacedPlan = (file: string, rest: ProjectDocument | undefined): ProjectDocument | undefined => {
-    const replaced = lastPlans.findReplaced(file);
+    const { replaced } = findReplacedPlan(file, rest) ?? {};
     const reading = replaced === undefined ? undefined : readDocumentFile(replaced);
-    if (!isSound(reading)) return undefined;
-    const { id, name } = reading.document.meta;
-    // One that was deleted may have lain there. What is damaged can have lost its id, which is then a new one.
-    const isOther = rest !== undefined && rest.meta.id !== id && rest.meta.name !== name;
-    return isOther ? undefined : seal(reading.document);
+    return isSound(reading) ? seal(reading.document) : undefined;
   };
 
   const remember = (file: string, stats: Stats, { document, unknownParts }: SoundReading): ProjectDocument => {
