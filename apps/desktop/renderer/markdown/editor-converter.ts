@@ -87,9 +87,10 @@ addRule("br", (_content, { previousSibling: before }) =>
   !before || before.nodeName === "BR" || before.textContent?.endsWith(LINE_END) ? "\\\n" : "  \n",
 );
 
-const EDGES = new RegExp(`^([${HELD_SPACE}]*)(.*?)([${HELD_SPACE}]*)$`, "s");
+const SPACE_OR_BREAK = String.raw`(?:[${HELD_SPACE}]| {2}\n|\\\n)*`;
+const EDGES = new RegExp(`^(${SPACE_OR_BREAK})(.*?)(${SPACE_OR_BREAK})$`, "s");
 
-/** Marks hold only right beside the text: white space at the edges moves outside. */
+/** Marks hold only right beside the text: white space and breaks at the edges move outside. */
 const marked =
   (mark: string): Rule =>
   (content) => {

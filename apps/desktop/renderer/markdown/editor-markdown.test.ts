@@ -154,10 +154,13 @@ describe("typed text reads the same when the file is opened again", () => {
 
 test("emphasis shows no stars, wherever it begins and ends", () => {
   const marks = fc.subarray(["bold", "italic", "strike"]);
-  const piece = fc.record({ text: fc.constantFrom("他", "。", "“好”", "a", "3", "他 ", "……"), marks });
+  const piece = fc.record({ text: fc.constantFrom("他", "。", "“好”", "a", "3", "他 ", "……", "\n"), marks });
   fc.assert(
     fc.property(fc.array(piece, { minLength: 1, maxLength: 5 }), (pieces) => {
-      const content = pieces.map(({ text, marks }) => ({ type: "text", text, marks: marks.map((type) => ({ type })) }));
+      const content = pieces.map(({ text, marks }) => ({
+        ...(text === "\n" ? { type: "hardBreak" } : { type: "text", text }),
+        marks: marks.map((type) => ({ type })),
+      }));
       editor.commands.setContent({ type: "doc", content: [{ type: "paragraph", content }] });
       const shown = editorText();
       throughEditor(written());
@@ -175,6 +178,8 @@ test.each([
   ["<ul><li><p>甲</p></li><li><p></p></li></ul><p>乙</p>", "- 甲\n\n乙"],
   ["<ol><li><p></p></li><li><p>甲</p><ul><li><p></p></li></ul></li></ol>", "2. 甲"],
   ["<p><strong>甲<em>乙</em></strong><em>丙</em></p>", "**甲*乙***丙"],
+  ["<p><strong>甲<br></strong></p><p><strong>乙</strong></p>", "**甲**\n\n**乙**"],
+  ["<p>甲<strong><br>乙<br></strong>丙</p>", "甲\\\n**乙**  \n丙"],
   ["<h2>番外 #</h2>", "## 番外 \\#"],
   ["<blockquote><p>~~~haha</p></blockquote>", "> \\~~~haha"],
   ["<ol><li><p>~~~haha</p></li></ol>", "1. \\~~~haha"],
