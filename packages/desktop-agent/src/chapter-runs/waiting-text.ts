@@ -46,6 +46,13 @@ export function keptFormOf({ projectPath: _, ...run }: RunSnapshot): Pick<KeptRu
   return { episodeId, run: { ...run, artifacts } };
 }
 
+/** Among a run's artifacts, once its text lies on disk: when it waits there no more, the author has decided on it. */
+const KEPT_KEY = "kept_text";
+
+/** Where the run does not know of it, that was on another computer that shares the project. */
+export const isTextSettled = (run: RunSnapshot): boolean =>
+  run.artifacts[KEPT_KEY] === true && findRunText(run) === undefined;
+
 interface KeptText {
   sessionId: string;
   onAccept?: OnAccept;
@@ -69,9 +76,13 @@ function waitingTextOf(run: RunSnapshot, { sessionId, onAccept }: KeptText): Wai
 /** The run's text waits for the author from now on. Where the disk refuses, it waits only as long as its window. */
 export function keepRunText(run: RunSnapshot, kept: KeptText): { correctedDraft?: string } {
   const { projectPath } = run;
+  run.artifacts[KEPT_KEY] = false;
   try {
     const waiting = waitingTextOf(run, kept);
-    return waiting ? keepWaitingChapter(projectPath, waiting) : {};
+    if (!waiting) return {};
+    const replaced = keepWaitingChapter(projectPath, waiting);
+    run.artifacts[KEPT_KEY] = true;
+    return replaced;
   } catch (error) {
     logger.warn({ projectPath, err: errorMessage(error) }, "waiting chapter not kept → it ends with its window");
     return {};

@@ -7,6 +7,7 @@ import {
   deriveCheckpointPolicy,
   findWaitingChapter,
   isFinalReviewToCome,
+  isTextSettled,
   normalizeProjectKey,
   type RunSnapshot,
   refuseWaitingChapter,
@@ -39,7 +40,7 @@ import {
 } from "./chapter-run";
 import { handleEscalateAutoTrust } from "./escalation-trust";
 import { leaderReportOf } from "./leader-report";
-import { forgetFinishedRun, landText, persistChapterAcceptIfNeeded } from "./persist-accepted";
+import { forgetFinishedRun, landedText, landText, persistChapterAcceptIfNeeded } from "./persist-accepted";
 import { RUN_SESSION_AGENT, type RunChapterNeeds } from "./run-chapter";
 import { type StorySyncFeedbackNeeds, stageStorySyncFeedback } from "./story-sync-feedback";
 
@@ -144,6 +145,11 @@ async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput,
   const isUsable = record && Array.isArray(record.completedNodes) && isRecord(record.artifacts);
   if (!isUsable || (action !== "redo" && record.status === "completed")) {
     log.warn({ projectPath, sessionId, action, status: record?.status }, "chapter resume: nothing to go on with");
+    return refuse(NOTHING_TO_RESUME);
+  }
+  if (action !== "redo" && !input.editedDraft && !landedText(record) && isTextSettled(record)) {
+    log.info({ projectPath, sessionId, action }, "chapter resume: the text was decided on elsewhere");
+    runtime.clearChainSnapshot(sessionId);
     return refuse(NOTHING_TO_RESUME);
   }
   const holder = runtime.getActiveChapterRun(projectPath);

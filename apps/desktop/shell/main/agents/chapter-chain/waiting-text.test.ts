@@ -181,6 +181,18 @@ it("leaves the old chapter alone until an escalated text has had its final revie
   expect(await waiting()).toEqual([]);
 });
 
+it("replaces nothing in a chapter that the author has accepted on another computer, and gone on with there", async () => {
+  const run = await write(4);
+  for (const kept of ["chapter-candidates", "chapter-runs"]) rmSync(join(folder, ".brimel", kept), { recursive: true });
+  const file = join(folder, "chapters", `${chapterOf(4)}.md`);
+  writeFileSync(file, "船靠了岸。她没有下船。");
+  expect(await run.decide({ action: "accept" })).toMatchObject({
+    errors: [expect.stringContaining("no paused chain")],
+  });
+  expect(readFileSync(file, "utf8")).toBe("船靠了岸。她没有下船。");
+  expect((await write(3)).chainId).toBeDefined();
+});
+
 it("takes a refused text out of the ledgers that have read it, so that the written one can be read again", async () => {
   const chapterId = chapterOf(4);
   const isStale = async () =>
