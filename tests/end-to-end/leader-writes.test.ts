@@ -243,6 +243,10 @@ test("a chapter under review is reviewed after a restart as before, in the autho
   await application.page.getByRole("button", { name: "写作", exact: true }).click();
   const page = application.page.getByRole("main");
   await page.getByText("船没有靠岸。").waitFor();
+  await page
+    .getByRole("heading", { name: /^第 10 章/ })
+    .first()
+    .waitFor();
   await page.getByRole("button", { name: "打回重写…" }).click();
   await page.getByRole("textbox", { name: "打回 · 修订意见" }).fill("再慢一点");
   await page.getByRole("button", { name: "提交打回（整章）" }).click();

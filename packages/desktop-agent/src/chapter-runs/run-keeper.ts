@@ -102,7 +102,9 @@ export function takeUpLastRun(
   const kept = findLastRun(projectPath);
   if (!kept || findActiveChain(projectPath)?.isRunning) return undefined;
   const { sessionId, told } = kept;
-  if (kept.run.status !== "paused") return { sessionId, told };
+  const { chapterId, episodeId } = findRunText({ ...kept.run, projectPath })?.data ?? {};
+  const last = { sessionId, told, ...(chapterId !== episodeId && { chapterId }) };
+  if (kept.run.status !== "paused") return last;
   // A copied project has the same sessions.
   const known = runState.getChainSnapshot(sessionId);
   const isKnownHere = normalizeProjectKey(known?.projectPath ?? projectPath) === normalizeProjectKey(projectPath);
@@ -114,12 +116,10 @@ export function takeUpLastRun(
     runState.setChainSnapshot(sessionId, run);
     guard.runEnded(true);
   }
-  const last = told.at(-1);
-  const pauseKind = last?.type === "chain-node-done" ? last.data.pauseKind : undefined;
+  const end = told.at(-1);
+  const pauseKind = end?.type === "chain-node-done" ? end.data.pauseKind : undefined;
   const pausedStage = pauseKind === "escalate" ? undefined : pauseKind;
-  const { chapterId, episodeId } = findRunText(run)?.data ?? {};
-  const pause = chapterChain.summarizeRunSnapshot(run, pausedStage && { pausedStage });
-  return { sessionId, told, pause, ...(chapterId !== episodeId && { chapterId }) };
+  return { ...last, pause: chapterChain.summarizeRunSnapshot(run, pausedStage && { pausedStage }) };
 }
 
 /** A text that was finished when its run ended with the program waits for the author, as after any other end. */

@@ -39,5 +39,6 @@ export interface BrokenOffRun {
   told: ChainEvent[];
   /** Where it waits for the author. */
   pause?: ResumedChapterRun;
+  /** The chapter that it writes, if there is one yet. */
   chapterId?: string;
 }

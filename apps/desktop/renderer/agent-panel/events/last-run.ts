@@ -1,6 +1,7 @@
 import { CHAIN_RUN_SENTINEL_NODE_ID, type ChainEvent, errorMessage } from "@tessary/shared-contracts";
 import type { AppStore } from "../../store/app-store";
 import { shownPause } from "../../store/chapter-review/resume-run";
+import { withWrittenChapter } from "../../store/chapter-review/written-chapter";
 import { stillOpen } from "../../store/project/still-open";
 import { handleAgentStreamEvent } from "./apply-event";
 import { changeEntry } from "./session-entry";
@@ -27,6 +28,10 @@ export async function showLastRun(store: AppStore): Promise<void> {
     const isEnded = last?.type === "chain-node-done" && ["error", "aborted"].includes(last.data.status);
     const events = isEnded || pause ? told : [...told, STOPPED];
     for (const event of events) handleAgentStreamEvent(store, { ...event, sessionId, projectPath });
+    const written = { chapterId, draftTitle: pause?.draftTitle };
+    store.setState(({ chainRunBySession }) => ({
+      chainRunBySession: withWrittenChapter(chainRunBySession, sessionId, written),
+    }));
     if (!pause) return;
     const { review, findings } = shownPause(pause, chapterId === undefined ? undefined : { chapterId });
     store.getState().setPausedReview(sessionId, review);
