@@ -1,4 +1,5 @@
-import { readdirSync, rmSync } from "node:fs";
+import { readdirSync, rmSync, statSync } from "node:fs";
+import { hostname } from "node:os";
 import { join } from "node:path";
 import {
   type ChainEvent,
@@ -18,6 +19,9 @@ import { listWaitingChapters } from "./waiting-chapters";
 
 const FOLDER = "chapter-runs";
 
+/** A run at work writes itself down far more often. */
+const AT_WORK_MS = 5 * 60_000;
+
 const folderOf = (projectPath: string): string => join(projectPath, ".brimel", FOLDER);
 
 const fileOf = (projectPath: string, episodeId: string): string =>
@@ -28,6 +32,8 @@ const keptRunSchema = z.object({
   /** The conversation that it was last driven from, which may be gone. */
   sessionId: nonEmptyText,
   episodeId: nonEmptyText,
+  /** The computer that has written it down. */
+  machine: z.string().optional(),
   run: z.object({
     runId: z.string(),
     status: z.enum(["running", "paused", "blocked", "error", "aborted", "completed"]),
@@ -49,7 +55,7 @@ export type KeptRun = z.infer<typeof keptRunSchema>;
 export function writeKeptRun(projectPath: string, kept: KeptRun): void {
   try {
     makeHiddenFolder(projectPath, FOLDER);
-    atomicWriteFileSync(fileOf(projectPath, kept.episodeId), JSON.stringify(kept));
+    atomicWriteFileSync(fileOf(projectPath, kept.episodeId), JSON.stringify({ ...kept, machine: hostname() }));
   } catch (error) {
     logger.warn({ projectPath, err: errorMessage(error) }, "chapter run not kept → it ends with the program");
   }
@@ -59,18 +65,24 @@ export function findKeptRun(projectPath: string, episodeId: string): KeptRun | u
   return readRun(fileOf(projectPath, episodeId));
 }
 
+/** Without those that another computer, which shares the project, has at work. */
 export function listKeptRuns(projectPath: string): KeptRun[] {
   const folder = folderOf(projectPath);
   try {
-    // What a sync tool lays beside a run is never forgotten with it.
     return readdirSync(folder).flatMap((name) => {
-      const kept = readRun(join(folder, name));
-      return kept && isNamedAfter(name, kept.episodeId) ? [kept] : [];
+      const file = join(folder, name);
+      const kept = readRun(file);
+      // What a sync tool lays beside a run is never forgotten with it.
+      return kept && isNamedAfter(name, kept.episodeId) && !isAtWorkElsewhere(file, kept) ? [kept] : [];
     });
   } catch {
     // Mostly no chapter was ever broken off here.
     return [];
   }
+}
+
+function isAtWorkElsewhere(file: string, { machine = hostname(), run }: KeptRun): boolean {
+  return machine !== hostname() && run.status === "running" && Date.now() - statSync(file).mtimeMs < AT_WORK_MS;
 }
 
 /** The project's last run, unless it has come to its end. */

@@ -1,9 +1,9 @@
-import { copyFileSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, cpSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { recordOf } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { BRIEF, type ChapterDesk, openChapterDesk } from "../../../../tests/support/chapter-desk";
-import { findKeptRun } from "../chapter-candidates/kept-runs";
+import { findBrokenOffRun, findKeptRun } from "../chapter-candidates/kept-runs";
 import { forgetWaitingChapter, listWaitingChapters } from "../chapter-candidates/waiting-chapters";
 import { offerBrokenOffText } from "../chapter-runs/run-keeper";
 import { settleWaitingChapter } from "../chapter-runs/waiting-text";
@@ -223,6 +223,26 @@ it("keeps a run that another conversation has gone on with, until the author has
   settleWaitingChapter(projectPath, { chapterId: "ch-1", episodeId: "ep-1" });
   offerBrokenOffText(projectPath);
   expect(listWaitingChapters(projectPath)).toEqual([]);
+});
+
+it("takes no run for broken off that another computer has at work", async () => {
+  const { projectPath } = desk;
+  const file = join(projectPath, ".brimel", "chapter-runs", "ep-1.json");
+  let atWork = "";
+  desk.answers["route-agent"] = [
+    () => {
+      atWork = readFileSync(file, "utf8");
+      return new Error("no credit");
+    },
+  ];
+  await desk.write({ episodeId: "ep-1", chapterBrief: BRIEF });
+  writeFileSync(file, atWork);
+  expect(findBrokenOffRun(projectPath)?.episodeId).toBe("ep-1");
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(atWork), machine: "another" }));
+  expect(findBrokenOffRun(projectPath)).toBeUndefined();
+  const anHourAgo = new Date(Date.now() - 3_600_000);
+  utimesSync(file, anHourAgo, anHourAgo);
+  expect(findBrokenOffRun(projectPath)?.episodeId).toBe("ep-1");
 });
 
 it("never takes a chapter of a copied project, which has the same conversations, for one of the original", async () => {
