@@ -15,6 +15,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { openSqlite } from "@tessary/desktop-agent";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { buildInterruptible } from "../../../../../../../tests/support/interrupted-process";
 import { createRecordedLog } from "../../../../../../../tests/support/recorded-log";
@@ -22,6 +23,7 @@ import { textThreadsInPlace } from "../../../../../../../tests/support/text-thre
 import { createDatabase, type StoryDatabase } from "../connection";
 import { copyOf, damageMarkOf } from "./copy-files";
 import { renewCopy } from "./keep-copy";
+import { mendDatabase } from "./mend-database";
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -178,6 +180,26 @@ it("leaves a backup in its place that the author has put back", async () => {
     database.closeDb();
   }
   expect(readdirSync(join(dataHome, "data"))).toContainEqual(expect.stringMatching(/\.copy-/));
+});
+
+it("leaves the rest of a full disk free that has no room for a mended database", () => {
+  const empty = join(dataHome, "empty.db");
+  database.getDb();
+  database.closeDb();
+  copyFileSync(database.file, empty);
+  start();
+  addCards(1, 1000);
+  database.closeDb();
+  const create = (path: string) => {
+    copyFileSync(empty, path);
+    const db = openSqlite(path);
+    db.pragma("max_page_count = 200");
+    return db;
+  };
+  expect(() => mendDatabase({ file: database.file, isOutdated: false, create })).toThrow("full");
+  expect(readdirSync(join(dataHome, "data")).filter((name) => name.includes("mended"))).toEqual([]);
+  start();
+  expect(cards()).toEqual(cardsUpTo(1000));
 });
 
 it("makes no copy that would fill the disk", async () => {

@@ -39,8 +39,12 @@ function makeMended({ file, isOutdated, create }: MendingInput): void {
   // What is done to read a damaged file can make it look sound.
   if (!isOutdated) writeFileSync(damageMarkOf(file), "");
   const unfinished = `${file}.mended`;
-  for (const path of withLogs(unfinished)) rmSync(path, { force: true });
+  const clearAway = () => {
+    for (const path of withLogs(unfinished)) rmSync(path, { force: true });
+  };
+  clearAway();
   const db = create(unfinished);
+  let isWhole = false;
   const sources = [...(isOutdated ? [] : [file]), copyOf(file)].flatMap((path) => openDamaged(path) ?? []);
   try {
     db.pragma("foreign_keys = OFF");
@@ -54,8 +58,11 @@ function makeMended({ file, isOutdated, create }: MendingInput): void {
         UPDATE tessary_craft_card SET claim_model = NULL, claim_dim = NULL`);
       db.pragma(`user_version = ${versionOfCopy(file)}`);
     })();
+    isWhole = true;
   } finally {
     for (const opened of [...sources, db]) opened.close();
+    // The disk may be full.
+    if (!isWhole) clearAway();
   }
   renameSync(unfinished, mendedOf(file));
 }
