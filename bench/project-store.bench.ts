@@ -56,6 +56,8 @@ await measure(
 const fiveMegabytes = Buffer.from(writeYaml(sampleDocument({ chapters: 1_000, charactersPerChapter: 4_000 })))
   .subarray(0, 5 * 1024 * 1024)
   .toString();
+// The plan from above would be opened in its place.
+rmSync(`${home}/.brimel/last-plans`, { recursive: true });
 for (const [damage, damaged] of [
   ["cut off", fiveMegabytes],
   ["with an open quote near its end", `${fiveMegabytes}\n        summary: "${"断了的句子\n          ".repeat(1_000)}`],

@@ -50,11 +50,14 @@ export function keepFormerText(projectRoot: string, fullPath: string, former: ()
 }
 
 /** The same with a copy that lies elsewhere, and goes once there is a version of it. */
-export function moveIntoHistory(projectRoot: string, fullPath: string, copy: string): void {
-  const move: Keep = (file, version) => {
-    writeVersion(() => readFileSync(copy))(file, version);
-    rmSync(copy);
-  };
+export function moveIntoHistory(projectRoot: string, fullPath: string, kept: string): void {
+  const move = eitherWay(
+    (_file, version) => renameSync(kept, version),
+    (_file, version) => {
+      copy(kept, version);
+      rmSync(kept);
+    },
+  );
   keepVersion(projectRoot, fullPath, move, { maxBytes: Number.POSITIVE_INFINITY, mayBeGone: true });
 }
 

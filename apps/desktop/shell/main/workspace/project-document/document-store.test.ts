@@ -230,7 +230,8 @@ it("keeps what was planned here last when another program replaces the plan betw
 
 it("opens the plan that was saved here last when half of another one lies in its place after a start", async () => {
   const whole = savePlan();
-  for (const half of ["", whole.slice(0, whole.indexOf("人物30"))]) {
+  // A power cut can leave a file of its length without any text.
+  for (const half of ["", "\0".repeat(Buffer.byteLength(whole)), whole.slice(0, whole.indexOf("人物30"))]) {
     await nextTurn();
     startAgain();
     writeFileSync(file, half);

@@ -86,9 +86,15 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     moveIntoHistory(dirname(file), file, replaced);
   };
 
-  const readReplacedPlan = (file: string, rest: ProjectDocument | undefined): ProjectDocument | undefined => {
+  /** For a damaged file. One that has lost little is not worth the seconds that a long plan takes. */
+  const readReplacedPlan = (
+    file: string,
+    { size }: Stats,
+    rest: ProjectDocument | undefined,
+  ): ProjectDocument | undefined => {
     const { replaced } = findReplacedPlan(file, rest) ?? {};
-    const reading = replaced === undefined ? undefined : readDocumentFile(replaced);
+    if (replaced === undefined || (rest && size > statSync(replaced).size * 0.8)) return undefined;
+    const reading = readDocumentFile(replaced);
     return isSound(reading) ? seal(reading.document) : undefined;
   };
 
@@ -206,14 +212,15 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     reading: DocumentReading | undefined,
   ): LoadedProject => {
     const rest = reading && "document" in reading ? seal(reading.document) : undefined;
-    const former = recent.last(file)?.document ?? readReplacedPlan(file, rest);
+    const former = recent.last(file)?.document ?? readReplacedPlan(file, stats, rest);
     // The beginning of a file that never arrived as a whole says less than what the author had. A merge may do so too.
     const isMerged = reading && "document" in reading && reading.isMerged;
     const document = former && (!rest || (!isMerged && saysLess(rest, former))) ? former : rest;
     const reason = reading ? reasonOf(reading) : "The file is empty";
     if (!document) return { document: null, quarantined: reading ? takeAway(file, reading) : null };
 
-    if (former && document !== former) keepFormerText(projectDir, file, () => writeDocument(former));
+    if (!former) keepReplacedPlan(file, document);
+    else if (document !== former) keepFormerText(projectDir, file, () => writeDocument(former));
     // The damaged file is replaced at once. Were it only taken away, whoever loads next would begin an empty project.
     const backupPath = quarantine.copyCorruptFile(file);
     if (backupPath === null) onlyCopies.add(file);
