@@ -147,15 +147,15 @@ async function decide(needs: ResumeChapterNeeds, input: ResumeChapterChainInput,
     log.warn({ projectPath, sessionId, action, status: record?.status }, "chapter resume: nothing to go on with");
     return refuse(NOTHING_TO_RESUME);
   }
+  const holder = runtime.getActiveChapterRun(projectPath);
+  if (holder && (holder.isRunning || holder.sessionId !== sessionId)) return refuse(chapterRunBusy(holder.sessionId));
+  const loaded = await loadProjectForRun(needs, projectPath);
+  if ("refusal" in loaded) return refuse(loaded.refusal);
   if (action !== "redo" && !input.editedDraft && !landedText(record) && isTextSettled(record)) {
     log.info({ projectPath, sessionId, action }, "chapter resume: the text was decided on elsewhere");
     runtime.clearChainSnapshot(sessionId);
     return refuse(NOTHING_TO_RESUME);
   }
-  const holder = runtime.getActiveChapterRun(projectPath);
-  if (holder && (holder.isRunning || holder.sessionId !== sessionId)) return refuse(chapterRunBusy(holder.sessionId));
-  const loaded = await loadProjectForRun(needs, projectPath);
-  if ("refusal" in loaded) return refuse(loaded.refusal);
 
   await completeStory(record);
   const { episodeId, brief } = episodeOf(record);

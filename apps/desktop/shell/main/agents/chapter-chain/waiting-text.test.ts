@@ -1,4 +1,13 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { keepWaitingChapter, logger, setPromptsBaseDir } from "@tessary/desktop-agent";
@@ -191,6 +200,14 @@ it("replaces nothing in a chapter that the author has accepted on another comput
   });
   expect(readFileSync(file, "utf8")).toBe("船靠了岸。她没有下船。");
   expect((await write(3)).chainId).toBeDefined();
+});
+
+it("waits on when the author accepts it while the project's disk is away", async () => {
+  const run = await write(4);
+  renameSync(folder, `${folder}-away`);
+  expect(await run.decide({ action: "accept" })).toMatchObject({ status: "error" });
+  renameSync(`${folder}-away`, folder);
+  expect(await run.decide({ action: "accept" })).toMatchObject({ status: "completed", chapterPersisted: true });
 });
 
 it("takes a refused text out of the ledgers that have read it, so that the written one can be read again", async () => {

@@ -126,7 +126,7 @@ it("merges lists and records, and takes fields away", () => {
   expect(stored()).not.toHaveProperty("world_setting");
 });
 
-it("accepts a drafted chapter and keeps the former text", () => {
+it("accepts a drafted chapter once, and keeps the former text", () => {
   apply(candidate("c1"));
   expect(readFileSync(chapterFile(), "utf8")).toBe("---\norder: 3\n---\n新的正文");
   expect(stored().novel?.chapters[0]).toMatchObject({
@@ -140,6 +140,10 @@ it("accepts a drafted chapter and keeps the former text", () => {
     "---\norder: 3\n---\n旧的正文",
   ]);
   expect(readdirSync(join(project, ".brimel"))).not.toContain("unfinished-save");
+
+  writeFileSync(chapterFile(), "新的正文，又写了一段");
+  apply(candidate("c1"));
+  expect(readFileSync(chapterFile(), "utf8")).toBe("新的正文，又写了一段");
 });
 
 it("saves what succeeded before it reports what did not", () => {

@@ -1,4 +1,4 @@
-import { settleWaitingChapter } from "@tessary/desktop-agent";
+import { listWaitingChapters, settleWaitingChapter } from "@tessary/desktop-agent";
 import {
   type AppliedPatches,
   applyDecisionActions,
@@ -115,9 +115,21 @@ function acceptChapter(progress: Progress, data: unknown): void {
     progress.chapterFaults.push(describeMissingChapter(projectDir, chapter));
     return;
   }
+  if (hasLanded(progress, accepted.chapterId, runId)) {
+    settleWaitingChapter(projectDir, chapter);
+    return;
+  }
   progress.document = accepted.document;
   chapterFiles.set(accepted.file.path, accepted.file);
   progress.acceptedChapters.push(chapter);
+}
+
+/** Such as on another computer that shares the project, where the author may have gone on with the chapter. */
+function hasLanded({ projectDir, document }: Progress, chapterId: string, runId: string): boolean {
+  const chapter = document.novel?.chapters.find(({ id }) => id === chapterId);
+  if (chapter?.last_run_id !== runId) return false;
+  // The same run may have brought another text since.
+  return !listWaitingChapters(projectDir).some(({ sessionId, data }) => (data.runId ?? sessionId) === runId);
 }
 
 function decide(progress: Progress, data: unknown): void {
