@@ -21,7 +21,7 @@ export { CHAIN_RUN_ACTIVE_ERROR_PREFIX } from "./chapter-runs/chain-runner";
 export { makeChapterOf, setLandChapterFn } from "./chapter-runs/land-chapter-function";
 export { planNewChapterFile } from "./chapter-runs/new-chapter-file";
 export { offerBrokenOffText } from "./chapter-runs/run-keeper";
-export { isTextSettled, settleWaitingChapter } from "./chapter-runs/waiting-text";
+export { correctedTextOf, isTextSettled, settleWaitingChapter } from "./chapter-runs/waiting-text";
 export { completeStory } from "./chapter-writing/prepare-artifacts";
 export * from "./command-line-lane/bridge-turn";
 export * from "./command-line-lane/consent-error";

@@ -6,6 +6,7 @@ import {
   recordOf,
   type WaitingChapter,
 } from "@tessary/shared-contracts";
+import { archiveDraftOnce } from "../chapter-candidates/draft-archive";
 import { findKeptRun, forgetKeptRun, type KeptRun, writeKeptRun } from "../chapter-candidates/kept-runs";
 import {
   findWaitingChapter,
@@ -52,6 +53,12 @@ const KEPT_KEY = "kept_text";
 /** Where the run does not know of it, that was on another computer that shares the project. */
 export const isTextSettled = (run: RunSnapshot): boolean =>
   run.artifacts[KEPT_KEY] === true && findRunText(run) === undefined;
+
+/** The text that waits on disk, once the author has corrected it, be it on another computer. */
+export function correctedTextOf(run: RunSnapshot): string | undefined {
+  const waiting = run.artifacts[KEPT_KEY] === true ? findRunText(run) : undefined;
+  return waiting?.isCorrected ? waiting.data.candidate.content : undefined;
+}
 
 interface KeptText {
   sessionId: string;
@@ -124,15 +131,19 @@ export function correctWaitingText(
     throw new Error(`No draft waits in the session ${sessionId}`);
   }
   // A text that has landed waits no more, also where its ledgers have failed. Another one has to land again.
-  const isKept = run.status !== "paused" || findRunText(run) !== undefined;
-  if (draftTextOf(run.artifacts) === text && isKept) return;
+  const former = findRunText(run);
+  const known = draftTextOf(run.artifacts);
+  if (known === text && (run.status !== "paused" || former)) return;
   run.artifacts = chain.applyEditedDraft(run.artifacts, text);
   run.status = "paused";
   const form = keptFormOf(run);
   const keptRun = form && findKeptRun(projectPath, form.episodeId);
   if (keptRun) writeKeptRun(projectPath, { ...keptRun, ...form });
-  const kept = findRunText(run) ?? waitingTextOf(run, { sessionId });
+  const kept = former ?? waitingTextOf(run, { sessionId });
   if (!kept) return;
+  // Two computers that share the project may have corrected it: what gives way stays in the archive.
+  const other = former?.data.candidate.content ?? known;
+  if (form && other !== known) archiveDraftOnce(projectPath, form.episodeId, other === text ? known : other);
   const { isReadBack: _outdated, ...waiting } = kept;
   const candidate = { ...kept.data.candidate, content: text, wordCount: text.replace(/\s/g, "").length };
   writeWaitingChapter(run.projectPath, { ...waiting, isCorrected: true, data: { ...kept.data, candidate } });

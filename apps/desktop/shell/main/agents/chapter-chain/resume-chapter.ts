@@ -3,6 +3,7 @@ import {
   type ChainRunOptions,
   type ChainRunSummary,
   completeStory,
+  correctedTextOf,
   createAcceptBuilder,
   deriveCheckpointPolicy,
   findWaitingChapter,
@@ -194,12 +195,13 @@ async function goOn(
 ): Promise<ChainRunSummary> {
   const { log } = needs;
   const { runtime, sessionId, projectPath, stop, policy } = run;
-  const { action, editedDraft } = input;
+  const { action } = input;
   const isAtFinalStage = !record.escalatePause && record.currentNodeId === ROUTE;
   const isFinalAccept = action === "accept" || (action === "continue" && isAtFinalStage);
   // At an earlier pause the chain still has to judge the text.
   const isDecidedByAuthor = isFinalAccept && !record.pendingNodes.includes(ROUTE);
 
+  const editedDraft = input.editedDraft ?? (action === "redo" ? undefined : correctedTextOf(record));
   if (editedDraft) runtime.correctWaitingText(projectPath, { sessionId, text: editedDraft });
   const isLast = isDecidedByAuthor && !isFinalReviewToCome(record, policy);
   const landed = isLast ? await landAcceptedText(needs, run, record) : undefined;

@@ -202,6 +202,37 @@ it("replaces nothing in a chapter that the author has accepted on another comput
   expect((await write(3)).chainId).toBeDefined();
 });
 
+it("has the words that the author has corrected on another computer, whichever card they accept it from", async () => {
+  const correctElsewhere = (former: string, text: string) => {
+    const waits = join(folder, ".brimel", "chapter-candidates");
+    const [file = ""] = readdirSync(waits).map((name) => join(waits, name));
+    const kept = readFileSync(file, "utf8").replace(former, text).replace("{", '{"isCorrected": true,');
+    writeFileSync(file, kept);
+  };
+  const reviewed = await write(4);
+  correctElsewhere("船靠了岸。", "她还站在船头。");
+  await reviewed.correct("船没有靠岸。");
+  const archive = join(folder, ".brimel", "chapter-archive");
+  const drafts = readdirSync(archive, { recursive: true, encoding: "utf8" }).filter((name) => name.endsWith(".md"));
+  expect(drafts.map((name) => readFileSync(join(archive, name), "utf8"))).toContain("她还站在船头。");
+  correctElsewhere("船没有靠岸。", "她没有下船。");
+  await reviewed.decide({ action: "accept" });
+  expect(chapterText(chapterOf(4))).toContain("她没有下船。");
+
+  await write(3);
+  const [{ sessionId: runId = "", data = {} } = {}] = await ask("tessary:waiting-chapters", folder);
+  correctElsewhere("船又靠了岸。", "她下了船。");
+  const card = {
+    field: "chapter_candidate",
+    action: "set",
+    data,
+    fieldVersion: 1,
+    generatedBy: "write_chapter",
+  } as const;
+  await ask("field:apply-agent-patch", folder, { runId, createdAt: new Date().toISOString(), patches: [card] });
+  expect(chapterText(chapterOf(3))).toContain("她下了船。");
+});
+
 it("waits on when the author accepts it while the project's disk is away", async () => {
   const run = await write(4);
   renameSync(folder, `${folder}-away`);

@@ -109,27 +109,23 @@ function acceptChapter(progress: Progress, data: unknown): void {
   const given = recordOf(data);
   if (!given?.chapterId || !given.candidate) return;
   const { projectDir, document: project, chapterFiles } = progress;
-  const { runId = progress.runId, ...chapter } = chapterDataSchema.parse(given);
+  const { runId = progress.runId } = chapterDataSchema.parse(given);
+  const waiting = listWaitingChapters(projectDir).find(({ sessionId, data }) => (data.runId ?? sessionId) === runId);
+  // The window may not know yet what the author has done on another computer that shares the project.
+  const chapter = chapterDataSchema.parse(waiting?.isCorrected ? waiting.data : given);
   const accepted = acceptCandidate(projectDir, { ...chapter, project, runId, nowISO: new Date().toISOString() });
   if (!accepted) {
     progress.chapterFaults.push(describeMissingChapter(projectDir, chapter));
     return;
   }
-  if (hasLanded(progress, accepted.chapterId, runId)) {
+  const former = project.novel?.chapters.find(({ id }) => id === accepted.chapterId);
+  if (!waiting && former?.last_run_id === runId) {
     settleWaitingChapter(projectDir, chapter);
     return;
   }
   progress.document = accepted.document;
   chapterFiles.set(accepted.file.path, accepted.file);
   progress.acceptedChapters.push(chapter);
-}
-
-/** Such as on another computer that shares the project, where the author may have gone on with the chapter. */
-function hasLanded({ projectDir, document }: Progress, chapterId: string, runId: string): boolean {
-  const chapter = document.novel?.chapters.find(({ id }) => id === chapterId);
-  if (chapter?.last_run_id !== runId) return false;
-  // The same run may have brought another text since.
-  return !listWaitingChapters(projectDir).some(({ sessionId, data }) => (data.runId ?? sessionId) === runId);
 }
 
 function decide(progress: Progress, data: unknown): void {
