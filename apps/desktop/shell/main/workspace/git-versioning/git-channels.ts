@@ -4,6 +4,7 @@ import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { assertProjectFolder } from "../../ground/path-safety/project-paths";
+import type { ProjectDocuments } from "../project-document/project-documents";
 import { withProjectLock } from "../project-document/project-lock";
 import type { GitVersioning } from "./git-versioning";
 import { chaptersReplacedBy } from "./replaced-chapters";
@@ -12,6 +13,7 @@ const DEFAULT_DEPTH = 50;
 
 export interface GitChannelsNeeds {
   versions: GitVersioning;
+  projectDocuments: Pick<ProjectDocuments, "notePlanChosen">;
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
   toolEvents: Pick<ToolEvents, "notifyUI">;
   degradeMentionLedgerForChapterFile?(projectDir: string, chapterId: string): Promise<void>;
@@ -23,7 +25,7 @@ type Answer<Channel extends GitChannel> = (...args: RequestArguments<Channel>) =
 
 /** A question that cannot be answered gets a harmless reply; a change that fails rejects the page's request. */
 export function registerGitIpc(channels: DesktopChannels, needs: GitChannelsNeeds): void {
-  const { versions, allowedPaths, toolEvents, log } = needs;
+  const { versions, projectDocuments, allowedPaths, toolEvents, log } = needs;
   /** `labels` name the leading arguments in the log. */
   const register = <Channel extends GitChannel>(
     channel: Channel,
@@ -58,6 +60,7 @@ export function registerGitIpc(channels: DesktopChannels, needs: GitChannelsNeed
   /** Pages that still hold the former document would write it back with their next edit. */
   const replacingDocument = async <Result>(projectPath: string, work: () => Promise<Result>): Promise<Result> => {
     const { result, chapterIds } = await chaptersReplacedBy(projectPath, () => withProjectLock(projectPath, work));
+    projectDocuments.notePlanChosen(projectPath);
     toolEvents.notifyUI({ type: "outline:changed", projectPath });
     void tellLedgers(projectPath, chapterIds);
     return result;

@@ -418,6 +418,7 @@ describe("a repository that came from somebody else", () => {
 
 describe("the pages' requests", () => {
   const rewritten: string[] = [];
+  const notePlanChosen = vi.fn();
   let platform: MemoryPlatform;
   beforeEach(async () => {
     platform = createMemoryPlatform({ facts: { userDataDir: home, documentsDir: home } });
@@ -433,7 +434,8 @@ describe("the pages' requests", () => {
     versions = createGitVersioning({ fileMoves, toolEvents, textThreads, log });
     const degradeMentionLedgerForChapterFile = async (_project: string, id: string) => void rewritten.push(id);
     const allowedPaths = createAllowedPaths(home);
-    registerGitIpc(channels, { versions, allowedPaths, toolEvents, degradeMentionLedgerForChapterFile, log });
+    const needs = { versions, allowedPaths, toolEvents, degradeMentionLedgerForChapterFile, log };
+    registerGitIpc(channels, { ...needs, projectDocuments: { notePlanChosen } });
   });
 
   it("tell the ledgers which chapters a return to a version has given another text", async () => {
@@ -444,6 +446,7 @@ describe("the pages' requests", () => {
     write("chapters/001.md", "灯在江底。");
     await platform.page.request("git:restore-version", project, oid, "恢复");
     await vi.waitFor(() => expect(rewritten).toEqual(["001"]));
+    expect(notePlanChosen).toHaveBeenCalledExactlyOnceWith(project);
   });
 
   it("answer a question with a harmless reply when it has no answer", async () => {

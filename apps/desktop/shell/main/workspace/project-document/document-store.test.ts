@@ -203,10 +203,12 @@ it("keeps what the author planned last when another program puts an older plan i
 
 it("keeps what was planned here last when another program replaces the plan between two starts", async () => {
   const older = savePlan();
-  documents.saveProject(
-    project,
-    nextVersion({ ...documents.loadProject(project)!, meta: { ...document.meta, theme: "灯不是她点的" } }),
-  );
+  const planOn = () =>
+    documents.saveProject(
+      project,
+      nextVersion({ ...documents.loadProject(project)!, meta: { ...document.meta, theme: "灯不是她点的" } }),
+    );
+  planOn();
   const planned = readFileSync(file, "utf8");
   const versions = () => {
     const history = join(project, ".brimel", "history", "project.yaml");
@@ -226,6 +228,14 @@ it("keeps what was planned here last when another program replaces the plan betw
     expect(versions()).toEqual([planned]);
     expect((await documents.takeReplacedPlan(project))?.meta.theme).toBe(theme);
   }
+
+  planOn();
+  await nextTurn();
+  writeFileSync(file, older);
+  // As a return to a version does.
+  documents.notePlanChosen(project);
+  startAgain();
+  expect(await documents.takeReplacedPlan(project)).toBeNull();
 });
 
 it("opens the plan that was saved here last when half of another one lies in its place after a start", async () => {

@@ -371,6 +371,9 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
       lastPlans.forget(file);
     },
 
+    /** The author has returned to another version of the plan, which no later start takes for a replaced one. */
+    notePlanChosen: (projectDir: string): void => lastPlans.keep(resolve(projectDir, PROJECT_FILE)),
+
     documentForPage: (projectDir: string) =>
       encodedForPage(projectDir, async (file) => {
         const document = await ahead.readForPage(file);
