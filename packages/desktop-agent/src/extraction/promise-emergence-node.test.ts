@@ -180,6 +180,8 @@ it("keeps the prompt of a long novel within bounds: open promises and fresh gaps
   const small = await emerge({ patches, registry: { promises, beats }, contextWindowTokens: 80_000 });
   expect(estimateTextTokens(small.prompt)).toBeLessThan(19_000);
   expect(small.prompt).toContain('"status":"open"');
+  const smallest = await emerge({ contextWindowTokens: 32_768 });
+  expect(smallest.prompt).toContain('"subjectId":"柳三娘"');
 });
 
 it("takes the prompt's own example whole", async () => {

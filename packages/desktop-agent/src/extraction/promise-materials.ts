@@ -8,15 +8,13 @@ const MOST_PROMPT_TOKENS = 50_000;
 /** So many tokens does Chinese take for an estimated one. */
 const CHINESE_TOKENS = 2.5;
 
-/** In estimated tokens. The longest novel has to fit beside the answer into the window of any model. */
+/** In estimated tokens. The longest novel has to fit beside the answer, which gets no more than half of a small window. */
 export function promptRoom({ contextWindowTokens = Number.POSITIVE_INFINITY }: Partial<ChainModelDependencies> = {}) {
-  return Math.min(
-    MOST_PROMPT_TOKENS,
-    Math.floor((contextWindowTokens - CONTEXT_REPLY_RESERVE_TOKENS) / CHINESE_TOKENS),
-  );
+  const replyTokens = Math.min(CONTEXT_REPLY_RESERVE_TOKENS, contextWindowTokens / 2);
+  return Math.min(MOST_PROMPT_TOKENS, Math.floor((contextWindowTokens - replyTokens) / CHINESE_TOKENS));
 }
 /** Room for the prompt file's own text. */
-const INSTRUCTION_TOKENS = 5_000;
+const INSTRUCTION_TOKENS = 1_000;
 
 export interface RegisteredPromises {
   promises: PromiseEntry[];

@@ -235,6 +235,7 @@ it("keeps what was planned here last when another program replaces the plan betw
   // As a return to a version does.
   documents.notePlanChosen(project);
   startAgain();
+  documents.loadProject(project);
   expect(await documents.takeReplacedPlan(project)).toBeNull();
 });
 
