@@ -27,6 +27,7 @@ beforeEach(() => {
       kept.push(text);
     },
     listAgentSessions: async () => ({ sessions: [] }),
+    listWaitingChapters: async () => [],
     resumeChapterChain: (input: ResumeChapterChainInput) =>
       new Promise((resolve, reject) => {
         sent.push(input);
@@ -62,6 +63,13 @@ it.each<[string, keyof typeof actions, Answer, string[], boolean]>([
     { status: "error", errors: ["no key", "no model"] },
     ["warning 链段续跑被中断（no key; no model）——审阅卡已保留，可重新继续/改稿重跑（重跑起点为上次审阅时的快照）"],
     true,
+  ],
+  [
+    "a text that was decided on elsewhere leaves no card",
+    "continue",
+    { status: "error", errors: ["no paused chain to resume (chainSnapshot absent)"] },
+    ["error 没能接着写下去：这次写作已经结束了。写好的稿子如果还没有采纳，会在写作页等你审"],
+    false,
   ],
   [
     "a busy project keeps the card",

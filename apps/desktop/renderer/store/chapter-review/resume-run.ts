@@ -79,6 +79,14 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
         if (isProjectOpen()) showBusyToast(get, busy);
         return;
       }
+      // On another computer, the author may have decided on the text already.
+      const isOver = status === "error" && errors.some((error) => error.startsWith("no paused chain"));
+      if (isOver && !decision.editedDraft) {
+        get().clearPausedReviewFor(sessionId);
+        tell(resumeFailed(errors.join("; "), get().resolvedLocale));
+        void get().loadWaitingChapters();
+        return;
+      }
       // Once the text is in the manuscript, only the ledgers have not read it to its end.
       if (action !== "abort" && !answer.chapterPersisted && (status === "aborted" || status === "error")) {
         tell(interrupted(status === "error" ? errors.join("; ") : ""));
