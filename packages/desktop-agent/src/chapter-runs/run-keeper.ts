@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { type BrokenOffRun, type ChainEvent, errorMessage } from "@tessary/shared-contracts";
 import { archiveDraftOnce } from "../chapter-candidates/draft-archive";
 import {
@@ -12,7 +13,7 @@ import type { RunSnapshot } from "../contracts/chapter-chain";
 import { normalizeProjectKey } from "../files/project-key";
 import { logger } from "../runs/logger";
 import type { RuntimeParts } from "../runtime/runtime-parts";
-import { findActiveChain, takeChainGuard } from "./chain-guard";
+import { findActiveChain, releaseActiveChainGuardForSession, takeChainGuard } from "./chain-guard";
 import { draftTextOf, findRunText, keepRunText, keptFormOf } from "./waiting-text";
 
 /** What is being written is on disk after so long at the latest. */
@@ -105,8 +106,14 @@ export function takeUpLastRun(
   const { chapterId, episodeId } = findRunText({ ...kept.run, projectPath })?.data ?? {};
   const last = { sessionId, told, ...(chapterId !== episodeId && { chapterId }) };
   if (kept.run.status !== "paused") return last;
+  let known = runState.getChainSnapshot(sessionId);
+  if (known?.status === "paused" && !existsSync(known.projectPath)) {
+    // The project's folder has another name by now.
+    releaseActiveChainGuardForSession(sessionId);
+    runState.clearChainSnapshot(sessionId);
+    known = undefined;
+  }
   // A copied project has the same sessions.
-  const known = runState.getChainSnapshot(sessionId);
   const isKnownHere = normalizeProjectKey(known?.projectPath ?? projectPath) === normalizeProjectKey(projectPath);
   if ((known && known.status !== "paused") || !isKnownHere || !chapterChain || !hasSession(sessionId)) return undefined;
   const run = known ?? { ...kept.run, projectPath };

@@ -241,6 +241,18 @@ it("waits on when the author accepts it while the project's disk is away", async
   expect(await run.decide({ action: "accept" })).toMatchObject({ status: "completed", chapterPersisted: true });
 });
 
+it("is reviewed as before when its project's folder has another name by then", async () => {
+  const run = await write(4);
+  const former = folder;
+  folder = join(home, "Documents", "Tessary", "短夜");
+  renameSync(former, folder);
+  await ask("project:ensure-registration", { name: "短夜", type: "novel", localFingerprint: folder });
+  expect(await ask("tessary:broken-off-run", folder)).toMatchObject({ pause: { pausedStage: "final" } });
+  await run.correct("船没有靠岸。");
+  expect(await run.decide({ action: "accept" })).toMatchObject({ status: "completed", chapterPersisted: true });
+  expect(chapterText(chapterOf(4))).toContain("船没有靠岸。");
+});
+
 it("takes a refused text out of the ledgers that have read it, so that the written one can be read again", async () => {
   const chapterId = chapterOf(4);
   const isStale = async () =>
