@@ -65,7 +65,8 @@ function withoutStrayMarks(written: string, element: HTMLElement): string {
   for (const givenUp of ["strong + em, em:has(+ strong)", "em", "strong", "s"]) {
     if (marksIn(shownText(content)) === marksIn(element.textContent ?? "")) return content;
     for (const mark of copy.querySelectorAll(givenUp)) mark.replaceWith(...mark.childNodes);
-    content = converter.turndown(copy.innerHTML);
+    // The converter would cut a break at the end in two.
+    content = converter.turndown(copy.innerHTML + BLANK).slice(0, -BLANK.length);
   }
   return content;
 }
@@ -83,9 +84,10 @@ addRule(["h1", "h2", "h3", "h4", "h5", "h6"], (content, { nodeName }) => {
 });
 
 /** A line that holds only a break needs a mark of its own, or it would end the paragraph. */
-addRule("br", (_content, { previousSibling: before }) =>
-  !before || before.nodeName === "BR" || before.textContent?.endsWith(LINE_END) ? "\\\n" : "  \n",
-);
+addRule("br", (_content, { previousSibling: before }) => (!before || endsLine(before) ? "\\\n" : "  \n"));
+
+const endsLine = (node: Node): boolean =>
+  node.nodeName === "BR" || !!node.textContent?.endsWith(LINE_END) || (!!node.lastChild && endsLine(node.lastChild));
 
 const SPACE_OR_BREAK = String.raw`(?:[${HELD_SPACE}]| {2}\n|\\\n)*`;
 const EDGES = new RegExp(`^(${SPACE_OR_BREAK})(.*?)(${SPACE_OR_BREAK})$`, "s");

@@ -155,6 +155,17 @@ describe("typed text reads the same when the file is opened again", () => {
 test("emphasis shows no stars, wherever it begins and ends", () => {
   const marks = fc.subarray(["bold", "italic", "strike"]);
   const piece = fc.record({ text: fc.constantFrom("他", "。", "“好”", "a", "3", "他 ", "……", "\n"), marks });
+  const breakBehindGivenUpEmphasis = [
+    { text: "他", marks: ["italic", "strike"] },
+    { text: "a", marks: [] },
+    { text: "\n", marks: [] },
+  ];
+  const breaksInSeveralMarks = [
+    { text: "他", marks: ["bold"] },
+    { text: "\n", marks: ["bold", "italic"] },
+    { text: "\n", marks: ["bold"] },
+    { text: "他", marks: ["bold"] },
+  ];
   fc.assert(
     fc.property(fc.array(piece, { minLength: 1, maxLength: 5 }), (pieces) => {
       const content = pieces.map(({ text, marks }) => ({
@@ -166,7 +177,7 @@ test("emphasis shows no stars, wherever it begins and ends", () => {
       throughEditor(written());
       expect(editorText()).toBe(shown);
     }),
-    { numRuns: 150 },
+    { numRuns: 150, examples: [[breakBehindGivenUpEmphasis], [breaksInSeveralMarks]] },
   );
 });
 

@@ -46,6 +46,8 @@ beforeAll(async () => {
   materialId = await library.register({ scope: "global" }, "a.txt");
   correct(library.globalRoot);
   library.close();
+  // A thread may still be writing the log into the database.
+  await vi.waitFor(() => expect(existsSync(join(original, "data", "projects.db-wal"))).toBe(false));
 });
 afterAll(() => {
   program.remove();
