@@ -46,10 +46,13 @@ export function describeForEpisodePlanner(project: StoredProject, intent: string
 
 /** Of the volume that is to be planned anew: the latest one that the task names. Nothing while it has no episodes. */
 function middleOfVolume(project: StoredProject, intent: string): number | undefined {
-  const numerals = [...intent.matchAll(/第\s*([^\s第卷]+)\s*卷/g)].map(([, numeral = ""]) => numeral);
-  const numbers = numerals.map(parseChapterHeadingNumber);
+  const numerals = intent.matchAll(/第\s*([^\s第卷]+)\s*卷|\bvol(?:ume|\.)?\s*(\d+)/gi);
+  const numbers = [...numerals].map(([, numeral, digits = ""]) => parseChapterHeadingNumber(numeral ?? digits));
+  const quoted = [...intent.matchAll(/[「『《“"]([^」』》”"]+)/g)].map(([, name]) => name);
+  // A title such as "起" also stands in other words.
+  const isNamed = (title: string) => quoted.includes(title) || (title.length > 2 && intent.includes(title));
   const volume = recordsIn(recordOf(project.outline_v2)?.phases).findLast(
-    ({ title }, at) => numbers.includes(at + 1) || (isFilledText(title) && intent.includes(title)),
+    ({ title }, at) => numbers.includes(at + 1) || (isFilledText(title) && isNamed(title)),
   );
   const episodes = episodesInOrder(project).filter(({ phase_ref }) => volume && phase_ref === volume.id);
   return episodes[Math.floor(episodes.length / 2)]?.index;

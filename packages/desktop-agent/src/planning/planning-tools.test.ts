@@ -128,7 +128,9 @@ it("tells the planners of a long book what lies around the place that they plan"
     linked_episode_ids: at < 500 ? [`old-${at}`] : [],
   });
   story.plan({
-    outline_v2: outlineV2Schema.parse({ phases: each((at) => ({ id: `phase-${at}`, title: "江".repeat(20) })) }),
+    outline_v2: outlineV2Schema.parse({
+      phases: each((at) => ({ id: `phase-${at}`, title: at === 99 ? "起" : "江".repeat(20) })),
+    }),
     episode_outlines: episodes(500).map((outline) => ({ ...outline, phase_ref: `phase-${outline.index}` })),
     scene_graph: sceneGraphSchema.parse(sceneGraph),
     asset_cards: assetCardsSchema.parse(each((at) => ({ id: `card-${at}`, type: "prop", name: "灯" }))),
@@ -168,7 +170,12 @@ it("tells the planners of a long book what lies around the place that they plan"
   for (const planner of ["dispatch_episode_planner", "dispatch_story_planner"]) {
     expect((await told(planner, redo, [95, 105, 495])).slice(0, 3)).toEqual(Array(3).fill([95, 105]));
   }
-  expect((await told("dispatch_episode_planner", "接着第一百卷，排第六百卷"))[0]).toEqual(next);
+  for (const named of ["Replan volume 100, after volume 90", "重做「起」"]) {
+    expect((await told("dispatch_episode_planner", named, [95, 105, 495]))[0]).toEqual([95, 105]);
+  }
+  for (const onwards of ["接着第一百卷，排第六百卷", "两条线一起往后排"]) {
+    expect((await told("dispatch_episode_planner", onwards))[0]).toEqual(next);
+  }
 });
 
 it("tells the leader how to plan without the planner", async () => {
