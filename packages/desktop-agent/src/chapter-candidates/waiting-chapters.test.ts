@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { WaitingChapter } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type AgentRuntimeInTest, startAgentRuntime } from "../../../../tests/support/agent-runtime";
+import { findArchivedDraft } from "./draft-archive";
 import {
   bringBackWaitingChapters,
   findWaitingChapter,
@@ -90,6 +91,12 @@ it("has the text that was written while its project was renamed, until the autho
 
   renameSync(projectPath, renamed);
   expect(() => write("第三稿。")).toThrow();
+  renameSync(renamed, projectPath);
+  write("第四稿。");
+  expect(findArchivedDraft(projectPath, "ep-1", "第三稿。")).toBeDefined();
+
+  renameSync(projectPath, renamed);
+  expect(() => write("第五稿。")).toThrow();
   renameSync(renamed, projectPath);
   forgetWaitingChapter(projectPath, { episodeId: "ep-1", chapterId: "第01章" });
   expect(waitingAfterStart()).toEqual([]);

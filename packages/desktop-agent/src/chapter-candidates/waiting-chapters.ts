@@ -27,6 +27,7 @@ const idOf = ({ episodeId, chapterId }: Told): string => episodeId ?? chapterId;
  * still waits, and the new one comes back with the project.
  */
 export function keepWaitingChapter(projectPath: string, chapter: WaitingChapter): { correctedDraft?: string } {
+  bringBackWaitingChapters(projectPath);
   try {
     return replaceWaitingChapter(projectPath, chapter);
   } catch (error) {
