@@ -1,6 +1,6 @@
 import TurndownService from "turndown";
 import { writeAddress } from "./bare-addresses";
-import { BLANK, CLOSE, EMPTY_PARAGRAPH, HELD_SPACE, LINE_END, OPEN, release, TAB } from "./held-characters";
+import { BLANK, CLOSE, EMPTY_PARAGRAPH, HELD_SPACE, LINE_END, OPEN, release, TAB, TILDE } from "./held-characters";
 import { isEditorTag } from "./html-elements";
 import { reader } from "./markdown-reader";
 import { escapeBrackets, escapePiece } from "./prose-escapes";
@@ -59,7 +59,7 @@ function itemOf({ parentElement }: HTMLElement): HTMLElement | undefined {
  * emphasis is given up, italics beside bold text first.
  */
 function withoutStrayMarks(written: string, element: HTMLElement): string {
-  if (!/[*~]{3}/.test(written)) return written;
+  if (!/[*~]/.test(written)) return written;
   const copy = element.cloneNode(true) as HTMLElement;
   let content = written;
   for (const givenUp of ["strong + em, em:has(+ strong)", "em", "strong", "s"]) {
@@ -72,15 +72,16 @@ function withoutStrayMarks(written: string, element: HTMLElement): string {
 }
 
 const shownText = (content: string) =>
-  reader.renderInline(release(content), { isTag: isEditorTag }).replace(/<[^>]*>/g, "");
+  reader.renderInline(release(content.replaceAll(TILDE, "\\~")), { isTag: isEditorTag }).replace(/<[^>]*>/g, "");
 const marksIn = (text: string) => release(text).replace(/[^*~]/g, "").length;
 
 const LINE_ENDS = new RegExp(`(?: {2}|\\\\)\\n|${LINE_END}`, "g");
 /** The reader drops such signs from the end of a heading. */
 const CLOSING_SIGNS = new RegExp(`(^|[${BLANK}${TAB}])(?=#+[${BLANK}${TAB}]*$)`);
-addRule(["h1", "h2", "h3", "h4", "h5", "h6"], (content, { nodeName }) => {
-  const text = content.replace(LINE_ENDS, BLANK).replace(CLOSING_SIGNS, "$1\\");
-  return asBlock(`${"#".repeat(Number(nodeName.slice(1)))} ${text}`);
+addRule(["h1", "h2", "h3", "h4", "h5", "h6"], (content, element) => {
+  const text = withoutStrayMarks(content, element).replace(LINE_ENDS, BLANK).replace(CLOSING_SIGNS, "$1\\");
+  if (ONLY_BLANKS.test(text)) return paragraph(text, element);
+  return asBlock(`${"#".repeat(Number(element.nodeName.slice(1)))} ${text}`);
 });
 
 /** A line that holds only a break needs a mark of its own, or it would end the paragraph. */
@@ -132,7 +133,7 @@ const list: Rule = (content, element) => (itemOf(element) ? `\n${content}\n` : a
 addRule(["ul", "ol"], list);
 
 const TYPED_BOX = new RegExp(`^${OPEN}[xX${BLANK}]${CLOSE}(?=${BLANK})`);
-const LEADING_BLANKS = new RegExp(`^[${BLANK}${TAB}]+`);
+const LEADING_BLANKS = new RegExp(`^[${BLANK}${TAB}\n]+`);
 
 const listItem: Rule = (content, item) => {
   const marker = listMarker(item);

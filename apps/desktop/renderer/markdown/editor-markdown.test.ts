@@ -154,7 +154,7 @@ describe("typed text reads the same when the file is opened again", () => {
 
 test("emphasis shows no stars, wherever it begins and ends", () => {
   const marks = fc.subarray(["bold", "italic", "strike"]);
-  const piece = fc.record({ text: fc.constantFrom("他", "。", "“好”", "a", "3", "他 ", "……", "\n"), marks });
+  const piece = fc.record({ text: fc.constantFrom("他", "。", "“好”", "a", "3", "他 ", "……", "a!", "\n"), marks });
   const breakBehindGivenUpEmphasis = [
     { text: "他", marks: ["italic", "strike"] },
     { text: "a", marks: [] },
@@ -187,11 +187,15 @@ test.each([
   ["<ul><li><p>甲<br><br></p></li></ul>", "- 甲"],
   ["<p>甲<br><br><br>\n乙</p>", "甲\n\n\n\n乙"],
   ["<ul><li><p>甲</p></li><li><p></p></li></ul><p>乙</p>", "- 甲\n\n乙"],
+  ["<ul><li><p> </p><p>甲</p></li></ul>", "- 甲"],
+  ["<p><em>Wait!</em>he</p>", "Wait!he"],
   ["<ol><li><p></p></li><li><p>甲</p><ul><li><p></p></li></ul></li></ol>", "2. 甲"],
   ["<p><strong>甲<em>乙</em></strong><em>丙</em></p>", "**甲*乙***丙"],
   ["<p><strong>甲<br></strong></p><p><strong>乙</strong></p>", "**甲**\n\n**乙**"],
   ["<p>甲<strong><br>乙<br></strong>丙</p>", "甲\\\n**乙**  \n丙"],
   ["<h2>番外 #</h2>", "## 番外 \\#"],
+  ["<h2><br></h2><p>甲</p>", "甲"],
+  ["<h2>Wait<em>!</em></h2>", "## Wait!"],
   ["<blockquote><p>~~~haha</p></blockquote>", "> \\~~~haha"],
   ["<ol><li><p>~~~haha</p></li></ol>", "1. \\~~~haha"],
 ])("%s keeps its characters, and gets none", (html, file) => {

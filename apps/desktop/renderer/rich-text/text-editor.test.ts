@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { Editor } from "@tiptap/core";
-import { expect, it, test } from "vitest";
+import { afterAll, expect, it, test } from "vitest";
 import { copiedText } from "./clipboard";
 import { documentToMarkdown } from "./document-markdown";
 import { textKit } from "./editor-kit";
@@ -12,6 +12,7 @@ const editor = new Editor({
   element: document.body.appendChild(document.createElement("div")),
   extensions: [...textKit, keptLineEnds],
 });
+afterAll(() => editor.destroy());
 
 test.each([
   [
@@ -96,4 +97,5 @@ test("undo takes back what was pasted, and leaves what was typed just before", (
   expect(editor.getText()).toBe("灯灭了");
   editor.commands.undo();
   expect(editor.getText()).toBe("灯");
+  text.destroy();
 });

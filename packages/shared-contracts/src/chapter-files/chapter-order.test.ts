@@ -22,3 +22,14 @@ test.each([
   const names = sortNumberedChapters([file(name), ...book]).map(({ fileName }) => fileName.replace(".md", ""));
   expect(names.join(" ")).toBe(order);
 });
+
+test.each([
+  "后记 第1章 第2章 第2.5章 第2.10章 第3章 第10章",
+  "Afterword Chapter-1 Chapter-2 Chapter-2.5 Chapter-3 Prologue",
+  "12.5 12.30 2026.12.31",
+  "第一章 第二章 第三章 第九章 第十章 第十一章",
+])("chapters stand as their numbers tell, interludes behind them, also where none has an order: %s", (order) => {
+  const names = order.split(" ");
+  const sorted = sortNumberedChapters(names.toReversed().map((name) => file(`${name}.md`)));
+  expect(sorted.map(({ fileName }) => fileName.replace(".md", ""))).toEqual(names);
+});

@@ -16,16 +16,20 @@ export function sortChapterOrderingEntries<Entry extends ChapterOrderingEntry>(e
 }
 
 /**
- * The same, but a file without an order stands where its number tells among those that have one: the author never sees the
- * front matter, and has named a chapter "第12章" to have it there.
+ * The same, but a file without an order stands where its number tells: the author never sees the front matter, and has named
+ * a chapter "第12章" to have it there. By their names alone, "第二章" would stand before "第一章".
  */
 export function sortNumberedChapters<Entry extends ChapterOrderingEntry>(entries: readonly Entry[]): Entry[] {
   const sorted = sortChapterOrderingEntries(entries);
   const firstWithout = sorted.findIndex(({ explicitOrder }) => explicitOrder === null);
-  if (firstWithout < 1) return sorted;
+  if (firstWithout === -1) return sorted;
   const numbered = sorted.map((entry) => ({ entry, number: numberOf(entry) }));
   const book = numbered.slice(0, firstWithout);
   for (const chapter of numbered.slice(firstWithout)) {
+    if (chapter.number === null) {
+      book.push(chapter);
+      continue;
+    }
     const former = book.findLastIndex((other) => isNumberedBefore(other, chapter));
     const place = former === -1 ? book.findIndex((other) => isNumberedBefore(chapter, other)) : former + 1;
     book.splice(place === -1 ? book.length : place, 0, chapter);
@@ -38,10 +42,12 @@ interface NumberedEntry {
   number: number | null;
 }
 
-/** "第12.5章" is an interlude behind chapter 12. */
+const INTERLUDE = /^(?:第|ch(?:apter)?[-_. ]*)?\s*([0-9]{1,4})\.([0-9]{1,2})(?![0-9]|\.[0-9])/i;
+
+/** "第12.5章" is an interlude behind chapter 12, and "12.10" the tenth there. */
 function numberOf({ fileName }: ChapterOrderingEntry): number | null {
-  const interlude = /^第?\s*([0-9]{1,4}\.[0-9]{1,2})(?![0-9]|\.[0-9])/.exec(fileName)?.[1];
-  return interlude ? Number(interlude) : numberInName(fileName);
+  const [, chapter, interlude] = INTERLUDE.exec(fileName) ?? [];
+  return interlude ? Number(chapter) + Number(interlude) / 100 : numberInName(fileName);
 }
 
 function isNumberedBefore(one: NumberedEntry, other: NumberedEntry): boolean {

@@ -43,6 +43,7 @@ it.each([
   ["雨 &amp; 风 &#20013; &nope;", "雨 & 风 中 &nope;"],
   ["行一  \n行二\\\n行三", "行一\n行二\n行三"],
   ["甲\n\n```\n【系统】\n  等级 3\n```\n\n乙", "甲\n\n【系统】\n  等级 3\n\n乙"],
+  ["```\n# 面板\n- **力量** <3>\n```\n`a*b*c` \\`灯\\`", "# 面板\n- **力量** <3>\na*b*c `灯`"],
 ])("reads the Markdown %j", (markdown, text) => {
   expect(stripMarkdownToText(markdown)).toBe(text);
 });

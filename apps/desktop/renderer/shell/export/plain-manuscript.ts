@@ -34,8 +34,12 @@ function normalizeChapterTitle(title: string, at: number, isEnglish: boolean): s
 /** What stands behind a backslash is text. Until the marks are gone it travels as characters that no text contains. */
 const PUNCTUATION = "!\"#$%&'()*+,-./:;<=>?@[\\]^_`{|}~";
 const FIRST_HELD = 0xfdd0;
-const holdEscaped = (text: string) =>
-  text.replace(/\\([!-/:-@[-`{-~])/g, (_, mark) => String.fromCharCode(FIRST_HELD + PUNCTUATION.indexOf(mark)));
+const hold = (text: string) =>
+  text.replace(/[!-/:-@[-`{-~]/g, (mark) => String.fromCharCode(FIRST_HELD + PUNCTUATION.indexOf(mark)));
+const holdEscaped = (text: string) => text.replace(/\\([!-/:-@[-`{-~])/g, (_, mark) => hold(mark));
+/** A block of code, or a piece of it in a line: its signs are text too. */
+const CODE = /^[ \t]*```[^`\n]*\n([\s\S]*?)^[ \t]*```[ \t]*(?:\n|$)|(?<!\\)`([^`\n]+)`/gm;
+const holdCode = (text: string) => text.replace(CODE, (_, block, piece) => hold(block ?? piece));
 const release = (text: string) =>
   text.replace(/[\uFDD0-\uFDEF]/g, (held) => PUNCTUATION.charAt(held.charCodeAt(0) - FIRST_HELD));
 
@@ -58,7 +62,6 @@ const MARKS: readonly (readonly [RegExp, string])[] = [
   [/\*(?=\S)([^*]*[^*\s])\*/g, "$1"],
   [new RegExp(String.raw`(?<!${WORD})__(?=\S)([^_]*[^_\s])__(?!${WORD})`, "gu"), "$1"],
   [new RegExp(String.raw`(?<!${WORD})_(?=\S)([^_]*[^_\s])_(?!${WORD})`, "gu"), "$1"],
-  [/`([^`]+)`/g, "$1"],
   // A backslash that ends a line only breaks it.
   [/\\$/gm, ""],
   [/[ \t]+$/gm, ""],
@@ -66,6 +69,6 @@ const MARKS: readonly (readonly [RegExp, string])[] = [
 ];
 
 export function stripMarkdownToText(markdown: string): string {
-  const text = MARKS.reduce((left, [mark, kept]) => left.replace(mark, kept), htmlToPlain(holdEscaped(markdown)));
-  return release(trimLayout(text));
+  const held = htmlToPlain(holdEscaped(holdCode(markdown)));
+  return release(trimLayout(MARKS.reduce((text, [mark, kept]) => text.replace(mark, kept), held)));
 }
