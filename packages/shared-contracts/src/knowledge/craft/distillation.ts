@@ -41,8 +41,8 @@ export type CraftClaimExtractionItem = z.infer<typeof craftClaimExtractionItemSc
 
 /** What a run could not make cards of. The next one makes up for that alone. */
 export const craftDistillRestSchema = z.object({
-  /** The first paragraph of each portion of which the model gave no readable account. */
-  portions: z.array(countFromZero),
+  /** Those of which the model gave no readable account, by their first paragraphs and words. */
+  portions: z.array(z.object({ firstParagraph: countFromZero, beginning: z.string() })),
   /** Claims that found no place in the vocabulary. */
   claims: z.array(craftClaimExtractionItemSchema),
   /** Without these claims. */
@@ -63,7 +63,7 @@ export const craftDistillLedgerSchema = z.object({
   error: z.string().nullable(),
   /** When the last run was completed. */
   distilledAt: nonEmptyText.nullable(),
-  rest: craftDistillRestSchema.optional(),
+  rest: craftDistillRestSchema.optional().catch(undefined),
 });
 export type CraftDistillLedger = z.infer<typeof craftDistillLedgerSchema>;
 

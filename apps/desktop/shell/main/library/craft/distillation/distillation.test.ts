@@ -255,10 +255,11 @@ it("makes up for what it could not use when the author asks again, and for nothi
   expect(ledger()).toMatchObject({ status: "failed", rest: first?.rest });
 
   requests = [];
-  answers.extract = () => JSON.stringify([claim(0, { paraRange: { start: 4, end: 5 }, quote: "长长" })]);
+  answers.extract = (user) =>
+    user.includes(unread) ? JSON.stringify([claim(0, { paraRange: { start: 6, end: 7 }, quote: "长长" })]) : "[]";
   answers.categorise = categorise;
   // Meanwhile the author has corrected the text, also before what was left over.
-  derivedText = derivedText.replace(SAID[0], "先压后放");
+  derivedText = `第一讲\n\n开场白\n\n${derivedText.replace(SAID[0], "先压后放")}`;
   expect(await queue(ID)).toMatchObject({ queued: [ID] });
   await expect.poll(() => ledger()?.status).toBe("done");
   expect(requests.map(({ user }) => user.includes(SAID[1]))).toEqual([false, false, false]);

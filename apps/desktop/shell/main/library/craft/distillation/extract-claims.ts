@@ -40,11 +40,7 @@ export interface ExtractedClaims {
   unread: UnreadPortion[];
 }
 
-export interface UnreadPortion {
-  firstParagraph: number;
-  /** Its first words. */
-  beginning: string;
-}
+export type UnreadPortion = CraftDistillRest["portions"][number];
 
 export interface ExtractionInput {
   material: Material;
@@ -97,17 +93,19 @@ export async function extractClaims({
     }
   };
 
-  if (rest) take(rest.claims, { paraStart: 0, paraEnd: blocks.length });
+  const left = rest && placedAnew(rest, { derivedText, blocks });
+  if (left) take(left.claims, { paraStart: 0, paraEnd: blocks.length });
   const isLeft = ({ paraStart, paraEnd }: ParagraphRange) =>
-    !rest || rest.portions.some((paragraph) => paraStart <= paragraph && paragraph < paraEnd);
+    !left || left.portions.some((paragraph) => paraStart <= paragraph && paragraph < paraEnd);
   const segments = buildExtractSegments(blocks, material.chapters).filter(isLeft);
   for (const [at, segment] of segments.entries()) {
     const user = buildClaimExtractionUserPrompt(derivedText, blocks, segment, material);
     const reply = await askForClaims(user, ask);
     if ("unreadable" in reply) {
-      const { start, end } = blocks[segment.paraStart] ?? {};
-      const beginning = cutText(stripChapterMarkerLines(derivedText.slice(start, end)).trim(), 20, "");
-      unread.push({ firstParagraph: segment.paraStart, beginning });
+      unread.push({
+        firstParagraph: segment.paraStart,
+        beginning: beginningOf({ derivedText, blocks }, segment.paraStart),
+      });
       const isAllInVain = !rest && unread.length > at && unread.length >= Math.min(segments.length, MOST_IN_VAIN);
       if (isAllInVain) throw new DistillFailure(reply.unreadable);
       continue;
@@ -115,6 +113,34 @@ export async function extractClaims({
     take(reply, segment);
   }
   return { anchored: [...claims.values()], unread };
+}
+
+type Paragraphs = Pick<ExtractionInput, "derivedText" | "blocks">;
+
+/** Since that run, the author may have put paragraphs in before what was left, or taken some out. */
+function placedAnew({ claims, portions }: CraftDistillRest, text: Paragraphs) {
+  const placeOf = (former: number, isMeant: (paragraph: number) => boolean) => {
+    const found = isMeant(former) ? former : text.blocks.findIndex((_, at) => isMeant(at));
+    return found < 0 ? former : found;
+  };
+  return {
+    claims: claims.map((claim) => {
+      const { start, end } = claim.paraRange;
+      const at = placeOf(start, (first) => isQuoteInSpan(claim.quote, textOf(text, first, first + end - start)));
+      return { ...claim, paraRange: { start: at, end: at + end - start } };
+    }),
+    portions: portions.map(({ firstParagraph, beginning }) =>
+      placeOf(firstParagraph, (at) => beginningOf(text, at) === beginning),
+    ),
+  };
+}
+
+const beginningOf = (text: Paragraphs, paragraph: number): string =>
+  cutText(stripChapterMarkerLines(textOf(text, paragraph, paragraph + 1)).trim(), 20, "");
+
+function textOf({ derivedText, blocks }: Paragraphs, first: number, end: number): string {
+  const [from, to] = [blocks[first], blocks[end - 1]];
+  return from && to ? derivedText.slice(from.start, to.end) : "";
 }
 
 /** Asks a second time when the first reply cannot be read. */

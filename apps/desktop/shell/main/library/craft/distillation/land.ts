@@ -66,7 +66,7 @@ function restOf({
 }: Pick<LandingInput, "run" | "unread" | "dropped">): CraftDistillRest | undefined {
   if (unread.length + dropped.length === 0) return undefined;
   return {
-    portions: unread.map(({ firstParagraph }) => firstParagraph),
+    portions: unread,
     claims: dropped,
     stats: {
       ...stats,
