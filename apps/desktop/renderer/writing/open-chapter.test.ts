@@ -37,7 +37,8 @@ const chapter = (sortOrder: number, contentFile: string): ChapterRecord => ({
 
 it("opens the last chapter where it ends, and a tab that is open keeps its text", async () => {
   writeFileSync(join(path, "002.md"), "# 灯\n\n灯灭了。\n");
-  running.store.setState({ novelChapters: [chapter(0, "001.md"), chapter(1, "002.md")] });
+  // An interlude counts as the chapter before which it stands.
+  running.store.setState({ novelChapters: [chapter(0, "001.md"), chapter(1, "001.5.md"), chapter(1, "002.md")] });
   await openChapter(running.store);
   expect(state()).toMatchObject({
     activeFilePath: `${path}/002.md`,

@@ -44,7 +44,7 @@ function endOf(text: string): FileReveal {
 }
 
 const later = (last: ChapterRecord | undefined, chapter: ChapterRecord) =>
-  last && last.sortOrder >= chapter.sortOrder ? last : chapter;
+  last && last.sortOrder > chapter.sortOrder ? last : chapter;
 
 /**
  * A chapter that has no file yet is empty. One that cannot be read is not: an empty tab would be saved over it. Null: it had
