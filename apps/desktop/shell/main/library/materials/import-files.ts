@@ -1,4 +1,4 @@
-import { realpathSync, type Stats, statSync } from "node:fs";
+import { readdirSync, realpathSync, type Stats, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, isAbsolute, join } from "node:path";
 import {
@@ -36,9 +36,8 @@ export function createImportFiles(needs: ImportFilesNeeds) {
     const fail = (reason: string, error?: string, isTriedAgain = relPath !== "") =>
       void result.failed.push({ name, relPath, reason, error, isTriedAgain });
     try {
-      relPath = (await isSameFile(path, join(folder, name)))
-        ? name
-        : basename(await copyWhole(folder, path, () => freeSourcePath(folder, name)));
+      relPath =
+        (await findCopy(path, folder)) ?? basename(await copyWhole(folder, path, () => freeSourcePath(folder, name)));
     } catch (error) {
       log.warn({ err: errorMessage(error), name }, "materials:import copy failed");
       return fail(`拷入失败：${errorMessage(error)}`, isDiskFull(error) ? "磁盘已满，没有拷入" : undefined);
@@ -84,10 +83,18 @@ export function createImportFiles(needs: ImportFilesNeeds) {
   };
 }
 
-/** Authors choose all files again after an import that was interrupted. */
-async function isSameFile(path: string, known: string): Promise<boolean> {
-  if (statSync(known, { throwIfNoEntry: false })?.size !== statSync(path).size) return false;
-  return (await readFile(known)).equals(await readFile(path));
+/** Authors choose all files again after an import that was interrupted. Of several versions, each has a number. */
+async function findCopy(path: string, folder: string): Promise<string | undefined> {
+  const name = basename(path);
+  const { size } = statSync(path);
+  const namesakes = readdirSync(folder).filter((source) =>
+    [source, source.replace(/-\d+(?=\.\w+$)/, "")].includes(name),
+  );
+  for (const source of namesakes) {
+    const known = join(folder, source);
+    if (statSync(known).size === size && (await readFile(known)).equals(await readFile(path))) return source;
+  }
+  return undefined;
 }
 
 function rejectionOf(

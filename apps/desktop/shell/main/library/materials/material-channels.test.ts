@@ -162,7 +162,9 @@ it("gives each import a derived text of its own", async () => {
   // Chosen once more, it is the same material. Another version of it is not.
   expect(await importFiles(same)).toMatchObject({ imported: [{ relPath: "a.txt", outcome: "reused" }] });
   writeFileSync(same, "丙");
-  expect(await importFiles(same)).toMatchObject({ imported: [{ relPath: "a-2.txt" }] });
+  for (const outcome of ["registered", "reused"]) {
+    expect(await importFiles(same)).toMatchObject({ imported: [{ relPath: "a-2.txt", outcome }] });
+  }
   const texts = readdirSync(join(library.globalRoot, ".derived"));
   expect(texts).toHaveLength(4);
 });
