@@ -20,6 +20,10 @@ test("a finding is shown where it stands, however often the word occurs", () => 
   expect(revealInEditor(FILE, { line: 1, text: "没有这句" })).toMatchObject({ text: "没有这句" });
 });
 
+test("whoever goes on behind a scene break at the end does not write in front of it", () => {
+  expect(revealInEditor("雨。\n\n***", { line: 3, column: 4 })).toEqual({ line: 2, column: 1 });
+});
+
 test("the outline lists every line with marks, the jump counts the headings that the editor shows", () => {
   expect(extractHeadings(FILE).map(({ text }) => text)).toEqual(["一", "code", "三"]);
   expect([lineOf("# 一"), lineOf("## 三")].map((line) => headingAt(FILE, line - 1))).toEqual([0, 2]);
