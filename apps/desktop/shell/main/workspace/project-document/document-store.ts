@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, type Stats, statSync } from "node:fs";
+import { existsSync, rmSync, type Stats, statSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import type { ProjectDocumentReading } from "@tessary/desktop-agent";
 import { EncodedReply } from "@tessary/desktop-host";
@@ -13,13 +13,7 @@ import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
-import {
-  isShortened,
-  keepBeforeLoss,
-  keepFormerText,
-  moveIntoHistory,
-  snapshotToLocalHistory,
-} from "../local-history/local-history";
+import { isShortened, keepBeforeLoss, keepFormerText, snapshotToLocalHistory } from "../local-history/local-history";
 import type { FileMoves } from "../local-history/move-into-place";
 import { checkDocument, documentTexts, seal, writeDocument } from "./checked-document";
 import type { LastPlans } from "./last-plans";
@@ -27,8 +21,9 @@ import { bootstrapProjectFromMeta, LEGACY_META_FILE, readLegacyMeta } from "./le
 import type { PlanForNextStart } from "./plan-for-next-start";
 import type { Quarantine } from "./quarantine";
 import { createReadAhead } from "./read-ahead";
-import { type DocumentReading, isSound, readDocument, readDocumentFile, type SoundReading } from "./read-document";
+import { type DocumentReading, isSound, readDocumentFile, type SoundReading } from "./read-document";
 import { createRecentDocuments, fileState } from "./recent-documents";
+import { createReplacedPlans } from "./replaced-plans";
 import { createStoredMetas } from "./stored-meta";
 import { type FileText, writeTogether } from "./write-together";
 
@@ -62,41 +57,10 @@ export type DocumentStore = ReturnType<typeof createDocumentStore>;
 export function createDocumentStore(needs: DocumentStoreNeeds) {
   const { quarantine, arrivingFiles, fileMoves, toolEvents, lastPlans, planForNextStart, textThreads, log } = needs;
   const recent = createRecentDocuments();
+  const readStoredMeta = createStoredMetas();
+  const replacedPlans = createReplacedPlans(lastPlans, readStoredMeta);
   /** By file, how another program left it since this start. */
   const broughtByOthers = new Map<string, string>();
-
-  /** By file, the text of a plan that was saved here last and in whose place lies one that does not build on it. */
-  const replacedPlans = new Map<string, Buffer>();
-
-  /** Another project than the present one may have lain there. What is damaged can have lost its id, which is then a new one. */
-  const findReplacedPlan = (file: string, present?: ProjectDocument) => {
-    const replaced = lastPlans.findReplaced(file);
-    if (replaced === undefined) return undefined;
-    const meta = readStoredMeta(replaced, statSync(replaced));
-    const isOther = present && meta && present.meta.id !== meta.id && present.meta.name !== meta.name;
-    return isOther ? undefined : { replaced, version: meta?.version ?? 0 };
-  };
-
-  /** The plan that was saved here last may have been replaced while the program did not run. */
-  const keepReplacedPlan = (file: string, present?: ProjectDocument): void => {
-    const { replaced, version = 0 } = findReplacedPlan(file, present) ?? {};
-    if (!replaced) return;
-    // Each change raises the version.
-    if (present && present.meta.version <= version) replacedPlans.set(file, readFileSync(replaced));
-    moveIntoHistory(dirname(file), file, replaced);
-  };
-
-  /** For a damaged file. One that has lost little is not worth the seconds that a long plan takes. */
-  const readReplacedPlan = (
-    file: string,
-    { size }: Stats,
-    rest: ProjectDocument | undefined,
-  ): ProjectDocument | undefined => {
-    const { replaced } = findReplacedPlan(file, rest) ?? {};
-    if (replaced === undefined || (rest && size > statSync(replaced).size * 0.8)) return undefined;
-    const reading = readDocumentFile(replaced);
-    return isSound(reading) ? seal(reading.document) : undefined;
-  };
 
   const remember = (file: string, stats: Stats, { document, unknownParts }: SoundReading): ProjectDocument => {
     arrivingFiles.noteWhole(file, stats);
@@ -106,7 +70,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
   /** The document as another program, or another start of this one, has left it. */
   const takeOver = (file: string, stats: Stats, reading: SoundReading): ProjectDocument => {
     const former = recent.last(file);
-    if (!former) keepReplacedPlan(file, reading.document);
+    if (!former) replacedPlans.keep(file, reading.document);
     if (former && !saysTheSame(former.document, reading.document)) {
       // What the author planned here, now or at an earlier start, need not be in what a program for synchronising brings.
       const isOnlyCopy = broughtByOthers.get(file) !== former.state;
@@ -119,7 +83,6 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
   };
 
   const ahead = createReadAhead({ recent, takeOver, arrivingFiles, planForNextStart, textThreads, log });
-  const readStoredMeta = createStoredMetas();
   const savedListeners = new Set<(projectDir: string) => void>();
   /** By file, how this application left it last, and how another program did. */
   const ownWrites = new Map<string, string>();
@@ -212,14 +175,14 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     reading: DocumentReading | undefined,
   ): LoadedProject => {
     const rest = reading && "document" in reading ? seal(reading.document) : undefined;
-    const former = recent.last(file)?.document ?? readReplacedPlan(file, stats, rest);
+    const former = recent.last(file)?.document ?? replacedPlans.read(file, stats, rest);
     // The beginning of a file that never arrived as a whole says less than what the author had. A merge may do so too.
     const isMerged = reading && "document" in reading && reading.isMerged;
     const document = former && (!rest || (!isMerged && saysLess(rest, former))) ? former : rest;
     const reason = reading ? reasonOf(reading) : "The file is empty";
     if (!document) return { document: null, quarantined: reading ? takeAway(file, reading) : null };
 
-    if (!former) keepReplacedPlan(file, document);
+    if (!former) replacedPlans.keep(file, document);
     else if (document !== former) keepFormerText(projectDir, file, () => writeDocument(former));
     // The damaged file is replaced at once. Were it only taken away, whoever loads next would begin an empty project.
     const backupPath = quarantine.copyCorruptFile(file);
@@ -286,7 +249,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
       throw new Error(`Damaged project document could not be backed up and is left as it is: ${file}`);
     }
     if (former) assertUnchanged(file);
-    else keepReplacedPlan(file);
+    else replacedPlans.keep(file);
     for (const { path } of texts) snapshotToLocalHistory(folder, join(folder, path));
     keepUnknownParts(folder, file);
     // A slow disk takes a while for a long plan, and another program may save meanwhile.
@@ -390,10 +353,7 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     /** The plan that was saved here last, when it was replaced before this start by one that lacks its changes. Only once. */
     async takeReplacedPlan(projectDir: string): Promise<ProjectDocument | null> {
       await readAhead(projectDir);
-      const file = resolve(projectDir, PROJECT_FILE);
-      const reading = readDocument(replacedPlans.get(file)?.toString() ?? "");
-      replacedPlans.delete(file);
-      return isSound(reading) ? reading.document : null;
+      return replacedPlans.take(resolve(projectDir, PROJECT_FILE));
     },
 
     /** The document's meta when the head of its file tells it. Nothing when only a load can find or mend it. */

@@ -6,6 +6,8 @@ import { readYaml } from "./yaml-text";
 /** Many times what any meta takes. */
 const HEAD_BYTES = 64 * 1024;
 
+export type StoredMetaReader = ReturnType<typeof createStoredMetas>;
+
 /**
  * What documents say of themselves, from the head of their files alone: our saves put it there, and a long novel's
  * document has megabytes behind it.
