@@ -88,7 +88,7 @@ export function openCraftLibrary(
 
     close(): void {
       database.closeDb();
-      if (!dataHome) rmSync(home, { recursive: true });
+      if (!dataHome) rmSync(home, { recursive: true, maxRetries: 5 });
     },
   };
 }

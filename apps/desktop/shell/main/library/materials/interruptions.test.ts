@@ -75,11 +75,14 @@ function openAt(home: string): MaterialLibrary {
   return library;
 }
 
+/** A thread that looks into the closed database makes them for a moment. */
+const IN_USE = /-(?:wal|shm)$/;
+
 /** What is left of the operation, as the next start finds it and sets it right. */
 async function eachEndOf(operation: string, look: (library: MaterialLibrary) => void, file = ""): Promise<void> {
   const runs = await program.endAtEachChange((run) => {
     const home = join(folder, operation, String(run));
-    cpSync(original, home, { recursive: true });
+    cpSync(original, home, { recursive: true, filter: (path) => !IN_USE.test(path) });
     if (operation === "reingest") changeSource(join(home, ".brimel/materials"));
     return [home, textThread.file, operation, file, materialId];
   });
