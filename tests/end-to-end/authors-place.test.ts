@@ -101,6 +101,8 @@ test("in a long chapter the caret reaches every place, and the page stands where
   const { page, read } = await openBook({ [file]: `${lines.join("\n\n")}\n`, [other]: "注" });
   const text = () => read(file).trimEnd().split("\n\n");
   await openFile(page, file);
+  // For a fifth of a second after it got the keyboard, the editor takes a caret at the start for a whim of the browser.
+  await page.waitForTimeout(250);
   await page.keyboard.press("Control+a");
   await page.keyboard.press("ArrowRight");
   await page.keyboard.type("末句。");

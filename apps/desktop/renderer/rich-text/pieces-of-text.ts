@@ -50,7 +50,7 @@ export function createPieces(text: HTMLElement, isBusy: () => boolean): Pieces {
   let look = "";
 
   function arrange() {
-    const arranged = arrangeBlocks(text.childNodes, pieceOf);
+    const arranged = arrangeBlocks(text.firstChild, pieceOf);
     for (const piece of pieces) if (!arranged.has(piece)) unmeasured.delete(piece);
     pieces = [...arranged.keys()];
     const changed: Piece[] = [];
@@ -214,18 +214,31 @@ export function createPieces(text: HTMLElement, isBusy: () => boolean): Pieces {
 }
 
 /** New blocks join the piece before them, so that little is laid out anew. */
-function arrangeBlocks(blocks: Iterable<ChildNode>, pieceOf: WeakMap<ChildNode, Piece>): Map<Piece, ChildNode[]> {
-  const arranged = new Map<Piece, ChildNode[]>();
+function arrangeBlocks(first: ChildNode | null, pieceOf: WeakMap<ChildNode, Piece>): Map<Piece, readonly ChildNode[]> {
+  const arranged = new Map<Piece, readonly ChildNode[]>();
+  const openedBy = (block: ChildNode) => {
+    const own = pieceOf.get(block);
+    return own && !arranged.has(own) ? own : undefined;
+  };
   let piece: Piece | undefined;
   let filling: ChildNode[] = [];
   let room = 0;
-  for (const block of blocks) {
-    const own = pieceOf.get(block);
-    const opensOwn = own && !arranged.has(own);
-    if (opensOwn || !piece || (room <= 0 && canPart(filling.at(-1), block))) {
-      piece = opensOwn ? own : { ...newBox("auto"), blocks: [] };
+  for (let block = first; block; block = block.nextSibling) {
+    const own = openedBy(block);
+    if (own) {
+      // Most pieces are as they were: to read their texts at each new paragraph would take longer than all else here.
+      arranged.set(own, own.blocks);
+      const next = behindSame(own.blocks, block);
+      if (next === null) break;
+      if (next && openedBy(next)) {
+        block = own.blocks.at(-1) ?? block;
+        continue;
+      }
+    }
+    if (own || !piece || (room <= 0 && canPart(filling.at(-1), block))) {
+      piece = own ?? { ...newBox("auto"), blocks: [] };
       filling = [];
-      room = opensOwn ? 2 * PIECE_LENGTH : PIECE_LENGTH;
+      room = own ? 2 * PIECE_LENGTH : PIECE_LENGTH;
       arranged.set(piece, filling);
     }
     filling.push(block);
@@ -233,6 +246,16 @@ function arrangeBlocks(blocks: Iterable<ChildNode>, pieceOf: WeakMap<ChildNode, 
     pieceOf.set(block, piece);
   }
   return arranged;
+}
+
+/** What follows these blocks; undefined unless they still follow each other, from `first` on. */
+function behindSame(blocks: readonly ChildNode[], first: ChildNode): ChildNode | null | undefined {
+  let next: ChildNode | null = first;
+  for (const block of blocks) {
+    if (block !== next) return undefined;
+    next = block.nextSibling;
+  }
+  return next;
 }
 
 /** Margins do not collapse over the edge of a piece. Paragraphs have none. */
@@ -261,7 +284,7 @@ function show(box: Box, blocks: readonly ChildNode[]) {
 }
 
 const isSame = (blocks: readonly ChildNode[], others: readonly ChildNode[]) =>
-  blocks.length === others.length && blocks.every((block, at) => block === others[at]);
+  blocks === others || (blocks.length === others.length && blocks.every((block, at) => block === others[at]));
 
 const guessLines = (blocks: readonly ChildNode[]): number =>
   blocks.reduce(
