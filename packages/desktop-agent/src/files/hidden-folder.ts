@@ -3,6 +3,26 @@ import { join } from "node:path";
 import { atomicWriteFileSync } from "./atomic-write";
 import { isInside } from "./inside-folder";
 
+/** What the system itself keeps in a project's hidden folder. All others there are skill packages. */
+export const OWN_FOLDERS = [
+  "sessions",
+  "artifacts",
+  "config",
+  "history",
+  "lint",
+  "agents",
+  "chapter-archive",
+  "chapter-candidates",
+  "chapter-runs",
+  "proposals",
+  "research-media",
+  "restore",
+  "unfinished-save",
+  "unsaved",
+] as const;
+
+type NamesInside = [] | [(typeof OWN_FOLDERS)[number], ...string[]];
+
 /** A disk that goes away leaves an empty folder in its place. */
 const seen = new Set<string>();
 
@@ -12,7 +32,7 @@ const seen = new Set<string>();
  * ends after its project was moved or deleted must not bring the folder back. It also fails when a received project leads
  * elsewhere from there, into any folder of the author's.
  */
-export function makeHiddenFolder(projectPath: string, ...names: readonly string[]): string {
+export function makeHiddenFolder(projectPath: string, ...names: NamesInside): string {
   const hidden = join(projectPath, ".brimel");
   if (!existsSync(projectPath) || (seen.has(hidden) && readdirSync(projectPath).length === 0)) {
     throw new Error(`项目文件夹已经不在原来的位置：${projectPath}`);
@@ -25,7 +45,7 @@ export function makeHiddenFolder(projectPath: string, ...names: readonly string[
   } catch {
     // On a full disk there may still be room for the name of a file that is kept. The next call tries again.
   }
-  return names.reduce((folder, name) => makeFolder(projectPath, join(folder, name)), hidden);
+  return names.reduce<string>((folder, name) => makeFolder(projectPath, join(folder, name)), hidden);
 }
 
 function makeFolder(projectPath: string, folder: string): string {

@@ -1,24 +1,11 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
+import { OWN_FOLDERS } from "../files/hidden-folder";
 import { normalizeProjectKey } from "../files/project-key";
 import { getUserBrimelDir } from "../files/user-folder";
 
-/** What the system itself keeps in a project's hidden folder. Some of these grow without end: never look inside. */
-export const RESERVED_DIRS: ReadonlySet<string> = new Set([
-  "sessions",
-  "artifacts",
-  "config",
-  "history",
-  "lint",
-  "agents",
-  "chapter-archive",
-  "chapter-candidates",
-  "proposals",
-  "research-media",
-  "restore",
-  "unfinished-save",
-  "unsaved",
-]);
+/** Some of these grow without end: never look inside. */
+const ownFolders: ReadonlySet<string> = new Set(OWN_FOLDERS);
 
 export interface NamedFolder {
   name: string;
@@ -33,7 +20,7 @@ export function getUserSkillsDir(): string {
 export async function listPackageFolders(projectPath?: string): Promise<NamedFolder[]> {
   const ofUser = await listFolders(getUserSkillsDir());
   const ofProject = projectPath ? await listFolders(join(projectPath, ".brimel")) : [];
-  return [...ofUser, ...ofProject.filter(({ name }) => !RESERVED_DIRS.has(name))];
+  return [...ofUser, ...ofProject.filter(({ name }) => !ownFolders.has(name))];
 }
 
 /** The folder that holds a package's skills, each in a folder of its own. */

@@ -54,7 +54,16 @@ it("takes the first skill of a name, the project's own before all others", async
 });
 
 it("never takes the system's own folders for packages", async () => {
-  for (const folder of ["sessions", "history", "lint", "agents", "chapter-archive", "proposals", "unsaved"]) {
+  for (const folder of [
+    "sessions",
+    "history",
+    "lint",
+    "agents",
+    "chapter-archive",
+    "chapter-runs",
+    "proposals",
+    "unsaved",
+  ]) {
     skill(`novel/.brimel/${folder}/chapter`);
   }
   expect(await found()).toEqual({});
