@@ -80,6 +80,19 @@ it("shows the chapter while it is written, also by a model that does not think a
   expect(document.body.textContent).toContain("停在了「写手」");
 });
 
+it("names a run's tools, and why another model took over, in the author's words", async () => {
+  const model = { keyId: "k", modelId: "m" };
+  const call = { toolName: "query_story", inputSummary: "", status: "ok" };
+  await write("雨");
+  await tell("chain-tool", { nodeId: "draft-writer-agent", ...call });
+  await tell("model-fallback", { nodeId: "draft-writer-agent", from: model, to: model, reason: "quota: HTTP 402 {}" });
+  expect(find('[data-node="draft-writer-agent"] li b')?.textContent).toBe("检索故事知识库");
+  act(() => void find("header [class*=fallback]")?.dispatchEvent(new PointerEvent("pointerover", { bubbles: true })));
+  act(() => vi.advanceTimersByTime(500));
+  expect(document.body.textContent).toContain("配额或限流");
+  expect(document.body.textContent).not.toContain("402");
+});
+
 it("opens the review once for each pause, and again when the run breaks off instead of going on", async () => {
   await write("雨");
   expect(isReviewOpen()).toBe(false);

@@ -2,6 +2,7 @@ import { Button } from "../../kit/button";
 import { Icon } from "../../kit/icon";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
+import { toolLabel } from "../labels/tool-label";
 import styles from "./question-card.module.css";
 
 /** The tool call that waits for the author's yes or no. */
@@ -19,7 +20,7 @@ export function AgentConfirmCard() {
       <header>
         <Icon name="warning" />
         <span>
-          {t("agent.confirm")}: <b>{confirm.name}</b>
+          {t("agent.confirm")}: <b>{toolLabel(confirm.name, t)}</b>
         </span>
       </header>
       <pre>{JSON.stringify(confirm.input, null, 2)}</pre>

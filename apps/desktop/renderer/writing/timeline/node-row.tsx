@@ -79,7 +79,7 @@ function NodeDetails({ entry, tier, liveProse, t }: NodeDetailsProps) {
           // biome-ignore lint/suspicious/noArrayIndexKey: groups are only added at the end
           <ReasoningGroup key={at} group={group} live={status === "running" && at === groups.length - 1} t={t} />
         ))}
-      {tier === "writer" && <ToolRows tools={tools} />}
+      {tier === "writer" && <ToolRows tools={tools} t={t} />}
       {tier === "writer" && liveProse && <ProseStream prose={liveProse} t={t} />}
       {hasCard && summary && <ArtifactCard summary={summary} t={t} />}
     </div>

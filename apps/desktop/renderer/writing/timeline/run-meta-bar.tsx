@@ -1,9 +1,11 @@
 import { useEffect, useMemo, useState } from "react";
+import { fallbackReasonLabel } from "../../agent-panel/list/notice-strips";
 import { type ChainRunState, type ChainTimeline, EMPTY_TIMELINE_ENTRIES } from "../../agent-panel/records";
 import { Badge, type BadgeTone } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { Signs } from "../../kit/signs";
 import { Tooltip } from "../../kit/tooltip";
+import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import type { ModelChipView } from "./model-chip";
@@ -63,7 +65,7 @@ export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, a
           <Signs>{`⏱ ${formatElapsed(elapsed)}`}</Signs>
         </time>
       )}
-      {modelChip && <ModelChip {...modelChip} fallback={(from) => t("writing.run.modelFallback", { from })} />}
+      {modelChip && <ModelChip {...modelChip} t={t} />}
       {action && (
         <Button small primary={action.isPrimary} className={styles.action} onClick={action.onClick}>
           {action.label}
@@ -73,13 +75,13 @@ export function ChainRunMetaBar({ run, timeline, chapterTitle, modelChip, now, a
   );
 }
 
-function ModelChip({ name, fallbackFrom, reason, fallback }: ModelChipView & { fallback: (from: string) => string }) {
+function ModelChip({ name, fallbackFrom, reason, t }: ModelChipView & { t: Lookup }) {
   return (
     <span className={styles.model}>
       {name}
       {fallbackFrom && (
-        <Tooltip label={reason ?? undefined}>
-          <span className={styles.fallback}>{fallback(fallbackFrom)}</span>
+        <Tooltip label={reason ? fallbackReasonLabel(reason, t) : undefined}>
+          <span className={styles.fallback}>{t("writing.run.modelFallback", { from: fallbackFrom })}</span>
         </Tooltip>
       )}
     </span>
