@@ -108,6 +108,18 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     return true;
   };
 
+  /** The author may have renamed the material since. Its text needs no new vectors for that. */
+  const keepName = async (
+    { projectId }: Lane,
+    material: RegisteredSource,
+    { passages }: MaterialPassages,
+  ): Promise<void> => {
+    const index = passageIndexOf(projectId);
+    const [first] = passages;
+    if (!first || index.isNamedAfter(database.getDb(), material, first)) return;
+    await inPortions(database, passages, (db, portion) => index.rename(db, material, portion));
+  };
+
   /** The record follows last: until then a reindex after a crash begins anew. */
   const replacePassages = async (
     { projectId }: Lane,
@@ -191,7 +203,10 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     const hasConverged = isDeepStrictEqual(comparable(refreshed), comparable(material));
     const maySkip = !force && hasConverged && isWhole(lane, material, chunkCount);
     await nextTurn();
-    if (maySkip && hasVectors(lane, material, found, resolveModel())) return { outcome: "hash-skip", chunkCount };
+    if (maySkip && hasVectors(lane, material, found, resolveModel())) {
+      await keepName(lane, material, found);
+      return { outcome: "hash-skip", chunkCount };
+    }
     await nextTurn();
 
     const { projectId } = lane;
@@ -209,6 +224,7 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
             mayChangeModel: force,
           });
     if (maySkip && !embedded && (await hasSameWords(lane, material, found))) {
+      await keepName(lane, material, found);
       return { outcome: "hash-skip", chunkCount };
     }
     await nextTurn();

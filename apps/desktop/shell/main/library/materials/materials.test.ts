@@ -298,6 +298,27 @@ it("embeds what is new, once, and all anew for another model", async () => {
   expect(craftRows().map(({ model }) => model)).toEqual(["second", "second", "second"]);
 });
 
+it("finds a renamed material by its new name, and asks for no vectors again", async () => {
+  const { materialIndexer, provider, indexed } = library;
+  const project = library.addProject("长夜");
+  const calls = vi.fn(async (_model: unknown, texts: readonly string[]) => texts.map(vectorFor));
+  Object.assign(provider, { model: "first", embed: calls });
+  library.write(library.globalRoot, "a.txt", NOVEL);
+  library.write(project.projectDir, "materials/a.txt", NOVEL);
+  const ids = [await library.register(globalLane, "a.txt"), await library.register(project.lane, "a.txt")];
+  calls.mockClear();
+
+  for (const materialId of ids) materialIndexer.updateName(materialId, "夜航船");
+  await indexed();
+  expect(craftRows().map(({ name }) => name)).toEqual(["夜航船·第 1 章·c0", "夜航船·第 2 章·c0", "夜航船·第 3 章·c0"]);
+  expect(storyRows().map(({ name }) => name)).toEqual(["夜航船·第 1 章", "夜航船·第 2 章", "夜航船·第 3 章"]);
+  expect(calls).not.toHaveBeenCalled();
+  for (const index of ["tessary_craft_fts", "entry_fts"]) {
+    const found = `SELECT count(*) FROM ${index} WHERE ${index} MATCH '夜航船'`;
+    expect(library.database.getDb().prepare(found).pluck().get()).toBe(3);
+  }
+});
+
 it("renews the vectors of all that can be read once after the model has changed, and none at the next start", async () => {
   const { provider, documents } = library;
   let requests = 0;

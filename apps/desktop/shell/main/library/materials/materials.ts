@@ -157,6 +157,12 @@ export function createMaterials(needs: MaterialsNeeds) {
         return lane && relPath !== undefined ? readDerivedText(lane, relPath) : undefined;
       },
 
+      /** Searches name the material too. One that could not be read again is passed over, as in `renew`. */
+      updateName(materialId: string, name: string): void {
+        store.updateName(materialId, name);
+        if (store.getRegisteredSource(materialId)?.status !== "failed") indexLater(materialId);
+      },
+
       reindexMaterial,
       backfillMaterials,
       backfillGlobalMaterials: (options?: ReindexOptions) => backfillMaterials({ scope: "global" }, options),

@@ -33,6 +33,9 @@ export interface PassageIndex {
   /** The text of a passage that waits for its vector. */
   findWaitingText(db: Database): (id: string) => string | undefined;
   store(db: Database, material: Owned, passages: readonly PassageToStore[], hasVectors: boolean): void;
+  /** Whether the passage stands under the material's present name. */
+  isNamedAfter(db: Database, material: Owned, passage: MaterialPassage): boolean;
+  rename(db: Database, material: Owned, passages: readonly MaterialPassage[]): void;
   remove(db: Database, ids: readonly string[], hasVectors: boolean): void;
 }
 
@@ -52,6 +55,7 @@ export function storyPassages(projectId: string): PassageIndex {
     WHERE project_id = ? AND chapter_id >= ? AND chapter_id < ? AND source_kind = '${MATERIAL_SOURCE_KIND}'`;
   const idOf = (materialId: string, { chapterIndex, chunkIndex }: MaterialPassage) =>
     materialEntryId(projectId, materialId, chapterIndex, chunkIndex);
+  const nameOf = ({ name }: Owned, { label }: MaterialPassage) => `${name}·${label}`;
   return {
     idOf,
     listIds: (db, materialId) =>
@@ -76,16 +80,17 @@ export function storyPassages(projectId: string): PassageIndex {
         .pluck();
       return (id) => find.get(id);
     },
-    store(db, { materialId, name }, passages, hasVectors) {
+    store(db, material, passages, hasVectors) {
+      const { materialId } = material;
       const entries = passages.map(({ passage, hash, embedded }): EntryToStore => {
-        const { label, text, chapterIndex, chunkIndex: _position, ...range } = passage;
+        const { label: _label, text, chapterIndex, chunkIndex: _position, ...range } = passage;
         const id = idOf(materialId, passage);
         const entry = {
           projectId,
           id,
           sourceKind: MATERIAL_SOURCE_KIND,
           type: MATERIAL_SOURCE_KIND,
-          name: `${name}·${label}`,
+          name: nameOf(material, passage),
           bodyText: text,
           passage: { ...range, chapterId: materialChapterRef(materialId, chapterIndex), chapterIndex, indexText: text },
           hash,
@@ -101,12 +106,21 @@ export function storyPassages(projectId: string): PassageIndex {
       }
       storeEntries(db, entries, passages[0]?.embedded?.modelId);
     },
+    isNamedAfter: (db, material, passage) =>
+      db
+        .prepare("SELECT 1 FROM tessary_entry WHERE entry_id = ? AND name = ?")
+        .get(idOf(material.materialId, passage), nameOf(material, passage)) !== undefined,
+    rename(db, material, passages) {
+      const rename = db.prepare("UPDATE tessary_entry SET name = ? WHERE entry_id = ?");
+      for (const passage of passages) rename.run(nameOf(material, passage), idOf(material.materialId, passage));
+    },
     remove: deleteEntries,
   };
 }
 
 const craftId = (materialId: string, { chapterIndex, chunkIndex }: MaterialPassage) =>
   materialChunkCraftId(materialId, chapterIndex, chunkIndex);
+const craftName = ({ name }: Owned, { label, chunkIndex }: MaterialPassage) => `${name}·${label}·c${chunkIndex}`;
 
 export const craftPassages: PassageIndex = {
   idOf: craftId,
@@ -140,9 +154,9 @@ export const craftPassages: PassageIndex = {
       .pluck();
     return (id) => find.get(id);
   },
-  store(db, { materialId, name }, passages, hasVectors) {
+  store(db, material, passages, hasVectors) {
     const entries = passages.map(({ passage, hash, embedded }) => {
-      const id = craftId(materialId, passage);
+      const id = craftId(material.materialId, passage);
       return {
         passage,
         hash,
@@ -160,15 +174,24 @@ export const craftPassages: PassageIndex = {
       db,
       entries.map(({ passage, hash, embedded, entry }) => ({
         ...entry,
-        name: `${name}·${passage.label}·c${passage.chunkIndex}`,
+        name: craftName(material, passage),
         bodyText: passage.text,
         tags: null,
-        source: name,
+        source: material.name,
         hash: embedded ? hash : null,
         model: embedded?.modelId ?? null,
         dim: embedded?.vector.length ?? null,
       })),
     );
+  },
+  isNamedAfter: (db, material, passage) =>
+    db
+      .prepare("SELECT 1 FROM tessary_craft_entry WHERE craft_id = ? AND name = ?")
+      .get(craftId(material.materialId, passage), craftName(material, passage)) !== undefined,
+  rename(db, material, passages) {
+    const rename = db.prepare("UPDATE tessary_craft_entry SET name = ?, source = ? WHERE craft_id = ?");
+    for (const passage of passages)
+      rename.run(craftName(material, passage), material.name, craftId(material.materialId, passage));
   },
   remove(db, ids, hasVectors) {
     for (const id of hasVectors ? ids : []) deleteCraftVector(db, id);
