@@ -61,7 +61,11 @@ export function createChainReporter(chain: ChapterChain, parentSessionId: string
           role: chain.chainNodeArtifactRoleOf(nodeId),
           summary: chain.blockedChainNodeArtifactLine(message),
         }),
-      onVerdictOverwritten: (nodeId, run, result) => chain.emitChainNodeArtifactFor(nodeId, run, result, nodeArtifact),
+      onVerdictOverwritten(nodeId, run, result) {
+        chain.emitChainNodeArtifactFor(nodeId, run, result, nodeArtifact);
+        // The node has long been done, and the window takes its new result for the beginning of more work.
+        nodeDone({ nodeId, status: "done" });
+      },
     },
     runEnded: (status, pauseKind) =>
       nodeDone({ nodeId: CHAIN_RUN_SENTINEL_NODE_ID, status, ...(pauseKind && { pauseKind }) }),

@@ -2,7 +2,9 @@ import type { ChainEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type AgentRuntimeInTest, startAgentRuntime } from "../../../../tests/support/agent-runtime";
 import { type ScriptedNode, scriptedChain } from "../../../../tests/support/scripted-chain";
-import type { ChapterChain, CheckpointPolicy } from "../contracts/chapter-chain";
+import { emitChainNodeArtifactFor } from "../chapter-chain/node-lines/with-node-artifact";
+import type { ChapterChain, CheckpointPolicy, RunSnapshot } from "../contracts/chapter-chain";
+import { createChainReporter } from "./chain-events";
 
 const askAtTheEnd: CheckpointPolicy = { pauseStages: ["final"], escalateMode: "ask" };
 const goOn = { resume: { fromSnapshot: true } };
@@ -143,5 +145,17 @@ it("tells of the run as it goes, with a number for each time that a node answers
     { type: "chain-node-done", data: { nodeId: "brief-compiler-node", status: "done" } },
     { type: "chain-node-done", data: { nodeId: "route-agent", status: "done" } },
     { type: "chain-delta", data: { delta: "夜", seq: 1 } },
+  ]);
+});
+
+it("leaves no node at work when the run overrules its verdict", async () => {
+  const events: ChainEvent[] = [];
+  const chain = { emitChainNodeArtifactFor } as ChapterChain;
+  const { engineCallbacks } = createChainReporter(chain, "s1", (event) => events.push(event));
+  const artifact = { decision: "escalate_user", reason: "loop cap (3) reached" };
+  engineCallbacks.onVerdictOverwritten("route-agent", {} as RunSnapshot, { stateKey: "route_decision", artifact });
+  expect(events).toMatchObject([
+    { type: "chain-node-artifact", data: { nodeId: "route-agent", summary: { decision: "escalate_user" } } },
+    { type: "chain-node-done", data: { nodeId: "route-agent", status: "done" } },
   ]);
 });
