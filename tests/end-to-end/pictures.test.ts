@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type RunningApplication, startBuiltApplication, temporaryHome } from "../support/built-application";
@@ -61,18 +61,33 @@ test("a picture is generated, masked, cropped and kept, and the library shows wh
   const kept = readdirSync(join(folder, "temp/images/generation")).filter((name) => name.includes("edited"));
   expect(kept).toHaveLength(2);
   const mask = join(folder, "temp/images/generation", kept.find((name) => name.endsWith("-mask.png")) ?? "");
-  const painted = await page.evaluate(async (path) => {
-    const picture = new Image();
-    picture.src = `data:image/png;base64,${(await window.brimelDesktop.readFileBinary(path))?.base64}`;
-    await picture.decode();
-    const context = document.createElement("canvas").getContext("2d");
-    context?.drawImage(picture, 0, 0);
-    return [context?.getImageData(24, 32, 1, 1), context?.getImageData(24, 4, 1, 1)].map((at) => [...(at?.data ?? [])]);
-  }, mask);
-  expect(painted).toEqual([
+  const pixels = (png: Buffer, ...places: [number, number][]) =>
+    page.evaluate(
+      async ([base64, at]) => {
+        const picture = new Image();
+        picture.src = `data:image/png;base64,${base64}`;
+        await picture.decode();
+        const context = document.createElement("canvas").getContext("2d");
+        context?.drawImage(picture, 0, 0);
+        return at.map(([x, y]) => [...(context?.getImageData(x, y, 1, 1).data ?? [])]);
+      },
+      [png.toString("base64"), places] as const,
+    );
+  const [painted, bare] = [
     [255, 255, 255, 255],
     [0, 0, 0, 0],
-  ]);
+  ];
+  expect(await pixels(readFileSync(mask), [24, 32], [24, 4])).toEqual([painted, bare]);
+
+  // A model changes what is see-through in the mask that it gets.
+  await page.getByRole("article", { name: "雾港的灯塔", exact: true }).getByRole("button", { name: "编辑" }).click();
+  await expect.poll(sizes).toEqual([64, 64, 64]);
+  await press("蒙版");
+  await drag([0.25, 0.5], [0.75, 0.5]);
+  await press("生成变体");
+  await dialog.waitFor({ state: "hidden" });
+  const sent = server.requests.at(-1)?.form?.get("mask") as File;
+  expect(await pixels(Buffer.from(await sent.arrayBuffer()), [32, 32], [32, 4])).toEqual([bare, painted]);
 
   await press("资产库");
   const library = page.getByRole("region", { name: "资产库" });

@@ -59,6 +59,18 @@ export function canvasHasPaint(canvas: HTMLCanvasElement): boolean {
   return false;
 }
 
+/** White where the layer is see-through, and see-through where it is painted. */
+export function inverseOf(canvas: HTMLCanvasElement): HTMLCanvasElement {
+  const inverse = document.createElement("canvas");
+  resize(inverse, canvas);
+  const context = contextOf(inverse);
+  context.fillStyle = "#ffffff";
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.globalCompositeOperation = "destination-out";
+  context.drawImage(canvas, 0, 0);
+  return inverse;
+}
+
 /** For a colour of three or six hexadecimal digits. */
 export function withAlpha(hex: string, alpha: number): string {
   const digits = hex.replace("#", "");

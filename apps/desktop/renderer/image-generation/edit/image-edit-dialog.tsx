@@ -18,7 +18,7 @@ import { ToolButton } from "./tool-button";
 export interface ImageEditResult {
   b64Json: string;
   mimeType: "image/png";
-  /** White where the author masked the picture, see-through elsewhere. */
+  /** White where the author masked the picture, see-through elsewhere; for variants the other way round. */
   maskB64Json?: string;
   /** Keep the picture, or have the model make variants of it. */
   intent: "save" | "generate";
@@ -84,7 +84,7 @@ function PictureEditor({ item: { dataUrl }, edit, onCancel, onSave, t }: Picture
   async function handOver(intent: ImageEditResult["intent"]) {
     setBusyWith(intent);
     try {
-      await onSave({ ...(await gestures.encode()), mimeType: "image/png", intent });
+      await onSave({ ...(await gestures.encode(intent === "generate")), mimeType: "image/png", intent });
     } catch (error) {
       console.warn("[image-edit] the picture was not handed over:", errorMessage(error));
     } finally {

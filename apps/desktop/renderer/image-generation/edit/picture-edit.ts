@@ -9,6 +9,7 @@ import {
   drawEllipse,
   drawSegment,
   drawSelection,
+  inverseOf,
   resize,
   withAlpha,
 } from "./draw";
@@ -51,8 +52,8 @@ export interface PictureEdit extends EditHistory<Step> {
   applyCrop(): void;
   resetCrop(): void;
   showStep(index: number): Promise<void>;
-  /** The picture, and the mask if there is one, in Base64. */
-  encode(): Promise<{ b64Json: string; maskB64Json?: string }>;
+  /** The picture, and the mask if there is one, in Base64. An image model changes what is see-through in its mask. */
+  encode(forModel: boolean): Promise<{ b64Json: string; maskB64Json?: string }>;
 }
 
 const MASK_ALPHA = 0.45;
@@ -174,10 +175,10 @@ export const createPictureEdit = (): StoreApi<PictureEdit> =>
         set({ index, crop: undefined, isMasked: mask !== undefined && canvasHasPaint(layers.mask) });
       },
 
-      async encode() {
+      async encode(forModel) {
         if (!layers) return { b64Json: "" };
         const { image, mask } = layers;
-        const masked = canvasHasPaint(mask) ? toPng(mask) : undefined;
+        const masked = canvasHasPaint(mask) ? toPng(forModel ? inverseOf(mask) : mask) : undefined;
         const b64Json = await toBase64(toPng(image));
         return masked ? { b64Json, maskB64Json: await toBase64(masked) } : { b64Json };
       },
