@@ -40,7 +40,7 @@ export function LintFixes({ chapters, selected, chapterName, t }: LintFixesProps
         disabled={selected.length === 0}
         onClick={() => setLintConfirmOpen(true)}
       >
-        {t("lint.applyFix")}
+        {t(isApplying ? "lint.applying" : "lint.applyFix")}
       </Button>
     </>
   );
