@@ -6,6 +6,7 @@ import { Badge } from "../kit/badge";
 import { Row } from "../kit/row";
 import type { Lookup } from "../locales/translate";
 import { useAppStore } from "../store/use-app-store";
+import { chapterLabel } from "../writing/observed-run";
 import { openWriting } from "../writing/open-chapter";
 import styles from "./overview.module.css";
 
@@ -41,7 +42,7 @@ export function Activity({ t, versions }: { t: Lookup; versions: readonly Commit
             as="button"
             key={chapter.id}
             icon="description"
-            name={chapter.title}
+            name={chapterLabel(chapter, t)}
             onClick={() => void openWriting(chapter)}
           />
         ))}

@@ -2,7 +2,10 @@
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { translate } from "../locales/translate";
+import type { ChapterRecord } from "../store/chapter-files/chapter-record";
 import { useAppStore } from "../store/use-app-store";
+import { Activity } from "./activity";
 import { GenreContract } from "./genre-contract";
 import { ProjectCard } from "./project-card";
 
@@ -97,4 +100,15 @@ it("saves the details after a pause; a work keeps its name, and typing is not ov
 
   act(() => useAppStore.getState().updateProjectMeta({ logline: "新的一句" }));
   expect(field(logline).value).toBe("新的一句");
+});
+
+it("lists the newest chapters first, also those without a title", () => {
+  const chapters = ["开灯", "", "夜班"].map((title, sortOrder) => ({ id: `c${sortOrder}`, title, sortOrder }));
+  act(() => useAppStore.setState({ novelChapters: chapters as unknown as ChapterRecord[] }));
+  act(() => root.render(<Activity t={(key, values) => translate("zh-CN", key, values)} versions={[]} />));
+  expect([...document.querySelectorAll("button > :last-child")].map(({ textContent }) => textContent)).toEqual([
+    "夜班",
+    "（未命名 c1）",
+    "开灯",
+  ]);
 });
