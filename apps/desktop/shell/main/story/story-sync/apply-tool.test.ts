@@ -57,6 +57,9 @@ it("writes what a chapter adds, and everything that was planned stays", async ()
     ],
     field_metadata: { growth_curve: { version: 1, source: "agent" } },
   });
+  const again = [patch("asset_cards", { id: "sword", name: "断剑" }, { fieldVersion: 1 })];
+  expect(await sync(again, { autoApply: true })).toMatchObject({ metadata: { applied: false, skipped: [] } });
+  expect(stored()?.field_metadata?.asset_cards?.version).toBe(1);
 });
 
 it("hands what is new to the author, field by field", async () => {

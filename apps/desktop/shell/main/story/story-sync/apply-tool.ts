@@ -121,6 +121,8 @@ function write(
   ];
   const appliedFields: CreativeFieldKey[] = [];
   for (const [field, value] of values) {
+    // A write would put what builds on the field in doubt, and outdate other proposals for it.
+    if (fieldPatch(document, field, value).data.length === 0) continue;
     try {
       const reason = chapterNote || "正文写定后同步设定";
       fieldEdits.onFieldEdited(projectDir, field, value, { source: "agent", reason });
