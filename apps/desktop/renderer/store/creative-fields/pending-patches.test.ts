@@ -255,6 +255,20 @@ it("keeps the patches of known conversations while another project is open", asy
   expect(state().pendingPatchBySession).toBe(pendingPatchBySession);
 });
 
+it("leaves the written chapter of another book waiting, though its episode has the same id", async () => {
+  const chapter = (content: string) => ({ chapterId: "ep-9", episodeId: "ep-9", candidate: { content } });
+  rememberSessionProject("other", join(home, "别的书"));
+  state().setPendingPatch("other", {
+    runId: "r",
+    createdAt: "",
+    patches: [patch("chapter_candidate", chapter("风停了。"))],
+  });
+  const data = { ...chapter("雨停了。"), runId: "run" };
+  keepWaitingChapter(path, { sessionId: "s1", createdAt: new Date().toISOString(), data });
+  await state().loadWaitingChapters();
+  expect(Object.keys(state().pendingPatchBySession)).toEqual(["other", "s1"]);
+});
+
 it("offers written chapters again after a restart, until the author has decided on each", async () => {
   const [first, second] = book.novel?.chapters.map(({ id }) => id) ?? [];
   const offer = (sessionId: string, chapterId = "", content = "雨停了。") =>

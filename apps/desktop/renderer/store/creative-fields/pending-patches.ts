@@ -5,11 +5,12 @@ import {
   type PatchField,
   type ProposalOrigin,
 } from "@tessary/shared-contracts";
-import { rememberSessionProject } from "../../agent-panel/events/session-memory";
+import { getSessionProject, rememberSessionProject } from "../../agent-panel/events/session-memory";
 import { tellKeptDrafts } from "../chapter-review/tell-kept-drafts";
 import { waitsForReview } from "../chapter-review/waits-for-review";
 import type { CreateSlice } from "../create-slice";
 import { withoutKey } from "../keyed-records";
+import { sameProjectPath } from "../project/project-paths";
 import { stillOpen } from "../project/still-open";
 import type { FieldSaves } from "./field-saves";
 import { createPatchRequests, type SavesByField } from "./patch-requests";
@@ -82,9 +83,11 @@ export const createPendingPatches =
     }
 
     /** Another text has taken its place, perhaps of another conversation. Answers where the former came from. */
-    function withdrawText(key: string | undefined): ProposalOrigin | undefined {
+    function withdrawText(projectPath: string, key: string | undefined): ProposalOrigin | undefined {
       let origin: ProposalOrigin | undefined;
       for (const [sessionId, entry] of Object.entries(get().pendingPatchBySession)) {
+        // Other books have episodes of the same ids.
+        if (!sameProjectPath(getSessionProject(sessionId), projectPath)) continue;
         const { patches } = entry.patch;
         const former = patches.find((patch) => textKeyOf(patch) !== undefined && textKeyOf(patch) === key);
         if (!former) continue;
@@ -131,13 +134,13 @@ export const createPendingPatches =
         });
         if (!isStillOpen()) return;
         for (const { sessionId, createdAt, isReadBack, data } of chapters) {
+          rememberSessionProject(sessionId, projectPath);
           const entry = { field: "chapter_candidate", action: "set", data, fieldVersion: 1 } as const;
           const key = textKeyOf({ ...entry, generatedBy: "write_chapter" });
-          const origin = withdrawText(key) ?? get().chapterOrigins[key ?? ""];
+          const origin = withdrawText(projectPath, key) ?? get().chapterOrigins[key ?? ""];
           const patch = { ...entry, generatedBy: "write_chapter", ...(origin && { origin }) };
           // Its review card shows the text already.
           if (!isReadBack && waitsForReview(get(), sessionId)) continue;
-          rememberSessionProject(sessionId, projectPath);
           const waiting = { runId: sessionId, createdAt, patches: [patch] };
           setEntry(sessionId, putBackPatches(get().pendingPatchBySession[sessionId], waiting));
         }
