@@ -86,7 +86,12 @@ export function createGallery({ getState, desktop }: Pick<AppStore, "getState" |
           const listing = await desktop.readDirectory(joinProjectPath(projectPath, GENERATION_IMAGE_DIR), 1);
           if (!isStillOpen()) return;
           const known = new Set(get().images.map(({ tempRelativePath }) => tempRelativePath));
-          const added = picturesInFolder(listing, projectPath).filter((image) => !known.has(image.tempRelativePath));
+          const prompts = new Map(
+            getState().imageGenResultsMeta.map((result) => [result.tempRelativePath, result.prompt]),
+          );
+          const added = picturesInFolder(listing, projectPath, prompts).filter(
+            (image) => !known.has(image.tempRelativePath),
+          );
           if (added.length > 0) get().add(added);
         } catch (error) {
           if (isStillOpen()) logFailure("Failed to read generated image folder", error);

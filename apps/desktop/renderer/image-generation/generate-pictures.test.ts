@@ -12,7 +12,7 @@ import { createGallery, PAGE_SIZE, pageOf } from "./gallery";
 import { generatePictures } from "./generate-pictures";
 import type { ImagePage } from "./image-page";
 import { addToAssets } from "./keep-picture";
-import { createImageName, type GalleryImage } from "./picture-files";
+import { createImageName, type GalleryImage, wordsOfImageName } from "./picture-files";
 
 let home: string;
 let folder: string;
@@ -96,6 +96,18 @@ it("stores what the model paints, and keeps a record of it without the pictures 
   expect(files()).toEqual([expect.stringMatching(/^red-fox-at-dusk-1-\d+\.png$/), expect.stringMatching(/-2-/)]);
   await vi.waitFor(() => expect(state().bgTasks[0]?.status).toBe("completed"));
   expect(JSON.stringify([state().bgTasks, state().imageGenResultsMeta])).not.toContain(png("一").b64Json);
+});
+
+it("shows the newest picture first when the page opens again, with the author's words", async () => {
+  writeFileSync(join(folder, "temp/images/generation", "雾港-1-1700000000001-png-edited-1-1700000000002.png"), "");
+  writeFileSync(join(folder, "temp/images/generation", "雾港-1-1700000000001.png"), "");
+  generatePictures(page, slot);
+  await model.asked[0]?.answer(reply(png("一")));
+  await vi.waitFor(() => expect(gallery().runs).toBe(0));
+  const reopened = createGallery(running.store).getState;
+  await reopened().load();
+  const words = reopened().images.map(({ prompt }) => wordsOfImageName(prompt));
+  expect(words).toEqual(["Red fox, at dusk!", "雾港-edited", "雾港"]);
 });
 
 it("asks for one picture when it has one to work from", () => {

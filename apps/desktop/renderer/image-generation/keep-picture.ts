@@ -5,7 +5,7 @@ import { TOOL_EVENT } from "../shell/tool-events/handle-tool-event";
 import { baseName, normalizePath } from "../store/project/project-paths";
 import { stillOpen } from "../store/project/still-open";
 import { type ImagePage, logImageEntry, textOf } from "./image-page";
-import type { GalleryImage } from "./picture-files";
+import { type GalleryImage, wordsOfImageName } from "./picture-files";
 
 const CARD_NAME_CHARACTERS = 48;
 
@@ -31,11 +31,12 @@ export async function addToAssets(page: ImagePage, image: GalleryImage): Promise
 
   const { creativeFields, updateField } = app.getState();
   const cards = Array.isArray(creativeFields.asset_cards) ? creativeFields.asset_cards : [];
+  const shows = wordsOfImageName(image.prompt);
   const card = {
     id: `image_${Date.now()}`,
     type: "visual_motif",
-    name: [...image.prompt].slice(0, CARD_NAME_CHARACTERS).join("") || textOf(page, "imageGen.generatedImage"),
-    summary: image.prompt,
+    name: [...shows].slice(0, CARD_NAME_CHARACTERS).join("") || textOf(page, "imageGen.generatedImage"),
+    summary: shows,
     tags: ["generated"],
     relationships: [],
     sourceRefs: [path],

@@ -26,17 +26,24 @@ export interface GalleryImage {
 const PICTURE = /\.(?:png|jpe?g|gif|webp|bmp)$/i;
 const MASK = /-mask\.[^.]+$/i;
 
-/** The pictures of the listed generation folder, the newest names first. Masks belong to the pictures beside them. */
-export function picturesInFolder(listing: readonly FolderEntry[], projectPath: string): GalleryImage[] {
+/**
+ * The pictures of the listed generation folder, the newest first. Masks belong to the pictures beside them. `prompts` has
+ * the author's words by the picture's place, as far as they are known.
+ */
+export function picturesInFolder(
+  listing: readonly FolderEntry[],
+  projectPath: string,
+  prompts: ReadonlyMap<string, string>,
+): GalleryImage[] {
   const { compare } = new Intl.Collator();
   return listing
     .filter(({ isDir, name }) => !isDir && PICTURE.test(name) && !MASK.test(name))
-    .sort((a, b) => compare(b.name, a.name))
+    .sort((a, b) => timeInName(b.name) - timeInName(a.name) || compare(b.name, a.name))
     .map(({ name }) => {
       const tempRelativePath = `${GENERATION_IMAGE_DIR}/${name}`;
       return {
         id: `loaded-${tempRelativePath}`,
-        prompt: name,
+        prompt: prompts.get(tempRelativePath) ?? name,
         mimeType: "image/png",
         dataUrl: "",
         tempRelativePath,
@@ -68,8 +75,12 @@ export function createImageName(text: string, index: number, now: number): strin
   return `${words.slice(0, MAX_NAME_LENGTH) || "image"}-${index + 1}-${now}`;
 }
 
-/** What such a name tells, without the numbers. */
-export const wordsOfImageName = (name: string): string => name.replace(/-\d+-\d{13}\.[^.]+$/, "");
+/** Zero for a file that was put there by hand. */
+const timeInName = (name: string): number => Number(/-\d+-(\d{13})\.[^.]+$/.exec(name)?.[1] ?? 0);
+
+/** What such a name tells, without the numbers. That of an edit also holds the name of the picture it was made from. */
+export const wordsOfImageName = (name: string): string =>
+  timeInName(name) > 0 ? name.replace(/\.[^.]+$/, "").replace(/-\d+-\d{13}(?:-(?:png|jpe?g|webp))?/g, "") : name;
 
 export const toDataUrl = (b64Json: string, mimeType: string): string => `data:${mimeType};base64,${b64Json}`;
 
