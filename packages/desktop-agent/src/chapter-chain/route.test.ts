@@ -22,7 +22,9 @@ test("the prompt asks for what the node reads, and its own example is a good rep
   expect(userTemplate.match(/(?<=\{\{)\w+(?=\}\})/g)?.sort()).toEqual(Object.keys(variables).sort());
   expect(variables).toEqual({ verdict: "", reasons: "[]", chapterBrief: "{}", draft: "" });
   const example = JSON.parse(system.match(/^\{.*\}$/m)![0]);
-  expect(await route(example)).toEqual({ stateKey: "route_decision", artifact: example });
+  for (const reply of [example, { ...example, deviation: null }]) {
+    expect(await route(reply)).toEqual({ stateKey: "route_decision", artifact: example });
+  }
 });
 
 test.each([

@@ -28,7 +28,7 @@ export const routeDecisionSchema = z.object({
   decision: z.string(),
   reason: z.string(),
   /** The text departs from its plan. */
-  deviation: z.boolean().optional(),
+  deviation: z.boolean().optional().catch(undefined),
 });
 
 export const ROUTE_DECISION_ALIASES: ReadonlyMap<string, RouteDecision> = new Map([
