@@ -69,6 +69,44 @@ it("replaces no file before what was typed is safe and the author has agreed", a
   expect(told()).toBe("已恢复到所选版本");
 });
 
+it("takes changes along to another branch, but never over another text", async () => {
+  const { store, desktop } = running;
+  const path = await desktop.createProjectDirectory(undefined, "长夜");
+  const write = (file: string, text: string) => desktop.writeFile(`${path}/${file}`, text);
+  const read = (file: string) => readFileSync(join(path, file), "utf8");
+  await write("001.md", "雨停了。");
+  await store.getState().openProject({ path, name: "长夜", type: "novel" });
+  const history = createVersionHistory(store, path);
+  const changes = createVersionChanges(store, history);
+  await changes.save("初稿", "");
+  await history.getState().refresh();
+  await changes.createBranch("另一种结局", history.getState().commits?.[0]?.oid ?? "");
+  await write("001.md", "灯灭了。");
+  await changes.save("二稿", "");
+  async function switchBranch() {
+    const switched = changes.switchBranch("另一种结局");
+    await expect.poll(() => useConfirmStore.getState().confirmOpen).toBe(true);
+    expect(useConfirmStore.getState().confirmOptions?.message).toMatch(
+      /^有 1 处改动还没有存为版本，会跟着带到另一条分支/,
+    );
+    useConfirmStore.getState().resolveConfirm(true);
+    await switched;
+  }
+
+  await write("001.md", "灯又亮了。");
+  store.setState({ fieldUndoStack: [{ field: "outline", before: undefined, after: {} }] });
+  await switchBranch();
+  expect(useToastStore.getState().toasts.at(-1)?.message).toMatch(/^切换分支失败：.*001\.md/);
+  expect(read("001.md")).toBe("灯又亮了。");
+  expect(store.getState().canUndoField()).toBe(true);
+
+  await changes.save("三稿", "");
+  await write("笔记.md", "少用形容词。");
+  await switchBranch();
+  expect([read("001.md"), read("笔记.md")]).toEqual(["雨停了。", "少用形容词。"]);
+  expect(store.getState().canUndoField()).toBe(false);
+});
+
 it("tells a history that cannot be read from one without versions", async () => {
   const { store, desktop } = running;
   const path = await desktop.createProjectDirectory(undefined, "长夜");

@@ -9,12 +9,16 @@ import { tellAuthor } from "../store/tell-author";
 import type { VersionHistory } from "./version-history";
 
 /** The keys of its texts. */
-type Question = Record<"title" | "message" | "confirmLabel", string>;
+interface Question extends Record<"title" | "message" | "confirmLabel", string> {
+  variant?: "danger";
+}
 const RESTORE: Question = {
   title: "timeline.restoreVersion",
   message: "timeline.restoreWarning",
   confirmLabel: "timeline.restore",
+  variant: "danger",
 };
+/** What is in no version yet goes along. A switch that would overwrite it is refused. */
 const SWITCH: Question = {
   title: "timeline.switchBranch",
   message: "timeline.switchWarning",
@@ -41,7 +45,7 @@ export function createVersionChanges(app: Pick<AppStore, "getState" | "desktop">
     }
   }
 
-  /** Both replace the author's files: what was typed is saved before, and what is in no version yet is asked about. */
+  /** What was typed is saved before, and what is in no version yet is asked about. */
   async function mayReplaceFiles(question: Question): Promise<boolean> {
     await saveUnsavedWork(app);
     if (!isStillOpen()) return false;
@@ -52,11 +56,22 @@ export function createVersionChanges(app: Pick<AppStore, "getState" | "desktop">
         title: t(question.title),
         message: t(question.message, { n: changes }),
         confirmLabel: t(question.confirmLabel),
-        variant: "danger",
+        variant: question.variant,
       }));
-    if (!mayReplace || !isStillOpen()) return false;
-    getState().forgetFieldSteps();
-    return true;
+    return mayReplace && isStillOpen();
+  }
+
+  /** Answers whether it was done. The steps of undo belong to the plan that goes, and come back when it stays. */
+  async function replaceFiles(question: Question, replace: () => Promise<unknown>): Promise<boolean> {
+    if (!(await mayReplaceFiles(question))) return false;
+    const bringBackSteps = getState().forgetFieldSteps();
+    try {
+      await replace();
+      return true;
+    } catch (error) {
+      if (isStillOpen()) bringBackSteps();
+      throw error;
+    }
   }
 
   return {
@@ -79,14 +94,14 @@ export function createVersionChanges(app: Pick<AppStore, "getState" | "desktop">
 
     /** The push of the main process brings the new branch into the panel. */
     switchBranch: (name: string) =>
-      attempt("timeline.checkoutFailed", async () => {
-        if (await mayReplaceFiles(SWITCH)) await desktop.gitCheckoutBranch(projectPath, name);
-      }),
+      attempt("timeline.checkoutFailed", () =>
+        replaceFiles(SWITCH, () => desktop.gitCheckoutBranch(projectPath, name)),
+      ),
 
     restoreVersion: (oid: string) =>
       attempt("timeline.restoreFailed", async () => {
-        if (!(await mayReplaceFiles(RESTORE))) return;
-        await desktop.gitRestoreVersion(projectPath, oid, t("timeline.restoreMessage", { id: oid.slice(0, 7) }));
+        const message = t("timeline.restoreMessage", { id: oid.slice(0, 7) });
+        if (!(await replaceFiles(RESTORE, () => desktop.gitRestoreVersion(projectPath, oid, message)))) return;
         await history.getState().refresh();
         if (isStillOpen()) tellAuthor(app, "success", "timeline.restoreSuccess");
       }),

@@ -51,8 +51,11 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
   redoField(): void;
   canUndoField(): boolean;
   canRedoField(): boolean;
-  /** Before the author goes to another version of the work: its plan was not made by these steps. */
-  forgetFieldSteps(): void;
+  /**
+   * Before the author goes to another version of the work: its plan was not made by these steps. What it answers brings them
+   * back, should the plan stay after all.
+   */
+  forgetFieldSteps(): () => void;
   /** A locked field refuses edits and patches: here, with a word to the author, and in the document. */
   toggleFieldLock(field: CreativeFieldKey): void;
   /** Resolves once no save of fields or patches is under way, to the fields whose last edit could not be saved. */
@@ -168,7 +171,16 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     },
     canUndoField: () => get().fieldUndoStack.length > 0,
     canRedoField: () => get().fieldRedoStack.length > 0,
-    forgetFieldSteps: () => set(EMPTY_HISTORY),
+    forgetFieldSteps() {
+      const { fieldUndoStack, fieldRedoStack } = get();
+      set(EMPTY_HISTORY);
+      return () =>
+        set((since) =>
+          since.fieldUndoStack.length > 0
+            ? withNewEntries({ fieldUndoStack, fieldRedoStack }, since.fieldUndoStack)
+            : { fieldUndoStack, fieldRedoStack },
+        );
+    },
 
     toggleFieldLock(field) {
       const projectPath = get().currentProject?.path;
