@@ -1,3 +1,4 @@
+import { errorText } from "../locales/error-text";
 import { type Lookup, translate } from "../locales/translate";
 import type { AppStore } from "../store/app-store";
 import { conflictTitle } from "../store/file-tabs/file-tab";
@@ -25,5 +26,6 @@ export function unsavedFiles({ getState }: Pick<AppStore, "getState">, paths: re
 
 export function showSaveFailure({ getState }: Pick<AppStore, "getState">, reason: string): void {
   const { resolvedLocale } = getState();
-  useToastStore.getState().showToast(`${translate(resolvedLocale, "statusBar.saveFailed")} — ${reason}`, "error");
+  const t: Lookup = (key, values) => translate(resolvedLocale, key, values);
+  useToastStore.getState().showToast(`${t("statusBar.saveFailed")} — ${errorText(reason, t)}`, "error");
 }

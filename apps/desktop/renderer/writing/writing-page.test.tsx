@@ -118,17 +118,6 @@ it("opens the review once for each pause, and again when the run breaks off inst
   expect(isReviewOpen()).toBe(false);
 });
 
-it("says in the author's words why a lap was ended", async () => {
-  const summary = {
-    kind: "route-decision",
-    decision: "escalate_user",
-    reason: "loop cap (3) reached; escalating to user",
-  };
-  await tell("chain-node-done", { nodeId: "route-agent", status: "done" });
-  await tell("chain-node-artifact", { nodeId: "route-agent", role: "route", seq: 1, summary });
-  expect(find('[data-lap="1"]')?.textContent).toContain("请作者定夺（改了几遍还没有过关，请你来定）");
-});
-
 it("asks for a decision on a pause that brings nothing to decide on, after a while", async () => {
   await endRun("paused");
   expect(find("[data-kind]")?.dataset.kind).toBe("pending");

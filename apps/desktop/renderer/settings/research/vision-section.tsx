@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Button } from "../../kit/button";
 import { Select } from "../../kit/select";
 import { SettingRow } from "../../kit/setting-row";
+import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
 import { createLatestRequest } from "../../store/latest-request";
 import { useToastStore } from "../../store/toasts";
@@ -40,7 +41,7 @@ export function VisionSection({ t }: { t: Lookup }) {
         setCanary({ ok: true, text: t("researchSettings.visionProbeOk", { answer }) });
         showToast(t("researchSettings.visionProbeAutoOk", { answer }), "success");
       } else {
-        const text = reply?.message ?? t("researchSettings.visionProbeUnavailable");
+        const text = reply ? errorText(reply.message, t) : t("researchSettings.visionProbeUnavailable");
         setCanary({ ok: false, text });
         showToast(text, "error");
       }

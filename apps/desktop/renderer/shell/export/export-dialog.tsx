@@ -2,6 +2,7 @@ import { errorMessage } from "@tessary/shared-contracts";
 import { useEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button";
 import { Dialog } from "../../kit/dialog";
+import { errorText } from "../../locales/error-text";
 import { translate } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { useToastStore } from "../../store/toasts";
@@ -75,7 +76,8 @@ async function exportManuscript(format: ExportFormat): Promise<boolean> {
     else downloadBlob(await buildManuscript(format, chapters), filename);
     return true;
   } catch (error) {
-    tell(`${translate(locale, "export.failed")} — ${errorMessage(error)}`);
+    const reason = errorText(errorMessage(error), (key, values) => translate(locale, key, values));
+    tell(`${translate(locale, "export.failed")} — ${reason}`);
     return false;
   }
 }

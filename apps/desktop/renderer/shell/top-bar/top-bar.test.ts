@@ -4,10 +4,11 @@ import { join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
 import { expect, it, onTestFinished } from "vitest";
 import { startStoreInMemory } from "../../../../../tests/support/store-in-memory";
-import { createAppStore } from "../../store/app-store";
+import { type AppState, createAppStore } from "../../store/app-store";
 import type { ChapterRecord } from "../../store/chapter-files/chapter-record";
 import type { ProjectRecord } from "../../store/project/project-record";
 import { useToastStore } from "../../store/toasts";
+import { showSaveFailure } from "../save-failure";
 import { neighbour } from "./menu-dropdown";
 import { type MenuCommands, topMenus } from "./menus";
 import { saveEverything, withCountedSections } from "./save-everything";
@@ -54,6 +55,13 @@ it("saves for the project in which it was asked, and leaves no sign of it in the
   expect(store.getState().currentProject).toEqual(second);
   expect(store.getState().saveStatus).not.toBe("saving");
   expect(useToastStore.getState().toasts).toEqual([]);
+});
+
+it("says in the author's words why nothing was saved", () => {
+  useToastStore.setState({ toasts: [] });
+  const getState = () => ({ resolvedLocale: "zh-CN" }) as AppState;
+  showSaveFailure({ getState }, "ENOSPC: no space left on device, write");
+  expect(useToastStore.getState().toasts).toMatchObject([{ message: "保存失败 — 磁盘已满" }]);
 });
 
 it("counts the sections that are open in a tab, without white space", () => {

@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
 import { Fold, useFold } from "../../kit/fold";
-import { errorText } from "../../locales/error-text";
 import { nameOf } from "../../locales/name-of";
 import type { Lookup } from "../../locales/translate";
 import styles from "./node-row.module.css";
@@ -43,6 +42,6 @@ function lapSummary({ entries, routeDecision }: TimelineLap, t: Lookup): string 
   const reason = routeDecision?.reason;
   const count = entries.length;
   return reason
-    ? t("chain.lap.summaryWithReason", { count, decision, reason: errorText(reason, t) })
+    ? t("chain.lap.summaryWithReason", { count, decision, reason })
     : t("chain.lap.summary", { count, decision });
 }
