@@ -4,19 +4,20 @@ import { Button } from "../../kit/button";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { isProjectRunActive } from "../../store/agent/run-records";
-import { proposedIssues } from "../../store/creative-fields/proposed-structure";
+import { proposedStructure } from "../../store/creative-fields/proposed-structure";
 import { insightDismissKey } from "../../store/insights/insights-slice";
 import { useAppStore } from "../../store/use-app-store";
 import { InsightCard } from "../cards/insight-card";
 import { insightCodeLabel } from "../cards/insight-labels";
 import { SeverityBadges } from "./issue-badges";
 import styles from "./patch-review-issues.module.css";
+import { namesById } from "./plan-changes";
 import { countBySeverity } from "./structure-issues";
 
 /** The text that names the check as the finder, and the beginning of the keys by which its findings are dismissed. */
 const SOURCE_KEY = "agent.insight.sourceStructure";
 
-const NO_ISSUES: readonly SceneGraphIssue[] = [];
+const NOTHING_PROPOSED: ReturnType<typeof proposedStructure> = { issues: [] };
 
 /** A long story can have thousands of issues. Further cards are drawn when the author has scrolled to the last one. */
 const CARDS_AT_ONCE = 30;
@@ -24,10 +25,11 @@ const CARDS_AT_ONCE = 30;
 /** What the proposed scene graph would break, with ways to mend it before or after it is applied. */
 export function PatchReviewIssues({ sessionId }: { sessionId: string }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const issues = useAppStore(({ pendingPatchBySession, creativeFields }) => {
+  const { graph, issues } = useAppStore(({ pendingPatchBySession, creativeFields }) => {
     const entry = pendingPatchBySession[sessionId];
-    return entry ? proposedIssues(creativeFields.scene_graph, entry.patch.patches) : NO_ISSUES;
+    return entry ? proposedStructure(creativeFields.scene_graph, entry.patch.patches) : NOTHING_PROPOSED;
   });
+  const names = useMemo(() => namesById(graph), [graph]);
   const dismissed = useAppStore((state) => state.dismissed);
   const shown = useMemo(
     () => [...issues.entries()].filter(([, { message }]) => !dismissed[dismissKey(message)]),
@@ -43,7 +45,7 @@ export function PatchReviewIssues({ sessionId }: { sessionId: string }) {
         <SeverityBadges counts={countBySeverity(issues)} />
       </header>
       {shown.slice(0, drawn).map(([at, issue]) => (
-        <IssueCard key={at} issue={issue} t={t} />
+        <IssueCard key={at} issue={issue} names={names} t={t} />
       ))}
       {drawn < shown.length && <End key={drawn} onSeen={() => setDrawn(drawn + CARDS_AT_ONCE)} />}
     </section>
@@ -63,9 +65,17 @@ function End({ onSeen }: { onSeen: () => void }) {
 
 const dismissKey = (message: string) => insightDismissKey(SOURCE_KEY, message);
 
-function IssueCard({ issue, t }: { issue: SceneGraphIssue; t: Lookup }) {
+interface IssueCardProps {
+  issue: SceneGraphIssue;
+  /** What the author calls the scenes and lines, by their ids. */
+  names: ReadonlyMap<string, string>;
+  t: Lookup;
+}
+
+function IssueCard({ issue, names, t }: IssueCardProps) {
   const isRunning = useAppStore(isProjectRunActive);
   const { code, severity, message, targets, suggestion } = issue;
+  const named = [...new Set(targets.flatMap(({ id }) => names.get(id) ?? []))];
   const { sendAgentMessage, dismissInsight, presetDraft, setFocusIssueTargets, setActivePage } = useAppStore.getState();
   /** With the suggestion, where the check has one. */
   const request = (key: string) =>
@@ -82,11 +92,11 @@ function IssueCard({ issue, t }: { issue: SceneGraphIssue; t: Lookup }) {
       onIgnore={() => dismissInsight(dismissKey(message))}
     >
       {suggestion && <p>→ {suggestion}</p>}
-      {targets.length > 0 && (
+      {named.length > 0 && (
         <p className={styles.targets}>
           {t("agent.insight.targetsLabel")}
-          {[...new Set(targets.map(({ kind, id }) => `${kind}:${id}`))].map((target) => (
-            <code key={target}>{target}</code>
+          {named.map((name) => (
+            <span key={name}>{name}</span>
           ))}
         </p>
       )}

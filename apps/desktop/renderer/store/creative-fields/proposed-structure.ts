@@ -22,7 +22,8 @@ const known = new WeakMap<readonly WaitingPatch[], ProposedStructure & { present
 export const proposedIssues = (present: unknown, patches: readonly WaitingPatch[]): SceneGraphIssue[] =>
   proposedStructure(present, patches).issues;
 
-function proposedStructure(present: unknown, patches: readonly WaitingPatch[]): ProposedStructure {
+/** With the scene graph as it would be, which is there only when one is proposed and can be read. */
+export function proposedStructure(present: unknown, patches: readonly WaitingPatch[]): ProposedStructure {
   const kept = known.get(patches);
   if (kept && kept.present === present) return kept;
   const selected = patches.filter(({ field, isSelected }) => field === "scene_graph" && isSelected);
