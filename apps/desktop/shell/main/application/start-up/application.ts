@@ -212,7 +212,7 @@ export function createApplication(options: ApplicationOptions) {
     worldStore,
     mentionStore,
     degradeMentionLedgerForChapterFile,
-    forgetChapter: createForgetChapter({ database, worldStore, mentionStore }),
+    forgetChapter: createForgetChapter({ database, worldStore, mentionStore, channels }),
     storyIndex,
     indexWatchers,
     preferencesFile,

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type ChapterLedgers, openChapterLedgers } from "../../../../../../tests/support/chapter-ledgers";
 import { mentionRow } from "../../../../../../tests/support/mention-row";
 import { createForgetChapter } from "./forget-chapter";
@@ -23,7 +23,9 @@ it("leaves of a deleted chapter nothing that the story still takes for told", as
   }
   expect(worldStore.listWorldSlices(projectId, { episodeId: "e2" })).toHaveLength(1);
 
-  createForgetChapter(ledgers)(projectId, "e2");
+  const channels = { push: vi.fn() };
+  createForgetChapter({ ...ledgers, channels })(projectId, "e2");
+  expect(channels.push.mock.calls).toEqual([["world:changed", { projectId, kind: "reset" }]]);
   expect(worldStore.listWorldSlices(projectId).map(({ episodeId }) => episodeId)).toEqual(["e1", "e3"]);
   expect([...worldStore.listSynopses(projectId).keys()]).toEqual(["e1", "e3"]);
   expect(mentionStore.queryMentionLedger(projectId).map(({ episodeId }) => episodeId)).toEqual(["e1", "e3"]);
