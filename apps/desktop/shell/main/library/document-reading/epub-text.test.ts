@@ -90,8 +90,18 @@ it("stops where a book grows too large, and never unpacks a document that says s
   expect(() => extractEpubText(hugePackage)).toThrow("缺少 OPF 包文件");
 });
 
+const encrypted = (uri: string) => ({
+  "META-INF/encryption.xml": `<encryption><enc:EncryptedData><enc:CipherData><enc:CipherReference URI="${uri}"/></enc:CipherData></enc:EncryptedData></encryption>`,
+});
+
+it("reads a book of which only the fonts are encrypted, or that was left a rights file", () => {
+  const files = { ...encrypted("OEBPS/Fonts/a.otf"), "META-INF/rights.xml": "<rights/>" };
+  expect(extractEpubText(epubFile([page(60)], files)).text).toBe("雨".repeat(60));
+});
+
 it.each<[problem: string, files: Record<string, string>]>([
-  ["含加密清单（DRM 保护），无法本地解析", { "META-INF/encryption.xml": "" }],
+  ["含加密清单（DRM 保护），无法本地解析", encrypted("OEBPS/%54ext/0.xhtml")],
+  ["含加密清单（DRM 保护），无法本地解析", { "rights.xml": "", "OEBPS/Text/0.xhtml": "\u{fffd}\0" }],
   ["container.xml 未声明 OPF 包路径", { "META-INF/container.xml": "<rootfile/>" }],
   ["缺少 OPF 包文件（a%.opf）", { "META-INF/container.xml": '<rootfile full-path="a%.opf"/>' }],
   ["OPF spine 为空（无可读文档）", { [OPF]: "<spine/>" }],

@@ -44,6 +44,7 @@ export function extractEpubText(bytes: Uint8Array, maxTextChars = EPUB_MAX_TEXT_
   const archive = openArchive(bytes);
   const { manifest, spine } = readPackage(archive);
   const contents = contentsOf(archive, [...manifest.values()]);
+  const isEncrypted = encryptedTextsOf(archive);
 
   const notes: string[] = [];
   const texts: string[] = [];
@@ -72,7 +73,9 @@ export function extractEpubText(bytes: Uint8Array, maxTextChars = EPUB_MAX_TEXT_
       isCut = true;
       break;
     }
-    const text = epubHtmlToText(archive.readText(path) ?? "", contents);
+    const xhtml = archive.readText(path) ?? "";
+    if (isEncrypted(path, xhtml)) throw new Error("含加密清单（DRM 保护），无法本地解析");
+    const text = epubHtmlToText(xhtml, contents);
     texts.push(text);
     total += countNonBlank(text);
     if (total > maxTextChars) {
@@ -104,6 +107,17 @@ function openArchive(bytes: Uint8Array): BoundedArchive {
   }
 }
 
+/** Not every protected book lists what is encrypted. */
+const RIGHTS_FILES = ["META-INF/rights.xml", "META-INF/sinf.xml", "rights.xml"];
+
+/** Layout programs list their fonts as encrypted in books that anybody may read. */
+function encryptedTextsOf(archive: BoundedArchive): (path: string, xhtml: string) => boolean {
+  const list = archive.readText("META-INF/encryption.xml") ?? "";
+  const listed = new Set(attributesOf(list, "cipherreference").map(({ uri = "" }) => percentDecoded(uri)));
+  const hasRights = RIGHTS_FILES.some((path) => archive.sizeOf(path) !== undefined);
+  return (path, xhtml) => listed.has(path) || (hasRights && !xhtml.trimStart().startsWith("<"));
+}
+
 interface ManifestItem {
   /** In the archive. */
   path: string;
@@ -120,7 +134,6 @@ function contentsOf(archive: BoundedArchive, items: readonly ManifestItem[]): He
 }
 
 function readPackage(archive: BoundedArchive): { manifest: Map<string, ManifestItem>; spine: string[] } {
-  if (archive.sizeOf("META-INF/encryption.xml") !== undefined) throw new Error("含加密清单（DRM 保护），无法本地解析");
   const container = archive.readText("META-INF/container.xml");
   if (container === undefined) throw new Error("缺少 META-INF/container.xml（EPUB 结构不完整）");
   const declared = attributesOf(container, "rootfile").find(

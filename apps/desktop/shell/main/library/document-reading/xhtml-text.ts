@@ -55,11 +55,11 @@ const depthOfHeading = (elementName: string): number | undefined =>
 const asProse = (lines: readonly string[]): string =>
   lines.map((line) => line.replace(/^(?=#{1,6} )/, "\\")).join("\n");
 
-/** The attributes of all elements of a name, in the order of the document. */
+/** The attributes of all elements of a name, whatever its prefix, in the order of the document. */
 export function attributesOf(xml: string, elementName: string): Record<string, string>[] {
   const found: Record<string, string>[] = [];
   for (const { node, isEnd } of nodesOf(parse(xml)))
-    if (!isEnd && "attribs" in node && node.name === elementName) found.push(node.attribs);
+    if (!isEnd && "attribs" in node && node.name.replace(/^.*:/, "") === elementName) found.push(node.attribs);
   return found;
 }
 
