@@ -96,7 +96,7 @@ export function SettingPage() {
         </Notice>
       )}
       {shown ? (
-        <ChosenCard key={`${projectPath}\n${shown.id}`} row={shown} isLocked={isLocked} t={t} />
+        <ChosenCard key={`${projectPath}\n${shown.id}`} row={shown} rows={rows} isLocked={isLocked} t={t} />
       ) : (
         rows.length > 0 && <p className={styles.hint}>{t("settingPage.selectHint")}</p>
       )}
@@ -122,12 +122,14 @@ function NoCards({ isLocked, t }: { isLocked: boolean; t: Lookup }) {
 
 interface ChosenCardProps {
   row: CardRow;
+  /** All cards. */
+  rows: readonly CardRow[];
   isLocked: boolean;
   t: Lookup;
 }
 
 /** What is typed here belongs to this card of this project, also when another one is open by the time it is stored. */
-const ChosenCard = memo(function ChosenCard({ row, isLocked, t }: ChosenCardProps) {
+const ChosenCard = memo(function ChosenCard({ row, rows, isLocked, t }: ChosenCardProps) {
   const [isStillOpen] = useState(() => stillOpen(useAppStore.getState));
   const card = useMemo(() => ({ ...row.raw, status: cardStatus(row) }), [row]);
   const top = useRef<HTMLDivElement>(null);
@@ -163,6 +165,7 @@ const ChosenCard = memo(function ChosenCard({ row, isLocked, t }: ChosenCardProp
           onSave={save}
           readOnly={isLocked}
           onDeleteRequest={() => void askToDelete()}
+          nameOf={(cardId) => rows.find(({ id }) => id === cardId)?.name}
           t={t}
         />
       ) : (

@@ -30,6 +30,7 @@ function showForm() {
           onSave={(changed) => saved.push(changed)}
           readOnly={false}
           onDeleteRequest={() => undefined}
+          nameOf={(cardId) => (cardId === "card-2" ? "顾连城" : undefined)}
           t={(key, vars) => `${key}${vars?.index ?? ""}`}
         />,
       ),
@@ -75,4 +76,15 @@ test("what is typed outlives changes elsewhere, and is stored with the cursor st
   type("settingPage.head.name", " 沈郎 ");
   close();
   expect(saved.slice(1)).toEqual([{ ...renamedKey, name: "沈郎", details: { 石阶: 99 } }]);
+});
+
+test("a relation names the other card, or its id when that card is gone", () => {
+  const { draw, close } = showForm();
+  const to = (targetId: string) => ({ targetId, relationType: "旧识" });
+  draw({ ...stored, relationships: [to("card-2"), to("card-3")] });
+  expect([...document.querySelectorAll("li")].map((line) => line.textContent)).toEqual([
+    "顾连城 · 旧识",
+    "card-3 · 旧识",
+  ]);
+  close();
 });

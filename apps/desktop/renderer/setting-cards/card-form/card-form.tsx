@@ -32,6 +32,8 @@ interface CardFormProps {
   onSave: (card: CardRecord) => void;
   readOnly: boolean;
   onDeleteRequest: () => void;
+  /** Of any card, by its id. */
+  nameOf: (cardId: unknown) => string | undefined;
   t: Lookup;
 }
 
@@ -39,7 +41,7 @@ interface CardFormProps {
 type Change = (edit: (card: CardRecord) => EditedCard) => void;
 
 /** Everything about one card. Give it a `key` that names the card. */
-export function CardForm({ card, type, onSave, readOnly, onDeleteRequest, t }: CardFormProps) {
+export function CardForm({ card, type, onSave, readOnly, onDeleteRequest, nameOf, t }: CardFormProps) {
   const latest = useRef(card);
   useLayoutEffect(() => {
     latest.current = card;
@@ -64,7 +66,7 @@ export function CardForm({ card, type, onSave, readOnly, onDeleteRequest, t }: C
       {displayGroups(type).map((group) => (
         <GroupSection key={group.key} group={group} {...shared} />
       ))}
-      <Relationships relationships={card.relationships} t={t} />
+      <Relationships card={card} nameOf={nameOf} t={t} />
       <section className={styles.group}>
         <h3>{groupLabelFor("details", t)}</h3>
         <div className={styles.body}>
@@ -178,8 +180,8 @@ function FieldControl({ field, isUntitled, ...shared }: FieldsProps & { field: C
   }
 }
 
-/** Read-only: which card stands in which relation. */
-function Relationships({ relationships, t }: { relationships: unknown; t: Lookup }) {
+/** Read-only: which card stands in which relation. One that is gone shows its id. */
+function Relationships({ card: { relationships }, nameOf, t }: Pick<CardFormProps, "card" | "nameOf" | "t">) {
   const relations = recordsIn(relationships).filter(({ targetId }) => typeof targetId === "string");
   if (relations.length === 0) return null;
   return (
@@ -191,7 +193,7 @@ function Relationships({ relationships, t }: { relationships: unknown; t: Lookup
         <ul>
           {relations.map(({ targetId, relationType, label }, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: two equal relations are allowed, and none is edited here
-            <li key={at}>{[targetId, relationType, label].filter(isFilledText).join(" · ")}</li>
+            <li key={at}>{[nameOf(targetId) ?? targetId, relationType, label].filter(isFilledText).join(" · ")}</li>
           ))}
         </ul>
         <p>{t("settingPage.relationships.readonlyHint")}</p>
