@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { cpSync, existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentStreamEvent, StoredToolResult } from "@tessary/shared-contracts";
@@ -25,11 +25,11 @@ afterEach(() => {
   rmSync(home, { recursive: true });
 });
 
-async function open() {
+async function open(folder = path) {
   window = await startStoreInMemory(home);
   installProjectSubscription(window.store);
   installProposalKeeping(window.store);
-  await state().openProject({ path, name: "长夜", type: "novel" });
+  await state().openProject({ path: folder, name: "长夜", type: "novel" });
   await expect.poll(() => state().projectDocumentHydrated, { timeout: 10_000 }).toBe(true);
 }
 
@@ -93,9 +93,10 @@ it("keeps what waits and what became of the rest over a restart, also where call
   expect(existsSync(join(path, ".brimel", "proposals", "s1.json"))).toBe(true);
 });
 
+const note = (text: string) => ({ type: "author_profile_patch", note: text, before: "", after: text });
+const notes = () => state().pendingDiffsBySession.s1?.map((diff) => diff.kind === "profile" && diff.note);
+
 it("keeps what waited when a page that is loaded anew hears of the next proposal first", async () => {
-  const note = (text: string) => ({ type: "author_profile_patch", note: text, before: "", after: text });
-  const notes = () => state().pendingDiffsBySession.s1?.map((diff) => diff.kind === "profile" && diff.note);
   proposes("s1", "author_profile_update", note("短句。"));
   const file = join(path, ".brimel", "proposals", "s1.json");
   await expect.poll(() => existsSync(file)).toBe(true);
@@ -106,4 +107,23 @@ it("keeps what waited when a page that is loaded anew hears of the next proposal
   proposes("s1", "author_profile_update", note("少用比喻。"));
   await expect.poll(notes).toEqual(["短句。", "少用比喻。"]);
   await expect.poll(() => readFileSync(file, "utf8")).toMatch(/短句.*少用比喻/);
+});
+
+it("shows each project's own proposals, though a copy of it has conversations of the same ids", async () => {
+  const file = join(path, ".brimel", "proposals", "s1.json");
+  const copy = join(home, "Documents", "Tessary", "副本");
+  proposes("s1", "author_profile_update", note("短句。"));
+  await expect.poll(() => existsSync(file)).toBe(true);
+  cpSync(path, copy, { recursive: true });
+  proposes("s1", "author_profile_update", note("少用比喻。"));
+  await expect.poll(() => readFileSync(file, "utf8")).toContain("少用比喻");
+
+  window.application.quit();
+  await open(copy);
+  await expect.poll(notes).toEqual(["短句。"]);
+  await state().openProject({ path, name: "长夜", type: "novel" });
+  await expect.poll(notes).toEqual(["短句。", "少用比喻。"]);
+  const [first] = state().pendingDiffsBySession.s1 ?? [];
+  await state().rejectDiff("s1", first?.id ?? "");
+  await expect.poll(() => readFileSync(file, "utf8")).toMatch(/^(?!.*"after":"短句).*少用比喻/);
 });

@@ -7,7 +7,7 @@ import {
 import { getSessionProject, isSessionDeleted, rememberSessionProject } from "../../agent-panel/events/session-memory";
 import type { AppState, AppStore } from "../app-store";
 import { draftedChapterOf, putBackPatches } from "../creative-fields/staged-patches";
-import { withEntry } from "../keyed-records";
+import { withEntry, withoutKey } from "../keyed-records";
 
 const MAPS = [
   "pendingPatchBySession",
@@ -16,9 +16,9 @@ const MAPS = [
   "answeredBySession",
 ] as const satisfies readonly (keyof AppState)[];
 
-/** The conversations of which the window knows all that is stored, and the first look into each project. */
+/** The conversations of which the window knows all that is stored, with their projects, and the first look into each. */
 interface Known {
-  sessions: Set<string>;
+  sessions: Map<string, string>;
   projects: Map<string, Promise<void>>;
   /** While proposals are read, what the store tells of them is on the disk already. */
   isReading: boolean;
@@ -27,7 +27,7 @@ interface Known {
 const knownByStore = new WeakMap<AppStore, Known>();
 
 function knownOf(store: AppStore): Known {
-  const known = knownByStore.get(store) ?? { sessions: new Set(), projects: new Map(), isReading: false };
+  const known = knownByStore.get(store) ?? { sessions: new Map(), projects: new Map(), isReading: false };
   knownByStore.set(store, known);
   return known;
 }
@@ -51,7 +51,7 @@ async function keep(store: AppStore, sessionId: string): Promise<void> {
   // A page that was loaded anew in the middle of a turn hears of new proposals before it has read the earlier ones.
   await (knownOf(store).projects.get(projectPath) ?? readProposals(store, projectPath));
   if (isSessionDeleted(sessionId)) return;
-  knownOf(store).sessions.add(sessionId);
+  knownOf(store).sessions.set(sessionId, projectPath);
   await store.desktop.keepAgentProposals(projectPath, sessionId, proposalsOf(store.getState(), sessionId));
 }
 
@@ -89,8 +89,10 @@ function readProposals(store: AppStore, projectPath: string): Promise<void> {
   const reading = store.desktop.listAgentProposals(projectPath).then((stored) => {
     known.isReading = true;
     for (const [sessionId, proposals] of Object.entries<ConversationProposals>(stored)) {
-      if (isSessionDeleted(sessionId) || known.sessions.has(sessionId)) continue;
-      known.sessions.add(sessionId);
+      if (isSessionDeleted(sessionId) || known.sessions.get(sessionId) === projectPath) continue;
+      // In a copy of the project, the conversation has the same id.
+      if (known.sessions.has(sessionId)) forgetShown(store, sessionId);
+      known.sessions.set(sessionId, projectPath);
       rememberSessionProject(sessionId, projectPath);
       takeUp(store, sessionId, proposals);
     }
@@ -101,6 +103,10 @@ function readProposals(store: AppStore, projectPath: string): Promise<void> {
     reading.catch(() => known.projects.delete(projectPath));
   }
   return reading;
+}
+
+function forgetShown({ setState }: AppStore, sessionId: string): void {
+  setState((state) => Object.fromEntries(MAPS.map((map) => [map, withoutKey<unknown>(state[map], sessionId)])));
 }
 
 /** In front of what has come since the window opened. */

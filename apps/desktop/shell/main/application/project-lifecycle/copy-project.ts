@@ -6,6 +6,7 @@ import { isAbsolute, join, relative, sep } from "node:path";
 const COPY_EXCLUDED_PATHS = [
   ".git",
   ".brimel/sessions",
+  ".brimel/proposals",
   ".brimel/artifacts",
   ".brimel/history",
   ".brimel/restore",

@@ -156,7 +156,8 @@ describe("a duplicate", () => {
     const source = await createProject("雨夜", { coverImage: join(root, "雨夜", "封面.png"), genre: "悬疑" });
     await ask("git:init", source);
     const kept = ["封面.png", "chapters/001.md", ".brimel/lint/report.json"];
-    for (const path of [...kept, ".brimel/sessions/a", ".brimel/Artifacts/b", ".brimel/history/c"]) write(source, path);
+    const left = [".brimel/sessions/a", ".brimel/Artifacts/b", ".brimel/history/c", ".brimel/proposals/d"];
+    for (const path of [...kept, ...left]) write(source, path);
     symlinkSync(home, join(source, "home"));
 
     const answer = await ask("project:duplicate", source, "  断桥 ");
