@@ -12,6 +12,7 @@ import {
   type RefusedLifecycleAnswer,
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
+import { copyKnowledge } from "../../ground/database/project-knowledge";
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { isSafePath } from "../../ground/path-safety/containment";
@@ -183,7 +184,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
     const { cover_image, ...kept } = meta;
     const coverImage = remapProjectFile(cover_image, source, target);
     const now = new Date().toISOString();
-    return database.transaction(() => {
+    return database.transaction((db) => {
       const registration = projectRepository.ensureProject({
         name,
         type: meta.type,
@@ -194,6 +195,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
         genre: meta.genre,
         writingStyle: meta.writing_style,
       });
+      copyKnowledge(db, original.projectId, registration.projectId);
       materials.materialIndexer.copyMaterialRows(original.projectId, registration.projectId);
       projectDocuments.saveProject(copy, {
         ...document,

@@ -17,6 +17,9 @@ import {
   type ApplicationInMemory,
   startApplicationInMemory,
 } from "../../../../../../tests/support/application-in-memory";
+import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { createDatabase } from "../../ground/database/connection";
+import { createWorldStore } from "../../story/world-state/world-store";
 
 let home: string;
 let root: string;
@@ -152,6 +155,15 @@ describe("the list of projects", () => {
 });
 
 describe("a duplicate", () => {
+  const picture = {
+    assetId: "a1",
+    projectId: "00001",
+    assetType: "image",
+    assetName: "渡口",
+    assetGroup: "地点",
+    relativePath: "assets/images/1.png",
+  };
+
   it("is a project of its own, without the history of the original", async () => {
     const source = await createProject("雨夜", { coverImage: join(root, "雨夜", "封面.png"), genre: "悬疑" });
     await ask("git:init", source);
@@ -174,8 +186,35 @@ describe("a duplicate", () => {
     expect(await listed()).toEqual(["断桥", "雨夜"]);
   });
 
+  it("knows what the original knows, and learns on by itself", async () => {
+    const source = await createProject("雨夜");
+    await ask("asset:upsert", picture);
+    const { log } = createRecordedLog();
+    const database = createDatabase({ dataHome: join(home, ".brimel"), resourcesDir: home, log });
+    const world = createWorldStore(database);
+    const tell = (projectId: string, place: string) =>
+      world.insertWorldSlice(
+        projectId,
+        { id: "ep1:1", episodeId: "ep1", storyTime: 1, title: "渡口" },
+        [{ subjectId: "lin", path: "/at", op: "replace", value: place, axis: "physical" }],
+        [{ id: "lin", type: "character" }],
+        "derived",
+      );
+    tell("00001", "桥上");
+
+    await ask("project:duplicate", source, "断桥");
+    await ask("project:duplicate", join(root, "断桥"), "断桥 二");
+    tell("00002", "船上");
+    const projectIds = ["00001", "00002", "00003"];
+    const places = projectIds.map((id) => world.reduceWorldSubject(id, "lin").state);
+    database.closeDb();
+    expect(places).toEqual([{ at: "桥上" }, { at: "船上" }, { at: "桥上" }]);
+    for (const id of projectIds) expect(await ask("asset:list", id)).toMatchObject([{ assetGroup: "地点" }]);
+  });
+
   it("leaves nothing behind when it fails", async () => {
     const source = await createProject("雨夜");
+    await ask("asset:upsert", picture);
     // A link that leads nowhere is in the way of the finished copy.
     symlinkSync(join(home, "没有"), join(root, "断桥"));
     expect(await ask("project:duplicate", source, "断桥")).toEqual({ ok: false, error: "operation-failed" });
@@ -187,6 +226,7 @@ describe("a duplicate", () => {
     });
     expect(readdirSync(root).sort()).toEqual(["断桥", "雨夜"]);
     expect(await register(join(root, "新"))).toMatchObject({ projectId: "00002" });
+    expect(await ask("asset:list", "00002")).toEqual([]);
   });
 
   it("never touches a project that took the name first", async () => {

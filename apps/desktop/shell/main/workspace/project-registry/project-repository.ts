@@ -1,6 +1,7 @@
 import type { ProjectType } from "@tessary/shared-contracts";
 import type { Database } from "better-sqlite3";
 import type { StoryDatabase } from "../../ground/database/connection";
+import { deleteKnowledge } from "../../ground/database/project-knowledge";
 import { withoutNulls } from "../../ground/database/without-nulls";
 
 /** A project folder as this machine knows it. */
@@ -102,15 +103,19 @@ export function createProjectRepository({ getDb, transaction }: Pick<StoryDataba
         )
         .run(localFingerprint).changes > 0,
 
-    /** Forgets the project with its tasks and assets. Answers false when the folder has none. */
+    /**
+     * Forgets the project with all that is known of it: the next one may get its number. Answers false when the folder has
+     * none.
+     */
     purgeProject: (localFingerprint: string): boolean =>
       transaction((db) => {
         const project = findProject(db, "local_fingerprint = ?", localFingerprint);
         if (!project) return false;
+        deleteKnowledge(db, project.projectId);
         for (const rows of [
           "task_asset_refs WHERE task_id IN (SELECT task_id FROM tasks WHERE project_id = ?)",
           "tasks WHERE project_id = ?",
-          "project_assets WHERE project_id = ?",
+          "tessary_material WHERE project_id = ?",
           "projects WHERE project_id = ?",
         ]) {
           db.prepare(`DELETE FROM ${rows}`).run(project.projectId);
