@@ -102,4 +102,16 @@ test("a picture is generated, masked, cropped and kept, and the library shows wh
   const shown = library.getByRole("img", { name: "第7盏#灯%" });
   await expect.poll(() => shown.evaluate((picture) => (picture as HTMLImageElement).naturalWidth)).toBe(64);
   expect(readdirSync(join(folder, "assets/images"))).toEqual(["第7盏#灯%.png"]);
+
+  const fileUnder = async (group: string) => {
+    await shown.click();
+    await page.getByLabel("分组", { exact: true }).fill(group);
+    await press("保存");
+    await page.getByRole("dialog").waitFor({ state: "hidden" });
+  };
+  await fileUnder("旧稿");
+  await press("旧稿");
+  await fileUnder("");
+  await library.getByRole("button", { name: "旧稿" }).waitFor({ state: "hidden" });
+  await shown.waitFor();
 });

@@ -30,7 +30,7 @@ function ProjectAssets() {
   const { assets, load, refresh, hear, importPictures, takeDropped } = useStore(library);
   const [selected, setSelected] = useState<Asset>();
   const [search, setSearch] = useState("");
-  const [group, setGroup] = useState<string>();
+  const [chosenGroup, setGroup] = useState<string>();
   const [sort, setSort] = useState<"name" | "time">("name");
   const [isDragging, setDragging] = useState(false);
 
@@ -44,14 +44,16 @@ function ProjectAssets() {
     return () => window.removeEventListener(TOOL_EVENT, hearEvent);
   }, [hear]);
 
-  const sections = useMemo(
-    () => assetSections(assets ?? [], { search, group, sort, locale }),
-    [assets, search, group, sort, locale],
-  );
   const groups = useMemo(() => {
     const usual = [t("assets.groupCharacter"), t("assets.groupScene"), t("assets.groupProp")];
     return groupOptions(usual, assets ?? []);
   }, [assets, t]);
+  // A group goes with its last picture, and with it the chip that would show all others again.
+  const group = groups.find((name) => name === chosenGroup);
+  const sections = useMemo(
+    () => assetSections(assets ?? [], { search, group, sort, locale }),
+    [assets, search, group, sort, locale],
+  );
 
   return (
     <section
