@@ -7,6 +7,8 @@ import type { LastPlans } from "./last-plans";
 import { isSound, readDocument, readDocumentFile } from "./read-document";
 import type { StoredMetaReader } from "./stored-meta";
 
+export type ReplacedPlans = ReturnType<typeof createReplacedPlans>;
+
 /** Plans that were saved here last and in whose place something else was put while the program did not run. */
 export function createReplacedPlans(lastPlans: LastPlans, readStoredMeta: StoredMetaReader) {
   /** By file, the text of a plan in whose place lies one that does not build on it. */
