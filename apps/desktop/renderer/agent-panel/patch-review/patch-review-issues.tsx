@@ -1,6 +1,7 @@
 import type { SceneGraphIssue } from "@tessary/shared-contracts";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../kit/button";
+import { toldText } from "../../locales/told-text";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { isProjectRunActive } from "../../store/agent/run-records";
@@ -74,7 +75,9 @@ interface IssueCardProps {
 
 function IssueCard({ issue, names, t }: IssueCardProps) {
   const isRunning = useAppStore(isProjectRunActive);
-  const { code, severity, message, targets, suggestion } = issue;
+  const { code, severity, message, targets } = issue;
+  const inWindow = (text: string) => toldText(text, t) ?? text;
+  const suggestion = issue.suggestion && inWindow(issue.suggestion);
   const named = [...new Set(targets.flatMap(({ id }) => names.get(id) ?? []))];
   const { sendAgentMessage, dismissInsight, presetDraft, setFocusIssueTargets, setActivePage } = useAppStore.getState();
   /** With the suggestion, where the check has one. */
@@ -82,7 +85,7 @@ function IssueCard({ issue, names, t }: IssueCardProps) {
     suggestion ? t(`${key}WithSuggestion`, { message, suggestion }) : t(key, { message });
   return (
     <InsightCard
-      title={message}
+      title={inWindow(message)}
       severity={severity}
       source={SOURCE_KEY}
       dimension={insightCodeLabel(code, t)}
