@@ -31,7 +31,6 @@ export const NodeRow = memo(function NodeRow({ entry, duration, liveProse, t }: 
   // After a failure the prose is all that the author has of the chapter: it stays in sight.
   const fold = useFold(status === "running" || liveProse !== undefined);
   const chip = artifactChipView(summary, t);
-  const name = nodeDisplayName(nodeId, t);
   const { inline, details, hasDetails } = summarizeNode(entry, tier, liveProse, t);
   return (
     <li
@@ -43,7 +42,7 @@ export const NodeRow = memo(function NodeRow({ entry, duration, liveProse, t }: 
     >
       <div className={styles.head}>
         {known && <Icon name={known.icon} />}
-        <span className={styles.name}>{name}</span>
+        <span className={styles.name}>{nodeDisplayName(nodeId, t)}</span>
         {inline && (
           <span className={styles.inline} title={inline}>
             {inline}
@@ -55,7 +54,7 @@ export const NodeRow = memo(function NodeRow({ entry, duration, liveProse, t }: 
         </span>
       </div>
       {hasDetails && (
-        <Fold {...fold} className={styles.details} aria-label={details ? undefined : name} data-open={fold.open}>
+        <Fold {...fold} className={styles.details} data-open={fold.open}>
           <span className={styles.line}>{details}</span>
         </Fold>
       )}

@@ -15,7 +15,7 @@ export interface LiveProse {
 export interface NodeSummary {
   /** Behind the node's name. */
   inline: string;
-  /** The line that opens the details; empty when only a mark is left to show. */
+  /** The line that opens the details. */
   details: string;
   hasDetails: boolean;
 }
@@ -72,6 +72,6 @@ function artifactPart(summary: ChainNodeArtifactSummary, t: Lookup): string {
     case "items":
       return t("chain.artifact.itemsSummary", { label: nodeText(summary.label, t), n: summary.total });
     default:
-      return "";
+      return nodeText(summary.line, t);
   }
 }
