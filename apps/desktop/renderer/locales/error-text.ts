@@ -63,6 +63,8 @@ const UNREAD_FILE =
   /^(?:摄取失败：)?(parse-failed|scanned|empty|read-failed|too-large|unsupported-format|stem-conflict)$/;
 /** Why a name cannot be that of a file or folder. */
 const UNFIT_NAME = /^不能使用名称「.+（([a-z-]+)）$/s;
+/** What the library refuses without a word of its own. */
+const REFUSAL = /^(?:not-found|invalid-state|invalid-input|rejected-card|unregistered)$/;
 /** Whoever shows the message has named the step already. */
 const OF_NODE = /^node "[^"]+" error: /;
 const FAILED_CHAIN = "Fallback chain exhausted: ";
@@ -88,6 +90,7 @@ export function errorText(error: string, t: Lookup): string {
   if (unread) return t(`errors.unreadFile.${unread}`);
   const unfit = UNFIT_NAME.exec(error)?.[1];
   if (unfit) return t(`errors.unfitName.${unfit}`);
+  if (REFUSAL.test(error)) return t(`errors.refused.${error}`);
   const rejected = REJECTED_ANSWERS.find(([note]) => note.test(error))?.[1];
   if (rejected) return t(rejected);
   const told = toldText(error, t);

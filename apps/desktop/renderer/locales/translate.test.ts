@@ -66,6 +66,7 @@ test.each([
   ["EACCES: permission denied, open '/敏感.md'", "writingForbidden"],
   ["Could not find git root for /.", "noVersions"],
   ["status: error\nerrors: chain_run_active|heldBy=s1\n\n本章未能开始：…", "anotherChapterFirst"],
+  ["invalid-state", "refused.invalid-state"],
 ])("a known fault is told in the author's words: %s", (message, key) => {
   expect(errorText(message, english)).toBe(english(`errors.${key}`));
 });
