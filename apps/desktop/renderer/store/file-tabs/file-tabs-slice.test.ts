@@ -143,6 +143,9 @@ describe("tabs", () => {
     expect(paths()).toEqual(["c.md", "a.md", "b.md", "d.md"]);
     state().reorderTabs(3, 0);
     expect(paths()).toEqual(["c.md", "d.md", "a.md", "b.md"]);
+    state().closeFile(at("c.md"));
+    open("c.md");
+    expect(paths()).toEqual(["c.md", "d.md", "a.md", "b.md"]);
   });
 
   it("closes several tabs only after asking for the unsaved ones", async () => {

@@ -124,26 +124,29 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
     ...noTabs(),
 
     openFile(path, name, content, { kind = "text", dataUrl, reveal, asSource, isOnItsWay, inBackground } = {}) {
-      set(({ openFiles, recentlyClosed }) => ({
+      set(({ openFiles, recentlyClosed, pinnedPaths }) => ({
         openFiles: find(path)
           ? changeTab(openFiles, path, (tab) =>
               reveal || asSource ? { ...tab, reveal: reveal ?? tab.reveal, asSource: asSource ?? tab.asSource } : tab,
             )
-          : [
-              ...openFiles,
-              {
-                id: newTabId(),
-                path,
-                name,
-                content,
-                savedContent: content,
-                kind,
-                dataUrl,
-                reveal,
-                asSource,
-                isOnItsWay,
-              },
-            ],
+          : pinnedFirst(
+              [
+                ...openFiles,
+                {
+                  id: newTabId(),
+                  path,
+                  name,
+                  content,
+                  savedContent: content,
+                  kind,
+                  dataUrl,
+                  reveal,
+                  asSource,
+                  isOnItsWay,
+                },
+              ],
+              pinnedPaths,
+            ),
         recentlyClosed: withoutClosed(recentlyClosed, path),
         ...(!inBackground && { activeFilePath: path, mainView: "files", agentExpanded: false }),
       }));
