@@ -1,10 +1,12 @@
 import type { PermissionMode } from "@tessary/shared-contracts";
+import { sameProjectPath } from "../../store/project/project-paths";
 
 /** What the window has learnt of conversations, also of those that it does not show. Outlives a change of projects. */
 const projectBySession = new Map<string, string>();
 const modeBySession = new Map<string, PermissionMode>();
 const lastHeardBySession = new Map<string, number>();
-const deletedSessions = new Set<string>();
+/** With their projects: a copy of a project has conversations of the same ids. */
+const deletedSessions = new Map<string, string | undefined>();
 const childSessionByTag = new Map<string, string>();
 const lastChildEventByTag = new Map<string, number>();
 
@@ -12,7 +14,9 @@ const lastChildEventByTag = new Map<string, number>();
 export const CHILD_DISPATCH_GRACE_MS = 10_000;
 
 export function rememberSessionProject(sessionId: string, projectPath: string | undefined): void {
-  if (projectPath) projectBySession.set(sessionId, projectPath);
+  if (!projectPath) return;
+  if (!sameProjectPath(deletedSessions.get(sessionId), projectPath)) deletedSessions.delete(sessionId);
+  projectBySession.set(sessionId, projectPath);
 }
 
 export const getSessionProject = (sessionId: string): string | undefined => projectBySession.get(sessionId);
@@ -32,10 +36,10 @@ export const lastHeardOf = (sessionId: string): number | undefined => lastHeardB
 
 /** For a deleted conversation: whatever still arrives for it is to be dropped. */
 export function forgetSessionTrack(sessionId: string): void {
+  deletedSessions.set(sessionId, getSessionProject(sessionId));
   projectBySession.delete(sessionId);
   modeBySession.delete(sessionId);
   lastHeardBySession.delete(sessionId);
-  deletedSessions.add(sessionId);
 }
 
 export const isSessionDeleted = (sessionId: string): boolean => deletedSessions.has(sessionId);

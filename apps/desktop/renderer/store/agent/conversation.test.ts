@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentMessageAnswer, BrimelDesktop } from "@tessary/shared-contracts";
@@ -275,4 +275,20 @@ it("forgets a deleted conversation whole, and nothing when it was not deleted", 
     bgTasksByChildSession: {},
   });
   expect(isSessionDeleted(sessionId)).toBe(true);
+});
+
+it("shows a conversation that was deleted in a copy of its project", async () => {
+  const project = await openProject("长夜");
+  const sessionId = await say("一", "壹");
+  await state().closeProject();
+  cpSync(project.path, join(home, "Documents", "Tessary", "副本"), { recursive: true });
+  await openProject("副本");
+  await expect.poll(() => state().agentSessionId).toBe(sessionId);
+  await state().deleteAgentSession(sessionId);
+  await state().loadAgentSessions();
+  expect(state().agentSessions).toEqual([]);
+
+  await openProject("长夜");
+  await expect.poll(() => state().agentSessionId).toBe(sessionId);
+  expect(texts()).toEqual(["一", "壹"]);
 });
