@@ -22,6 +22,7 @@ it.each([
   [NUMBERED, "“雨夜”", "第01章-雨夜"],
   [NUMBERED, "Chapter 13", "013"],
   [NUMBERED, "chapter_5", undefined],
+  [NUMBERED, "ep-1", undefined],
   // The afterword stands fifth, but whoever writes a chapter 5 does not mean it.
   [NUMBERED, "第5章", undefined],
   [NUMBERED, "第1章-灯灭", undefined],

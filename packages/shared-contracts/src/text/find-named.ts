@@ -61,9 +61,9 @@ function nameKey(name: string): string {
   return number === null ? plain : `${number} ${title}`;
 }
 
-/** "3", "第3章" and "Chapter 3" are numbers; "第3章 雨夜" is a name. */
+/** "3", "第3章" and "Chapter 3" are numbers; "第3章 雨夜" is a name, and so is "ep-3", the id of the fourth episode. */
 function soleNumber(meant: string): number | undefined {
-  const numeral = /^(?:第\s*(.+?)\s*[章回节集话篇]|(?:(?:chapter|episode|ch|ep)\W*)?([0-9]+))$/.exec(plainName(meant));
+  const numeral = /^(?:第\s*(.+?)\s*[章回节集话篇]|(?:(?:chapter|episode|ch)\W*)?([0-9]+))$/.exec(plainName(meant));
   return (numeral && parseChapterHeadingNumber(numeral[1] ?? numeral[2] ?? "")) ?? undefined;
 }
 
