@@ -37,6 +37,26 @@ test.each([
   expect(decodeFileToUtf8(file)).toBe(PROSE);
 });
 
+test.each([
+  [
+    "Shift_JIS",
+    "彼女は扉を開けた。雨の音が急に近くなり、灯りはまだついていた。",
+    "94de8f9782cd94e082f08a4a82af82bd8142894a82cc89b982aa8b7d82c98bdf82ad82c882e88141939482e882cd82dc82be82c282a282c482a282bd8142",
+  ],
+  [
+    "Korean",
+    "그녀는 문을 열었다. 등불은 아직 켜져 있었고, 비에 젖은 편지는 그의 손에 있었다.",
+    "b1d7b3e0b4c220b9aec0bb20bfadbefab4d92e20b5eebad2c0ba20bec6c1f720c4d1c1ae20c0d6befab0ed2c20baf1bfa120c1a5c0ba20c6edc1f6b4c220b1d7c0c720bcd5bfa120c0d6befab4d92e",
+  ],
+  [
+    "Western letters and quotation marks",
+    "“Café,” she said — ‘no’… “Café,” she said — ‘no’… “Café,” she said — ‘no’…",
+    "93436166e92c94207368652073616964209720916e6f92852093436166e92c94207368652073616964209720916e6f92852093436166e92c94207368652073616964209720916e6f9285",
+  ],
+])("reads %s", (_name, prose, hex) => {
+  expect(decodeFileToUtf8(Buffer.from(hex, "hex"))).toBe(prose);
+});
+
 test("a Western text is no Chinese one, though pairs of its letters would make some", () => {
   const letter = "She began to beg; the caf\xe9 was closed, and the egg cold. ".repeat(20);
   expect(decodeFileToUtf8(Buffer.from(letter, "latin1"))).toContain("was closed");

@@ -56,12 +56,31 @@ const GBK = "gb18030";
 const ENCODINGS = ["utf-8", GBK, "big5", "utf-16le", "utf-16be"];
 const ENCODING_SAMPLE_BYTES = 256 * 1024;
 
+/** What texts in other languages are full of. Read in a wrong encoding, they have hardly any of it. */
+const OTHER_LANGUAGES: readonly { encoding: string; common: ReadonlySet<string> }[] = [
+  { encoding: "shift_jis", common: new Set("のにはをたがでてとしれるいもならっかまうくきり") },
+  { encoding: "euc-kr", common: new Set("이다는을에가의은로고지도하를") },
+];
+/** But for six letters it is windows-1252, which Node reads without its quotation marks and dashes. */
+const WESTERN = "windows-1254";
+/** A few Chinese words without a common character could be anything. */
+const OTHER_LANGUAGE_MIN_SIGNS = 10;
+
 /** Not strict UTF-8: a file in an older encoding, or a UTF-8 file with a few broken bytes. */
 function decodeDamaged(bytes: Uint8Array): string {
   const sample = sampleFromFirstHanzi(bytes);
-  const shares = ENCODINGS.map((encoding) => ({ encoding, share: shareOfCommonHanzi(decodeAs(encoding, sample)) }));
+  const shares = ENCODINGS.map((encoding) => ({
+    encoding,
+    share: countCommon(decodeAs(encoding, sample), COMMON_HANZI).share,
+  }));
   const likeliest = shares.reduce((best, other) => (other.share > best.share ? other : best));
   if (likeliest.share >= COMMON_HANZI_MIN_SHARE) return decodeAs(likeliest.encoding, bytes);
+  const other = OTHER_LANGUAGES.find(({ encoding, common }) => {
+    const { count, share } = countCommon(decodeAs(encoding, sample), common);
+    return share >= COMMON_HANZI_MIN_SHARE && count >= OTHER_LANGUAGE_MIN_SIGNS;
+  });
+  if (other) return decodeAs(other.encoding, bytes);
+  if (isWestern(sample)) return decodeAs(WESTERN, bytes);
 
   const gbk = decodeAs(GBK, bytes);
   const utf8 = decodeAs("utf-8", bytes);
@@ -75,16 +94,32 @@ function sampleFromFirstHanzi(bytes: Uint8Array): Uint8Array {
   return bytes.subarray(start, start + ENCODING_SAMPLE_BYTES);
 }
 
-/** Of all characters but those of ASCII. */
-function shareOfCommonHanzi(text: string): number {
-  let common = 0;
+/** The share is that of all characters but those of ASCII. */
+function countCommon(text: string, isCommon: ReadonlySet<string>): { count: number; share: number } {
+  let count = 0;
   let foreign = 0;
   for (const character of text) {
     if (character <= "\x7f") continue;
     foreign++;
-    if (COMMON_HANZI.has(character)) common++;
+    if (isCommon.has(character)) count++;
   }
-  return foreign === 0 ? 0 : common / foreign;
+  return { count, share: foreign === 0 ? 0 : count / foreign };
+}
+
+/** Accented letters and quotation marks stand among letters of ASCII. Any other sign takes several bytes. */
+function isWestern(bytes: Uint8Array): boolean {
+  let alone = 0;
+  let together = 0;
+  let length = 0;
+  for (const byte of bytes) {
+    if (byte > 0x7f) length++;
+    else if (length > 0) {
+      if (length === 1) alone++;
+      else together++;
+      length = 0;
+    }
+  }
+  return alone > together + OTHER_LANGUAGE_MIN_SIGNS;
 }
 
 function decodeAs(encoding: string, bytes: Uint8Array): string {

@@ -1,7 +1,7 @@
 import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import type { TextJob } from "../../ground/text-thread/text-job";
 import type { EpubText } from "./epub-text";
-import { isGarbled } from "./garbled-text";
+import { isGarbled, isOtherContent } from "./garbled-text";
 import type { DocumentKind } from "./parse-result";
 import type { PdfTextLayer } from "./pdf-text";
 
@@ -32,11 +32,17 @@ const epub: TextJob<Uint8Array, EpubText> = {
   },
 };
 
-const text: TextJob<Uint8Array, { content: string; isReadable: boolean }> = {
+export interface PlainText {
+  content: string;
+  isReadable: boolean;
+}
+
+/** Undefined for a file that holds something else. */
+const text: TextJob<Uint8Array, PlainText | undefined> = {
   name: "text of a text file",
   *answers(bytes) {
     const content = decodeFileToUtf8(bytes);
-    yield { content, isReadable: !isGarbled(content) };
+    yield isOtherContent(bytes, content) ? undefined : { content, isReadable: !isGarbled(content) };
   },
 };
 

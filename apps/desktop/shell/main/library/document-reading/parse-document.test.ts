@@ -122,6 +122,8 @@ it("says what is wrong with a document, and keeps reading others", async () => {
   save("blank.docx", wordFile([["", " "]]));
   for (const name of ["broken.pdf", "broken.docx", "broken.epub", "old.DOC", "README"]) save(name, "x");
   save("empty.txt", "");
+  save("word.txt", Buffer.from(wordFile([["", LINE]])));
+  save("print.md", pdfFile([PAGE]));
   save("huge.pdf", "x");
   truncateSync(join(project, "huge.pdf"), 150 * 1024 * 1024);
   mkdirSync(join(project, "folder.txt"));
@@ -137,6 +139,8 @@ it("says what is wrong with a document, and keeps reading others", async () => {
     ["broken.docx", /^DOCX 解析失败：.+（文件可能已损坏）$/, { kind: "docx" }],
     ["broken.epub", /^EPUB 解析失败：zip 结构损坏（.+）（文件可能已损坏或加密）$/, { kind: "epub" }],
     ["bomb.docx", "DOCX 解析失败：内容太大，超出可处理的范围（文件可能已损坏）", { kind: "docx" }],
+    ["word.txt", "解析失败：内容与扩展名不符", { kind: "text" }],
+    ["print.md", "解析失败：内容与扩展名不符", { kind: "text" }],
     ["blank.docx", "文档无可提取文本", { kind: "docx" }],
   ];
   for (const [name, error, more = {}] of problems) {

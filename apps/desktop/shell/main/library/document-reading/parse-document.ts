@@ -10,7 +10,7 @@ import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job"
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { createWorkQueues } from "../../ground/work-queues";
 import { classifyDocumentKind } from "./document-kind";
-import { documentJobs } from "./extract-jobs";
+import { documentJobs, type PlainText } from "./extract-jobs";
 import { GARBLED_NOTE } from "./garbled-text";
 import type { DocumentKind, ParsedDocument, ParseFailure, ParseResult } from "./parse-result";
 import { createParserService, type ParserReply } from "./parser-service";
@@ -158,7 +158,9 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
   return { parseDocumentToMarkdown, probeDocParser: service.probeDocParser };
 }
 
-function readText({ content, isReadable }: { content: string; isReadable: boolean }): ParsedDocument {
+function readText(text: PlainText | undefined): ParseResult {
+  if (!text) return parseFailed("text", "解析失败：内容与扩展名不符");
+  const { content, isReadable } = text;
   const read: ParsedDocument = { ok: true, content, via: "direct-read", kind: "text", notes: [] };
   if (isReadable) return read;
   return { ...read, notes: [GARBLED_NOTE], nonUtf8: true };
