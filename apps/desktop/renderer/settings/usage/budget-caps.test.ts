@@ -8,6 +8,7 @@ test.each([
   ["NaN", "0", "invalid"],
   ["", "0", "nonPositive"],
   ["-1", "5", "nonPositive"],
+  ["0.004", "5", "nonPositive"],
   ["200", "100", "crossed"],
 ] as const)("a soft line of %j and a hard one of %j: %s", (soft, hard, problem) => {
   expect(capsProblem({ soft, hard })).toBe(problem);

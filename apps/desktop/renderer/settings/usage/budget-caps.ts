@@ -11,11 +11,11 @@ export interface TypedCaps {
 /** Why what is typed cannot be saved; the first reason that applies. */
 export type CapsProblem = "invalid" | "nonPositive" | "crossed";
 
-export function capsProblem({ soft, hard }: TypedCaps): CapsProblem | undefined {
-  const amounts = [soft, hard].map((text) => text.trim()).map((text) => (text === "" ? undefined : Number(text)));
-  if (amounts.some((amount) => amount !== undefined && !Number.isFinite(amount))) return "invalid";
-  if (amounts.some((amount) => amount !== undefined && amount <= 0)) return "nonPositive";
-  const [softCny, hardCny] = amounts;
+export function capsProblem(typed: TypedCaps): CapsProblem | undefined {
+  const { softCny, hardCny } = readCaps(typed);
+  const amounts = [softCny, hardCny].filter((amount) => amount !== undefined);
+  if (!amounts.every(Number.isFinite)) return "invalid";
+  if (amounts.some((amount) => amount <= 0)) return "nonPositive";
   return softCny !== undefined && hardCny !== undefined && softCny > hardCny ? "crossed" : undefined;
 }
 
