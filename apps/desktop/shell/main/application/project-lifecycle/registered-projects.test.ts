@@ -109,6 +109,18 @@ describe("the list of projects", () => {
     expect(await register(renamed, { projectId: "00001" })).toMatchObject({ projectId: "00001" });
   });
 
+  it("gives a newcomer from another computer nothing of the deleted project that had its number", async () => {
+    await ask("project:delete", await createProject("雨夜"));
+    const newcomer = await createProject("断桥");
+    await ask("project:sync-meta", newcomer, { projectId: "00001" });
+    renameSync(newcomer, join(root, "长夜"));
+    expect(await register(join(root, "长夜"), { projectId: "00001" })).toMatchObject({ projectId: "00003" });
+
+    const restored = join(root, "雨夜 旧稿");
+    renameSync(join(home, "trashed-1"), restored);
+    expect(await register(restored, { projectId: "00001" })).toMatchObject({ projectId: "00001" });
+  });
+
   it("lets agents propose in the conversations of a received project, until its author allows more", async () => {
     const received = join(root, "别人的稿");
     const folder = await createProject("雨夜");

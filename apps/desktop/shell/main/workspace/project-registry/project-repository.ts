@@ -14,6 +14,8 @@ export interface ProjectRecord {
   localFingerprint: string;
   path: string;
   coverImage?: string;
+  /** What the project document calls itself, once it has been read. */
+  documentId?: string;
   lastOpenedAt?: string;
   logline?: string;
   genre?: string;
@@ -93,6 +95,12 @@ export function createProjectRepository({ getDb, transaction }: Pick<StoryDataba
            WHERE local_fingerprint = ? AND project_id = ? AND identity_backfill_pending = 1`,
         )
         .run(localFingerprint, projectId).changes > 0,
+
+    noteDocument(localFingerprint: string, documentId: string): void {
+      getDb()
+        .prepare("UPDATE projects SET document_id = ? WHERE local_fingerprint = ?")
+        .run(documentId, localFingerprint);
+    },
 
     /** Takes the project off the list and keeps its identity. Answers false when the folder has no live project. */
     archiveProject: (localFingerprint: string): boolean =>
@@ -177,8 +185,8 @@ function nextProjectId(db: Database): string {
 
 const RECORD_FIELDS = `
   project_id AS projectId, project_name AS name, project_type AS type, local_fingerprint AS localFingerprint,
-  COALESCE(project_path, local_fingerprint) AS path, cover_image AS coverImage, last_opened_at AS lastOpenedAt,
-  logline, genre, writing_style AS writingStyle, deleted_at AS deletedAt,
+  COALESCE(project_path, local_fingerprint) AS path, cover_image AS coverImage, document_id AS documentId,
+  last_opened_at AS lastOpenedAt, logline, genre, writing_style AS writingStyle, deleted_at AS deletedAt,
   identity_backfill_pending AS identityBackfillPending, created_at AS createdAt, updated_at AS updatedAt`;
 
 /** Holds null where the record has no field. */

@@ -41,9 +41,13 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
     projectRepository.archiveProject(registered.localFingerprint);
   };
 
+  /** Without one that another computer has given to this project, and this one to another. */
   const numberOf = async (folder: string): Promise<string | undefined> => {
     const meta = projectDocuments.storedMeta(folder);
-    if (meta) return meta.project_id;
+    if (meta) {
+      const { documentId = meta.id } = projectRepository.getProjectById(meta.project_id ?? "") ?? {};
+      return documentId === meta.id ? meta.project_id : undefined;
+    }
     await projectDocuments.readAhead(folder);
     return projectDocuments.loadProject(folder)?.meta.project_id;
   };

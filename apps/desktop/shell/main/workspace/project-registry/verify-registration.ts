@@ -1,4 +1,4 @@
-import type { ProjectDocument, RegisteredProject } from "@tessary/shared-contracts";
+import type { ProjectDocument, ProjectMeta, RegisteredProject } from "@tessary/shared-contracts";
 import { nextVersion } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import { withProjectLock } from "../project-document/project-lock";
@@ -6,7 +6,7 @@ import type { ProjectRecord, ProjectRepository } from "./project-repository";
 
 export interface VerificationNeeds {
   projectDocuments: ProjectDocuments;
-  projectRepository: Pick<ProjectRepository, "completeProjectIdentityBackfill">;
+  projectRepository: Pick<ProjectRepository, "completeProjectIdentityBackfill" | "noteDocument">;
 }
 
 /**
@@ -33,7 +33,17 @@ export function loadVerifiedProjectDocument(
         nextVersion({ ...document, meta: { ...document.meta, project_id: projectId } }),
       );
   if (identityBackfillPending) projectRepository.completeProjectIdentityBackfill(localFingerprint, projectId);
+  noteDocument(projectRepository, registration, projectDocuments.storedMeta(projectDir));
   return identified;
+}
+
+/** By its own id, the project is known again in another folder. */
+function noteDocument(
+  projectRepository: Pick<ProjectRepository, "noteDocument">,
+  { localFingerprint, documentId }: ProjectRecord,
+  stored: ProjectMeta | undefined,
+): void {
+  if (stored && stored.id !== documentId) projectRepository.noteDocument(localFingerprint, stored.id);
 }
 
 /** Whether the folder still is the project that is registered there. Most documents tell it by the head of their file. */
@@ -43,8 +53,11 @@ export function isRegisteredProject(
   registration: ProjectRecord,
 ): boolean | Promise<boolean> {
   const { projectId, identityBackfillPending } = registration;
-  const { project_id: number } = (!identityBackfillPending && needs.projectDocuments.storedMeta(projectDir)) || {};
-  if (number?.trim() === projectId) return true;
+  const stored = identityBackfillPending ? undefined : needs.projectDocuments.storedMeta(projectDir);
+  if (stored?.project_id?.trim() === projectId) {
+    noteDocument(needs.projectRepository, registration, stored);
+    return true;
+  }
   return withProjectLock(projectDir, () => loadVerifiedProjectDocument(needs, projectDir, registration) !== null);
 }
 

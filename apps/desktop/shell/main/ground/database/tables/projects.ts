@@ -69,6 +69,8 @@ function createRegistry(db: Database): void {
     local_fingerprint: "TEXT NOT NULL UNIQUE",
     project_path: "TEXT",
     cover_image: "TEXT",
+    // The id that the project document gives itself. Another computer has the same numbers for other projects.
+    document_id: "TEXT",
     last_opened_at: "TEXT",
     logline: "TEXT",
     genre: "TEXT",
