@@ -107,7 +107,9 @@ test("the author has a novel taken apart, watches, judges and pays, and takes it
   await press("拆书");
   await page.getByRole("tab", { name: "风格" }).click();
   await press("导出到当前项目风格卡");
-  await page.getByRole("alertdialog").getByRole("button", { name: "导出到当前项目风格卡" }).click();
+  const question = page.getByRole("alertdialog");
+  await question.getByText("① 声音画像、② 机械统计").waitFor();
+  await question.getByRole("button", { name: "导出到当前项目风格卡" }).click();
   await page.getByText("已写入 14 节到风格卡").waitFor();
   const written = readFileSync(card, "utf8");
   expect(written).toMatch(

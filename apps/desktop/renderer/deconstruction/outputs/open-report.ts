@@ -1,12 +1,12 @@
-import type { DeconReportMeta } from "@tessary/shared-contracts";
+import { type DeconReportMeta, errorMessage } from "@tessary/shared-contracts";
 import { tellAuthor } from "../../store/tell-author";
 import { useAppStore } from "../../store/use-app-store";
 
 export async function openReport(jobId: string, { kind, unit }: DeconReportMeta): Promise<void> {
   try {
     await useAppStore.getState().fetchDeconReport(jobId, kind, unit);
-  } catch {
-    tellAuthor(useAppStore, "error", "decon.output.reportFailed", { message: unit });
+  } catch (error) {
+    tellAuthor(useAppStore, "error", "decon.output.reportFailed", { message: errorMessage(error) });
   }
 }
 

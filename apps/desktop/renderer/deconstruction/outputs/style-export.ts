@@ -1,4 +1,4 @@
-import { errorMessage } from "@tessary/shared-contracts";
+import { DECON_STYLE_SECTION_HEADINGS, DECON_STYLE_SECTION_KEYS, errorMessage } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import { requestConfirm } from "../../shell/dialogs/request-confirm";
 import { saveOpenTexts } from "../../store/file-tabs/save-open-texts";
@@ -27,10 +27,12 @@ export async function exportStyle(jobId: string): Promise<void> {
       tellFailure("warning", t("decon.output.styleEmpty"));
       return;
     }
-    const sections = Object.keys(style.sections);
+    const sections = DECON_STYLE_SECTION_KEYS.filter((key) => Object.hasOwn(style.sections, key)).map((key) =>
+      DECON_STYLE_SECTION_HEADINGS[key].replace(/^#+ /, ""),
+    );
     const isSure = await requestConfirm({
       title: t("decon.output.styleExportConfirmTitle"),
-      message: `${t("decon.output.styleExportConfirmBody", { count: sections.length })}\n${sections.join("、")}`,
+      message: `${t("decon.output.styleExportConfirmBody", { count: sections.length })}\n${sections.join(t("common.listSeparator"))}`,
       confirmLabel: t("decon.output.styleExport"),
     });
     if (!isSure || !isStillOpen()) return;

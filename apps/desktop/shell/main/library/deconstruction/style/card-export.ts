@@ -8,6 +8,7 @@ import {
   sectionText,
 } from "@tessary/desktop-agent";
 import {
+  DECON_STYLE_SECTION_HEADINGS,
   DECON_STYLE_SECTION_KEYS,
   type DeconStyleExportReply,
   type DeconStylePayload,
@@ -27,7 +28,6 @@ import { snapshotToLocalHistory } from "../../../workspace/local-history/local-h
 import { withProjectLock } from "../../../workspace/project-document/project-lock";
 import type { ProjectRepository } from "../../../workspace/project-registry/project-repository";
 import type { DeconRecords } from "../records/deconstruction-records";
-import { DECON_STYLE_SECTION_HEADINGS } from "./section-headings";
 
 const STYLE_CARD_FILE = "settings/style.md";
 const DECON_STYLE_CARD_HEADER = `# 风格卡片

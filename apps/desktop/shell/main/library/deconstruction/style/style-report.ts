@@ -1,5 +1,6 @@
 import {
   bracketSpan,
+  DECON_STYLE_SECTION_HEADINGS,
   DECON_STYLE_SECTION_KEYS,
   type DeconStylePayload,
   isRecord,
@@ -7,7 +8,6 @@ import {
   recordOf,
 } from "@tessary/shared-contracts";
 import { writtenText } from "../pass-frame/cited-items";
-import { DECON_STYLE_SECTION_HEADINGS } from "./section-headings";
 import { DECON_STYLE_LLM_KEY_SET } from "./style-prompt";
 
 /** The sections that the model has written. Undefined when none of them can be used. */
