@@ -144,6 +144,8 @@ it("takes back what an earlier reading found at other story times, once the new 
   const failed = await merge({ ...chapter, factional: failedExtraction("factional", 12) });
   expect(failed.artifact).toMatchObject({ failedAxes: ["factional"], writeErrors: [] });
   expect(failed.written).toHaveLength(2);
+  const { written: unnamed } = await merge({ ...chapter, cognitive: failedExtraction("cognitive", 12) });
+  expect(unnamed[0]?.slice.title).toBe("密信");
 
   expect((await merge(chapter, "ep1-13", "ep1-13:7")).artifact).toMatchObject({
     writeErrors: [{ sliceId: "ep1-13:7", error: "disk full" }],
