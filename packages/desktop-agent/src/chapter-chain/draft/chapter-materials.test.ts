@@ -1,6 +1,10 @@
-import { afterEach, expect, it, vi } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { useShippedPrompts } from "../../../../../tests/support/shipped-prompts";
 import { answerTools } from "../../../../../tests/support/tools-in-memory";
+import { keepWaitingChapter } from "../../chapter-candidates/waiting-chapters";
 import { loadAgentPrompt } from "../../model-calls/agent-prompts";
 import { toolRegistry } from "../../tools/tool-registry";
 import { fetchPreviousEnding } from "../story-reads/previous-ending";
@@ -69,4 +73,13 @@ it("lets the writer go on from the last paragraphs of the chapter before", async
     expect(await fetchPreviousEnding("/长夜", outlines, first)).toBeUndefined();
   }
   expect([execute.mock.calls.length, asked]).toEqual([3, []]);
+});
+
+it("lets the writer go on from a text that was stopped before it had a chapter", async () => {
+  answerTools({ chapter_read: () => ({ ok: false }) });
+  const folder = mkdtempSync(join(tmpdir(), "previous-ending-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const data = { chapterId: "ep-0", episodeId: "ep-0", candidate: { content: "船沉了。" } };
+  keepWaitingChapter(folder, { sessionId: "s", createdAt: new Date().toISOString(), data });
+  expect(await fetchPreviousEnding(folder, outlines, "ep-1")).toBe("船沉了。");
 });

@@ -1,4 +1,5 @@
 import { hasProse, isFilledText, stripChapterFrontmatter } from "@tessary/shared-contracts";
+import { findWaitingChapter } from "../../chapter-candidates/waiting-chapters";
 import { callTool } from "../../tools/call-tool";
 import { placedEpisodes } from "../episode-order";
 
@@ -24,8 +25,12 @@ export async function fetchPreviousEnding(
       details: { episodeId },
     },
   );
-  if (!isFilledText(output) || metadata?.ok === false || !hasProse(output)) return undefined;
-  const text = stripChapterFrontmatter(output).trim();
+  const isWritten = isFilledText(output) && metadata?.ok !== false && hasProse(output);
+  // A run that was stopped leaves a text, which may have no chapter yet.
+  const told = { chapterId: previous.id, episodeId: previous.id };
+  const written = isWritten ? output : findWaitingChapter(projectPath, told)?.data.candidate.content;
+  if (!written) return undefined;
+  const text = stripChapterFrontmatter(written).trim();
   const paragraph = text.indexOf("\n", text.length - ENDING_LENGTH);
   return text.length <= ENDING_LENGTH ? text : text.slice(paragraph === -1 ? -ENDING_LENGTH : paragraph).trim();
 }
