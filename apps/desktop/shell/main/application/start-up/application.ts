@@ -45,6 +45,7 @@ import { createStoryMemory } from "../../story/story-memory/story-memory";
 import { migrateWorldSubjectIds } from "../../story/world-state/migrate-subject-ids";
 import { createWorldStore } from "../../story/world-state/world-store";
 import { createAssetRecords } from "../../workspace/asset-library/asset-records";
+import { createFollowRenamedPictures } from "../../workspace/asset-library/follow-renamed-pictures";
 import { createArrivingFiles } from "../../workspace/folder-watching/arriving-files";
 import { createProjectWatcher } from "../../workspace/folder-watching/project-watcher";
 import { createGitVersioning } from "../../workspace/git-versioning/git-versioning";
@@ -157,6 +158,7 @@ export function createApplication(options: ApplicationOptions) {
   });
   const mentionStore = createMentionStore({ database, worldStore, log });
   const degradeMentionLedgerForChapterFile = createMentionLedgerDegrade({ ...storyIndexNeeds, mentionStore });
+  const assetRecords = createAssetRecords(database);
   const storyIndex = createStoryIndex({
     ...storyIndexNeeds,
     textThreads,
@@ -208,7 +210,8 @@ export function createApplication(options: ApplicationOptions) {
     storyMemory: createStoryMemory(quarantine),
     database,
     taskRecords: createTaskRecords(database),
-    assetRecords: createAssetRecords(database),
+    assetRecords,
+    followRenamedPictures: createFollowRenamedPictures({ assetRecords, projectRepository, storyIndex, log }),
     worldStore,
     mentionStore,
     degradeMentionLedgerForChapterFile,

@@ -21,6 +21,7 @@ import { createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createProjectRepository } from "../project-registry/project-repository";
 import { registerAssetIpc } from "./asset-channels";
 import { createAssetRecords } from "./asset-records";
+import { createFollowRenamedPictures } from "./follow-renamed-pictures";
 
 let home: string;
 let project: string;
@@ -107,6 +108,25 @@ it("keeps records of pictures, and has the index follow every change", async () 
     err: "locked",
     msg: expect.stringMatching(/^asset delete: /),
   });
+});
+
+it("keeps what is noted of pictures whose file or folder gets another name", async () => {
+  const projectRepository = createProjectRepository(database);
+  const assetRecords = createAssetRecords(database);
+  const { log } = createRecordedLog();
+  const follow = createFollowRenamedPictures({ assetRecords, projectRepository, storyIndex: assetIndex, log });
+  const rename = (from: string, to: string) =>
+    follow(project, join(project, "assets", "images", from), join(project, "assets", "images", to));
+  const records = async () => (await list()).map(({ assetName, relativePath }) => `${assetName} ${relativePath}`);
+  await ask("upsert", hero());
+  await ask("upsert", { ...hero(), assetId: "a2", assetName: "hero", relativePath: "assets/images/人物/hero.png" });
+  await ask("upsert", { ...hero(), assetId: "a3", relativePath: "assets/images/人物 2/deleted.png" });
+
+  await rename("人物/hero.png", "人物/阿青.png");
+  await rename("人物", "人物 2");
+  await rename("hero.png", "沈.png");
+  expect(await records()).toEqual(["沈砚 assets/images/沈.png", "阿青 assets/images/人物 2/阿青.png"]);
+  expect(assetIndex.reindexAsset).toHaveBeenCalledWith(projectId, "a3");
 });
 
 it("imports pictures beside those that have their names", async () => {

@@ -1,3 +1,4 @@
+import { parse } from "node:path";
 import type { AssetDelete, AssetRecord, AssetUpdate, AssetUpsert } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { storeForProject } from "../../ground/database/store-for-project";
@@ -6,7 +7,7 @@ import { withoutNulls } from "../../ground/database/without-nulls";
 export type AssetRecords = ReturnType<typeof createAssetRecords>;
 
 /** What is known about the pictures of each project. The pictures themselves are files of the project. */
-export function createAssetRecords({ getDb }: Pick<StoryDatabase, "getDb">) {
+export function createAssetRecords({ getDb, transaction }: Pick<StoryDatabase, "getDb" | "transaction">) {
   return {
     /** By group, then by name. */
     listAssets: (projectId: string): AssetRecord[] =>
@@ -49,6 +50,27 @@ export function createAssetRecords({ getDb }: Pick<StoryDatabase, "getDb">) {
         )
         .run({ projectId, assetId, assetName, assetGroup, summary, assetStatus });
     },
+
+    /**
+     * For a file or folder that got another name. A picture that was called like its file takes the new name as well.
+     * Answers the records that have changed, and those of deleted pictures that were in the way.
+     */
+    moveAssets: (projectId: string, from: string, to: string): string[] =>
+      transaction((db) => {
+        const values = { projectId, from, to, formerName: parse(from).name, name: parse(to).name };
+        const isAtOrUnder = (place: string) =>
+          `project_id = @projectId AND substr(relative_path || '/', 1, length(${place}) + 1) = ${place} || '/'`;
+        const change = (statement: string) =>
+          db.prepare<[typeof values], string>(`${statement} RETURNING asset_id`).pluck().all(values);
+        return [
+          ...change(`DELETE FROM project_assets WHERE ${isAtOrUnder("@to")}`),
+          ...change(
+            `UPDATE project_assets SET relative_path = @to || substr(relative_path, length(@from) + 1),
+               asset_name = iif(relative_path = @from AND asset_name = @formerName, @name, asset_name)
+             WHERE ${isAtOrUnder("@from")}`,
+          ),
+        ];
+      }),
 
     deleteAsset({ projectId, assetId }: AssetDelete): void {
       getDb().prepare("DELETE FROM project_assets WHERE project_id = ? AND asset_id = ?").run(projectId, assetId);

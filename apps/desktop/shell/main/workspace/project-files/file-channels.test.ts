@@ -55,6 +55,7 @@ const textThreads = textThreadsInPlace();
 const registerSelfWrite = vi.fn();
 const degradeMentionLedgerForChapterFile = vi.fn(async () => undefined);
 const forgetChapter = vi.fn();
+const followRenamedPictures = vi.fn();
 const initRepo = vi.fn(async (_dir: string) => ({ initialized: true }));
 
 beforeEach(async () => {
@@ -83,6 +84,7 @@ beforeEach(async () => {
     projectRepository,
     projectDocuments,
     forgetChapter,
+    followRenamedPictures,
     gitVersioning: { initRepo },
   });
   const pages = { kind: "dev-server", address: "" } as const;

@@ -24,6 +24,8 @@ export interface ProjectEntriesNeeds {
   /** Takes what a deleted chapter has told out of the story's ledgers. */
   forgetChapter(projectId: string, episodeId: string): void;
   log: Logger;
+  /** Never fails. */
+  followRenamedPictures(projectDir: string, from: string, to: string): Promise<void>;
   /** Marks who appears in the chapter as read from an older text. Never fails. */
   degradeMentionLedgerForChapterFile?(projectDir: string, chapterId: string): Promise<void>;
 }
@@ -87,8 +89,11 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
       if (mustStay(from) || isManagedPath(to) || isChapterFolder(from, projectRoot)) return false;
       if (existsSync(to) && !isSamePath(from, to)) return false;
       const rename = () => renameSync(from, to);
-      if (projectRoot) await renameWithRecord(projectDocuments, projectRoot, [from, to], rename);
-      else rename();
+      if (projectRoot) {
+        await renameWithRecord(projectDocuments, projectRoot, [from, to], rename);
+        // The author does not wait for the search.
+        void needs.followRenamedPictures(projectRoot, from, to);
+      } else rename();
       return true;
     },
 
