@@ -1,3 +1,4 @@
+import { errorText } from "../../locales/error-text";
 import type { Lookup } from "../../locales/translate";
 import type { UploadEntry, UploadErrorKind } from "../../store/attachments/pending-attachments";
 
@@ -14,11 +15,12 @@ const DOCUMENT_ERRORS: Partial<Record<UploadErrorKind, string>> = {
 };
 
 /** How far an upload is, or why it failed and what helps. */
-export function uploadText({ state, variant, errorKind }: UploadEntry, t: Lookup): string {
+export function uploadText({ state, variant, errorKind, note }: UploadEntry, t: Lookup): string {
   if (variant === "image") {
     if (state !== "error") return t("agent.uploadImageStateUploading");
     return t((errorKind && IMAGE_ERRORS[errorKind]) ?? "agent.uploadImageStateError");
   }
   if (state !== "error") return t(state === "uploading" ? "agent.uploadStateUploading" : "agent.uploadStateParsing");
-  return t((errorKind && DOCUMENT_ERRORS[errorKind]) ?? "agent.uploadStateError");
+  const key = errorKind && DOCUMENT_ERRORS[errorKind];
+  return !key && note ? errorText(note, t) : t(key ?? "agent.uploadStateError");
 }

@@ -112,7 +112,8 @@ export const createInboxUploadActions: CreateSlice<InboxUploadActions> = (set, g
       .catch((error): InboxAttachmentAnswer => ({ ok: false, error: errorMessage(error) }));
     if (!isStillOpen() || !chips.exists(uploadId)) return;
     if (!document.ok) {
-      chips.change(uploadId, { state: "error", ...(document.kind === "scanned" && { errorKind: "scanned" }) });
+      const { error: note, kind } = document;
+      chips.change(uploadId, { state: "error", note, ...(kind === "scanned" && { errorKind: kind }) });
       return;
     }
     const { derivedPath, mtime, description, describedAt, notes = [] } = document;

@@ -9,7 +9,7 @@ export interface UploadEntry {
   /** Missing for documents. */
   variant?: "image";
   errorKind?: UploadErrorKind;
-  /** What the parser remarked first. */
+  /** What the parser remarked first, or why it refused the document. */
   note?: string;
   /** The picture itself, for as long as its chip or its message is listed. */
   thumbDataUrl?: string;

@@ -75,11 +75,14 @@ it("keeps the text of a document beside it, and never replaces what the author w
   await attach("inbox/a.docx");
   expect(parsings).toBe(1);
 
-  // Described and attached once more, the text is known to be the system's own.
+  parsed = "没有说明时改过的正文";
+  write("inbox/a.docx", "word 1", 30);
+  expect(await attach("inbox/a.docx")).toMatchObject({ ok: true, preview: parsed, reused: false });
+
   await describe("inbox/a.md", "一份说明");
   expect(await attach("inbox/a.docx")).toMatchObject({ reused: "exact", description: "一份说明" });
   parsed = "改过的正文";
-  write("inbox/a.docx", "word 2", 60);
+  write("inbox/a.docx", "word 2", 90);
   expect(await attach("inbox/a.docx")).toMatchObject({ ok: true, preview: "改过的正文" });
 
   write("inbox/a.md", "作者自己的话");

@@ -63,9 +63,16 @@ export function registerInboxAttachmentIpc(channels: DesktopChannels, needs: Inb
 
     const { entry, reused } = await withAttachmentMetaLock(projectPath, () => {
       const entries = loadAttachmentMeta(projectPath);
-      const exact = entries.find(({ contentHash }) => contentHash === text.contentHash);
-      const entry = exact ?? findSimilarEntry(entries, text.sample);
-      if (!entry) return { reused: false as const };
+      const described = entries.filter(({ description }) => description);
+      const exact = described.find(({ contentHash }) => contentHash === text.contentHash);
+      const entry = exact ?? findSimilarEntry(described, text.sample);
+      if (!entry) {
+        // A text that was just made may be replaced when its document changes, also if no description ever comes.
+        const made = { ...text, lastSeenPath: filePath, description: "", generatedAt: 0 };
+        const others = entries.filter((other) => other.description || other.derivedOf !== read.derivedOf);
+        if (read.via && read.derivedOf) saveAttachmentMeta(projectPath, [...others, newEntry(made, read.derivedOf)]);
+        return { reused: false as const };
+      }
       Object.assign(entry, exact ? {} : text, { lastSeenPath: filePath, derivedOf: read.derivedOf ?? entry.derivedOf });
       saveAttachmentMeta(projectPath, entries);
       return { entry, reused: exact ? ("exact" as const) : ("similar" as const) };

@@ -5,6 +5,7 @@ import { characterBoundary, type InboxFileRefusal } from "@tessary/shared-contra
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { contentHashOf } from "../../ground/content-hash";
 import { assertWithinProject } from "../../ground/path-safety/containment";
+import { keepBeforeLoss } from "../../workspace/local-history/local-history";
 import { classifyDocumentKind } from "../document-reading/document-kind";
 import type { ParseDocument } from "../document-reading/parse-document";
 import type { DocumentKind, ParseFailure, ParseRoute } from "../document-reading/parse-result";
@@ -107,6 +108,7 @@ export function createAttachmentReading(needs: AttachmentReadingNeeds) {
         const error = `派生文件 ${derivedRel} 已存在，且无法确认它是本附件的解析产物（描述缓存无该原件的派生记录，或该文件内容已被手动修改）。为防止覆盖已有文件已拒绝写入——请先在文件树中删除或重命名该 .md 后重试。`;
         return { ok: false, error };
       }
+      keepBeforeLoss(projectDir, derivedFile);
     }
     atomicWriteFileSync(derivedFile, content);
     toolEvents.notifyUI({ type: "file:changed", projectPath: projectDir, path: `/${derivedRel}` });

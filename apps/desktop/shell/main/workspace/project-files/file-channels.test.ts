@@ -540,6 +540,14 @@ describe("imports", () => {
     expect(readdirSync(inProject("notes")).sort()).toEqual(["notes-1.md", "notes-2.md", "notes.md", "设定"]);
     expect(changed()).toEqual(["/notes/notes-2.md", "/notes/设定"]);
 
+    // A document of the inbox has its text beside it.
+    const documents = ["设定.docx", "设定.pdf", "设定.MD"].map((name) => outside(name));
+    expect(await ask("import-files", project, "inbox", documents)).toEqual([
+      "/inbox/设定.docx",
+      "/inbox/设定-1.pdf",
+      "/inbox/设定-2.MD",
+    ]);
+
     rmSync(inProject("project.yaml"));
     expect(await ask("import-files", project, "/", [outside("project.yaml")])).toEqual([]);
     await expect(ask("import-files", project, "../other", sources)).rejects.toThrow("Invalid relative path");

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, realpathSync, renameSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, statSync } from "node:fs";
 import { cp, rm } from "node:fs/promises";
-import { basename, extname, join, resolve } from "node:path";
+import { basename, extname, join, parse, resolve } from "node:path";
 import type { FileImport } from "@tessary/shared-contracts";
 import type { Logger } from "../../ground/logging/process-logger";
 import { uniquePath } from "../../ground/path-safety/free-name";
@@ -14,6 +14,8 @@ import {
 } from "../../ground/path-safety/project-paths";
 import type { ImportSources } from "./import-sources";
 
+/** Holds the documents that come with messages. */
+const INBOX = "/inbox";
 const MAX_IMPORT_BATCH = 100;
 const MAX_IMPORT_FILE_BYTES = 50 * 1024 * 1024;
 
@@ -38,6 +40,7 @@ export async function importFiles(needs: ImportNeeds, request: ImportRequest): P
   const { projectDir, target, sources } = request;
   const extensions = request.extensions?.map(normalizeExtension);
   const folder = target && target !== "/" ? buildProjectPath(projectDir, target) : projectDir;
+  const placeFor = pathInProject(projectDir, folder) === INBOX ? pathWithUnusedStem : uniquePath;
   assertProjectFolder(projectDir);
   assertNotManaged(folder);
   mkdirSync(folder, { recursive: true });
@@ -63,7 +66,7 @@ export async function importFiles(needs: ImportNeeds, request: ImportRequest): P
         rejected.push(`${name} (超过 50MB 上限)`);
         continue;
       }
-      const destination = await copyInto(folder, name, source, needs.importSources);
+      const destination = await copyInto(folder, source, () => placeFor(folder, name), needs.importSources);
       if (!destination) continue;
       const path = pathInProject(projectDir, destination);
       imported.push(path);
@@ -73,6 +76,15 @@ export async function importFiles(needs: ImportNeeds, request: ImportRequest): P
     }
   }
   return { imported, rejected };
+}
+
+/** The text of a Word file or PDF is kept beside it, in a Markdown file of its name: another document may not have that. */
+function pathWithUnusedStem(folder: string, name: string): string {
+  const taken = new Set(readdirSync(folder).map((entry) => parse(entry).name.toLowerCase()));
+  const { name: stem, ext } = parse(name);
+  let unused = stem;
+  for (let count = 1; taken.has(unused.toLowerCase()); count++) unused = `${stem}-${count}`;
+  return join(folder, unused + ext);
 }
 
 function shouldSkipImport(name: string): boolean {
@@ -88,14 +100,14 @@ function normalizeExtension(given: unknown): string {
 /** The copy shows up under its name only once it is whole. Answers nothing for a project document. */
 async function copyInto(
   folder: string,
-  name: string,
   source: string,
+  choosePlace: () => string,
   { isImportableSourcePath }: ImportSources,
 ): Promise<string | undefined> {
   const arriving = join(folder, `.import-${randomUUID()}`);
   try {
     await cp(realpathSync(source), arriving, { recursive: true, filter: isImportableSourcePath });
-    const destination = uniquePath(folder, name);
+    const destination = choosePlace();
     if (isManagedPath(destination)) return undefined;
     renameSync(arriving, destination);
     return destination;
