@@ -36,4 +36,17 @@ test("the window comes up as the author has set it, and preferences that it does
     });
   expect(await look()).toEqual({ theme: "dark", wallpaper: "on", lang: "en-US", scale: "1.3", font: "1.3" });
   expect(readFileSync(file, "utf8")).toContain("budgetHardCny: 40\n");
+
+  await page.addInitScript(() => {
+    const drawing = new MutationObserver(() => {
+      if (!document.querySelector("#root button")) return;
+      drawing.disconnect();
+      document.documentElement.dataset.firstTheme = document.documentElement.dataset.theme;
+    });
+    drawing.observe(document, { childList: true, subtree: true });
+  });
+  await page.reload();
+  await page.getByRole("button", { name: "New Project" }).waitFor();
+  // Not for a moment does it dazzle whoever writes in the dark.
+  expect(await look()).toMatchObject({ firstTheme: "dark" });
 });

@@ -1,5 +1,6 @@
 import "./validate-without-eval";
 import "./styles/base.css";
+import { withinTime } from "@tessary/shared-contracts";
 import { type ComponentProps, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { initAgentEvents } from "./agent-panel/events/subscribe";
@@ -13,13 +14,14 @@ import { installProposalKeeping } from "./store/proposals/keep-proposals";
 import { useAppStore } from "./store/use-app-store";
 
 /** The frame of the window is not kept waiting for longer. */
-const CHAPTERS_LIMIT_MS = 150;
+const LIMIT_MS = 150;
 
 installCloseGuard(useAppStore);
 installProjectSubscription(useAppStore);
 installProposalKeeping(useAppStore);
 initAgentEvents(useAppStore);
-// Before anything is drawn: what the author waits for is the work that was open.
+// Before anything is drawn: the window begins in the author's colours and language, with the work that was open.
+const preferences = withinTime(useAppStore.getState().loadUserPreferences(), LIMIT_MS, () => undefined);
 useAppStore.getState().restoreLastProject();
 
 const root = document.getElementById("root");
@@ -38,11 +40,11 @@ const draw = (workbench?: ComponentProps<typeof App>["workbench"]) =>
 // A work that comes back is drawn in one go, with its chapters. What a `Suspense` shows later than its surroundings, React
 // would hold back for a third of a second.
 if (loadLastProject()) {
-  Promise.all([import("./shell/workbench"), chaptersOfLastProject()]).then(
+  Promise.all([import("./shell/workbench"), chaptersOfLastProject(), preferences]).then(
     ([{ Workbench }]) => draw(Workbench),
     () => draw(),
   );
-} else draw();
+} else preferences.then(() => draw());
 
 function chaptersOfLastProject(): Promise<void> {
   return new Promise((resolve) => {
@@ -53,6 +55,6 @@ function chaptersOfLastProject(): Promise<void> {
     const stop = useAppStore.subscribe(({ novelChapters, projectDocumentHydrated }) => {
       if (novelChapters.length > 0 || projectDocumentHydrated) goOn();
     });
-    setTimeout(goOn, CHAPTERS_LIMIT_MS);
+    setTimeout(goOn, LIMIT_MS);
   });
 }

@@ -2,11 +2,11 @@ import { useEffect } from "react";
 import { useAgyBridgeStore } from "../store/agent/bridge-consent-store";
 import { useAppStore } from "../store/use-app-store";
 
-/** Asks for everything the window begins with. None waits for another: the page shows what has arrived. */
+/** Asks for what the window shows as soon as it has arrived. None waits for another. */
 export function useStartUp(): void {
   useEffect(() => {
     const store = useAppStore.getState();
-    void store.loadUserPreferences();
+    void store.loadImportedFonts();
     void store.loadModelConfig();
     void store.loadAppVersion();
     store.subscribeUpdateEvents();

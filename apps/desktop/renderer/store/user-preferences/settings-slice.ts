@@ -1,10 +1,4 @@
-import type {
-  BrimelDesktop,
-  ImportedFont,
-  ModelConfigSave,
-  RedactedModelConfig,
-  UserPreferences,
-} from "@tessary/shared-contracts";
+import type { ImportedFont, ModelConfigSave, RedactedModelConfig, UserPreferences } from "@tessary/shared-contracts";
 import { resolveLocale } from "../../locales/resolve-locale";
 import type { CreateSlice } from "../create-slice";
 import { createLatestRequest } from "../latest-request";
@@ -33,6 +27,7 @@ export interface SettingsSlice extends HeldPreferences {
   setPreferences(change: Partial<UserPreferences>): void;
   /** Lets the author pick font files. The reading font stays as it is. */
   importFonts(): Promise<void>;
+  loadImportedFonts(): Promise<void>;
   loadUserPreferences(): Promise<void>;
   /** Fails when the configuration is refused; then the stored one is back. */
   setModelConfig(config: ModelConfigSave): Promise<void>;
@@ -102,11 +97,19 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
         console.warn("[preferences] no fonts were imported:", error);
       }
     },
+    async loadImportedFonts() {
+      // A few fonts have a hundred megabytes: the page is drawn first.
+      await pageDrawn();
+      try {
+        showImportedFonts(await desktop.listImportedFonts());
+      } catch (error) {
+        console.warn("[preferences] imported fonts could not be listed:", error);
+      }
+    },
     async loadUserPreferences() {
       try {
         stored = await desktop.loadUserPreferences();
         showPreferences();
-        void loadImportedFonts(desktop).then((fonts) => fonts && showImportedFonts(fonts));
       } catch (error) {
         console.warn("[preferences] the window keeps its defaults:", error);
       }
@@ -141,15 +144,3 @@ export const createSettingsSlice: CreateSlice<SettingsSlice> = (set, get, deskto
     },
   };
 };
-
-/** A few fonts have a hundred megabytes: the page is drawn first. */
-async function loadImportedFonts(desktop: BrimelDesktop): Promise<ImportedFont[] | undefined> {
-  if (typeof document === "undefined") return undefined;
-  await pageDrawn();
-  try {
-    return await desktop.listImportedFonts();
-  } catch (error) {
-    console.warn("[preferences] imported fonts could not be listed:", error);
-    return undefined;
-  }
-}
