@@ -37,6 +37,9 @@ it("writes into the settings what a chapter has established, where the author al
     lines: ["", "正文反哺（第 12 章 story-sync 提取）：1 个设定字段已自动落盘（asset_cards，source='agent'）。"],
   });
   expect(story.stored()?.asset_cards?.map(({ id }) => id)).toEqual(["贺四", "老秦"]);
+  for (const mode of ["auto", "suggest"] as const) {
+    expect(await feedBack(mode, [{ ...card("贺四"), fieldVersion: 1 }])).toBeUndefined();
+  }
 });
 
 it("leaves it to the author otherwise, and whenever there is much of it", async () => {

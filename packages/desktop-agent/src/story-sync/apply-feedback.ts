@@ -83,6 +83,8 @@ export async function applyStorySyncFeedback({
   }
   const proposed = recordsIn(metadata?.patches).flatMap((patch) => readFieldPatch(patch) ?? []);
   if (proposed.length === 0) {
+    // The settings have it all.
+    if (metadata?.ok === true && skipped.length === 0) return undefined;
     return say(
       `正文反哺（${note}）：${count} 条补丁在投影中全部被拒${refused}——未落盘（补丁与当前字段不可合并/版本过期）。`,
     );
