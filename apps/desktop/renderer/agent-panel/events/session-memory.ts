@@ -42,6 +42,13 @@ export function forgetSessionTrack(sessionId: string): void {
   lastHeardBySession.delete(sessionId);
 }
 
+/** For a deleted project: what its conversations have left must not show in the next one of its name. */
+export function forgetProjectSessions(projectPath: string): void {
+  for (const [sessionId, path] of projectBySession) {
+    if (sameProjectPath(path, projectPath)) projectBySession.delete(sessionId);
+  }
+}
+
 export const isSessionDeleted = (sessionId: string): boolean => deletedSessions.has(sessionId);
 
 /** The first child session that is seen under a tag keeps it. */

@@ -12,8 +12,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
+import { rememberSessionProject } from "../../agent-panel/events/session-memory";
+import { installProjectSubscription } from "../../store/project/project-subscription";
 import { useToastStore } from "../../store/toasts";
-import { changeName } from "./change-project";
+import { changeName, deleteProject } from "./change-project";
 import { createProject } from "./create-project";
 import { openListedProject, openProjectFlow } from "./open-project-flow";
 import { currentProjects } from "./refresh-projects";
@@ -108,6 +110,26 @@ it("says what stands in the way of a name, and changes nothing", async () => {
   expect(await changeName(window.store, "duplicate", project, "长夜")).toMatch(/already exists|已存在/);
   expect(useToastStore.getState().toasts).toEqual([]);
   expect(state().recentProjects).toEqual([]);
+});
+
+it("shows nothing of a deleted work in a new one of its name", async () => {
+  installProjectSubscription(window.store);
+  await make("长夜");
+  const project = { name: "长夜", path: folderOf("长夜"), type: "novel" } as const;
+  rememberSessionProject("s1", project.path);
+  const patch = { field: "chapter_candidate", action: "set", data: {}, fieldVersion: 1, generatedBy: "test" } as const;
+  state().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] });
+  window.store.setState({ chainRunAnchorByProject: { [project.path]: "s1" } });
+  await state().closeProject();
+  expect(state().pendingPatchBySession).toHaveProperty("s1");
+
+  expect(await deleteProject(window.store, project)).toBe(true);
+  await make("长夜");
+  const { pendingPatchBySession, chainRunAnchorByProject } = state();
+  expect({ pendingPatchBySession, chainRunAnchorByProject }).toEqual({
+    pendingPatchBySession: {},
+    chainRunAnchorByProject: {},
+  });
 });
 
 it("lists the projects that are there, most recently opened first, with covers that exist", async () => {

@@ -29,6 +29,8 @@ export interface SwitchSessionActions {
   resetAgentForProjectSwitch(): void;
 }
 
+const isKnown = (sessionId: string): boolean => getSessionProject(sessionId) !== undefined;
+
 /** Which conversation is in view, and which ones there are. */
 export function createSwitchSessionActions(parts: SessionParts): SwitchSessionActions {
   const { set, get, desktop, requests, modes, viewIntent } = parts;
@@ -36,8 +38,9 @@ export function createSwitchSessionActions(parts: SessionParts): SwitchSessionAc
 
   registerProjectReset(() => get().resetAgentForProjectSwitch());
   registerProjectReset(() =>
-    set(({ escalateFindingsBySession }) => ({
-      escalateFindingsBySession: filterKeyed(escalateFindingsBySession, (id) => getSessionProject(id) !== undefined),
+    set(({ escalateFindingsBySession, chainRunAnchorByProject }) => ({
+      escalateFindingsBySession: filterKeyed(escalateFindingsBySession, isKnown),
+      chainRunAnchorByProject: filterKeyed(chainRunAnchorByProject, (_, anchor) => isKnown(anchor)),
     })),
   );
 

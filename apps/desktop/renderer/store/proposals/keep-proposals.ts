@@ -47,7 +47,11 @@ export function installProposalKeeping(store: AppStore): void {
 
 async function keep(store: AppStore, sessionId: string): Promise<void> {
   const projectPath = getSessionProject(sessionId);
-  if (!projectPath) return;
+  if (!projectPath) {
+    // Its project was deleted. Should the author fetch that back, the conversation is read again.
+    knownOf(store).sessions.delete(sessionId);
+    return;
+  }
   // A page that was loaded anew in the middle of a turn hears of new proposals before it has read the earlier ones.
   await (knownOf(store).projects.get(projectPath) ?? readProposals(store, projectPath));
   if (isSessionDeleted(sessionId)) return;
