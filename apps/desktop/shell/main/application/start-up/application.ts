@@ -36,7 +36,11 @@ import { createResearchProxy } from "../../models/model-settings/research-proxy"
 import { createUsage } from "../../models/usage/usage";
 import { createForgetChapter } from "../../story/chapters/forget-chapter";
 import { createFieldEdits } from "../../story/field-sync/field-edits";
-import { createMentionLedgerDegrade, createOutsideRewriteNotice } from "../../story/mentions/chapter-rewritten";
+import {
+  createGoneChaptersNotice,
+  createMentionLedgerDegrade,
+  createOutsideRewriteNotice,
+} from "../../story/mentions/chapter-rewritten";
 import { createMentionStore } from "../../story/mentions/mention-store";
 import { defaultEmbed, type Embed } from "../../story/story-index/embedding-calls";
 import { createIndexWatchers } from "../../story/story-index/index-watchers";
@@ -215,6 +219,7 @@ export function createApplication(options: ApplicationOptions) {
     worldStore,
     mentionStore,
     degradeMentionLedgerForChapterFile,
+    noteGoneChapters: createGoneChaptersNotice({ ...storyIndexNeeds, mentionStore }),
     forgetChapter: createForgetChapter({ database, worldStore, mentionStore, channels }),
     storyIndex,
     indexWatchers,

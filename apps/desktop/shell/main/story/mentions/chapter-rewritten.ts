@@ -1,5 +1,6 @@
 import { statSync } from "node:fs";
-import { resolve } from "node:path";
+import { readdir } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import { followWrittenFiles } from "@tessary/desktop-agent";
 import type { Logger } from "../../ground/logging/process-logger";
 import { stateOf } from "../../workspace/folder-watching/watch-tree";
@@ -7,6 +8,7 @@ import { episodePairsOf } from "../../workspace/project-document/episode-pairs";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
 import { registeredProjectId } from "../../workspace/tool-calls/registered-project";
+import type { WorldStore } from "../world-state/world-store";
 import type { MentionStore } from "./mention-store";
 
 export interface ChapterRewrittenNeeds {
@@ -14,6 +16,10 @@ export interface ChapterRewrittenNeeds {
   projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
   mentionStore: Pick<MentionStore, "degradeEpisodeMentions">;
   log: Logger;
+}
+
+interface GoneChaptersNeeds {
+  worldStore: Pick<WorldStore, "listSummaryStates">;
 }
 
 /**
@@ -40,6 +46,31 @@ export function createMentionLedgerDegrade(needs: ChapterRewrittenNeeds) {
         { projectDir, chapterId, err },
         "mentionLedgerDegrade: best-effort degrade failed → skip (prose write stands, ledger stays until re-collect)",
       );
+    }
+  };
+}
+
+/**
+ * For a return to an earlier version or to another branch, which may lack chapters: what they told stays in the ledgers
+ * for the day when they come back, and says until then that it is of a former text. Never fails.
+ */
+export function createGoneChaptersNotice(needs: ChapterRewrittenNeeds & GoneChaptersNeeds) {
+  const { projectRepository, projectDocuments, mentionStore, worldStore, log } = needs;
+  return async (projectDir: string): Promise<void> => {
+    try {
+      const projectId = registeredProjectId(projectRepository, projectDir);
+      if (projectId === undefined) return;
+      await projectDocuments.readAhead(projectDir);
+      const document = projectDocuments.loadProject(projectDir);
+      if (!document) return;
+      const { chapterOf } = episodePairsOf(document);
+      // A version from before the first chapter lacks the folder.
+      const files = new Set(await readdir(join(projectDir, "chapters")).catch(() => []));
+      for (const episodeId of worldStore.listSummaryStates(projectId).keys()) {
+        if (!files.has(`${chapterOf.get(episodeId)}.md`)) mentionStore.degradeEpisodeMentions(projectId, episodeId);
+      }
+    } catch (err) {
+      log.warn({ projectDir, err }, "the ledgers do not know which chapters are gone");
     }
   };
 }

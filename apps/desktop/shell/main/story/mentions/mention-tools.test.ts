@@ -4,6 +4,8 @@ import { atomicWriteFileSync } from "@tessary/desktop-agent";
 import type { MergedMentionRow } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type ChapterLedgers, openChapterLedgers } from "../../../../../../tests/support/chapter-ledgers";
+import { createRecordedLog } from "../../../../../../tests/support/recorded-log";
+import { createGoneChaptersNotice } from "./chapter-rewritten";
 
 let ledgers: ChapterLedgers;
 
@@ -143,6 +145,21 @@ it("trusts no declaration of a text that was rewritten", async () => {
   plan({ novel: { chapters: [...CHAPTERS, { id: "ch-x", title: "章", sort_order: 0, sections: [] }] } });
   await ledgers.degradeMentions(ledgers.folder, "ch-0");
   expect((await query({ episode_id: "e0" })).metadata?.rows).toMatchObject([{ source: "full" }]);
+});
+
+it("says of chapters that an earlier version lacks that they are from a former text", async () => {
+  plan();
+  mkdirSync(join(ledgers.folder, "chapters"));
+  writeFileSync(join(ledgers.folder, "chapters", "ch-0.md"), "林晚点了灯。");
+  for (const at of [0, 1]) {
+    ledgers.tell(`e${at}`, at, [{}]);
+    await ledgers.call("materialize_chapter_summary", { episodeId: `e${at}` });
+  }
+  await createGoneChaptersNotice({ ...ledgers, log: createRecordedLog().log })(ledgers.folder);
+  expect([...ledgers.worldStore.listSummaryStates(ledgers.projectId)]).toEqual([
+    ["e0", { isOutdated: false }],
+    ["e1", { isOutdated: true }],
+  ]);
 });
 
 it("counts a chapter as unread that another program has rewritten, whenever that was", async () => {

@@ -17,6 +17,8 @@ export interface GitChannelsNeeds {
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
   toolEvents: Pick<ToolEvents, "notifyUI">;
   degradeMentionLedgerForChapterFile?(projectDir: string, chapterId: string): Promise<void>;
+  /** Tells the ledgers which of their chapters the project has no more. */
+  noteGoneChapters?(projectDir: string): Promise<void>;
   log: Logger;
 }
 
@@ -68,6 +70,7 @@ export function registerGitIpc(channels: DesktopChannels, needs: GitChannelsNeed
   /** The author does not wait for it. */
   const tellLedgers = async (projectPath: string, chapterIds: readonly string[]) => {
     for (const id of chapterIds) await needs.degradeMentionLedgerForChapterFile?.(projectPath, id);
+    await needs.noteGoneChapters?.(projectPath);
   };
   register("git:checkout-branch", ["dir", "name"], (dir, name) =>
     replacingDocument(dir, () => versions.checkoutBranch(dir, name)),

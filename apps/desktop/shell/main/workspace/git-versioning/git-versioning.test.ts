@@ -434,7 +434,9 @@ describe("the pages' requests", () => {
     versions = createGitVersioning({ fileMoves, toolEvents, textThreads, log });
     const degradeMentionLedgerForChapterFile = async (_project: string, id: string) => void rewritten.push(id);
     const allowedPaths = createAllowedPaths(home);
-    const needs = { versions, allowedPaths, toolEvents, degradeMentionLedgerForChapterFile, log };
+    const noteGoneChapters = async () => void rewritten.push("gone");
+    const ledgers = { degradeMentionLedgerForChapterFile, noteGoneChapters };
+    const needs = { versions, allowedPaths, toolEvents, ...ledgers, log };
     registerGitIpc(channels, { ...needs, projectDocuments: { notePlanChosen } });
   });
 
@@ -445,7 +447,7 @@ describe("the pages' requests", () => {
     const { oid } = (await platform.page.request("git:create-node", project, "一")) as { oid: string };
     write("chapters/001.md", "灯在江底。");
     await platform.page.request("git:restore-version", project, oid, "恢复");
-    await vi.waitFor(() => expect(rewritten).toEqual(["001"]));
+    await vi.waitFor(() => expect(rewritten).toEqual(["001", "gone"]));
     expect(notePlanChosen).toHaveBeenCalledExactlyOnceWith(project);
   });
 
