@@ -30,6 +30,8 @@ export interface AxisExtraction {
   title: string;
   subjects: ExtractedSubject[];
   patches: ExtractedPatch[];
+  /** The model gave no reply that could be read. */
+  unread?: true;
 }
 
 export const extractionRootSchema = z.object({
@@ -44,6 +46,7 @@ const axisExtractionSchema = z.object({
   title: z.string().default(""),
   subjects: z.array(extractedSubjectSchema).default([]),
   patches: z.array(worldPatchInputSchema),
+  unread: z.literal(true).optional(),
 });
 
 export const axisExtractionKey = (axis: WorldPatchAxis) => `world_events.${axis}`;
@@ -83,14 +86,8 @@ export function readAxisExtraction(artifact: unknown): AxisExtraction | undefine
 
 /** Stands in where the model gave no readable reply. */
 export function failedExtraction(axis: WorldPatchAxis, storyTime: number): AxisExtraction {
-  return { storyTime, title: failureTitle(axis), subjects: [], patches: [] };
+  return { storyTime, title: `${axis}-extraction-failed`, subjects: [], patches: [], unread: true };
 }
-
-export function isFailedExtraction({ title }: AxisExtraction, axis: WorldPatchAxis): boolean {
-  return title === failureTitle(axis);
-}
-
-const failureTitle = (axis: WorldPatchAxis) => `${axis}-extraction-failed`;
 
 const readSubject = (entry: unknown) => extractedSubjectSchema.safeParse(entry).data;
 

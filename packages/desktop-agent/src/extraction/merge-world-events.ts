@@ -8,7 +8,7 @@ import {
   worldPatchAxisSchema,
 } from "@tessary/shared-contracts";
 import type { WorldEventsRequest } from "../contracts/chapter-chain";
-import { type AxisExtraction, type ExtractedSubject, isFailedExtraction, mergeSubjects } from "./axis-extraction";
+import { type AxisExtraction, type ExtractedSubject, mergeSubjects } from "./axis-extraction";
 
 /** The order in which the axes of a chapter are read and joined. */
 export const WORLD_AXES = worldPatchAxisSchema.options;
@@ -38,10 +38,7 @@ export function mergeWorldEvents(
   within: StoryTimeWindow,
 ): MergedWrite[] {
   if (!episodeId) return [];
-  const extractions = WORLD_AXES.flatMap((axis) => {
-    const extraction = perAxis[axis];
-    return extraction && !isFailedExtraction(extraction, axis) ? extraction : [];
-  });
+  const extractions = WORLD_AXES.flatMap((axis) => perAxis[axis] ?? []).filter(({ unread }) => !unread);
   const timeOf = ({ storyTime }: AxisExtraction) => Math.min(Math.max(storyTime, within.min), within.max);
   return [...groupByKey(extractions, timeOf)]
     .map(([storyTime, group]): MergedWrite => {

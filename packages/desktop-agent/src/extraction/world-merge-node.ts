@@ -6,7 +6,7 @@ import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import type { ChainNode, NodeContract, RunSnapshot, WriteWorldEvents } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
-import { axisExtractionKey, isFailedExtraction, readAxisExtraction } from "./axis-extraction";
+import { axisExtractionKey, readAxisExtraction } from "./axis-extraction";
 import {
   type ExtractionsByAxis,
   type MergedWrite,
@@ -89,10 +89,7 @@ export function createWorldMergeNode({ writeWorldEvents }: { writeWorldEvents?: 
 }
 
 export function failedAxesOf(perAxis: ExtractionsByAxis): WorldPatchAxis[] {
-  return WORLD_AXES.filter((axis) => {
-    const extraction = perAxis[axis];
-    return !extraction || isFailedExtraction(extraction, axis);
-  });
+  return WORLD_AXES.filter((axis) => !perAxis[axis] || perAxis[axis].unread);
 }
 
 export function countWrites(writes: readonly MergedWrite[]): Pick<WorldStateEvents, "totalPatches" | "totalSubjects"> {

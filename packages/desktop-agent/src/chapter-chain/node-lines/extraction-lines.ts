@@ -11,8 +11,12 @@ import {
 } from "@tessary/shared-contracts";
 import { CHAIN_ARTIFACT_ITEMS_CAP, capped, fromArtifact, lineOf, numCount, type Projector } from "./line-parts";
 
+/** The chapter has not been read for this: what is told of it must not look like "nothing new". */
+const UNREAD = lineOf("unread");
+
 export function worldExtractorProjector(axis: WorldPatchAxis): Projector {
-  return fromArtifact(({ patches, subjects }) => {
+  return fromArtifact(({ patches, subjects, unread }) => {
+    if (unread === true) return UNREAD;
     const total = listOf(patches).length;
     const names = new Map(recordsIn(subjects).map(({ id, name }) => [id, textIn(name)]));
     const items = recordsIn(patches).map(({ subjectId, path, summary }) => {
@@ -62,7 +66,8 @@ const PROMISE_ACTIONS: Readonly<Record<string, string>> = {
 };
 
 export const promiseEmergenceProjector = fromArtifact((artifact) => {
-  const { actions, actionsProduced, applied, gapsDetected, writeError } = artifact;
+  const { actions, actionsProduced, applied, gapsDetected, writeError, unread } = artifact;
+  if (unread === true) return UNREAD;
   const stored = listOf(actions).length;
   if (stored === 0) return lineOf("noPromises", { n: numCount(gapsDetected) });
   const items = recordsIn(actions).map(({ type, promise, beat, patch }) => {
@@ -77,7 +82,8 @@ export const promiseEmergenceProjector = fromArtifact((artifact) => {
 });
 
 export const arcEmergenceProjector = fromArtifact((artifact) => {
-  const { beats, writeError } = artifact;
+  const { beats, writeError, unread } = artifact;
+  if (unread === true) return UNREAD;
   const declared = listOf(beats).length;
   if (declared === 0) return lineOf("noBeats");
   const candidates = {
@@ -113,8 +119,8 @@ export const mentionLedgerProjector = fromArtifact(({ ok, rowCount, signals }) =
   return lineOf("cast", { n: numCount(rowCount), signals: listOf(signals).length });
 });
 
-export const storySyncProjector = fromArtifact(({ patches, summary }) =>
-  lineOf("storySync", { n: listOf(patches).length, summary: capped(summary) }),
+export const storySyncProjector = fromArtifact(({ patches, summary, unread }) =>
+  unread === true ? UNREAD : lineOf("storySync", { n: listOf(patches).length, summary: capped(summary) }),
 );
 
 export const feedbackLedgerProjector = fromArtifact(({ written }) => {

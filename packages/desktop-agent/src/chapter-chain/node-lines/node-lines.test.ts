@@ -55,6 +55,10 @@ it.each<[nodeId: string, artifact: object, line: string]>([
   ],
   ["promise-emergence-node", { gapsDetected: 2 }, "伏笔登记：2 处缺口 · 没有新登记"],
   ["arc-emergence-node", { beats: [], skipped: "" }, "弧节拍：0 条"],
+  ["arc-emergence-node", { beats: [], unread: true }, "没有读成，可重新提取"],
+  ["promise-emergence-node", { gapsDetected: 2, unread: true }, "没有读成，可重新提取"],
+  ["story-sync-agent", { patches: [], summary: "0 patches from rules", unread: true }, "没有读成，可重新提取"],
+  ["world-extractor-physical", { patches: [], subjects: [], unread: true }, "没有读成，可重新提取"],
   [
     "arc-emergence-node",
     { beats: [1], lineCandidates: 3, writeError: "disk" },
