@@ -39,6 +39,9 @@ test("after a day of work every file holds what was typed there, and is otherwis
   await editorOf(page, long).press("Control+h");
   await page.getByRole("textbox", { name: "查找" }).fill("林晚");
   await page.getByRole("textbox", { name: "替换" }).fill("林晚秋");
+  // The text's own menu would paste into the text.
+  await page.getByRole("textbox", { name: "替换" }).dispatchEvent("contextmenu");
+  expect(await page.getByRole("menu").count()).toBe(0);
   await page.getByRole("button", { name: "全部替换" }).click();
   await expect.poll(() => readFileSync(join(folder, long), "utf8")).toBe(before[long]?.replaceAll("林晚", "林晚秋"));
   await editorOf(page, long).press("Control+z");

@@ -68,7 +68,8 @@ export function RichTextEditor(props: RichTextEditorProps) {
     editor?.view.focus();
   };
   const openMenu = (event: MouseEvent) => {
-    if (!editor || !editable || !event.currentTarget.contains(event.target as Node)) return;
+    // The fields of the find bar have a menu of their own: this one would paste over the match in the text.
+    if (!editor || !editable || !page.current?.contains(event.target as Node)) return;
     event.preventDefault();
     const { onSelectionAction, extraContextItems } = props;
     const items = editorMenu(editor, { t, openFind: () => setFindMode("find"), onSelectionAction, extraContextItems });

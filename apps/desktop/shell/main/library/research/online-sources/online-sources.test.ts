@@ -29,10 +29,13 @@ afterEach(() => server.close());
 
 function searchWith(...urls: string[]) {
   const hits = urls.map((url) => ({ title: "网", url, snippet: "", engine: "bing" }));
-  const runWebSearchCore: RunWebSearch = async () => {
+  return searchBy(async () => {
     if (urls.length === 0) throw new Error("offline");
     return { outcome: { hits, failures: [], fromCache: false }, engines: ["bing"] };
-  };
+  });
+}
+
+function searchBy(runWebSearchCore: RunWebSearch) {
   const apiBaseUrl = `${server.origin}/wiki`;
   return createOnlineSearch({
     runWebSearchCore,
@@ -60,6 +63,16 @@ it("offers the entries of wikis before pages of the web, each once", async () =>
   server.visits.length = 0;
   expect(await search("  ")).toEqual([]);
   expect(server.visits).toEqual([]);
+});
+
+it("fails when nobody has answered, but not when nothing is found", async () => {
+  await expect(searchWith()("唐")).rejects.toThrow("offline");
+  const found = (lastReason: "network" | "empty") => {
+    const failures = (["network", lastReason] as const).map((reason) => ({ engine: "bing", reason, detail: "断网" }));
+    return searchBy(async () => ({ outcome: { hits: [], failures, fromCache: false }, engines: ["bing"] }))("唐");
+  };
+  await expect(found("network")).rejects.toThrow("断网");
+  expect(await found("empty")).toEqual([]);
 });
 
 const LONG = "长安城里有十二条街。".repeat(5);

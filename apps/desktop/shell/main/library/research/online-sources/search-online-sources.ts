@@ -14,7 +14,7 @@ export interface OnlineSearchNeeds extends WikiToolNeeds {
   log: Logger;
 }
 
-/** Never fails. `limit` is brought into its bounds. */
+/** Rejects only when nothing was found because no search engine answered. `limit` is brought into its bounds. */
 export type SearchOnlineSources = (query: string, limit?: number) => Promise<OnlineSourceHit[]>;
 
 /** Pages that the author could add to the materials, those of wikis first. */
@@ -39,6 +39,10 @@ export function createOnlineSearch({
     };
     const searchWeb = async (): Promise<OnlineSourceHit[]> => {
       const { outcome } = await runWebSearchCore(query);
+      const [failure] = outcome.failures;
+      // An engine that has answered, if only with nothing, speaks for the whole web.
+      const isUnanswered = !outcome.engine && outcome.failures.every(({ reason }) => reason !== "empty");
+      if (failure && isUnanswered) throw new Error(failure.detail);
       return outcome.hits.map(({ title, url, snippet }) => ({
         title,
         url,
@@ -47,14 +51,17 @@ export function createOnlineSearch({
         ...(wikiHosts.has(hostOf(url)) && { categoryHint: "community-wiki" }),
       }));
     };
-    const withoutFailure = (error: unknown): OnlineSourceHit[] => {
-      log.warn({ err: errorMessage(error), query }, "online sources: a part of the search failed");
-      return [];
-    };
-    const found = await Promise.all([searchWikis().catch(withoutFailure), searchWeb().catch(withoutFailure)]);
+    const [wikis, web] = await Promise.allSettled([searchWikis(), searchWeb()]);
 
     const byUrl = new Map<string, OnlineSourceHit>();
-    for (const hit of found.flat()) if (!byUrl.has(hit.url)) byUrl.set(hit.url, hit);
+    for (const part of [wikis, web]) {
+      if (part.status === "rejected") {
+        log.warn({ err: errorMessage(part.reason), query }, "online sources: a part of the search failed");
+        continue;
+      }
+      for (const hit of part.value) if (!byUrl.has(hit.url)) byUrl.set(hit.url, hit);
+    }
+    if (byUrl.size === 0 && web.status === "rejected") throw web.reason;
     return [...byUrl.values()].slice(0, limit);
   };
 }
