@@ -13,6 +13,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type StoreInMemory, startStoreInMemory } from "../../../../tests/support/store-in-memory";
 import { useConfirmStore } from "../shell/dialogs/request-confirm";
+import { registerEditorContentFlush } from "../store/file-tabs/editor-flush";
 import { useToastStore } from "../store/toasts";
 import { openProjectFile } from "./open-project-file";
 import { createTreeChanges, type TreeChanges } from "./tree-changes";
@@ -70,12 +71,18 @@ it("keeps the last words of a deleted file in the history, also where another pr
   await openProjectFile(running.store, `${folder}/卷一/001.md`);
   running.store.getState().updateFileContent(`${folder}/卷一/001.md`, "灯灭了。");
   writeFileSync(join(folder, "卷一", "001.md"), "别人写的。");
+  const leaveEditor = registerEditorContentFlush(() => {
+    const isGone = !existsSync(join(folder, "卷一"));
+    if (isGone) running.store.getState().updateFileContent(`${folder}/卷一/001.md`, "灯灭了。她还在写。");
+  });
   const deleted = changes.remove({ path: "/卷一", name: "卷一", isDir: true });
   useConfirmStore.getState().resolveConfirm(true);
   await deleted;
+  leaveEditor();
   expect([existsSync(join(folder, "卷一")), openTabs()]).toEqual([false, []]);
   const versions = join(folder, ".brimel/history/卷一/001.md");
-  expect(readdirSync(versions).map((name) => readFileSync(join(versions, name), "utf8"))).toContain("灯灭了。");
+  const kept = () => readdirSync(versions).map((name) => readFileSync(join(versions, name), "utf8"));
+  await expect.poll(kept).toEqual(expect.arrayContaining(["灯灭了。", "灯灭了。她还在写。"]));
 });
 
 it("refuses a name that cannot be, and says why", async () => {

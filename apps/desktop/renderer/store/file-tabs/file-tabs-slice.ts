@@ -104,6 +104,7 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
   }
 
   function bulkClose(request: BulkClose) {
+    flushPendingEditorContent();
     const { openFiles, activeFilePath, recentlyClosed } = get();
     const kept = tabsKeptBy(request, openFiles);
     if (!kept) return;
@@ -154,6 +155,8 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
     },
 
     closeFile(path) {
+      // What was typed last goes to the history with the rest: the editor may be open during a deletion.
+      flushPendingEditorContent();
       const { openFiles, activeFilePath, splitFilePath, recentlyClosed, pendingCloseConfirm } = get();
       const place = openFiles.findIndex((tab) => tab.path === path);
       const closed = openFiles[place];
