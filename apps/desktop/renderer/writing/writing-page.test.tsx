@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import type { AgentStreamEvent } from "@tessary/shared-contracts";
+import type { AgentStreamEvent, ChapterDerivation } from "@tessary/shared-contracts";
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -157,4 +157,17 @@ it("calls a chapter that the story does not have yet by its draft, and by its pl
   expect(names()).toEqual(["靠岸", "靠岸待审"]);
   await change({ novelChapters: [chapter, { ...chapter, id: "c2", title: "靠岸", sortOrder: 1 }] });
   expect(names()).toEqual(["第 2 章 · 靠岸", "第 2 章待审"]);
+});
+
+it("does not call the records complete while they are behind the text", async () => {
+  const sections = [{ contentFile: "chapters/灯油.md" }];
+  await change({ novelChapters: [{ ...chapter, sections } as unknown as ChapterRecord] });
+  await write("雨");
+  await change({ pausedReviewBySession: { s1: review } });
+  await endRun("completed");
+  const told = () => find("[data-outcome=completed] > p")?.textContent;
+  expect(told()).toContain("衍生状态天然一致");
+  const behind = { chapterId: "c1", stale: true } as ChapterDerivation;
+  await change({ chapterDerivationByChapter: { c1: behind } });
+  expect(told()).toContain("还没有全部跟上正文");
 });

@@ -73,6 +73,7 @@ interface CompletedOutcomeProps {
 function CompletedOutcome({ sessionId, entries, duration, t }: CompletedOutcomeProps) {
   const rows = useOutcomeRows(sessionId, entries);
   const { prose, counts, notes } = rows;
+  const isPartlyRead = useAppStore((state) => prose && state.chapterDerivationByChapter[prose.chapterId]?.stale);
   return (
     <section className={styles.card} data-outcome="completed">
       <h2>
@@ -80,7 +81,7 @@ function CompletedOutcome({ sessionId, entries, duration, t }: CompletedOutcomeP
         {t("writing.outcome.completedTitle")}
         <small>{duration}</small>
       </h2>
-      <p>{t("writing.outcome.completedSub")}</p>
+      <p>{t(isPartlyRead ? "writing.outcome.partlyRead" : "writing.outcome.completedSub")}</p>
       {prose || counts.length > 0 || notes.length > 0 ? (
         <ul>
           {prose && <ProseRow {...prose} t={t} />}
