@@ -93,6 +93,28 @@ it("leaves the keyboard on the button that has added the first episode", () => {
   expect(document.activeElement).toBe(addButton());
 });
 
+it("writes of an episode only what the author has typed, and shows what the leader fills in beside it", () => {
+  const episode = { id: "e1", index: 0, title: "灯油", phase_ref: "p1" };
+  const storedEpisode = () => (useAppStore.getState().creativeFields.episode_outlines as unknown[])[0];
+  act(() => useAppStore.setState({ creativeFields: { outline: stored(), episode_outlines: [episode] } }));
+  const edit = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Edit");
+  act(() => edit?.click());
+  type("Hook", "谁换了灯油");
+  act(() =>
+    useAppStore.setState({
+      creativeFields: { outline: stored(), episode_outlines: [{ ...episode, summary: "统筹写的" }] },
+    }),
+  );
+  expect(field("Summary").value).toBe("统筹写的");
+  pause();
+  expect(storedEpisode()).toMatchObject({ title: "灯油", summary: "统筹写的", hook: "谁换了灯油" });
+
+  type("Title", "");
+  pause();
+  expect(field("Title").value).toBe("");
+  expect(storedEpisode()).toMatchObject({ title: "灯油" });
+});
+
 it("leaves the typed text of one project out of the next", () => {
   act(() => openProject("/空", undefined));
   type("Main Goal", "活下去");

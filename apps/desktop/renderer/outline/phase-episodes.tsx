@@ -1,5 +1,5 @@
-import type { EpisodeOutline, EpisodeUpdatePatch, OutlinePhase } from "@tessary/shared-contracts";
-import { memo, useDeferredValue, useMemo, useState } from "react";
+import type { EpisodeOutline, OutlinePhase } from "@tessary/shared-contracts";
+import { memo, useDeferredValue, useState } from "react";
 import { Button } from "../kit/button";
 import { classNames } from "../kit/class-names";
 import { Field } from "../kit/field";
@@ -13,8 +13,8 @@ import type { Lookup } from "../locales/translate";
 import { useI18n } from "../locales/use-i18n";
 import { requestConfirm } from "../shell/dialogs/request-confirm";
 import { isProjectRunActive } from "../store/agent/run-records";
+import { type Texts, useTypedTexts } from "../store/creative-fields/use-typed-texts";
 import { useAppStore } from "../store/use-app-store";
-import { useLatestFlush } from "../store/use-latest-flush";
 import { episodesForPhase, projectEpisodeAdd, projectEpisodeRemove, projectEpisodeUpdate } from "./episode-edits";
 import styles from "./outline.module.css";
 import { numOrZero } from "./phase-scenes";
@@ -31,7 +31,7 @@ export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: Pha
   const episodes = useAppStore((state) => episodesForPhase(state.creativeFields.episode_outlines, phase.id));
   const isLocked = useAppStore((state) => state.fieldMetadata.episode_outlines?.locked ?? false);
   const isRunning = useAppStore(isProjectRunActive);
-  const form = useEpisodeForm();
+  const [editedId, setEditedId] = useState<string>();
   if (!isShown) return null;
   const isEmpty = episodes.length === 0;
 
@@ -65,7 +65,7 @@ export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: Pha
         )}
         {addButton}
       </div>
-      {!isEmpty && <EpisodeRows episodes={episodes} form={form} isLocked={isLocked} />}
+      {!isEmpty && <EpisodeRows episodes={episodes} editedId={editedId} onEdit={setEditedId} isLocked={isLocked} />}
       <Tooltip label={lockedHint} placement="bottom">
         <Button
           small
@@ -87,18 +87,20 @@ const ROW_HEIGHT_REM = 1.625;
 
 interface EpisodeRowsProps {
   episodes: readonly EpisodeOutline[];
-  form: EpisodeFormState;
+  /** Its form is open. */
+  editedId: string | undefined;
+  onEdit: (episodeId: string | undefined) => void;
   isLocked: boolean;
 }
 
-const EpisodeRows = memo(function EpisodeRows({ episodes, form, isLocked }: EpisodeRowsProps) {
+const EpisodeRows = memo(function EpisodeRows({ episodes, editedId, onEdit, isLocked }: EpisodeRowsProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const lockedHint = isLocked && t("outline.episodesLockedHint");
   const isWhole = useDeferredValue(true, episodes.length <= ROWS_AT_FIRST);
   return (
     <ul style={{ minHeight: isWhole ? undefined : `${episodes.length * ROW_HEIGHT_REM}rem` }}>
       {(isWhole ? episodes : episodes.slice(0, ROWS_AT_FIRST)).map((episode) => {
-        const isOpen = form.episodeId === episode.id;
+        const isOpen = editedId === episode.id;
         const editLabel = t(isOpen ? "outline.episodeFormClose" : "outline.editEpisode");
         return (
           <li key={episode.id} className={styles.episode}>
@@ -117,7 +119,7 @@ const EpisodeRows = memo(function EpisodeRows({ episodes, form, isLocked }: Epis
                   small
                   disabled={isLocked}
                   aria-expanded={isOpen}
-                  onClick={() => (isOpen ? form.close() : form.open(episode))}
+                  onClick={() => onEdit(isOpen ? undefined : episode.id)}
                 >
                   {editLabel}
                 </Button>
@@ -130,7 +132,7 @@ const EpisodeRows = memo(function EpisodeRows({ episodes, form, isLocked }: Epis
                 onClick={() => void removeEpisode(episode, t)}
               />
             </Row>
-            {isOpen && <EpisodeForm t={t} form={form} />}
+            {isOpen && <EpisodeForm episode={episode} onClose={() => onEdit(undefined)} />}
           </li>
         );
       })}
@@ -145,62 +147,41 @@ const FIELDS = [
   { name: "core_event", labelKey: "outline.episodeCoreEvent", isLong: true },
   { name: "hook", labelKey: "outline.episodeHook", isLong: false },
 ] as const;
-type EpisodeDraft = Record<(typeof FIELDS)[number]["name"], string>;
-
-interface EpisodeEdit {
-  episodeId: string;
-  draft: EpisodeDraft;
-}
-
-interface EpisodeFormState extends Partial<EpisodeEdit> {
-  open(episode: EpisodeOutline): void;
-  close(): void;
-  change(name: keyof EpisodeDraft, text: string): void;
-}
-
-function useEpisodeForm(): EpisodeFormState {
-  const [edited, setEdited] = useState<EpisodeEdit>();
-  const typed = useLatestFlush<EpisodeEdit>(({ episodeId, draft }) =>
-    writeEpisodes((stored) => projectEpisodeUpdate(stored, episodeId, patchOf(draft))),
-  );
-  return useMemo(
-    () => ({
-      ...edited,
-      open({ id, title, purpose = "", summary = "", core_event = "", hook = "" }) {
-        typed.flush();
-        setEdited({ episodeId: id, draft: { title, purpose, summary, core_event, hook } });
-      },
-      close() {
-        typed.flush();
-        setEdited(undefined);
-      },
-      change(name, text) {
-        if (!edited) return;
-        const next = { ...edited, draft: { ...edited.draft, [name]: text } };
-        setEdited(next);
-        typed.hold(next);
-      },
-    }),
-    [edited, typed],
-  );
-}
+type EpisodeTexts = Texts<(typeof FIELDS)[number]["name"]>;
 
 /** An episode cannot be without a title: an emptied one stays as it was. */
-const patchOf = ({ title, ...texts }: EpisodeDraft): EpisodeUpdatePatch => (title.trim() ? { title, ...texts } : texts);
+function writeTexts(episodeId: string, texts: EpisodeTexts): EpisodeTexts {
+  const { title, ...others } = texts;
+  const isEmptied = title?.trim() === "";
+  const isWritten = writeEpisodes((stored) => projectEpisodeUpdate(stored, episodeId, isEmptied ? others : texts));
+  if (!isWritten) return texts;
+  return isEmptied ? { title } : {};
+}
 
-function EpisodeForm({ t, form }: { t: Lookup; form: EpisodeFormState }) {
+interface EpisodeFormProps {
+  episode: EpisodeOutline;
+  onClose: () => void;
+}
+
+function EpisodeForm({ episode, onClose }: EpisodeFormProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const { textOf, type } = useTypedTexts({
+    field: "episode_outlines",
+    stored: episode as EpisodeTexts,
+    write: (texts) => writeTexts(episode.id, texts),
+  });
   return (
     <FormGrid className={classNames(styles.pairs, styles.episodeForm)}>
       {FIELDS.map(({ name, labelKey, isLong }) => {
         const Control = isLong ? TextArea : TextInput;
         return (
           <Field key={name} label={t(labelKey)} className={isLong ? undefined : wholeLine}>
-            <Control value={form.draft?.[name] ?? ""} onValueChange={(text: string) => form.change(name, text)} />
+            <Control value={textOf(name)} onValueChange={(text: string) => type(name, text)} />
           </Field>
         );
       })}
       <div className={wholeLine}>
-        <Button small onClick={form.close}>
+        <Button small onClick={onClose}>
           {t("outline.episodeFormClose")}
         </Button>
       </div>
@@ -218,9 +199,12 @@ async function removeEpisode({ id, title }: EpisodeOutline, t: Lookup) {
   if (isSure) writeEpisodes((stored) => projectEpisodeRemove(stored, id));
 }
 
-/** Starts from what is stored at this moment: other forms and the agent write to the same list. */
-function writeEpisodes(change: (stored: unknown) => EpisodeOutline[] | null) {
+/**
+ * Starts from what is stored at this moment: other forms and the agent write to the same list. False when it refuses the
+ * change, as a locked one does.
+ */
+function writeEpisodes(change: (stored: unknown) => EpisodeOutline[] | null): boolean {
   const { creativeFields, updateField } = useAppStore.getState();
   const changed = change(creativeFields.episode_outlines);
-  if (changed) updateField("episode_outlines", changed);
+  return !changed || updateField("episode_outlines", changed);
 }

@@ -18,12 +18,12 @@ export function readEpisodes(): unknown[] | undefined {
 
 /**
  * Writes what `edit` makes of the stored graph: one gesture, one step of undo. An edit that gives back the graph it was
- * given, or nothing, writes nothing.
+ * given, or nothing, writes nothing. False when the graph refuses the change, as a locked one does.
  */
-export function editSceneGraph(edit: (graph: SceneGraph) => SceneGraph | undefined): void {
+export function editSceneGraph(edit: (graph: SceneGraph) => SceneGraph | undefined): boolean {
   const graph = readEditableGraph();
   const edited = graph && edit(graph);
-  if (edited && edited !== graph) useAppStore.getState().updateField("scene_graph", edited);
+  return !edited || edited === graph || useAppStore.getState().updateField("scene_graph", edited);
 }
 
 /** The way in which every list of scene-graph actions of the page is written. */
