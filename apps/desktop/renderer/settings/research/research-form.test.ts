@@ -71,12 +71,20 @@ test("what another choice hides is not saved", () => {
   expect(saved({ proxyMode: "off" }).net).toEqual({ proxyMode: "off" });
 });
 
-it.each<[string, Partial<ResearchForm>, string | undefined]>([
-  ["a proxy without an address", { proxyUrl: " " }, "researchSettings.validationProxyUrl"],
+const unfit = (address: string): ReturnType<typeof findFormIssue> => [
+  "researchSettings.validationAddress",
+  { address },
+];
+
+it.each<[string, Partial<ResearchForm>, ReturnType<typeof findFormIssue>]>([
+  ["a proxy without an address", { proxyUrl: " " }, ["researchSettings.validationProxyUrl"]],
   ["the same, where no proxy is used", { proxyMode: "system", proxyUrl: "" }, undefined],
-  ["a parser without an address", { docBaseUrl: "" }, "researchSettings.validationDocBaseUrl"],
-  ["half a wiki site", { wikiSites: [{ ...wiki, name: " " }] }, "researchSettings.validationWikiRow"],
+  ["a parser without an address", { docBaseUrl: "" }, ["researchSettings.validationDocBaseUrl"]],
+  ["half a wiki site", { wikiSites: [{ ...wiki, name: " " }] }, ["researchSettings.validationWikiRow"]],
   ["an empty wiki site", { wikiSites: [{ ...wiki, id: "", name: " ", apiBaseUrl: "" }] }, undefined],
+  ["a wiki's host alone", { wikiSites: [{ ...wiki, apiBaseUrl: " wiki.example" }] }, unfit("wiki.example")],
+  ["a parser's host and port", { docBaseUrl: "localhost:8000" }, unfit("localhost:8000")],
+  ["a search instance like that", { searxngUrlsText: "http://a\n127.0.0.1:8888" }, unfit("127.0.0.1:8888")],
 ])("%s", (_, fields, issue) => {
-  expect(findFormIssue({ ...seedDraft(loaded), ...fields })).toBe(issue);
+  expect(findFormIssue({ ...seedDraft(loaded), ...fields })).toEqual(issue);
 });

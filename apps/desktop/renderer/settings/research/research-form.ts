@@ -6,7 +6,7 @@ import {
   type ResearchProxyMode,
   type WikiSiteOverride,
 } from "@tessary/shared-contracts";
-import type { Lookup } from "../../locales/translate";
+import type { Lookup, TextValues } from "../../locales/translate";
 
 /** Services that ask for a key of the author's. */
 export const KEYED_SERVICES = ["tavily", "bocha", "anysearch"] as const;
@@ -68,16 +68,26 @@ function filled(pieces: readonly string[]): string[] | undefined {
   return texts.length > 0 ? texts : undefined;
 }
 
-/** The key of the text that says what is missing. */
-export function findFormIssue(form: ResearchForm): string | undefined {
-  if (form.proxyMode === "custom" && !form.proxyUrl.trim()) return "researchSettings.validationProxyUrl";
-  if (form.docType && !form.docBaseUrl.trim()) return "researchSettings.validationDocBaseUrl";
+/** What keeps the form from being saved: the key of its text, with the values. */
+export function findFormIssue(form: ResearchForm): [key: string, values?: TextValues] | undefined {
+  if (form.proxyMode === "custom" && !form.proxyUrl.trim()) return ["researchSettings.validationProxyUrl"];
+  if (form.docType && !form.docBaseUrl.trim()) return ["researchSettings.validationDocBaseUrl"];
   const isPartial = (site: WikiSiteOverride) => {
     const count = [site.id, site.name, site.apiBaseUrl].filter((text) => text.trim()).length;
     return count === 1 || count === 2;
   };
-  return form.wikiSites.some(isPartial) ? "researchSettings.validationWikiRow" : undefined;
+  if (form.wikiSites.some(isPartial)) return ["researchSettings.validationWikiRow"];
+  const addresses = [
+    ...(parseUrlLines(form.searxngUrlsText) ?? []),
+    ...(form.docType ? [form.docBaseUrl.trim()] : []),
+    ...form.wikiSites.map((site) => site.apiBaseUrl.trim()).filter(Boolean),
+  ];
+  const address = addresses.find((text) => !isWebAddress(text));
+  return address === undefined ? undefined : ["researchSettings.validationAddress", { address }];
 }
+
+/** "localhost:8000" alone can be parsed too, but leads nowhere. */
+const isWebAddress = (text: string): boolean => /^https?:\/\//i.test(text) && URL.canParse(text);
 
 /** `loaded` is what was stored when the form was filled. */
 export function formToSave(form: ResearchForm, loaded: ResearchConfigView): ResearchConfigSave {

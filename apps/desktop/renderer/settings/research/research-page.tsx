@@ -45,7 +45,7 @@ function LoadedPage({ loaded, onReload, t }: LoadedPageProps) {
   async function save() {
     const issue = findFormIssue(form);
     if (issue) {
-      showToast(t(issue), "error");
+      showToast(t(...issue), "error");
       return;
     }
     setSaving(true);
