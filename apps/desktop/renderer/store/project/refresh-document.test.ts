@@ -172,11 +172,14 @@ it("misses nothing that another program brings while the project opens", async (
 
 it("takes the details from the document when a project is opened from an old list", async () => {
   const project = makeProject("长夜");
-  await window.desktop.syncProjectMeta(project.path, { logline: "新", synopsis: "新" });
-  await state().openProject({ ...project, logline: "旧", projectId: "42" });
+  // Written on another computer, where the project lies elsewhere.
+  const input = { logline: "新", synopsis: "新", coverImage: "D:\\长夜\\cover.png" };
+  await window.desktop.syncProjectMeta(project.path, input);
+  const coverImage = join(project.path, "cover.png");
+  await state().openProject({ ...project, logline: "旧", projectId: "42", coverImage });
   state().updateProjectMeta({ synopsis: "刚打的" });
   await hydrated();
-  expect(state().currentProject).toMatchObject({ logline: "新", synopsis: "刚打的", projectId: "42" });
+  expect(state().currentProject).toMatchObject({ logline: "新", synopsis: "刚打的", projectId: "42", coverImage });
 });
 
 it("shows what a restored version says of the chapters, and leaves it in the document", async () => {

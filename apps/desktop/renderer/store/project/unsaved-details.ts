@@ -1,4 +1,5 @@
 import type { ProjectMeta, ProjectMetaInput } from "@tessary/shared-contracts";
+import { baseName, normalizePath } from "./project-paths";
 import type { ProjectRecord } from "./project-record";
 
 /** What the project document's meta says of a project, by the names that the window and the document give it. */
@@ -72,12 +73,16 @@ export function createUnsavedDetails(): UnsavedDetails {
     beginRead() {
       const savedBefore = savedVersion;
       return (project, meta) => {
-        const taken = details.filter(
-          (detail) => (editedIn.get(detail) ?? 0) <= savedBefore && project[detail] !== meta[DOCUMENT_NAMES[detail]],
-        );
+        const isKnown = (detail: Detail) =>
+          project[detail] === meta[DOCUMENT_NAMES[detail]] || (detail === "coverImage" && isOwnCover(project, meta));
+        const taken = details.filter((detail) => (editedIn.get(detail) ?? 0) <= savedBefore && !isKnown(detail));
         if (taken.length === 0) return project;
         return { ...project, ...Object.fromEntries(taken.map((detail) => [detail, meta[DOCUMENT_NAMES[detail]]])) };
       };
     },
   };
 }
+
+/** The document names the cover by the path that it had before the project was moved, or has on another computer. */
+const isOwnCover = ({ path, coverImage = "" }: ProjectRecord, { cover_image = "" }: ProjectMeta): boolean =>
+  coverImage !== "" && normalizePath(coverImage) === `${normalizePath(path)}/${baseName(cover_image)}`;

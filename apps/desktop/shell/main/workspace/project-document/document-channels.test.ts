@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ProjectMetaInput } from "@tessary/shared-contracts";
@@ -63,6 +63,13 @@ describe("what a page knows of a project", () => {
       "updated_at",
     ]);
     expect(await ask("project:load-meta", folder)).toEqual({ ...meta, writingStyle: "热" });
+  });
+
+  it("finds the cover again in a project that has come from another computer", async () => {
+    await ask("project:ensure-document", folder, { coverImage: "D:\\作品\\雨夜\\cover.png" });
+    expect((await ask("project:load-meta", folder))?.coverImage).toBe("D:\\作品\\雨夜\\cover.png");
+    writeFileSync(join(folder, "cover.png"), "");
+    expect((await ask("project:load-meta", folder))?.coverImage).toBe(join(folder, "cover.png"));
   });
 
   it("is written in the order in which it was sent, whatever became of the changes before", async () => {

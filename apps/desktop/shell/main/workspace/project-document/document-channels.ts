@@ -103,7 +103,7 @@ export function registerProjectMetaIpc(channels: DesktopChannels, needs: Documen
   channels.answer("project:load-meta", (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
     const forPage = (meta: ProjectMeta) => ({
-      ...projectMetaToLegacyShape(meta),
+      ...projectMetaToLegacyShape(meta, projectDir),
       lastOutsideWrite: projectDocuments.lastOutsideWrite(projectDir),
     });
     const meta = projectDocuments.storedMeta(projectDir);

@@ -1,4 +1,5 @@
-import { basename, resolve } from "node:path";
+import { existsSync } from "node:fs";
+import { basename, join, resolve } from "node:path";
 import {
   isRecord,
   type ProjectDocument,
@@ -60,12 +61,19 @@ export function newDocumentFor(projectDir: string, { name, type }: ProjectMetaIn
   );
 }
 
-export function projectMetaToLegacyShape(meta: ProjectMeta): StoredProjectMeta {
+export function projectMetaToLegacyShape(meta: ProjectMeta, projectDir: string): StoredProjectMeta {
   const { writing_style, cover_image, project_id } = meta;
   return {
     ...meta,
     ...(writing_style !== undefined && { writingStyle: writing_style }),
-    ...(cover_image !== undefined && { coverImage: cover_image }),
+    ...(cover_image !== undefined && { coverImage: presentCover(cover_image, projectDir) }),
     ...(project_id !== undefined && { projectId: project_id }),
   };
+}
+
+/** The path of a cover is that of another place once its project was moved, or has come from another computer. */
+function presentCover(cover: string, projectDir: string): string {
+  const name = cover.split(/[\\/]/).at(-1);
+  const moved = name && join(projectDir, name);
+  return moved && !existsSync(cover) && existsSync(moved) ? moved : cover;
 }
