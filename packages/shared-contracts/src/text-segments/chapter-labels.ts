@@ -105,7 +105,10 @@ function openingLines(
 function ownHeading(headings: readonly HeadingLine[], title: string | null): HeadingLine | undefined {
   const isNamed = (heading: HeadingLine) => heading.title === title || heading.text === title;
   const inVolume = headings.filter(({ level }) => level !== "volume");
-  const own = inVolume.find(isNamed) ?? headings.find(isNamed) ?? inVolume[0] ?? headings.at(-1);
+  const named = inVolume.find(isNamed);
+  // Its title may stand below its number.
+  const above = named?.number === null ? inVolume[inVolume.indexOf(named) - 1] : undefined;
+  const own = (above?.title === null ? above : named) ?? headings.find(isNamed) ?? inVolume[0] ?? headings.at(-1);
   const others = headings.filter(({ level, text }) => level === own?.level && text !== own.text);
   return others.length > 1 ? undefined : own; // A contents page has no heading of its own.
 }

@@ -18,6 +18,20 @@ const inVolumes = (restart: boolean) => [
 ];
 const volumeLabels = ["第一卷 第 1 章", "第一卷 第 2 章", "第二卷 第 1 章", "第二卷 第 2 章"];
 
+test("a chapter's title may stand below its number", () => {
+  const titlesOf = (below: (number: number) => string) => {
+    const text = book(...numbered(1, 4, (n) => [`# 第${n}章`, below(n), "…"]));
+    const { chapters } = splitChapters(text);
+    expect([...buildChapterHeadings(text, chapters).values()].map(({ number }) => number)).toEqual([1, 2, 3, 4]);
+    return chapters.map(({ title }) => title);
+  };
+  expect(titlesOf((n) => `第${n}夜雪`)).toEqual(["第1夜雪", "第2夜雪", "第3夜雪", "第4夜雪"]);
+  expect(titlesOf((n) => `## 雪夜${n}`)).toEqual(["雪夜1", "雪夜2", "雪夜3", "雪夜4"]);
+  const english = book(...["I", "II", "III"].flatMap((number) => [`CHAPTER ${number}`, "The Gate", "…"]));
+  expect(splitChapters(english).chapters.map(({ title }) => title)).toEqual(["The Gate", "The Gate", "The Gate"]);
+  expect(titlesOf((n) => (n === 2 ? "清晨" : "雪停了。"))).toEqual([null, null, null, null]);
+});
+
 test.each<[what: string, lines: string[], labels: string[]]>([
   ["a contents page", ["目录", ...contents, ...chapters], ["简介（卷首）", ...shortLabels]],
   [

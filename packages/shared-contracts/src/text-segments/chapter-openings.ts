@@ -2,11 +2,12 @@ import {
   HEADING_MAX_CHARS,
   type HeadingLevel,
   type HeadingLine,
+  looksLikeTitle,
   readHeading,
   readHeadingWithoutGap,
   SENTENCE_END,
 } from "./heading-patterns";
-import type { TextLine } from "./text-lines";
+import { stripAtx, type TextLine } from "./text-lines";
 
 export interface ChapterOpening {
   start: number;
@@ -43,6 +44,7 @@ const PAGE_NUMBER_MAX_CHARS = 100;
 export function findChapterOpenings(lines: readonly TextLine[]): ChapterOpening[] {
   const headings = headingsOfBook(lines);
   const comesAgain = laterOccurrences(headings);
+  const titleBelow = titlesBelowNumbers(lines, headings);
   const openings: ChapterOpening[] = [];
   let chapter: BookHeading | undefined;
   let volume: BookHeading | undefined;
@@ -63,12 +65,35 @@ export function findChapterOpenings(lines: readonly TextLine[]): ChapterOpening[
     const isRunningTitle = present !== undefined && isSame(present, heading) && (isAbove || hasOwnName(heading));
     if (!endsContentsPage && !isRunningTitle) {
       const first = withoutText.findLastIndex((other) => !other.isAbove && !isSame(other, heading)) + 1;
-      openings.push({ start: (withoutText[first] ?? heading).start, title, format });
+      const start = (withoutText[first] ?? heading).start;
+      openings.push({ start, title: title ?? titleBelow.get(heading) ?? null, format });
       if (!isAbove) chapter = heading;
     }
     withoutText = [];
   }
   return openings;
+}
+
+/** With fewer, the chapters begin with short lines, and not with their titles. */
+const TITLES_BELOW_MIN_SHARE = 0.9;
+
+/** Many books have "第一章" on one line and "风起" on the next. */
+function titlesBelowNumbers(lines: readonly TextLine[], headings: readonly BookHeading[]): Map<BookHeading, string> {
+  const numbers = headings.filter(({ title, level, isAbove }) => title === null && level !== "named" && !isAbove);
+  const titles = new Map<BookHeading, string>();
+  for (const heading of numbers) {
+    const title = stripAtx(nextLine(lines, heading.lineIndex));
+    const isHeading = readHeading(title) !== undefined;
+    if (/[\p{L}\p{N}]/u.test(title) && !isHeading && looksLikeTitle(title)) titles.set(heading, title);
+  }
+  const areTitles = titles.size >= MIN_HEADINGS_OF_LEVEL && titles.size >= numbers.length * TITLES_BELOW_MIN_SHARE;
+  return areTitles ? titles : new Map();
+}
+
+function nextLine(lines: readonly TextLine[], lineIndex: number): string {
+  for (let index = lineIndex + 1; index < lines.length; index++)
+    if (lines[index]?.trimmed) return lines[index]?.trimmed ?? "";
+  return "";
 }
 
 function headingsOfBook(lines: readonly TextLine[]): BookHeading[] {

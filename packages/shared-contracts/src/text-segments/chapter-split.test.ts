@@ -25,7 +25,14 @@ const headings: [line: string, format: string, title: string | null][] = [
   ["第一卷 旧案 第十二章 井底", "第X章·汉字数字", "井底"],
   ["## 雪夜", "Markdown 标题", "雪夜"],
   ["Chapter 12: The Gate", "Chapter N", "The Gate"],
-  ["CHAPTER IV", "Chapter N", null],
+  ["CHAPTER XLIV", "Chapter N", null],
+  ["Chapter Twenty-One: The Gate", "Chapter N", "The Gate"],
+  ["EPILOGUE", "Prologue/Epilogue", null],
+  ["☆、雪夜", "☆、标题", "雪夜"],
+  ["☆、第3章 雪夜", "第X章·阿拉伯数字", "雪夜"],
+  ["=== 第三章 雪夜 ===", "第X章·汉字数字", "雪夜"],
+  ["**第三章 雪夜**", "第X章·汉字数字", "雪夜"],
+  ["003 雪夜", "001 标题", "雪夜"],
   ["（一）入城", "（一）标题", "入城"],
   ["(12) 入城", "（1）标题", "入城"],
   ["十二、入城", "一、标题（汉字数字加顿号）", "入城"],
@@ -65,6 +72,10 @@ test.each([
   "#第一章",
   "1234567",
   "他说完就走了。",
+  "1998 年的雪夜",
+  "300 人走进了城，没有人说话",
+  "- 第三章 要改",
+  "Chapters of my life",
 ])("%s is prose", (line) => {
   expect(readHeading(line)).toBeUndefined();
 });

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { median, variationCoefficient } from "../text/statistics";
 import { findChapterOpenings } from "./chapter-openings";
-import { readHeading } from "./heading-patterns";
+import { looksLikeTitle, readHeading } from "./heading-patterns";
 import { isThematicBreak, scanLines, stripAtx } from "./text-lines";
 
 /** How a material came by its chapters: heading patterns, a model's choice, marker lines set by hand, or not at all. */
@@ -39,8 +39,6 @@ export const SPLIT_HIGH_MIN_HITS = 3;
 export const SPLIT_DRIFT_RATIO = 8;
 export const SPLIT_HIGH_COVERAGE = 0.95;
 export const SPLIT_HIGH_CV_MAX = 0.9;
-export const HEADING_CANDIDATE_MAX_CHARS = 30;
-export const NOT_TITLE_ENDINGS = "。；，、…—：:,;.）)」』】";
 
 /** Text before the first chapter's heading becomes a chapter without a title. */
 export function splitChapters(text: string): ChapterSplit {
@@ -90,12 +88,4 @@ export function extractHeadingCandidates(text: string): HeadingCandidate[] {
     startsBlock = trimmed === "";
   }
   return candidates;
-}
-
-/** A novel has more speech than a model could be asked about. */
-const BEGINS_OR_ENDS_AS_SPEECH = /^["“”‘’'「『]|["“”‘’'」』]$/;
-
-function looksLikeTitle(line: string): boolean {
-  if (line.length > HEADING_CANDIDATE_MAX_CHARS || BEGINS_OR_ENDS_AS_SPEECH.test(line)) return false;
-  return !NOT_TITLE_ENDINGS.includes(line.slice(-1));
 }

@@ -89,7 +89,20 @@ function word(id: string, text: string): PatternRow {
   return row(id, text, text.charAt(0), text + TITLED_TAIL, "named");
 }
 
+const ENGLISH_ONES = "one|two|three|four|five|six|seven|eight|nine";
+const ENGLISH_TENS = "twenty|thirty|forty|fifty|sixty|seventy|eighty|ninety";
+const ENGLISH_TEENS = "ten|eleven|twelve|thirteen|fourteen|fifteen|sixteen|seventeen|eighteen|nineteen";
+const ENGLISH_NUMBER = anyCase(`${ENGLISH_TEENS}|(?:${ENGLISH_TENS})(?:[- ](?:${ENGLISH_ONES}))?|${ENGLISH_ONES}`);
+
+/** Some shapes hold characters that count in one case alone, so no expression can overlook it as a whole. */
+function anyCase(words: string): string {
+  return words.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
+}
+
 const BODY_FORMAT = "正文（正文起卷标记）";
+const STAR_FORMAT = "☆、标题";
+/** What such a line says may be a whole heading. */
+const BEFORE_HEADINGS: readonly string[] = [BODY_FORMAT, STAR_FORMAT];
 
 /** The first match decides, so dates stand before numbered lines: "1998.12.1" is a day, not item 1998. */
 const ROWS: PatternRow[] = [
@@ -113,7 +126,15 @@ const ROWS: PatternRow[] = [
   row("waizhuan", "外传", "外", `外传[${DIGITS}${SMALL_HANZI}百]*[篇章]?${TITLED_TAIL}`, "named"),
   row("fulu", "附录（含附录A/附录三）", "附", `附录[${DIGITS}A-Za-z${SMALL_HANZI}]*${TITLED_TAIL}`, "named"),
   row("zhengwen", BODY_FORMAT, "正", `正文${TITLED_TAIL}`, "volume"),
-  row("chapter-en", "Chapter N", "Cc", `(?:Chapter|chapter|CHAPTER)[ \\t]+[${DIGITS}IVXivx]+${TITLED_TAIL}`, "chapter"),
+  row(
+    "chapter-en",
+    "Chapter N",
+    "Cc",
+    `(?:Chapter|chapter|CHAPTER)[ \\t]+(?:[${DIGITS}IVXLCivxlc]+|${ENGLISH_NUMBER})${TITLED_TAIL}`,
+    "chapter",
+  ),
+  row("prologue-en", "Prologue/Epilogue", "PpEe", `${anyCase("(?:prologue|epilogue)")}${TITLED_TAIL}`, "named"),
+  row("star", STAR_FORMAT, "☆", "☆[、 \\t\\u3000]*(\\S.*)", "chapter"),
   row("paren-hanzi", "（一）标题", "（(", `[（(][${HANZI_NUMERAL_CLASS}]+[)）]${DIRECT_TAIL}`, "small"),
   row("paren-arabic", "（1）标题", "（(", `[（(][${DIGITS}]+[)）]${DIRECT_TAIL}`, "small"),
   row("cn-dunhao", "一、标题（汉字数字加顿号）", `${SMALL_HANZI}百`, `[${SMALL_HANZI}百]+、${DIRECT_TAIL}`, "small"),
@@ -128,6 +149,13 @@ const ROWS: PatternRow[] = [
     "3月5日（日记体）",
     DIGITS,
     `[${DIGITS}]{1,2}月[${DIGITS}]{1,2}日(?:[ \\t\\u3000]*(?:星期|周|礼拜)[一二三四五六日天])?${TITLED_TAIL}`,
+    "small",
+  ),
+  row(
+    "num-space",
+    "001 标题",
+    DIGITS,
+    `[${DIGITS}]{3,4}[ \\t\\u3000]+(?![年月日个])([^\\s${DIGITS}][^。！？，]*)`,
     "small",
   ),
   row("num-dot", "1. 标题（数字加点/顿号独立行）", DIGITS, `[${DIGITS}]+[．.、]${DIRECT_TAIL}`, "small"),
@@ -158,17 +186,30 @@ const CHAPTER_BEHIND_VOLUME = new RegExp(
 
 /** What a trimmed line says as a heading, if it is one. */
 export function readHeading(line: string): HeadingLine | undefined {
-  const text = stripAtx(line);
-  const depth = text === line ? null : line.search(/[^#]/);
+  const unmarked = stripAtx(line);
+  const depth = unmarked === line ? null : line.search(/[^#]/);
+  const text = withoutOrnaments(unmarked);
   const found = matchLine(text);
   if (!found) {
     if (depth === null || text === "") return undefined;
     return { ...WITHOUT_NUMBERING, level: "marked", format: MARKED_FORMAT, text, depth, title: text };
   }
   // "正文 第一卷 旧案" only says that the story begins there.
-  const heading = (found.format === BODY_FORMAT && found.title && matchLine(found.title)) || found;
+  const heading = (BEFORE_HEADINGS.includes(found.format) && found.title && matchLine(found.title)) || found;
   const ownText = text.length > HEADING_MAX_CHARS ? heading.numbering.trim() : text;
   return { text: ownText, depth, ...(heading.level === "volume" ? readVolume(heading) : readChapter(heading)) };
+}
+
+const ORNAMENTS = "★◎◆◇■□●○〓=＝~～";
+const RULES = "*＊_—-";
+const ORNAMENTED = new RegExp(
+  `^(?:[${ORNAMENTS}]+|[${RULES}]{2,})[ \\t\\u3000]*(第.*?)[ \\t\\u3000${ORNAMENTS}${RULES}]*$`,
+);
+
+/** "=== 第一章 风起 ===" and "**第一章 风起**". */
+function withoutOrnaments(text: string): string {
+  const isOrnamented = text.length <= HEADING_MAX_CHARS && (ORNAMENTS + RULES).includes(text.charAt(0));
+  return (isOrnamented && ORNAMENTED.exec(text)?.[1]) || text;
 }
 
 const WITHOUT_GAP_MAX_CHARS = 40;
@@ -188,6 +229,17 @@ export function readHeadingWithoutGap(line: string): HeadingLine | undefined {
 }
 
 type HeadingParts = Omit<HeadingLine, "text" | "depth">;
+
+const TITLE_MAX_CHARS = 30;
+const NOT_TITLE_ENDINGS = "。；，、…—：:,;.）)」』】";
+/** A novel has much speech. */
+const BEGINS_OR_ENDS_AS_SPEECH = /^["“”‘’'「『]|["“”‘’'」』]$/;
+
+/** Of a line without numbering: whether it may be a title, and not prose. */
+export function looksLikeTitle(line: string): boolean {
+  if (line.length > TITLE_MAX_CHARS || BEGINS_OR_ENDS_AS_SPEECH.test(line)) return false;
+  return !NOT_TITLE_ENDINGS.includes(line.slice(-1));
+}
 
 const WITHOUT_NUMBERING = { volume: null, volumeTitle: null, number: null };
 
