@@ -1,4 +1,4 @@
-import { DiskNameViolationError } from "@tessary/shared-contracts";
+import { BRIEF_READINESS_GAP, DiskNameViolationError } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
 import { errorText } from "./error-text";
 import { resolveLocale } from "./resolve-locale";
@@ -100,6 +100,10 @@ test("what the main process has written is told in the language of the window", 
       "Too much of the text is garbled to find its chapters. You can",
     ],
     ["登记失败：ENOSPC: no space left on device", "The material could not be added: The disk is full"],
+    [
+      `Brief 未就绪，无法开始写章（needs_chapter_brief）：${BRIEF_READINESS_GAP.needs_chapter_brief}\n场「灯油」还没有归入任何一集`,
+      "This chapter cannot be written yet: it has no scenes",
+    ],
     ["世界状态的物理、认知轴没有读成，这部分记录缺失——可重新提取", "Part of the world state (physical, knowledge)"],
   ];
   for (const [text, english] of told) expect(errorText(text, t("en-US"))).toContain(english);
