@@ -4,20 +4,26 @@ import type { Lookup } from "./translate";
 /** Such words also stand in file names, so they count only in what a model has answered. */
 const REFUSED_TEXT = /\[.+\/.+\] .*(content exists risk|inappropriate content|data_inspection_failed|high risk|敏感)/is;
 
-/** What a message of a provider, the network or the disk means to the author. The first that fits counts. */
+/**
+ * What a message of a provider, the network or the disk means to the author. The first that fits counts. Reasons also come
+ * from people and models, as prose: a scene may be "overloaded with names".
+ */
 const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/Monthly LLM budget exceeded/, "errors.budgetSpent"],
   [/No stream event received/, "errors.noAnswerYet"],
-  [/answer is longer than/, "errors.endlessAnswer"],
-  [/stream interrupted|stream ended without/, "errors.brokenAnswer"],
-  [/quota: HTTP 402|insufficient[_ ](quota|balance)|exceeded your current quota/i, "errors.accountEmpty"],
+  [/answer is longer than \d/, "errors.endlessAnswer"],
+  [/stream interrupted: |stream ended without/, "errors.brokenAnswer"],
+  [
+    /quota: HTTP 402|insufficient[_ ]quota|insufficient balance(?! (between|in|of) )|exceeded your current quota/i,
+    "errors.accountEmpty",
+  ],
   [/failed with 40[13]|auth: HTTP|(invalid|incorrect) (x-)?api[ _-]?key/i, "errors.keyRefused"],
   [/is missing its apiKey/, "errors.keyMissing"],
   [/failed with 40[45]|something other than a JSON object/, "errors.noServiceThere"],
   [/points to unknown key|Model '.+' not found in key/, "errors.modelMissing"],
   [/characters that HTTP headers cannot carry/, "errors.keyUnsendable"],
   [
-    /failed with (429|5\d\d)|(quota|server): HTTP|circuit[ -]open|overloaded|rate[ _]limit|too many requests/i,
+    /failed with (429|5\d\d)|(quota|server): HTTP|circuit[ -]open|overloaded_error|(model|engine|server|service) [\w ]*overloaded|rate[ _]limit|too many requests/i,
     "errors.providerBusy",
   ],
   [REFUSED_TEXT, "errors.contentRefused"],

@@ -71,6 +71,13 @@ test.each([
   expect(errorText(message, english)).toBe(english(`errors.${key}`));
 });
 
+test("a reason in prose is no fault of the program", () => {
+  const reason = "The opening is overloaded with names, and there is insufficient balance between talk and deed";
+  expect(errorText(reason, english)).toBe(reason);
+  const busy = ["overloaded_error: Overloaded", "The model is currently overloaded with other requests"];
+  expect(busy.map((message) => errorText(message, english))).toEqual(busy.map(() => english("errors.providerBusy")));
+});
+
 test("a fault keeps the name of its model, and a chain those of all", () => {
   const refused = "[key_001/org/v4] Content Exists Risk";
   expect(errorText(refused, english)).toBe(`org/v4: ${english("errors.contentRefused")}`);
