@@ -10,6 +10,7 @@ const REFUSED_TEXT = /\[.+\/.+\] .*(content exists risk|inappropriate content|da
  */
 const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/Monthly LLM budget exceeded/, "errors.budgetSpent"],
+  [/Failed to parse URL|unknown scheme/, "errors.addressIncomplete"],
   [/No stream event received/, "errors.noAnswerYet"],
   [/answer is longer than \d/, "errors.endlessAnswer"],
   [/stream interrupted: |stream ended without/, "errors.brokenAnswer"],

@@ -45,6 +45,8 @@ test("whoever passes on a reason, the author reads it in known words", () => {
 
 test.each([
   ["fetch failed", "serverUnreachable"],
+  ["fetch failed: unknown scheme", "addressIncomplete"],
+  ["Failed to parse URL from 127.0.0.1:11434/v1/models: Invalid URL", "addressIncomplete"],
   ["search: invalid regular expression: Invalid regular expression: /(/i: Unterminated group", "searchPattern"],
   ["Provider request failed with 404", "noServiceThere"],
   [`LLM node "draft-writer-agent" failed after 2 attempts: "好的" is not valid JSON`, "answerUnusable"],
