@@ -5,7 +5,7 @@ import { Field } from "../../kit/field";
 import { IconButton } from "../../kit/icon-button";
 import { Notice } from "../../kit/notice";
 import { TextInput } from "../../kit/text-input";
-import type { Lookup } from "../../locales/translate";
+import { interpolate, type Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
 import { useAppStore } from "../../store/use-app-store";
 import { ConfidenceChip, DisputeBadge, StatusBadge } from "../craft-chips";
@@ -44,7 +44,8 @@ export function CraftCardDetail({ cardId }: { cardId: string }) {
       </div>
       {card && verdicts.reason !== undefined && <RejectForm card={card} verdicts={verdicts} t={t} />}
       {card?.status === "rejected" && card.rejectReason !== null && (
-        <Notice tone="danger">{t("craft.card.rejectReasonShown", { reason: card.rejectReason })}</Notice>
+        // The author's own words: "empty" says nothing of a file here.
+        <Notice tone="danger">{interpolate(t("craft.card.rejectReasonShown"), { reason: card.rejectReason })}</Notice>
       )}
       {!card && isLoading && <p className={styles.faint}>{t("craft.list.loading")}</p>}
       {error !== null && (
