@@ -36,9 +36,10 @@ it.each<[NodeTier, Partial<ChainTimelineEntry>, LiveProse | undefined, string, s
   ["quick", { summary: line, ...thought }, undefined, "通过", false],
   ["quick", { summary: findings("hard") }, undefined, "", false],
   ["quick", { summary: { kind: "brief-card", brief: {} as never } }, undefined, "", "产出卡"],
-  ["analysis", { summary: line }, undefined, "", "通过"],
+  ["analysis", { summary: line }, undefined, "通过", false],
+  ["analysis", { summary: line, ...thought }, undefined, "", "思考流 · 1.3K 字 ｜ 通过"],
   ["analysis", { summary: findings("hard"), ...thought }, undefined, "", "思考流 · 1.3K 字 ｜ 73 条发现"],
-  ["writer", { summary: line }, undefined, "", false],
+  ["writer", { summary: line }, undefined, "通过", false],
   ["writer", { summary: line, tools }, undefined, "", "调查 1 次 ｜ 通过"],
   ["writer", { tools }, { text: "雨 夜", streaming: true }, "2 字", "调查 1 次 ｜ 正文流"],
 ])("a row of tier %s with %o", (tier, entry, liveProse, inline, details) => {

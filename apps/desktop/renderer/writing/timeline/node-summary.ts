@@ -50,15 +50,12 @@ export function summarizeNode(
   ];
   const hasDetails = {
     quick: summary?.kind === "brief-card",
-    analysis: thought > 0 || summary !== undefined,
+    analysis: thought > 0 || (summary !== undefined && summary.kind !== "line"),
     writer: thought > 0 || lookedUp > 0 || prose !== undefined,
-  };
-  const inline = prose?.text ? t("chain.prose.words", { n: formatCount(countChars(prose.text)) }) : "";
-  return {
-    inline: tier === "quick" && summary?.kind === "line" ? nodeText(summary.line, t) : inline,
-    details: parts.filter(Boolean).join(" ｜ "),
-    hasDetails: hasDetails[tier],
-  };
+  }[tier];
+  const words = prose?.text ? t("chain.prose.words", { n: formatCount(countChars(prose.text)) }) : "";
+  const line = summary?.kind === "line" && !hasDetails ? nodeText(summary.line, t) : "";
+  return { inline: words || line, details: parts.filter(Boolean).join(" ｜ "), hasDetails };
 }
 
 function artifactPart(summary: ChainNodeArtifactSummary, t: Lookup): string {
