@@ -12,7 +12,8 @@ import { createFieldUpdateTools, type FieldUpdateToolsNeeds } from "../../story/
 import { createImageTools, type ImageToolsNeeds } from "../../story/image-tools/image-tools";
 import { createMentionTools, type MentionToolsNeeds } from "../../story/mentions/mention-tools";
 import { createOverviewTools, type OverviewToolsNeeds } from "../../story/overview-tools/overview-tools";
-import { createSettingTools, type SettingToolsNeeds } from "../../story/setting-documents/setting-tools";
+import type { SettingSaveNeeds } from "../../story/setting-documents/save-setting";
+import { createSettingTools } from "../../story/setting-documents/setting-tools";
 import { createLedgerTools, type LedgerToolsNeeds } from "../../story/story-ledgers/ledger-tools";
 import { createMemoryTools, type MemoryToolsNeeds } from "../../story/story-memory/memory-tools";
 import { createStorySearchTools, type StorySearchToolsNeeds } from "../../story/story-search/search-tools";
@@ -35,7 +36,7 @@ export type ToolHandlerNeeds = {
   WorldToolsNeeds &
   FieldUpdateToolsNeeds &
   ChapterToolsNeeds &
-  SettingToolsNeeds &
+  SettingSaveNeeds &
   OverviewToolsNeeds &
   ImageToolsNeeds &
   MemoryToolsNeeds &

@@ -5,6 +5,7 @@ import { atomicWriteFileSync } from "@tessary/desktop-agent";
 import {
   type AcceptedSettingMd,
   applySettingMdActions,
+  characterBoundary,
   type SettingMdAction,
   type SettingMdApplyResult,
 } from "@tessary/shared-contracts";
@@ -16,28 +17,29 @@ import { snapshotToLocalHistory } from "../../workspace/local-history/local-hist
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
 import { registeredProjectId } from "../../workspace/tool-calls/registered-project";
 import type { StoryIndex } from "../story-index/story-index";
-import { settingFile } from "./setting-slug";
+import { findSettingFile, type SettingSlugNeeds } from "./setting-slug";
 
 /** The project's lock is held meanwhile: behind a silent provider the author's own changes would wait. */
 const LONGEST_INDEXING_MS = 10_000;
 
-export interface SettingSaveNeeds {
-  storyIndex: Pick<StoryIndex, "reindexSettingMd">;
+export interface SettingSaveNeeds extends SettingSlugNeeds {
+  storyIndex: SettingSlugNeeds["storyIndex"] & Pick<StoryIndex, "reindexSettingMd">;
   projectRepository: Pick<ProjectRepository, "getProject">;
-  log: Logger;
 }
 
-/**
- * Applies all the actions to a setting document as it lies on disk now, or none. The caller has checked the id and holds
- * the project's lock.
- */
+const SHOWN_ID_CHARS = 40;
+
+export const shownId = (settingId: string): string => settingId.slice(0, characterBoundary(settingId, SHOWN_ID_CHARS));
+
+/** Applies all the actions to a setting document as it lies on disk now, or none. The caller holds the project's lock. */
 export async function applyAndPersistSettingMd(
   needs: SettingSaveNeeds,
   projectDir: string,
   settingId: string,
   actions: readonly SettingMdAction[],
 ): Promise<AcceptedSettingMd> {
-  const filePath = settingFile(projectDir, settingId);
+  const filePath = await findSettingFile(needs, projectDir, settingId);
+  if (!filePath) return { ok: false, reason: `settingId "${shownId(settingId)}" is not a safe slug (rejected)` };
   if (!isSettingFile(projectDir, filePath)) return { ok: false, reason: `目标路径越出了设定文档目录（${filePath}）` };
   const current = readSettingMdFile(needs.log, filePath);
   if (!current.ok)

@@ -1,21 +1,13 @@
-import {
-  type AcceptedSettingMd,
-  acceptSettingMdInputSchema,
-  characterBoundary,
-  errorMessage,
-} from "@tessary/shared-contracts";
+import { type AcceptedSettingMd, acceptSettingMdInputSchema, errorMessage } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import { invalidInput } from "../../ground/channels/invalid-input";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { applyAndPersistSettingMd, type SettingSaveNeeds } from "./save-setting";
-import { isSafeSettingSlug } from "./setting-slug";
 
 export interface SettingChannelsNeeds extends SettingSaveNeeds {
   allowedPaths: Pick<AllowedPaths, "assertSafePath">;
 }
-
-const SHOWN_ID_CHARS = 40;
 
 /** Accepting the proposed edit of a setting document. */
 export function registerSettingMdIpc(channels: DesktopChannels, needs: SettingChannelsNeeds): void {
@@ -28,10 +20,6 @@ export function registerSettingMdIpc(channels: DesktopChannels, needs: SettingCh
       allowedPaths.assertSafePath(projectPath);
     } catch (error) {
       return { ok: false, reason: `projectPath rejected: ${errorMessage(error)}` };
-    }
-    if (!isSafeSettingSlug(settingId)) {
-      const shown = settingId.slice(0, characterBoundary(settingId, SHOWN_ID_CHARS));
-      return { ok: false, reason: `settingId "${shown}" is not a safe slug (rejected)` };
     }
     try {
       // Applied to the document as it is now: what the author has changed since the proposal stays.

@@ -6,7 +6,7 @@ import type { StoryIndex } from "../story-index/story-index";
 
 const SLUG = /^[\w\u4E00-\u9FFF][\w\u4E00-\u9FFF-]*$/;
 
-export function settingFile(projectDir: string, settingId: string): string {
+function settingFile(projectDir: string, settingId: string): string {
   return resolve(projectDir, "settings", `${settingId}.md`);
 }
 
@@ -20,18 +20,37 @@ export interface SettingSlugNeeds {
   log: Logger;
 }
 
+/** The files of the project's setting documents, by id. */
+async function knownFiles({ storyIndex, log }: SettingSlugNeeds, projectDir: string): Promise<Map<string, string>> {
+  try {
+    const documents = await storyIndex.listSettingMdFiles(projectDir);
+    return new Map(documents.map(({ settingId, filePath }) => [settingId, filePath]));
+  } catch (err) {
+    log.warn({ err, projectDir }, "[setting_md] settings scan failed — falling back to file-existence conflict check");
+    return new Map();
+  }
+}
+
+/**
+ * Where the document lies, or will lie: the author may have moved its file into a folder, or given it another name.
+ * Nothing for an id that no document has and no new one may get.
+ */
+export async function findSettingFile(
+  needs: SettingSlugNeeds,
+  projectDir: string,
+  settingId: string,
+): Promise<string | undefined> {
+  const known = (await knownFiles(needs, projectDir)).get(settingId);
+  return known ?? (isSafeSettingSlug(settingId) ? settingFile(projectDir, settingId) : undefined);
+}
+
 /** The id itself when no document of the project has it, else with the first free number behind it. */
 export async function pickConflictFreeSettingSlug(
-  { storyIndex, log }: SettingSlugNeeds,
+  needs: SettingSlugNeeds,
   projectDir: string,
   baseSlug: string,
 ): Promise<string> {
-  let taken = new Set<string>();
-  try {
-    taken = new Set((await storyIndex.listSettingMdFiles(projectDir)).map(({ settingId }) => settingId));
-  } catch (err) {
-    log.warn({ err, projectDir }, "[setting_md] settings scan failed — falling back to file-existence conflict check");
-  }
+  const taken = await knownFiles(needs, projectDir);
   return firstFreeSlug(
     baseSlug,
     (slug) => !taken.has(slug) && !existsSync(settingFile(projectDir, slug)),

@@ -134,6 +134,18 @@ it("applies all actions to the document as it is now, or none", async () => {
   expect(textOf("settings/灯塔.md")).toBe("从前，塔是满的。");
 });
 
+it("edits a document where the author keeps it, under the name that they gave its file", async () => {
+  const files = ["settings/地点/雾江 地理（旧）.md", "settings/渡口.md"];
+  project.write("settings/地点/雾江 地理（旧）.md", "灯塔是空的。");
+  project.write("settings/渡口.md", "---\nid: harbour\n---\n灯塔是空的。");
+  for (const [at, settingId] of ["雾江 地理（旧）", "harbour"].entries()) {
+    const { metadata } = await update({ settingId, actions: [replace("空", "满")] });
+    expect(metadata).toMatchObject({ created: false, summary: `${files[at]} · 编辑 · replace_span×1` });
+    await update({ settingId, actions: [replace("空", "满")], autoApply: true });
+  }
+  expect(files.map(textOf)).toEqual(["灯塔是满的。", "---\nid: harbour\n---\n灯塔是满的。"]);
+});
+
 it("says what is wrong with a request, and writes nothing", async () => {
   const actions = [replace("灯", "火")];
   const refusalOf = async (params: unknown) => {

@@ -1,12 +1,12 @@
 import {
   applySettingMdActions,
-  characterBoundary,
   errorMessage,
   type SettingMdAction,
   settingMdUpdateRequestSchema,
 } from "@tessary/shared-contracts";
 import type { z } from "zod";
 import { slugifyDocument } from "../../ground/document-slug";
+import { pathInProject } from "../../ground/path-safety/project-paths";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
 import { checkedHandler, type ToolHandlers } from "../../workspace/tool-calls/checked-handler";
 import type { ToolReply } from "../../workspace/tool-calls/tool-handler";
@@ -17,25 +17,24 @@ import {
   isSettingFile,
   readSettingMdFile,
   type SettingSaveNeeds,
+  shownId,
 } from "./save-setting";
-import { isSafeSettingSlug, pickConflictFreeSettingSlug, type SettingSlugNeeds, settingFile } from "./setting-slug";
-
-export type SettingToolsNeeds = SettingSaveNeeds & SettingSlugNeeds;
+import { findSettingFile, pickConflictFreeSettingSlug, type SettingSlugNeeds } from "./setting-slug";
 
 const toolId = "setting_md_update";
-const SHOWN_ID_CHARS = 40;
 
 const refused = (reason: string): ToolReply => refusal(toolId, `设定文档更新被拒：${reason}`, "refused");
 
 /** The tools on setting documents. */
-export function createSettingTools(needs: SettingToolsNeeds): ToolHandlers {
+export function createSettingTools(needs: SettingSaveNeeds): ToolHandlers {
   const update = checkedHandler(
     settingMdUpdateRequestSchema,
     async ({ settingId: given, actions, autoApply }, { projectDir }): Promise<ToolReply> => {
-      const chosen = await chooseSettingId(needs, projectDir, given, actions);
-      if ("refusal" in chosen) return refused(chosen.refusal);
-      const edit = { projectDir, settingId: chosen.settingId, actions };
-      const filePath = settingFile(projectDir, chosen.settingId);
+      const settingId = given ?? (await newSettingId(needs, projectDir, actions));
+      if (settingId === undefined) return refused(NAMES_NO_DOCUMENT);
+      const filePath = await findSettingFile(needs, projectDir, settingId);
+      if (!filePath) return refused(`settingId "${shownId(settingId)}" ${UNSAFE_ID}`);
+      const edit = { projectDir, settingId, actions };
       if (!isSettingFile(projectDir, filePath)) {
         needs.log.warn({ filePath }, "[setting_md] resolved path escaped settings root — refusing");
         return refused(`目标路径越出了设定文档目录（${filePath}）。`);
@@ -60,26 +59,18 @@ function refuseRequest({ issues: [issue] }: z.ZodError): ToolReply {
   );
 }
 
-async function chooseSettingId(
+const UNSAFE_ID =
+  '不是安全的标识符（路径分隔符 / ".." / 控制字符 / 前导点 / Windows 保留名会被拒绝）。请使用简单标识符，如 "magic-system"（字母 / 数字 / 中文 / "-" / "_"）。';
+const NAMES_NO_DOCUMENT =
+  '区间编辑和 update_meta 必须提供 settingId（只有 create_file 可以从标题派生）。请传入目标文档 id，如 "magic-system"。';
+
+async function newSettingId(
   needs: SettingSlugNeeds,
   projectDir: string,
-  given: string | undefined,
   actions: readonly SettingMdAction[],
-): Promise<{ settingId: string } | { refusal: string }> {
-  if (given !== undefined) {
-    if (isSafeSettingSlug(given)) return { settingId: given };
-    const shown = given.slice(0, characterBoundary(given, SHOWN_ID_CHARS));
-    return {
-      refusal: `settingId "${shown}" 不是安全的标识符（路径分隔符 / ".." / 控制字符 / 前导点 / Windows 保留名会被拒绝）。请使用简单标识符，如 "magic-system"（字母 / 数字 / 中文 / "-" / "_"）。`,
-    };
-  }
+): Promise<string | undefined> {
   const creation = actions.find((action) => action.op === "create_file");
-  if (creation)
-    return { settingId: await pickConflictFreeSettingSlug(needs, projectDir, slugifyDocument(creation.title)) };
-  return {
-    refusal:
-      '区间编辑和 update_meta 必须提供 settingId（只有 create_file 可以从标题派生）。请传入目标文档 id，如 "magic-system"。',
-  };
+  return creation && pickConflictFreeSettingSlug(needs, projectDir, slugifyDocument(creation.title));
 }
 
 async function save(needs: SettingSaveNeeds, { projectDir, settingId, actions }: SettingEdit): Promise<ToolReply> {
@@ -103,7 +94,7 @@ async function save(needs: SettingSaveNeeds, { projectDir, settingId, actions }:
         filePath,
         appliedCount,
         indexed,
-        summary: `settings/${settingId}.md · ${done}`,
+        summary: `${shownFile(projectDir, filePath)} · ${done}`,
       },
     };
   } catch (err) {
@@ -113,7 +104,11 @@ async function save(needs: SettingSaveNeeds, { projectDir, settingId, actions }:
 }
 
 /** Accepting the proposal applies the actions again, to the document as it is then. */
-function propose({ log }: SettingSaveNeeds, { settingId, actions }: SettingEdit, filePath: string): ToolReply {
+function propose(
+  { log }: SettingSaveNeeds,
+  { projectDir, settingId, actions }: SettingEdit,
+  filePath: string,
+): ToolReply {
   const current = readSettingMdFile(log, filePath);
   if (!current.ok)
     return refused(`无法读取 ${filePath} 的当前内容（${current.reason}）。请检查文件权限、确认它是常规文件后重试。`);
@@ -124,9 +119,10 @@ function propose({ log }: SettingSaveNeeds, { settingId, actions }: SettingEdit,
     );
   const created = current.content === undefined;
   const proposed = summarizeActions(actions);
+  const file = shownFile(projectDir, filePath);
   return {
     title: `${toolId}: ${settingId}`,
-    output: `设定文档更新已备好（${created ? "新建文档" : "编辑"}：${proposed}）。请在对话内的对照卡审阅——确认后写入 settings/${settingId}.md 并同步更新检索。`,
+    output: `设定文档更新已备好（${created ? "新建文档" : "编辑"}：${proposed}）。请在对话内的对照卡审阅——确认后写入 ${file} 并同步更新检索。`,
     metadata: {
       type: "setting_md_patch",
       settingId,
@@ -135,10 +131,12 @@ function propose({ log }: SettingSaveNeeds, { settingId, actions }: SettingEdit,
       before: current.content ?? "",
       after: applied.content,
       created,
-      summary: `settings/${settingId}.md · ${created ? "新建" : "编辑"} · ${proposed}`,
+      summary: `${file} · ${created ? "新建" : "编辑"} · ${proposed}`,
     },
   };
 }
+
+const shownFile = (projectDir: string, filePath: string): string => pathInProject(projectDir, filePath).slice(1);
 
 /** As in "replace_span×2 · insert_after×1". */
 function summarizeActions(actions: readonly SettingMdAction[]): string {
