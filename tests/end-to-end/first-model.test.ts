@@ -19,7 +19,7 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-test("an author with nothing but an address and a key gets an answer, past a refused save", async () => {
+test("an author with nothing but an address and a key gets an answer, past an incomplete address", async () => {
   const { page } = application;
   await speakChinese(page);
   await page.getByRole("button", { name: "视图", exact: true }).click();
@@ -40,10 +40,9 @@ test("an author with nothing but an address and a key gets an answer, past a ref
   await settings.getByText("已获取 3 个模型。").waitFor();
   await settings.getByRole("checkbox", { name: "writer-large" }).click();
 
-  // An address without its protocol passes the form, and is refused by whoever stores it.
   await field("Base URL").fill(server.address.replace("http://", ""));
   await press("应用");
-  await settings.getByText("保存被拒").waitFor();
+  await settings.getByText("地址不完整").waitFor();
   const providers = settings.getByRole("region", { name: "供应商", exact: true });
   await expect.poll(() => providers.getByRole("button", { name: /墨池/ }).count()).toBe(0);
   expect(await field("API Key").inputValue(), "the draft keeps what was typed").toBe("sk-entered");

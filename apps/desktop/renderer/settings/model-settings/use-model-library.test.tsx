@@ -102,18 +102,19 @@ test("a new provider is entered once, and never takes over the work of a deleted
 test("a refused save changes nothing but says so, and the next one goes through", async () => {
   const { store, now, run } = await showLibrary([stored("key_001")]);
   await run(({ selectKey, keys }) => selectKey(keys[0] as ProviderKey));
-  await run(({ updateDraft }) => updateDraft({ baseUrl: "nowhere", apiKey: "sk-new" }));
+  const unsendable = [{ row: 0, name: "x-tag", value: "\u0000" }];
+  await run(({ updateDraft }) => updateDraft({ customHeaders: unsendable, apiKey: "sk-new" }));
   await run(({ applyDraft }) => applyDraft());
   expect(now()).toMatchObject({
     notice: "settings.modelSaveRejected",
-    draft: { baseUrl: "nowhere", apiKey: "sk-new" },
+    draft: { customHeaders: unsendable, apiKey: "sk-new" },
   });
-  expect(store.getState().modelConfig.keys[0]?.baseUrl).toBe("http://127.0.0.1:9");
+  expect(store.getState().modelConfig.keys).toEqual([stored("key_001")]);
   expect(store.getState().outputEntries[0]?.message).toBe("Model config save rejected");
   expect(store.getState().outputEntries[0]?.detail).not.toContain("sk-new");
   expect(useToastStore.getState().toasts.at(-1)?.level).toBe("error");
 
-  await run(({ updateDraft }) => updateDraft({ baseUrl: "http://127.0.0.1:10/" }));
+  await run(({ updateDraft }) => updateDraft({ customHeaders: [], baseUrl: "http://127.0.0.1:10/" }));
   // Typed while the save is under way: it is not applied yet, and stays.
   await run(({ applyDraft, updateDraft }) => {
     const applied = applyDraft();
@@ -123,3 +124,19 @@ test("a refused save changes nothing but says so, and the next one goes through"
   expect(store.getState().modelConfig.keys[0]).toMatchObject({ baseUrl: "http://127.0.0.1:10", name: "key_001" });
   expect(now()).toMatchObject({ notice: null, dirty: true, draft: { name: "改名" } });
 });
+
+test.each(["", "127.0.0.1:11434", "localhost:11434/v1"])(
+  "the address %j is neither asked nor stored",
+  async (baseUrl) => {
+    const listRemoteModels = vi.fn(async () => []);
+    const { store, now, run } = await showLibrary([], { listRemoteModels });
+    await run(({ startNewKey }) => startNewKey());
+    await run(({ updateDraft }) => updateDraft({ baseUrl, apiKey: "sk", models: [model("m")] }));
+    await run(({ refreshModels }) => refreshModels());
+    await run(({ applyDraft }) => applyDraft());
+    expect(now().refreshError).toBe(baseUrl ? "errors.addressIncomplete" : "settings.missingUrlOrKey");
+    expect(now().notice).toBe("errors.addressIncomplete");
+    expect(listRemoteModels).not.toHaveBeenCalled();
+    expect(store.getState().modelConfig.keys).toEqual([]);
+  },
+);

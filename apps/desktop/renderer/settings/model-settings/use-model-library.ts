@@ -5,6 +5,7 @@ import type { Lookup } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
 import { useToastStore } from "../../store/toasts";
 import { discoverCliModels, loadRemoteModels } from "../provider-requests";
+import { isWebAddress } from "../web-address";
 import { findKeyDraftIssue } from "./find-draft-issue";
 import {
   draftCustomHeadersRecord,
@@ -128,8 +129,12 @@ export function useModelLibrary(store: AppStore, t: Lookup) {
   }
 
   async function listRemoteModels(): Promise<(now: Editor) => Partial<Editor>> {
+    const request = remoteRequest(draft);
+    if ("baseUrl" in request && !isWebAddress(request.baseUrl)) {
+      return () => ({ refreshError: t("errors.addressIncomplete") });
+    }
     try {
-      const listed = await loadRemoteModels(store.desktop, remoteRequest(draft));
+      const listed = await loadRemoteModels(store.desktop, request);
       return (now) => withModels(now, listed);
     } catch (error) {
       logFailure("Model list request failed", errorMessage(error));
@@ -199,6 +204,7 @@ function namedKeys({ keys, taskModels = {}, embeddingModel, rerankModel, visionM
 
 function refusalOf(draft: KeyDraft, key: ProviderKey, t: Lookup): string | undefined {
   if (key.protocol === "antigravity-cli" && !key.cliExecutable) return t("settings.cliExecutableMissing");
+  if (key.baseUrl !== undefined && !isWebAddress(key.baseUrl)) return t("errors.addressIncomplete");
   const issue = findKeyDraftIssue(draft);
   if (issue) return t(issue.key, issue.values);
   return key.models.length === 0 ? t("settings.noModelsWarning") : undefined;

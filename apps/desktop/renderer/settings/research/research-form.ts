@@ -7,6 +7,7 @@ import {
   type WikiSiteOverride,
 } from "@tessary/shared-contracts";
 import type { Lookup, TextValues } from "../../locales/translate";
+import { isWebAddress } from "../web-address";
 
 /** Services that ask for a key of the author's. */
 export const KEYED_SERVICES = ["tavily", "bocha", "anysearch"] as const;
@@ -85,9 +86,6 @@ export function findFormIssue(form: ResearchForm): [key: string, values?: TextVa
   const address = addresses.find((text) => !isWebAddress(text));
   return address === undefined ? undefined : ["researchSettings.validationAddress", { address }];
 }
-
-/** "localhost:8000" alone can be parsed too, but leads nowhere. */
-const isWebAddress = (text: string): boolean => /^https?:\/\//i.test(text) && URL.canParse(text);
 
 /** `loaded` is what was stored when the form was filled. */
 export function formToSave(form: ResearchForm, loaded: ResearchConfigView): ResearchConfigSave {
