@@ -37,10 +37,8 @@ export function CraftPage() {
     void state.loadCraftTerms();
     void state.loadCraftMergeReviews();
     void state.loadCraftDistillLedgers();
+    void state.loadMaterialNames();
   }, []);
-  const projectId = useAppStore((state) => state.currentProject?.projectId);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each project has materials of its own
-  useEffect(() => void useAppStore.getState().loadCraftMaterialNames(), [projectId]);
   const listPlace = useRef(0);
   if (cardId !== null) {
     return (
@@ -75,7 +73,7 @@ interface CraftDeskProps {
 function CraftDesk({ batch, listPlace }: CraftDeskProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const tab = useAppStore((state) => state.craftTab);
-  const materialNames = useAppStore((state) => state.craftMaterialNames);
+  const materialNames = useAppStore((state) => state.materialNames);
   const progress = useAppStore((state) => state.craftDistillProgress);
   const ledgers = useAppStore((state) => state.craftDistillLedgers);
   const { setCraftTab } = useAppStore.getState();
@@ -129,7 +127,7 @@ function Stats() {
 function ActiveFilters() {
   const tags = useAppStore((state) => state.craftTagFilter);
   const materialId = useAppStore((state) => state.craftMaterialFilter);
-  const materialNames = useAppStore((state) => state.craftMaterialNames);
+  const materialNames = useAppStore((state) => state.materialNames);
   const { clearCraftFilters, toggleCraftTagFilter } = useAppStore.getState();
   if (materialId === null && tags.length === 0) return null;
   return (
@@ -157,7 +155,7 @@ function Queue({ batch, listPlace }: CraftDeskProps) {
       cards={useAppStore((state) => state.craftCards)}
       mergeReviews={useAppStore((state) => state.craftMergeReviews)}
       terms={useAppStore((state) => state.craftTerms)}
-      materialNames={useAppStore((state) => state.craftMaterialNames)}
+      materialNames={useAppStore((state) => state.materialNames)}
       progress={useAppStore((state) => state.craftDistillProgress)}
       tagFilter={useAppStore((state) => state.craftTagFilter)}
       materialFilter={useAppStore((state) => state.craftMaterialFilter)}

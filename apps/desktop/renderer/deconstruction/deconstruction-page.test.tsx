@@ -7,7 +7,7 @@ import { DeconPage } from "./deconstruction-page";
 
 vi.hoisted(() => {
   // The window's store takes it over when it is loaded.
-  Object.assign(window, { brimelDesktop: { deconList: async () => [], listMaterials: async () => [] } });
+  Object.assign(window, { brimelDesktop: { deconList: async () => [], listMaterialNames: async () => ({}) } });
 });
 
 it("says once that nothing has been taken apart yet", async () => {

@@ -1,11 +1,10 @@
 import { parseDeconMaterialRef } from "@tessary/shared-contracts";
-import { useEffect, useMemo } from "react";
+import { useEffect } from "react";
 import { Button } from "../kit/button";
 import { Codex } from "../kit/codex";
 import { EmptyState } from "../kit/empty-state";
 import { IconButton } from "../kit/icon-button";
 import { useI18n } from "../locales/use-i18n";
-import { useMaterialPool } from "../material-library/use-material-pool";
 import { useAppStore } from "../store/use-app-store";
 import styles from "./deconstruction-page.module.css";
 import { JobList } from "./job-list";
@@ -17,28 +16,18 @@ export function DeconPage() {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const selectedJobId = useAppStore((state) => state.deconSelectedJobId);
   const isWizardOpen = useAppStore((state) => state.deconWizardOpen);
-  const { loadDeconJobs, setDeconWizardOpen } = useAppStore.getState();
+  const { loadDeconJobs, loadMaterialNames, setDeconWizardOpen } = useAppStore.getState();
   useEffect(() => void loadDeconJobs(), [loadDeconJobs]);
 
-  const { pool, reload } = useMaterialPool();
-  const materialNames = useMemo(
-    () => Object.fromEntries((pool ?? []).map(({ materialId, name }) => [materialId, name])),
-    [pool],
-  );
-
   const jobs = useAppStore((state) => state.deconJobs);
-  // A novel may have come in after the page was opened.
-  const unnamed = pool
-    ? jobs.filter(({ materialRef }) => !isNamed(materialRef, materialNames)).map(({ jobId }) => jobId)
-    : [];
-  const unnamedIds = unnamed.join();
-  useEffect(() => {
-    if (unnamedIds) void reload();
-  }, [unnamedIds, reload]);
+  const materialNames = useAppStore((state) => state.materialNames);
+  const unnamed = jobs.filter(({ materialRef }) => !isNamed(materialRef, materialNames)).map(({ jobId }) => jobId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a novel may have come in after the names were read
+  useEffect(() => void loadMaterialNames(true), [unnamed.join()]);
 
   function refresh() {
     void loadDeconJobs(true);
-    void reload();
+    void loadMaterialNames(true);
   }
   return (
     <>

@@ -1,7 +1,6 @@
 import type { CraftCardSummary, CraftDistillLedger, CraftMergeReview, CraftTerm } from "@tessary/shared-contracts";
 import type { CreateSlice } from "../create-slice";
 import { listLoad, loading } from "../latest-request";
-import { loadMaterialPool } from "../materials/material-pool";
 import { keepUnchangedRows } from "../unchanged-rows";
 import { craftRequests } from "./craft-requests";
 
@@ -26,37 +25,16 @@ export interface CraftLists {
   /** One for each material that was ever distilled. */
   craftDistillLedgers: CraftDistillLedger[];
 
-  craftMaterialNamesLoaded: boolean;
-  /** By the id of the material: those of the library and of the open project. */
-  craftMaterialNames: Record<string, string>;
-
   loadCraftCards(force?: boolean): Promise<void>;
   loadCraftTerms(force?: boolean): Promise<void>;
   loadCraftMergeReviews(force?: boolean): Promise<void>;
   loadCraftDistillLedgers(force?: boolean): Promise<void>;
-  loadCraftMaterialNames(force?: boolean): Promise<void>;
   /** The craft page is to read its lists again when it is shown next, after what was done on the materials page. */
   outdateCraftLists(): void;
 }
 
 export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => {
   const requests = craftRequests(desktop);
-
-  /** The project whose materials have names here. */
-  let namedProject: string | null | undefined;
-  async function readMaterialNames() {
-    namedProject = get().currentProject?.projectId;
-    const materials = await loadMaterialPool(desktop, namedProject);
-    return Object.fromEntries(materials.map(({ materialId, name }) => [materialId, name]));
-  }
-  const loadMaterialNames = listLoad(
-    () => get().craftMaterialNamesLoaded,
-    loading({
-      ask: readMaterialNames,
-      end: (craftMaterialNames) => set({ craftMaterialNames, craftMaterialNamesLoaded: true }),
-      fail: (reason) => warn("names of materials", reason),
-    }),
-  );
 
   return {
     craftCardsLoaded: false,
@@ -71,8 +49,6 @@ export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => 
     craftMergeReviewsLoading: false,
     craftDistillLedgersLoaded: false,
     craftDistillLedgers: [],
-    craftMaterialNamesLoaded: false,
-    craftMaterialNames: {},
 
     loadCraftCards: listLoad(
       () => get().craftCardsLoaded,
@@ -140,10 +116,8 @@ export const createCraftLists: CreateSlice<CraftLists> = (set, get, desktop) => 
         craftDistillLedgersLoaded: false,
         craftTermsLoaded: false,
         craftMergeReviewsLoaded: false,
-        craftMaterialNamesLoaded: false,
+        materialNamesLoaded: false,
       }),
-    loadCraftMaterialNames: (force = false) =>
-      loadMaterialNames(force || namedProject !== get().currentProject?.projectId),
   };
 };
 

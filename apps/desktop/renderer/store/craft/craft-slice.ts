@@ -194,7 +194,7 @@ export const createCraftSlice: CreateSlice<CraftSlice> = (set, get, desktop) => 
       void get().loadCraftTerms(true);
       void get().loadCraftMergeReviews(true);
       void get().loadCraftDistillLedgers(true);
-      void get().loadCraftMaterialNames(true);
+      void get().loadMaterialNames(true);
     },
   };
 };

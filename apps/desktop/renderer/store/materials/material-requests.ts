@@ -11,6 +11,7 @@ import { required } from "../desktop-requests";
 /** Requests about reference materials, also for the pages. */
 export const materialRequests = (desktop: BrimelDesktop) => ({
   listMaterials: async (lane: MaterialLane) => required(desktop.listMaterials)(lane),
+  listMaterialNames: async () => required(desktop.listMaterialNames)(),
   getMaterialDetail: async (materialId: string) => required(desktop.getMaterial)({ materialId }),
   deleteMaterial: async (materialId: string) => required(desktop.deleteMaterial)({ materialId }),
   reingestMaterial: async (materialId: string) => required(desktop.reingestMaterial)({ materialId }),

@@ -17,11 +17,12 @@ import { createPushBurst } from "../push-burst";
 import { tellAuthor } from "../tell-author";
 import { keepUnchangedRows } from "../unchanged-rows";
 import { createMaterialImport, type MaterialImport } from "./import-files";
+import { createMaterialNames, type MaterialNames } from "./material-names";
 import { materialRequests } from "./material-requests";
 import { openLane } from "./open-lane";
 
 /** What the materials page shows. */
-export interface MaterialsSlice extends MaterialImport {
+export interface MaterialsSlice extends MaterialImport, MaterialNames {
   /** The open project's materials, or the library of all projects. */
   materialsScope: MaterialLane["scope"];
   /** Names the lane and project whose list is held. */
@@ -95,6 +96,7 @@ export const createMaterialsSlice: CreateSlice<MaterialsSlice> = (set, get, desk
 
   return {
     ...createMaterialImport(set, get, desktop),
+    ...createMaterialNames(set, get, desktop),
     ...noList(),
     ...noDetail,
     materialsScope: "project",

@@ -22,6 +22,8 @@ type MaterialId = { materialId: string };
 /** Materials. */
 export const materialsMembers = {
   listMaterials: request("materials:list").as<(input: MaterialLane) => MaterialSummary[]>(),
+  /** By material id, of the library and of every project. */
+  listMaterialNames: request("materials:names").as<() => Record<string, string>>(),
   getMaterial: request("materials:get").as<(input: MaterialId) => MaterialDetail | null>(),
   deleteMaterial: request("materials:delete").as<(input: MaterialId) => MaterialDeletionReply>(),
   reingestMaterial: request("materials:reingest").as<(input: MaterialId) => MaterialReingestReply>(),

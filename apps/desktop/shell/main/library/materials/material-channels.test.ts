@@ -118,6 +118,14 @@ it("lists lectures as a reader counts them", async () => {
   expect(await request("list", global)).toMatchObject([{ name: "第9讲" }, { name: "第10讲" }]);
 });
 
+it("names the materials of every project", async () => {
+  const { projectId } = library.addProject("雨夜");
+  const lecture = library.write(library.home, "讲义.txt", "先压后扬。");
+  await importFiles(lecture);
+  await request("import", { scope: "project", projectId, absolutePaths: [lecture] });
+  expect(Object.values((await request("names", undefined)) as object)).toEqual(["讲义", "讲义"]);
+});
+
 it("never follows links out of a project", async () => {
   const { projectDir, projectId } = library.addProject("收到的项目");
   const diary = library.write(join(library.home, "私人"), "日记.txt", SHORT_NOVEL);

@@ -85,6 +85,7 @@ export function registerMaterialIpc(channels: DesktopChannels, given: MaterialCh
     const materials = materialIndexer.listMaterialSummaries(scope, projectId).map(toSummary);
     return materials.sort((one, other) => compareFileNames(one.sourcePath, other.sourcePath));
   });
+  channels.answer("materials:names", materialIndexer.listMaterialNames);
   channels.answer("materials:get", getMaterial);
   channels.answer("materials:delete", createDeleteMaterial(needs));
   channels.answer("materials:reingest", reingestMaterial);

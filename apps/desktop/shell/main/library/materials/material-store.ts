@@ -156,6 +156,13 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
         (row) => rowToSummaryRow(row) ?? [],
       ),
 
+    /** By material id, of all lanes. */
+    listMaterialNames: (): Record<string, string> => {
+      const select = "SELECT material_id AS materialId, name FROM tessary_material";
+      const rows = getDb().prepare<[], { materialId: string; name: string }>(select).all();
+      return Object.fromEntries(rows.map(({ materialId, name }) => [materialId, name]));
+    },
+
     /** Without reading the records. */
     listSources: ({ scope, projectId }: Lane): { materialId: string; relPath: string }[] =>
       selectOfLane(SOURCE_COLUMNS, scope, projectId).map(({ materialId, sourcePath = "" }) => ({
