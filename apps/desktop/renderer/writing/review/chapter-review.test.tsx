@@ -4,9 +4,11 @@ import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { PausedReview } from "../../agent-panel/records";
+import { type Lookup, translate } from "../../locales/translate";
 import { useAppStore } from "../../store/use-app-store";
 import { ChapterReviewPanel } from "./chapter-review";
 import { EscalateAdjudicationCard } from "./escalation";
+import { SelfReviewSummary } from "./self-review-summary";
 
 const decisions = vi.hoisted(() => {
   const decisions: Partial<ResumeChapterChainInput>[] = [];
@@ -88,4 +90,15 @@ it("has a finding revised as soon as one is to be, and takes the picked choice b
   await press("修订");
   await press("按勾选提交（接受 0 条 · 修订 1 条）");
   expect(decisions.at(-1)).toEqual({ action: "redo", feedback: "#1 [灯] 修订" });
+});
+
+it("tells what the lint has left in the final text in the language of the window", () => {
+  const lintReport = '去味终态：2 条命中（high 1 / medium 0 / low 1）。\n  · [high] 套话："不禁"';
+  const review: PausedReview = { type: "chapter_review", stage: "final", resumeOptions: [], lintReport };
+  const t: Lookup = (key, values) => translate("en-US", key, values);
+  act(() => root.render(<SelfReviewSummary review={review} t={t} />));
+  act(() => document.querySelector<HTMLElement>("[aria-expanded]")?.click());
+  expect(document.querySelector("pre")?.textContent).toBe(
+    'Prose check: 2 hits (high 1 / medium 0 / low 1)\n  · [high] 套话："不禁"',
+  );
 });

@@ -1,6 +1,7 @@
 import type { PausedReview } from "../../agent-panel/records";
 import { Fold, useFold } from "../../kit/fold";
 import { nameOf } from "../../locales/name-of";
+import { toldText } from "../../locales/told-text";
 import type { Lookup } from "../../locales/translate";
 import styles from "./final-review.module.css";
 import { lapsText } from "./laps-text";
@@ -48,9 +49,18 @@ export function SelfReviewSummary({ review, t }: { review: PausedReview; t: Look
             <p>{missing}</p>
           )}
           {summary && <p>{lapsText(summary, t)}</p>}
-          {lintReport !== undefined && <pre>{lintReport}</pre>}
+          {lintReport !== undefined && <pre>{lintText(lintReport, t)}</pre>}
         </div>
       )}
     </div>
   );
 }
+
+/** The report as it was written names the levels of its hits by their codes: "  · [high] …". */
+const lintText = (report: string, t: Lookup): string =>
+  report
+    .split("\n")
+    .map(
+      (line) => toldText(line, t, "lint.") ?? line.replace(/\[(\w+)\]/, (_, level: string) => `[${nameOf(level, t)}]`),
+    )
+    .join("\n");
