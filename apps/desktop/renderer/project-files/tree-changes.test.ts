@@ -100,15 +100,19 @@ it("refuses a name that cannot be, and says why", async () => {
   expect(readFileSync(join(folder, "未列出.md"), "utf8")).toBe("雨。");
 });
 
-it("knows the chapter folder by the name that it shows, keeps it, and makes chapters there", async () => {
+it("knows the folders of every work by the names that it shows, keeps those, and makes chapters there", async () => {
   expect(await changes.create("/", "章节", true)).toBe(true);
   expect(await changes.create("/", "Chapters", true)).toBe(false);
   expect(await changes.create("/chapters", "第1.5章", false)).toBe(true);
   expect(await changes.rename("/chapters/第1.5章.md", "第2章")).toBe(true);
   expect(await changes.create("/chapters", "提纲.txt", false)).toBe(true);
+  mkdirSync(join(folder, "settings"));
   expect(await changes.rename("/chapters", "正文")).toBe(true);
+  expect(await changes.rename("/settings", "世界观")).toBe(true);
   expect(readdirSync(join(folder, "chapters")).sort()).toEqual(["提纲.txt", "第2章.md"]);
-  expect(told()).toEqual([expect.stringContaining("已存在"), "“章节”放着整部作品，要保留原名"]);
+  expect(existsSync(join(folder, "settings"))).toBe(true);
+  const kept = ["章节", "设定"].map((name) => `“${name}”在每部作品里都叫这个名字，不能改名`);
+  expect(told()).toEqual([expect.stringContaining("已存在"), ...kept]);
 });
 
 it("imports any number of files, and says when one did not arrive", async () => {

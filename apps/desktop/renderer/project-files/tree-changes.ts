@@ -13,6 +13,7 @@ import { DISPLAY_NAMES, findNode, folderOf, insertChild, pathIn, ROOT_PATH, type
 import type { TreeListing } from "./tree-listing";
 
 const CHAPTER_FOLDER = "/chapters";
+const PICTURE_FOLDER = "/assets/images";
 /** "第1.5章" has none. */
 const FILE_ENDING = /\.[a-z][a-z0-9]*$/i;
 
@@ -97,8 +98,9 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
       const name = nameOnDisk(typed, folderOf(path), isDir);
       const newPath = pathIn(folderOf(path), name);
       if (newPath === path) return true;
-      if (path === CHAPTER_FOLDER || path === "/project.yaml") {
-        refuse("keepsName", translate(getState().resolvedLocale, DISPLAY_NAMES.get(path.slice(1)) ?? path));
+      if (DISPLAY_NAMES.has(path.slice(1)) || path === PICTURE_FOLDER) {
+        const key = DISPLAY_NAMES.get(path.slice(1));
+        refuse("keepsName", key ? translate(getState().resolvedLocale, key) : baseName(path));
         return true;
       }
       if (!isFreeName(name, newPath)) return false;

@@ -14,9 +14,11 @@ export function chapterIdOfChapterFilePath(
   return isInFolder ? /^([^/]+)\.md$/.exec(path.slice(folder.length))?.[1] : undefined;
 }
 
-/** Without it the book would be empty, so it keeps its name. */
-export function isChapterFolder(path: string, projectRoot: string | null): boolean {
-  return projectRoot !== null && isSamePath(path, join(projectRoot, "chapters"));
+const FIXED_FOLDERS = ["chapters", "settings", "materials", "assets", "assets/images"];
+
+/** Under another name, nobody would find the book's chapters, its settings, materials or pictures. */
+export function keepsName(path: string, projectRoot: string | null): boolean {
+  return projectRoot !== null && FIXED_FOLDERS.some((name) => isSamePath(path, join(projectRoot, name)));
 }
 
 const withSlashes = (path: string) => path.replaceAll("\\", "/");

@@ -12,7 +12,7 @@ import { findProjectRootFor, isProjectRoot } from "../local-history/find-project
 import { snapshotToLocalHistory, snapshotTreeToLocalHistory } from "../local-history/local-history";
 import type { ProjectRepository } from "../project-registry/project-repository";
 import { registeredProjectId } from "../tool-calls/registered-project";
-import { chapterIdOfChapterFilePath, isChapterFolder } from "./chapter-file-path";
+import { chapterIdOfChapterFilePath, keepsName } from "./chapter-file-path";
 import { type ChapterDocuments, episodesToldIn, renameWithRecord } from "./chapter-records";
 import { holdsOneOf, inFormOf, readFormerFile, stateOfFile } from "./former-text";
 
@@ -86,7 +86,7 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
 
     async renameEntry(from: string, to: string): Promise<boolean> {
       const projectRoot = findProjectRootFor(from);
-      if (mustStay(from) || isManagedPath(to) || isChapterFolder(from, projectRoot)) return false;
+      if (mustStay(from) || isManagedPath(to) || keepsName(from, projectRoot)) return false;
       if (existsSync(to) && !isSamePath(from, to)) return false;
       const rename = () => renameSync(from, to);
       if (projectRoot) {
