@@ -64,9 +64,12 @@ export function wordFile(
 }
 
 /** A book whose pages hold the given XHTML; `files` come beside its own or replace them. */
-export function epubFile(pages: readonly string[], files: Readonly<Record<string, string>> = {}): Uint8Array {
+export function epubFile(
+  pages: readonly string[],
+  files: Readonly<Record<string, string | Uint8Array>> = {},
+): Uint8Array {
   const items = pages.map((_, at) => `<item id="p${at}" href="Text/${at}.xhtml" media-type="application/xhtml+xml"/>`);
-  const all: Record<string, string> = {
+  const all: Record<string, string | Uint8Array> = {
     "META-INF/container.xml":
       '<container><rootfiles><rootfile full-path="OEBPS/content.opf" media-type="application/oebps-package+xml"/></rootfiles></container>',
     "OEBPS/content.opf": `<package><manifest>${items.join("")}</manifest><spine>${pages.map((_, at) => `<itemref idref="p${at}"/>`).join("")}</spine></package>`,
@@ -78,5 +81,6 @@ export function epubFile(pages: readonly string[], files: Readonly<Record<string
     ),
     ...files,
   };
-  return zipSync(Object.fromEntries(Object.entries(all).map(([name, text]) => [name, strToU8(text)])));
+  const bytesOf = (content: string | Uint8Array) => (typeof content === "string" ? strToU8(content) : content);
+  return zipSync(Object.fromEntries(Object.entries(all).map(([name, content]) => [name, bytesOf(content)])));
 }

@@ -1,4 +1,5 @@
 import { extname } from "node:path";
+import { decodeFileToUtf8 } from "@tessary/desktop-agent";
 import { unzipSync } from "fflate";
 
 /** Small beside what a thread may hold, and hundreds of chapters. */
@@ -12,12 +13,16 @@ export type BoundedArchive = ReturnType<typeof boundedArchive>;
  */
 export function boundedArchive(bytes: Uint8Array, limit: number) {
   const sizes = new Map<string, number>();
+  const alike = new Map<string, string>();
   unzipSync(bytes, {
     filter({ name, originalSize }) {
       if (!sizes.has(name)) sizes.set(name, originalSize);
+      const written = likeness(name);
+      if (!alike.has(written)) alike.set(written, name);
       return false;
     },
   });
+  const entryOf = (name: string): string => (sizes.has(name) ? name : (alike.get(likeness(name)) ?? name));
   let ahead: Record<string, Uint8Array> = {};
 
   /** The whole directory is gone through to find one entry, so the entry brings its followers of the same kind along. */
@@ -39,14 +44,26 @@ export function boundedArchive(bytes: Uint8Array, limit: number) {
 
   return {
     /** In bytes, as the archive gives it; nothing for an entry that is not there. */
-    sizeOf: (name: string): number | undefined => sizes.get(name),
+    sizeOf: (name: string): number | undefined => sizes.get(entryOf(name)),
 
-    /** The entry as UTF-8 text; nothing for one that is too large or not there. */
-    readText(name: string): string | undefined {
+    /** The text of the entry, whatever its encoding; nothing for one that is too large or not there. */
+    readText(path: string): string | undefined {
+      const name = entryOf(path);
       if (!sizes.has(name)) return undefined;
       if (!Object.hasOwn(ahead, name)) ahead = unpackFrom(name);
       const entry = Object.hasOwn(ahead, name) ? ahead[name] : undefined;
-      return entry && new TextDecoder().decode(entry);
+      return entry && decodeFileToUtf8(entry);
     },
   };
+}
+
+const ONLY_BYTES = /^[\0-\xff]*$/;
+
+/**
+ * The same for names that readers on most systems take for one. Some archives do not say that their names are UTF-8, or
+ * hold them as an older system wrote them: these come as a character for each byte.
+ */
+function likeness(name: string): string {
+  const written = ONLY_BYTES.test(name) ? decodeFileToUtf8(Buffer.from(name, "latin1")) : name;
+  return written.replaceAll("\\", "/").normalize("NFC").toLowerCase();
 }

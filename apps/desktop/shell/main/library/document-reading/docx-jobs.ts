@@ -1,6 +1,8 @@
 import { readRegularFileSync } from "@tessary/desktop-agent";
 import { unzipSync, zipSync } from "fflate";
 import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job";
+import { inKnownWordMarkup } from "./known-word-markup";
+import { BETWEEN_CELLS, CELL_MAX_CHARS } from "./table-rows";
 
 // A Word file can come from anywhere, so it is converted where it can do no harm. The converters take a while to load,
 // and most sessions need none.
@@ -34,10 +36,22 @@ export const docxToMarkdownJob: TextJob<string, string> = {
       filter: (node) => node.nodeName === "A" && /^#/.test(node.getAttribute("href") ?? ""),
       replacement: (text) => (text === BACK_TO_TEXT ? "" : text),
     });
+    converter.addRule("cells", {
+      filter: ["td", "th"],
+      replacement: (text, { previousSibling }) => cellText(text, previousSibling),
+    });
+    converter.addRule("rows", { filter: "tr", replacement: (text) => `\n\n${text.trim()}\n\n` });
     const html = await convertDocxToHtml(path, { ignoreEmptyParagraphs: false });
     yield converter.turndown(markScenes(html)).replaceAll(`${BLANK_LINE}\n\n`, "\n");
   },
 };
+
+/** The editor has no tables: each row is a paragraph, but for those that lay out a page. */
+function cellText(text: string, before: unknown): string {
+  return text.length > CELL_MAX_CHARS
+    ? `\n\n${text}\n\n`
+    : (before ? BETWEEN_CELLS : "") + text.trim().replace(/\s*\n\s*/g, " ");
+}
 
 const BACK_TO_TEXT = "↑";
 
@@ -73,6 +87,8 @@ const LONGEST_TEXT_BYTES = 60_000_000;
 /** All that is needed to read it without its pictures. */
 export const isTextOfDocx = (partName: string): boolean => /\.(xml|rels)$/i.test(partName);
 
+const HOLDS_WORDS = /^word\/(?:document\d*|footnotes|endnotes)\.xml$/;
+
 /**
  * The same file without compression. The thread's limit does not count what is unpacked, and a small file can unpack to
  * any size, also one that it does not admit to: here a part never grows beyond the size that the file gives for it.
@@ -89,5 +105,8 @@ export function unpackedDocx(docx: Uint8Array, isWanted: (name: string) => boole
       return true;
     },
   });
+  for (const [name, part] of Object.entries(parts)) {
+    if (HOLDS_WORDS.test(name)) parts[name] = Buffer.from(inKnownWordMarkup(Buffer.from(part).toString()));
+  }
   return Buffer.from(zipSync(parts, { level: 0 }));
 }

@@ -4,6 +4,8 @@ import { extractEpubText } from "./epub-text";
 import { epubHtmlToText } from "./xhtml-text";
 
 const OPF = "OEBPS/content.opf";
+/** "第一章 夜雨" */
+const GBK_PAGE = Buffer.from("3c703eb5dad2bbd5c220d2b9d3ea3c2f703e", "hex");
 const page = (length: number) => `<p>${"雨".repeat(length)}</p>`;
 
 it.each([
@@ -13,6 +15,9 @@ it.each([
   ["<p>  a\n  b　</p><p> </p>", "a b"],
   ["<h2>第一章<br/>井底</h2><p>a</p>", "## 第一章 井底\n\na"],
   ["<p># a<br/>#b</p>", "\\# a\n#b"],
+  ["<ruby>魑<rt>chī</rt>魅<rp>(</rp><rt>mèi</rt><rp>)</rp></ruby>二字", "魑魅（chīmèi）二字"],
+  ["<h1>a</h1><hr/><p>b</p><hr/><p>c</p><hr/>", "# a\n\nb\n\n---\n\nc"],
+  ["<table><tr><th>甲</th><td><p>乙</p></td></tr><tr><td>丙</td></tr></table>", "甲 | 乙\n\n丙"],
   ["<?php a > b ?><title/><p>c</p><script>x</script><!-- y --><svg><p>z</p></svg>", "c"],
 ])("turns %s into the text that a reader sees", (xhtml, text) => {
   expect(epubHtmlToText(`<!doctype html><html><head><title>t</title></head><body>${xhtml}</body></html>`)).toBe(text);
@@ -58,6 +63,36 @@ it.each([
     <spine><itemref idref="a"/></spine>`;
   const book = epubFile(["<p>旧案</p><h3>井底 之夜</h3><p>雨</p>"], { [OPF]: opf, "OEBPS/toc": contents });
   expect(extractEpubText(book).text).toBe("# 旧案\n\n## 井底 之夜\n\n雨");
+});
+
+it("takes a title from the contents where the page has a picture in its place", () => {
+  const opf = `<manifest><item id="toc" href="toc" properties="nav"/><item id="a" href="Text/0.xhtml" media-type="text/html"/>
+    <item id="b" href="Text/1.xhtml" media-type="text/html"/><item id="c" href="Text/2.xhtml" media-type="text/html"/></manifest>
+    <spine><itemref idref="a"/><itemref idref="b"/><itemref idref="c"/></spine>`;
+  const nav = `<nav epub:type="toc"><ol><li><a href="Text/0.xhtml#top">旧案</a></li><li><a href="Text/1.xhtml">灯火</a></li>
+    <li><a href="Text/2.xhtml#later">归途</a></li></ol></nav>`;
+  const pages = [
+    '<img id="top"/><p>一</p><p>雨</p>',
+    "<h2>第二章 灯火</h2><p>雪</p>",
+    '<p>雪停了。</p><img id="later"/>',
+  ];
+  expect(extractEpubText(epubFile(pages, { [OPF]: opf, "OEBPS/toc": nav })).text).toBe(
+    "# 旧案\n\n一\n\n雨\n\n## 第二章 灯火\n\n雪\n\n雪停了。",
+  );
+});
+
+it("finds files whose names are written in another way, and reads pages in another encoding", () => {
+  const opf = `<opf:manifest><opf:item id="a" href="%E9%9B%A8.xhtml" media-type="text/html"/><opf:item id="b" href="雪.xhtml" media-type="text/html"/>
+    <opf:item id="c" href="Gbk.xhtml" media-type="text/html"/></opf:manifest>
+    <opf:spine><opf:itemref idref="a"/><opf:itemref idref="b"/><opf:itemref idref="c"/></opf:spine>`;
+  const unmarked = Buffer.from("OEBPS/雪.xhtml").toString("latin1");
+  const files = {
+    [OPF]: opf,
+    "OEBPS/%E9%9B%A8.xhtml": "<p>雨</p>",
+    [unmarked]: "<p>雪</p>",
+    "OEBPS\\gbk.xhtml": GBK_PAGE,
+  };
+  expect(extractEpubText(epubFile([], files)).text).toBe("雨\n\n雪\n\n第一章 夜雨");
 });
 
 it("goes by the fuller one of two tables of contents", () => {

@@ -1,9 +1,9 @@
 import { posix } from "node:path";
-import { errorMessage } from "@tessary/shared-contracts";
+import { errorMessage, groupByKey, readHeading } from "@tessary/shared-contracts";
 import { type BoundedArchive, boundedArchive } from "./bounded-archive";
-import { readContents } from "./epub-contents";
+import { type ContentsEntry, readContents } from "./epub-contents";
 import { countNonBlank, SCANNED_PAGE_CHAR_THRESHOLD } from "./scanned-text";
-import { attributesOf, epubHtmlToText, type HeadingDepths } from "./xhtml-text";
+import { attributesOf, epubHtmlToText, type HeadingDepths, headingOf } from "./xhtml-text";
 
 /** Of one book, without its blanks. */
 const EPUB_MAX_TEXT_CHARS = 20_000_000;
@@ -43,7 +43,7 @@ export function extractEpubText(bytes: Uint8Array, maxTextChars = EPUB_MAX_TEXT_
   const limitBytes = maxTextChars * EPUB_UTF8_MAX_BYTES_PER_UNIT;
   const archive = openArchive(bytes);
   const { manifest, spine } = readPackage(archive);
-  const contents = contentsOf(archive, [...manifest.values()]);
+  const { depths, titleOf } = contentsOf(archive, [...manifest.values()]);
   const isEncrypted = encryptedTextsOf(archive);
 
   const notes: string[] = [];
@@ -75,7 +75,7 @@ export function extractEpubText(bytes: Uint8Array, maxTextChars = EPUB_MAX_TEXT_
     }
     const xhtml = archive.readText(path) ?? "";
     if (isEncrypted(path, xhtml)) throw new Error("含加密清单（DRM 保护），无法本地解析");
-    const text = epubHtmlToText(xhtml, contents);
+    const text = withTitle(epubHtmlToText(xhtml, depths), xhtml, titleOf(path));
     texts.push(text);
     total += countNonBlank(text);
     if (total > maxTextChars) {
@@ -113,7 +113,7 @@ const RIGHTS_FILES = ["META-INF/rights.xml", "META-INF/sinf.xml", "rights.xml"];
 /** Layout programs list their fonts as encrypted in books that anybody may read. */
 function encryptedTextsOf(archive: BoundedArchive): (path: string, xhtml: string) => boolean {
   const list = archive.readText("META-INF/encryption.xml") ?? "";
-  const listed = new Set(attributesOf(list, "cipherreference").map(({ uri = "" }) => percentDecoded(uri)));
+  const listed = new Set(attributesOf(list, "cipherreference").map(({ uri = "" }) => placeOf(archive, uri)));
   const hasRights = RIGHTS_FILES.some((path) => archive.sizeOf(path) !== undefined);
   return (path, xhtml) => listed.has(path) || (hasRights && !xhtml.trimStart().startsWith("<"));
 }
@@ -125,12 +125,45 @@ interface ManifestItem {
   isContents: boolean;
 }
 
-/** Many books have two, for older readers and for newer ones, and not both are always filled. */
-function contentsOf(archive: BoundedArchive, items: readonly ManifestItem[]): HeadingDepths {
-  return items
+interface Contents {
+  depths: HeadingDepths;
+  /** What the contents call a file that is listed once. */
+  titleOf(path: string): ContentsEntry | undefined;
+}
+
+/** Many books have two tables, for older readers and for newer ones, and not both are always filled. */
+function contentsOf(archive: BoundedArchive, items: readonly ManifestItem[]): Contents {
+  const [fullest = []] = items
     .filter(({ isContents }) => isContents)
-    .map(({ path }) => readContents(archive.readText(path) ?? ""))
-    .reduce<HeadingDepths>((fullest, contents) => (contents.size > fullest.size ? contents : fullest), new Map());
+    .map(({ path }) =>
+      readContents(archive.readText(path) ?? "").map((entry) => ({
+        ...entry,
+        file: placeOf(archive, posix.join(posix.dirname(path), entry.address.replace(/#.*/, ""))),
+      })),
+    )
+    .sort((one, other) => other.length - one.length);
+  const byFile = groupByKey(fullest, ({ file }) => file);
+  return {
+    depths: new Map(fullest.toReversed().map(({ text, depth }) => [text, depth])),
+    titleOf(path) {
+      const [only, ...others] = byFile.get(path) ?? [];
+      return others.length === 0 ? only : undefined;
+    },
+  };
+}
+
+const TITLE_WITHIN_PARAGRAPHS = 5;
+
+/** In some books the title is a picture, and only the contents have its words. */
+function withTitle(text: string, xhtml: string, entry: ContentsEntry | undefined): string {
+  if (!entry || text === "") return text;
+  const hasTitle = text.split("\n\n", TITLE_WITHIN_PARAGRAPHS).some((paragraph) => {
+    const heading = readHeading(paragraph);
+    return heading && (heading.level !== "small" || heading.depth !== null);
+  });
+  const [, place] = entry.address.split("#");
+  const beginsThere = !place || epubHtmlToText(xhtml.slice(0, xhtml.indexOf(`"${place}"`))) === "";
+  return hasTitle || !beginsThere ? text : `${headingOf(entry.text, entry.depth)}\n\n${text}`;
 }
 
 function readPackage(archive: BoundedArchive): { manifest: Map<string, ManifestItem>; spine: string[] } {
@@ -140,20 +173,24 @@ function readPackage(archive: BoundedArchive): { manifest: Map<string, ManifestI
     (file) => file["full-path"] && (file["media-type"] || PACKAGE_TYPE) === PACKAGE_TYPE,
   )?.["full-path"];
   if (!declared) throw new Error("container.xml 未声明 OPF 包路径");
-  const path = [declared, percentDecoded(declared)].find((path) => archive.sizeOf(path) !== undefined);
-  const content = path === undefined ? undefined : archive.readText(path);
-  if (path === undefined || content === undefined) throw new Error(`缺少 OPF 包文件（${declared}）`);
+  const path = placeOf(archive, declared);
+  const content = archive.readText(path);
+  if (content === undefined) throw new Error(`缺少 OPF 包文件（${declared}）`);
 
   const manifest = new Map<string, ManifestItem>();
   for (const { id, href, "media-type": mediaType = "", properties = "" } of attributesOf(content, "item")) {
     if (!id || !href) continue;
     const isContents = mediaType === NCX_TYPE || properties.split(/\s+/).includes("nav");
-    manifest.set(id, { path: posix.join(posix.dirname(path), percentDecoded(href)), mediaType, isContents });
+    manifest.set(id, { path: placeOf(archive, posix.join(posix.dirname(path), href)), mediaType, isContents });
   }
   const spine = attributesOf(content, "itemref").flatMap(({ idref }) => idref || []);
   if (spine.length === 0) throw new Error("OPF spine 为空（无可读文档）");
   return { manifest, spine };
 }
+
+/** Some tools name the files as the addresses have them. */
+const placeOf = (archive: BoundedArchive, address: string): string =>
+  archive.sizeOf(address) === undefined ? percentDecoded(address) : address;
 
 function percentDecoded(address: string): string {
   try {

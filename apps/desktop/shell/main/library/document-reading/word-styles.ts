@@ -1,4 +1,5 @@
 import { boundedArchive } from "./bounded-archive";
+import { outlineStyleId } from "./known-word-markup";
 import { nodesOf, parse } from "./xhtml-text";
 
 interface ParagraphStyle {
@@ -15,9 +16,11 @@ const BOOK_TITLE = /^(?:sub)?title$/i;
 /** Of a Word file without compression: how the converter knows its headings. */
 export function headingStyleMap(docx: Uint8Array): string[] {
   const styles = boundedArchive(docx, docx.length).readText("word/styles.xml") ?? "";
-  return headingStylesOf(styles).map(
+  const named = headingStylesOf(styles).map(
     ({ name, depth }) => `p[style-name='${name.replace(/[\\']/g, "\\$&")}'] => h${depth}:fresh`,
   );
+  const outline = Array.from({ length: DEEPEST_HEADING }, (_, at) => `p.${outlineStyleId(at + 1)} => h${at + 1}:fresh`);
+  return [...outline, ...named];
 }
 
 /** Authors have styles of their own for headings: they stand on another one, or have a place in the outline. */

@@ -17,3 +17,21 @@ it("reads headings that only their style shows, and footnotes", async () => {
     "井底……12\n\n# 井底\n\n雪落了一夜[1]。\n\n\\# 不是标题\n\n[1]一九二七年冬。",
   );
 });
+
+it("keeps the words of tables, fields and readings, and headings without a style", async () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const inPlaceOfText = (xml: string) => `</w:t></w:r>${xml}<w:r><w:t>`;
+  const ruby = `<w:r><w:ruby><w:rubyPr/><w:rt>${run("chī")}</w:rt><w:rubyBase>${run("魑")}</w:rubyBase></w:ruby></w:r>`;
+  const row = (...cells: string[]) =>
+    `<w:tr>${cells.map((cell) => `<w:tc><w:p>${run(cell)}</w:p></w:tc>`).join("")}</w:tr>`;
+  const table = `</w:p><w:tbl>${row("姓名", "年龄")}${row("", "十七")}</w:tbl><w:p>`;
+  const file = wordFile([
+    ['"/><w:outlineLvl w:val="1', "旧案"],
+    [
+      "",
+      `他怕${inPlaceOfText(ruby)}魅，${inPlaceOfText(`<w:fldSimple w:instr="DATE">${run("三月")}</w:fldSimple>`)}才来。`,
+    ],
+    ["", inPlaceOfText(table)],
+  ]);
+  expect(await extractDocxText(file)).toBe("## 旧案\n\n他怕魑（chī）魅，三月才来。\n\n姓名 | 年龄\n\n| 十七");
+});

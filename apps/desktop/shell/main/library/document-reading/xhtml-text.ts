@@ -1,9 +1,10 @@
 import { between } from "@tessary/shared-contracts";
 import { load } from "cheerio/slim";
+import { createTableRows } from "./table-rows";
 
 type HtmlNode = ReturnType<ReturnType<typeof load>["root"]>[0]["children"][number];
 
-const SKIPPED = new Set(["script", "style", "head", "title", "svg", "noscript", "template"]);
+const SKIPPED = new Set(["script", "style", "head", "title", "svg", "noscript", "template", "rp"]);
 const PARAGRAPHS = new Set(
   (
     "address article aside blockquote body details dd div dl dt figcaption figure footer h1 h2 h3 h4 h5 h6 header hr li " +
@@ -23,6 +24,9 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
   const paragraphs: string[] = [];
   let lines: string[] = [];
   let line = "";
+  let reading = "";
+  let isReading = false;
+  const rows = createTableRows(paragraphs);
   const endLine = () => {
     const text = asOneLine(line);
     if (text) lines.push(text);
@@ -32,19 +36,38 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
     endLine();
     const whole = lines.join(" ");
     const depth = listed.get(whole) ?? headingDepth;
-    if (whole !== "") paragraphs.push(depth ? `${"#".repeat(Math.min(depth, 6))} ${whole}` : asProse(lines));
+    if (whole !== "") paragraphs.push(depth ? headingOf(whole, depth) : asProse(lines));
     lines = [];
   };
 
   for (const { node, isEnd } of nodesOf(parse(withoutInstructions(xhtml)), (name) => !SKIPPED.has(name))) {
-    if (node.type === "text") line += node.data;
-    else if (!("attribs" in node)) continue;
-    else if (PARAGRAPHS.has(node.name)) endParagraph(isEnd ? depthOfHeading(node.name) : undefined);
-    else if (node.name === "br" && !isEnd) endLine();
+    if (node.type === "text") {
+      if (isReading) reading += node.data;
+      else line += node.data;
+    } else if (!("attribs" in node)) continue;
+    else if (PARAGRAPHS.has(node.name)) {
+      endParagraph(isEnd ? depthOfHeading(node.name) : undefined);
+      if (node.name === "hr" && isEnd) paragraphs.push(SCENE_BREAK);
+      rows.visit(node.name, isEnd);
+    } else if (node.name === "br" && !isEnd) endLine();
+    else if (node.name === "rt") isReading = !isEnd;
+    else if (node.name === "ruby" && isEnd) {
+      // Behind the whole word, which could not be found with signs between its characters.
+      if (reading.trim()) line += `（${reading.trim()}）`;
+      reading = "";
+    }
   }
   endParagraph();
-  return paragraphs.join("\n\n");
+  return paragraphs.filter(isBetweenText).join("\n\n");
 }
+
+const SCENE_BREAK = "---";
+
+/** A rule below a heading or at the end of a page is an ornament. */
+const isBetweenText = (paragraph: string, at: number, all: readonly string[]): boolean =>
+  paragraph !== SCENE_BREAK || (at > 0 && at < all.length - 1 && !/^(#{1,6} |---$)/.test(all[at - 1] ?? ""));
+
+export const headingOf = (text: string, depth: number): string => `${"#".repeat(Math.min(depth, 6))} ${text}`;
 
 export const asOneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
 

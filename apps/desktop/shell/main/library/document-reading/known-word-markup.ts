@@ -1,0 +1,28 @@
+const RUBY = /<w:ruby>.*?<\/w:ruby>/gs;
+const RUBY_PARTS = /<w:rt>(.*?)<\/w:rt>.*?<w:rubyBase>(.*?)<\/w:rubyBase>/s;
+const OTHER_CONTAINERS = /(<\/?)w:(?:fldSimple|bdo|dir)(?=[ >])[^>]*/g;
+const PARAGRAPH_PROPERTIES = /<w:pPr>.*?<\/w:pPr>/gs;
+const runOf = (text: string): string => `<w:r><w:t>${text}</w:t></w:r>`;
+
+/**
+ * The XML of a Word text in elements that the converter knows. It drops all others with the words that they hold, such as
+ * those with their reading above them, and tells headings by their style alone.
+ */
+export function inKnownWordMarkup(xml: string): string {
+  return xml
+    .replace(RUBY, (ruby) => {
+      const [, reading = "", word = ""] = RUBY_PARTS.exec(ruby) ?? [];
+      return word + runOf("（") + reading + runOf("）");
+    })
+    .replace(OTHER_CONTAINERS, "$1w:smartTag")
+    .replaceAll("<w:cr/>", "<w:br/>")
+    .replace(PARAGRAPH_PROPERTIES, (properties) => {
+      const level = /<w:outlineLvl w:val="([0-5])"\/>/.exec(properties)?.[1];
+      if (level === undefined) return properties;
+      const style = `<w:pStyle w:val="${outlineStyleId(Number(level) + 1)}"/>`;
+      return properties.replace(/<w:pStyle [^>]*>/, "").replace("<w:pPr>", `<w:pPr>${style}`);
+    });
+}
+
+/** Stands for the place in the outline that a paragraph has by itself. Counted from 1. */
+export const outlineStyleId = (depth: number): string => `OutlineLevel${depth}`;
