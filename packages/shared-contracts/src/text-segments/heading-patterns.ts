@@ -134,7 +134,8 @@ const ROWS: PatternRow[] = [
     "chapter",
   ),
   row("prologue-en", "Prologue/Epilogue", "PpEe", `${anyCase("(?:prologue|epilogue)")}${TITLED_TAIL}`, "named"),
-  row("star", STAR_FORMAT, "☆", "☆[、 \\t\\u3000]*(\\S.*)", "chapter"),
+  // Without the comma, stars stand between scenes or around a note to the readers.
+  row("star", STAR_FORMAT, "☆", "☆、[ \\t\\u3000]*([^\\s☆][^☆]*)", "chapter"),
   row("paren-hanzi", "（一）标题", "（(", `[（(][${HANZI_NUMERAL_CLASS}]+[)）]${DIRECT_TAIL}`, "small"),
   row("paren-arabic", "（1）标题", "（(", `[（(][${DIGITS}]+[)）]${DIRECT_TAIL}`, "small"),
   row("cn-dunhao", "一、标题（汉字数字加顿号）", `${SMALL_HANZI}百`, `[${SMALL_HANZI}百]+、${DIRECT_TAIL}`, "small"),
@@ -200,7 +201,7 @@ export function readHeading(line: string): HeadingLine | undefined {
   return { text: ownText, depth, ...(heading.level === "volume" ? readVolume(heading) : readChapter(heading)) };
 }
 
-const ORNAMENTS = "★◎◆◇■□●○〓=＝~～";
+const ORNAMENTS = "☆★◎◆◇■□●○〓=＝~～";
 const RULES = "*＊_—-";
 const ORNAMENTED = new RegExp(
   `^(?:[${ORNAMENTS}]+|[${RULES}]{2,})[ \\t\\u3000]*(第.*?)[ \\t\\u3000${ORNAMENTS}${RULES}]*$`,
