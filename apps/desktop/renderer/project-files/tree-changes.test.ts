@@ -126,14 +126,17 @@ it("imports any number of files, and says when one did not arrive", async () => 
   expect(told()).toEqual([expect.stringContaining("导入失败")]);
 });
 
-it("says how the text files of an old manuscript become chapters", async () => {
+it("says how the files of an old manuscript become chapters", async () => {
   const manuscript = join(home, "第1章.txt");
   writeFileSync(manuscript, "雨。");
   mkdirSync(join(folder, "chapters"), { recursive: true });
   await changes.importFiles("/卷一", [manuscript]);
   expect(told()).toEqual([]);
   await changes.importFiles("/chapters", [manuscript]);
-  expect(told()).toEqual([expect.stringContaining("改成 .md")]);
+  const volume = join(home, "第一卷");
+  mkdirSync(volume);
+  await changes.importFiles("/chapters", [volume]);
+  expect(told()).toEqual([expect.stringContaining("改成 .md"), expect.stringContaining("移出来")]);
 });
 
 it("opens no file as if it were empty, and never reads a film", async () => {

@@ -76,6 +76,9 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
     return !saved.includes(false);
   }
 
+  const isFolderAmongChapters = (source: string): boolean =>
+    findNode(listing.getState().tree, pathIn(CHAPTER_FOLDER, baseName(source)))?.isDir === true;
+
   return {
     async create(folder: string, typed: string, isDir: boolean): Promise<boolean> {
       const name = nameOnDisk(typed, folder, isDir);
@@ -155,6 +158,9 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
       }
       if (folder !== ROOT_PATH) void listing.getState().expand(folder);
       await listing.getState().refresh();
+      if (folder === CHAPTER_FOLDER && sources.some(isFolderAmongChapters)) {
+        tellAuthor(app, "info", "projectTree.chaptersLieInFolder");
+      }
     },
   };
 }
