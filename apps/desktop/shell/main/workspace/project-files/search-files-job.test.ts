@@ -16,3 +16,13 @@ it("says where the match lies, in the line of the file and in the line that is s
   expect(await search("亮.*")).toMatchObject({ match: { start: 6, end: 9 } });
   rmSync(projectDir, { recursive: true });
 });
+
+it("finds in the order of the chapters", async () => {
+  const projectDir = mkdtempSync(join(tmpdir(), "search-"));
+  const names = ["第9章.md", "第10章.md", "第100章.md"];
+  for (const name of names) writeFileSync(join(projectDir, name), "灯");
+  for await (const { results } of searchFilesJob.answers({ projectDir, query: "灯", nameEnd: "", maxResults: 9 })) {
+    expect(results.map(({ path }) => path)).toEqual(names);
+  }
+  rmSync(projectDir, { recursive: true });
+});
