@@ -4,10 +4,10 @@ import { joinSubtitleCues } from "./subtitle-cues";
 
 test("SubRip files read alike whatever system wrote them", () => {
   const file =
-    "1\n00:00:01,5 --> 00:00:02.250 X1:40\nHello\n <i>world</i> \n\n坏块\n\n3\n01:00:00,05 --> 01:00:01,123\n你好\n世界\n\n4\n00:00:09,0 --> 00:00:10,0\n \n";
+    "1\n00:00:01,5 --> 00:00:02.250 X1:40\nHello\n {\\an8}<font color=red><i>world</i></font> <3\n\n坏块\n\n3\n01:00:00,05 --> 01:00:01,123\n你好\n世界\n\n4\n00:00:09,0 --> 00:00:10,0\n \n";
   const parsed = {
     cues: [
-      { startMs: 1500, endMs: 2250, text: "Hello <i>world</i>" },
+      { startMs: 1500, endMs: 2250, text: "Hello world <3" },
       { startMs: 3_600_050, endMs: 3_601_123, text: "你好世界" },
     ],
     notes: ["跳过 1 个无有效时间码的块"],
@@ -38,6 +38,24 @@ test("WebVTT loses its header, asides and tags", () => {
     notes: [],
   });
   expect(parseSubtitle("WEBVTT\nKind: captions\n\n00:01.000 --> 00:04.000\n雪", "vtt").notes).toEqual([]);
+});
+
+test("captions that move up line by line are said once, and blocks need no empty lines between them", () => {
+  const rolling = [
+    ["00:01.000 --> 00:03.000", "雪停了"],
+    ["00:03.000 --> 00:03.010", "雪停了"],
+    ["00:03.010 --> 00:05.000", "雪停了", "走吧"],
+    ["00:05.000 --> 00:07.000", "走吧"],
+  ];
+  const textsOf = (file: string, format: SubtitleFormat) => parseSubtitle(file, format).cues.map(({ text }) => text);
+  expect(textsOf(`WEBVTT\n\n${rolling.map((lines) => lines.join("\n")).join("\n\n")}`, "vtt")).toEqual([
+    "雪停了",
+    "走吧",
+    "走吧",
+  ]);
+  const dense =
+    "1\n00:00:01,0 --> 00:00:02,0\n谁\n2\n00:00:02,0 --> 00:00:03,0\n1998\n3\n00:00:03,0 --> 00:00:04,0\n我";
+  expect(textsOf(dense, "srt")).toEqual(["谁", "1998", "我"]);
 });
 
 test("SubStation keeps the fullest track and no drawings", () => {

@@ -218,6 +218,8 @@ it("turns subtitles into prose as soon as there is a model, and pays for it once
   ]);
   expect(derivedOf("课")).toMatch(/-->\n\n今天讲伏笔。\n\n第二段话说得久。$/);
   expect((await ingested("课.srt", polished.material)).outcome).toBe("reused");
+  const readInAnotherWay = { ...polished.material, contentHash: "of the tags too" };
+  expect((await ingested("课.srt", readInAnotherWay)).outcome).toBe("reused");
   expect(model).toHaveBeenCalledTimes(1);
 
   writeFileSync(inLane(".derived/课.md"), "");

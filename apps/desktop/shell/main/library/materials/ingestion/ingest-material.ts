@@ -85,7 +85,7 @@ export function createMaterialIngestion(needs: MaterialIngestionNeeds) {
     if (compared.isBlank) return ingestFailure("empty", `材料无可提取文本：${place.relPath}`);
     const isSameFile = registered !== undefined && mayBeSameFile(place, registered, sourceHash);
     const next = source.speech
-      ? nextStepForSubtitles(compared, generateText !== undefined, registered?.contentHash)
+      ? nextStepForSubtitles(compared, generateText !== undefined, registered?.contentHash, isSameFile)
       : nextStepForText(compared, registered?.contentHash, isSameFile);
     if (next.step === "refuse-emptied") {
       const error = `派生 .md 已被清空而登记内容未变：${place.relPath}——请恢复派生文件或删除后重新摄取。`;

@@ -62,14 +62,16 @@ export function nextStepForText(
   return { step: "divide", text, notes: [note, ...losses] };
 }
 
-/** A polished text differs from its source, so only the hash can tell whether the subtitles have changed. */
+/** A polished text differs from its source, so only the hashes can tell whether the subtitles have changed. */
 export function nextStepForSubtitles(
   { text, contentHash, former }: ComparedSource,
   canPolish: boolean,
   registeredHash?: string,
+  isSameFile = false,
 ): NextStep {
   if (!former) return { step: "polish", notes: [] };
-  const isUnchanged = registeredHash === undefined ? former.equalsSource : registeredHash === contentHash;
+  const isSameText = registeredHash === undefined ? former.equalsSource : registeredHash === contentHash;
+  const isUnchanged = isSameFile || isSameText;
   if (!isUnchanged) {
     const note =
       registeredHash === undefined
@@ -82,7 +84,7 @@ export function nextStepForSubtitles(
     return { step: "polish", notes: ["上次整理的文本残缺不全，已按原字幕重新整理。", ...noteManualMarkerLoss(former)] };
   }
 
-  const isPlain = former.equalsSource;
+  const isPlain = former.equalsSource || former.contentHash === registeredHash;
   // Chapters that the author has set would be lost with the plain text, again at each try.
   if (isPlain && canPolish && !former.hasManualMarkers) {
     return { step: "polish", notes: ["原件未变：上次为纯拼合降级态，已自动重新书面化整理。"] };
