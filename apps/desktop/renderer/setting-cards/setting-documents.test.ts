@@ -2,10 +2,18 @@ import { expect, test } from "vitest";
 import { docsTab, extractDocEntries } from "./setting-documents";
 
 test("only Markdown files count, by name", () => {
-  const listing = [{ name: "b.md" }, { name: "A.MD" }, { name: "notes.txt" }, { name: "c.md", isDir: true }, null];
+  const listing = [
+    { name: "卷10.md" },
+    { name: "卷9.md" },
+    { name: "A.MD" },
+    { name: "notes.txt" },
+    { name: "c.md", isDir: true },
+    null,
+  ];
   expect(extractDocEntries(listing)).toEqual([
     { name: "A.MD", label: "A" },
-    { name: "b.md", label: "b" },
+    { name: "卷9.md", label: "卷9" },
+    { name: "卷10.md", label: "卷10" },
   ]);
   expect(extractDocEntries(null)).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { isFilledText, recordsIn } from "@tessary/shared-contracts";
+import { compareFileNames, isFilledText, recordsIn } from "@tessary/shared-contracts";
 
 export interface DocEntry {
   name: string;
@@ -23,7 +23,7 @@ export function extractDocEntries(listing: unknown): DocEntry[] {
     .map(({ name }) => name)
     .filter((name) => isFilledText(name) && name.toLowerCase().endsWith(".md"))
     .map((name) => ({ name: String(name), label: String(name).slice(0, -".md".length) }))
-    .sort((a, b) => a.name.localeCompare(b.name));
+    .sort((a, b) => compareFileNames(a.name, b.name));
 }
 
 /** An open tab stays when its last document goes; otherwise there is a tab only while there are documents. */
