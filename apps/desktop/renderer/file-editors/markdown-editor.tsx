@@ -95,8 +95,8 @@ function writtenTextOf(file: FileTab): WrittenText {
   const tabText = tabTextOf(file);
   const known = writtenTexts.get(tabText);
   if (known) return known;
-  const { given } = tabText;
-  const written: WrittenText = { tabText, given, file: readWrittenFile(given.text), editor: {} };
+  const { first } = tabText;
+  const written: WrittenText = { tabText, given: first, file: readWrittenFile(first.text), editor: {} };
   writtenTexts.set(tabText, written);
   tabText.onClose(() => written.editor.current?.destroy());
   return written;

@@ -10,6 +10,8 @@ export interface GivenText {
 
 /** What the editor of a tab works on, for as long as the tab is open. */
 export interface TabText {
+  /** What a new editor begins with before it takes over the given text. */
+  readonly first: GivenText;
   /** Another object as soon as the tab holds a text that did not come from here. */
   readonly given: GivenText;
   /** Puts the edited text into the tab, unless somebody else has put another one there that the editor does not know. */
@@ -23,6 +25,8 @@ interface OpenTab {
   /** What the tab holds as far as its editor knows. */
   known: string;
   given: GivenText;
+  /** The text from before a change that came ahead of the editor. */
+  formerText?: GivenText;
   tabText: TabText;
   closing: (() => void)[];
 }
@@ -38,6 +42,9 @@ function open(tab: FileTab): OpenTab {
     known: content,
     given: { text: content, canUndo: false },
     tabText: {
+      get first() {
+        return opened.formerText ?? opened.given;
+      },
       get given() {
         return opened.given;
       },
@@ -45,6 +52,7 @@ function open(tab: FileTab): OpenTab {
         const { openFiles, updateFileContent } = useAppStore.getState();
         const now = openFiles.find((open) => open.id === id);
         if (now?.content !== opened.known) return;
+        opened.formerText = undefined;
         opened.known = edited;
         updateFileContent(now.path, edited);
       },
@@ -57,11 +65,19 @@ function open(tab: FileTab): OpenTab {
 }
 
 // For each change of the store, and not for each drawing: only so nothing is missed that a tab has held.
-useAppStore.subscribe(({ openFiles }, former) => {
-  if (openFiles === former.openFiles) return;
+useAppStore.subscribe(({ openFiles }, { openFiles: formerFiles }) => {
+  if (openFiles === formerFiles) return;
+  for (const tab of openFiles) {
+    // An accepted passage may come right behind the opening of its file. Undo leads back to the text before it.
+    const former = openTabs.has(tab.id) ? undefined : formerFiles.find(({ id }) => id === tab.id);
+    if (!former || former.content === tab.content || !isUnsaved(tab)) continue;
+    const opened = open(former);
+    opened.formerText = opened.given;
+  }
   for (const [id, opened] of openTabs) {
     const tab = openFiles.find((open) => open.id === id);
-    if (!tab) {
+    // The other kind of editor begins with what was typed in this one.
+    if (!tab || tab.asSource !== opened.tab.asSource) {
       openTabs.delete(id);
       for (const close of opened.closing) close();
     } else {

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { BrimelDesktop } from "@tessary/shared-contracts";
@@ -127,6 +136,19 @@ describe("accepting a rewritten passage", () => {
       ...["天晴了。他走了。", "天晴了。他走了。"],
       [],
     ]);
+  });
+
+  test("leaves the former text to the history, however soon after another copy", async () => {
+    write("project.yaml", "meta: {}\n");
+    await window.desktop.writeFile(at("chapters/c1.md"), "雨。");
+    await window.desktop.writeFile(at("chapters/c1.md"), "雨停了。");
+    await window.desktop.writeFile(at("chapters/c1.md"), "雨停了。他走了。");
+    agentProposes("雨停了。", "天晴了。");
+    await state().acceptDiff("s", "p");
+    const versions = at(".brimel/history/chapters/c1.md");
+    expect(readdirSync(versions).map((name) => readFileSync(join(versions, name), "utf8"))).toContain(
+      "雨停了。他走了。",
+    );
   });
 
   test("goes into what the author is typing", async () => {

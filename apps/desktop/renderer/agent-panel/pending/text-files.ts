@@ -8,7 +8,7 @@ import { findOpenFileByPath } from "./target-file";
 /** The author's files, open in a tab or not. */
 export interface TextFiles {
   get: GetState;
-  desktop: Pick<BrimelDesktop, "readFile" | "writeFile" | "deleteEntry" | "pathExists">;
+  desktop: Pick<BrimelDesktop, "readFile" | "writeFile" | "keepFormerText" | "deleteEntry" | "pathExists">;
 }
 
 /** Null when there is no such file, undefined when it cannot be read. */
@@ -40,7 +40,10 @@ async function quietly<Result>(path: string, request: () => Promise<Result>): Pr
   }
 }
 
-/** The file's tab with all that the author has typed there; a file that is not open is opened as it stands. */
+/**
+ * The file's tab with all that the author has typed there. A file that is not open is opened as it stands, and goes to the
+ * history: the author has not seen it lately, and may miss days later what an agent's text replaces.
+ */
 export async function openTab(files: TextFiles, path: string): Promise<FileTab | undefined> {
   flushPendingEditorContent();
   const find = () => findOpenFileByPath(files.get(), path);
@@ -49,6 +52,7 @@ export async function openTab(files: TextFiles, path: string): Promise<FileTab |
     if (typeof text !== "string") return undefined;
     // It may have been opened meanwhile, and then keeps what was typed there.
     if (!find()) files.get().openFile(path, baseName(path), text);
+    await quietly(path, () => files.desktop.keepFormerText(path, text, true));
   }
   const tab = find();
   return tab?.kind === "text" ? tab : undefined;

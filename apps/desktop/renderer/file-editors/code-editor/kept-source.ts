@@ -52,7 +52,7 @@ function createSource(firstHost: { current: SourceHost }): KeptSource {
   const { file } = host.current;
   const { selectionStart = 0, selectionEnd = selectionStart } = file;
   const tabText = tabTextOf(file);
-  let { given } = tabText;
+  let given = tabText.first;
   const document = Text.of(given.text.split("\n"));
   const within = (offset: number, { length } = document) => Math.min(Math.max(0, offset), length);
   let placeTimer: ReturnType<typeof setTimeout> | undefined;
