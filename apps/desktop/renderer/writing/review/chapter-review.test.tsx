@@ -61,6 +61,14 @@ it.each([
   expect(buttons()).toEqual(expected);
 });
 
+it("shows a plan as its author would tell it", () => {
+  const shown = () => document.querySelector("header + *")?.textContent;
+  pause({ stage: "brief", briefContent: { goal: "靠岸", plotPoints: [{ sceneId: "s1" }], readiness: "ready" } });
+  expect(shown()).toBe("本章任务卡目标靠岸");
+  pause({ stage: "brief", briefContent: "船靠岸" });
+  expect(shown()).toBe("船靠岸");
+});
+
 it("keeps a chapter whose revision the author does not want", async () => {
   pause({ stage: "revision-guard", draftContent: "灯灭了。", revisionGuard: { summary: "多了一句", findings: [] } });
   await press("改指令");

@@ -119,12 +119,8 @@ function DraftView({ sessionId, draft, t }: DraftViewProps) {
 function BriefView({ plan, text, t }: { plan: unknown; text: string; t: Lookup }) {
   if (!text) return <p className={card.hint}>{t("agent.reviewEmpty")}</p>;
   const { data: brief } = chapterBriefSchema.safeParse(plan);
-  return (
-    <>
-      {brief && <ArtifactCard summary={{ kind: "brief-card", brief }} t={t} />}
-      <pre className={card.brief}>{text}</pre>
-    </>
-  );
+  if (brief) return <ArtifactCard summary={{ kind: "brief-card", brief }} t={t} />;
+  return <pre className={card.brief}>{text}</pre>;
 }
 
 function briefText({ briefContent }: PausedReview): string {
