@@ -2,6 +2,7 @@ import { statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { followWrittenFiles } from "@tessary/desktop-agent";
+import { mapInTurns } from "../../ground/in-turns";
 import type { Logger } from "../../ground/logging/process-logger";
 import { stateOf } from "../../workspace/folder-watching/watch-tree";
 import { episodePairsOf } from "../../workspace/project-document/episode-pairs";
@@ -52,7 +53,7 @@ export function createMentionLedgerDegrade(needs: ChapterRewrittenNeeds) {
 
 /**
  * For a return to an earlier version or to another branch, which may lack chapters: what they told stays in the ledgers
- * for the day when they come back, and says until then that it is of a former text. Never fails.
+ * for the day when they come back, and says that it is of a former text until they are read anew. Never fails.
  */
 export function createGoneChaptersNotice(needs: ChapterRewrittenNeeds & GoneChaptersNeeds) {
   const { projectRepository, projectDocuments, mentionStore, worldStore, log } = needs;
@@ -66,9 +67,10 @@ export function createGoneChaptersNotice(needs: ChapterRewrittenNeeds & GoneChap
       const { chapterOf } = episodePairsOf(document);
       // A version from before the first chapter lacks the folder.
       const files = new Set(await readdir(join(projectDir, "chapters")).catch(() => []));
-      for (const episodeId of worldStore.listSummaryStates(projectId).keys()) {
-        if (!files.has(`${chapterOf.get(episodeId)}.md`)) mentionStore.degradeEpisodeMentions(projectId, episodeId);
-      }
+      const gone = [...worldStore.listSummaryStates(projectId)].flatMap(([episodeId, { isOutdated }]) =>
+        isOutdated || files.has(`${chapterOf.get(episodeId)}.md`) ? [] : [episodeId],
+      );
+      await mapInTurns(gone, (episodeId) => mentionStore.degradeEpisodeMentions(projectId, episodeId));
     } catch (err) {
       log.warn({ projectDir, err }, "the ledgers do not know which chapters are gone");
     }

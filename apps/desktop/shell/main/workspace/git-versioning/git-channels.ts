@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { RequestArguments, RequestChannel, RequestReply } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
 import type { ToolEvents } from "../../ground/channels/tool-events";
@@ -69,7 +70,11 @@ export function registerGitIpc(channels: DesktopChannels, needs: GitChannelsNeed
   };
   /** The author does not wait for it. */
   const tellLedgers = async (projectPath: string, chapterIds: readonly string[]) => {
-    for (const id of chapterIds) await needs.degradeMentionLedgerForChapterFile?.(projectPath, id);
+    for (const id of chapterIds) {
+      await needs.degradeMentionLedgerForChapterFile?.(projectPath, id);
+      // Another branch can bring thousands.
+      await nextTurn();
+    }
     await needs.noteGoneChapters?.(projectPath);
   };
   register("git:checkout-branch", ["dir", "name"], (dir, name) =>
