@@ -1,4 +1,5 @@
 import {
+  cpSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -222,6 +223,18 @@ describe("a duplicate", () => {
     database.closeDb();
     expect(places).toEqual([{ at: "桥上" }, { at: "船上" }, { at: "桥上" }]);
     for (const id of projectIds) expect(await ask("asset:list", id)).toMatchObject([{ assetGroup: "地点" }]);
+  });
+
+  it("knows the same when another program has made it, unless it went its own way since", async () => {
+    const source = await createProject("雨夜");
+    await ask("asset:upsert", picture);
+    const copies = ["雨夜 副本", "雨夜 旧稿"].map((name) => join(root, name));
+    for (const copy of copies) cpSync(source, copy, { recursive: true });
+    await register(copies[0] ?? "", { projectId: "00001" });
+    await ask("project:sync-meta", source, { genre: "悬疑" });
+    await register(copies[1] ?? "", { projectId: "00001" });
+    const known = await Promise.all(["00002", "00003"].map((id) => ask("asset:list", id)));
+    expect(known).toMatchObject([[{ assetGroup: "地点" }], []]);
   });
 
   it("leaves nothing behind when it fails", async () => {

@@ -5,11 +5,13 @@ import { withholdPermissions } from "@tessary/desktop-agent";
 import type { Dialogs } from "@tessary/desktop-host";
 import { projectRegistrationInputSchema, type RegisteredProject } from "@tessary/shared-contracts";
 import type { DesktopChannels } from "../../ground/channels/desktop-channels";
+import type { StoryDatabase } from "../../ground/database/connection";
+import { copyKnowledge } from "../../ground/database/project-knowledge";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { isSafePath } from "../../ground/path-safety/containment";
 import { isProjectRoot } from "../local-history/find-project-root";
 import type { ProjectDocuments } from "../project-document/project-documents";
-import type { ProjectRepository } from "./project-repository";
+import type { ProjectRecord, ProjectRepository } from "./project-repository";
 import { isRegisteredProject, toRegisteredProject } from "./verify-registration";
 
 const touchedRegistrationSchema = projectRegistrationInputSchema.pick({ localFingerprint: true, coverImage: true });
@@ -20,11 +22,12 @@ export interface RegistryChannelsNeeds {
   allowedPaths: AllowedPaths;
   projectDocuments: ProjectDocuments;
   projectRepository: ProjectRepository;
+  database: Pick<StoryDatabase, "transaction">;
 }
 
 /** How pages find, register and open projects. */
 export function registerProjectRegistryIpc(channels: DesktopChannels, needs: RegistryChannelsNeeds): void {
-  const { dialogs, allowedPaths, projectDocuments, projectRepository } = needs;
+  const { dialogs, allowedPaths, projectDocuments, projectRepository, database } = needs;
 
   /**
    * A project that was moved outside the application keeps its number, also when something else lies in its former folder
@@ -50,6 +53,14 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
     }
     await projectDocuments.readAhead(folder);
     return projectDocuments.loadProject(folder)?.meta.project_id;
+  };
+
+  /** The project that another program has just copied to this folder. One that went its own way since knows other things. */
+  const originalOf = (folder: string): ProjectRecord | undefined => {
+    const meta = projectDocuments.storedMeta(folder);
+    const original = projectRepository.getProjectById(meta?.project_id ?? "");
+    const present = original && !original.deletedAt ? projectDocuments.storedMeta(original.path) : undefined;
+    return present && present.id === meta?.id && present.version === meta.version ? original : undefined;
   };
 
   channels.answer("project:pick-directory", async () => {
@@ -83,6 +94,10 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
       path: folder,
       coverImage: coverImage ?? undefined,
     });
+    const original = known ? undefined : originalOf(folder);
+    if (original && original.projectId !== registration.projectId) {
+      database.transaction((db) => copyKnowledge(db, original.projectId, registration.projectId));
+    }
     return { projectId: registration.projectId, name: registration.name, type: registration.type };
   });
 
