@@ -31,6 +31,24 @@ it("goes on behind a line from which a character was taken along by its punctuat
   expect(joinLines([lines])).toBe("雪落了一夜城里没有人出门他把灯拨亮她没有说话只有更夫走过街，然后雨就停了。");
 });
 
+it("puts a word together that was divided at the end of its line", () => {
+  const lines = linesOfPage([
+    piece("The disappear-", 0, 30),
+    piece("ance of the sea", 0, 15, 140),
+    piece("was told.", 0, 0),
+  ]);
+  expect(joinLines([lines])).toBe("The disappearance of the sea was told.");
+});
+
+it("goes on behind a sentence that fills its line where all paragraphs are indented", () => {
+  const paragraphs = Array.from({ length: 12 }, (_, at) => [
+    piece("雪落了一夜城里人。", 20, 1000 - at * 30, 110),
+    piece("他走了。", 0, 985 - at * 30),
+  ]);
+  const joined = joinLines([linesOfPage(paragraphs.flat())]);
+  expect(joined.split("\n")).toEqual(Array(12).fill("雪落了一夜城里人。他走了。"));
+});
+
 it.each(["7", "- 7 -", "7/340", "第 7 页 / 共 340 页", "第7页，共340页"])("leaves the page number %s out", (number) => {
   const pages = [7, 8, 9].map((page) =>
     linesOfPage([piece("雪落了一夜。", 0, 30), piece(number.replace("7", String(page)), 0, 0)]),

@@ -31,6 +31,10 @@ const RUNNING_TITLE_MIN_PAGES = 3;
 const PAGE_NUMBER =
   /^[^\p{L}\p{N}]*(?:第\s*)?(\d{1,5})(?:\s*页)?(?:\s*(?:[/／，,]\s*共?|共)\s*\d{1,5}(?:\s*页)?)?[^\p{L}\p{N}]*$/u;
 
+/** Where most paragraphs are indented, no other line begins one. */
+const INDENTED_MIN_SHARE = 0.7;
+const PARAGRAPHS_MIN_COUNT = 10;
+
 const SENTENCE_END = /[。！？!?….][”’」』）)"']*$/;
 const ONLY_CHINESE = /^[\p{Script=Han}，。、；：？！…“”《》（）]+$/u;
 
@@ -117,8 +121,13 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
   const hadRoomFor = (next: PdfLine, { end, size, column: { left, right } }: PdfLine) =>
     end < Math.max(right, left + columnWidth) - size * Math.max(SHORT_LINE_MIN_SIZES, sizesOfBeginning(next));
   const isIndented = ({ x, size, column }: PdfLine) => x > column.left + size * SHORT_LINE_MIN_SIZES;
+  const all = pages.flat();
+  const behindRoom = all.filter((line, at) => at > 0 && hadRoomFor(line, all[at - 1] as PdfLine));
+  const areIndented =
+    behindRoom.length >= PARAGRAPHS_MIN_COUNT &&
+    behindRoom.filter(isIndented).length >= behindRoom.length * INDENTED_MIN_SHARE;
   const goesOn = (line: PdfLine, next: PdfLine) =>
-    !SENTENCE_END.test(line.text) &&
+    (areIndented || !SENTENCE_END.test(line.text)) &&
     !hadRoomFor(next, line) &&
     !isIndented(next) &&
     Math.abs(line.size - next.size) < 1 &&
@@ -130,8 +139,10 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
   for (const [page, lines] of pages.entries()) {
     for (const line of lines) {
       const pagesBetween = page - (last?.page ?? page);
-      if (last && pagesBetween <= 1 && goesOn(last.line, line)) parts.push(meetInWords(last.line, line) ? " " : "");
-      else if (last) parts.push(pagesBetween === 0 ? "\n" : "\n\n".repeat(pagesBetween));
+      if (last && pagesBetween <= 1 && goesOn(last.line, line)) {
+        if (isDividedWord(last.line, line)) parts.push(parts.pop()?.slice(0, -1) ?? "");
+        else parts.push(meetInWords(last.line, line) ? " " : "");
+      } else if (last) parts.push(pagesBetween === 0 ? "\n" : "\n\n".repeat(pagesBetween));
       parts.push(line.text);
       last = { line, page };
     }
@@ -150,6 +161,9 @@ function sizesOfBeginning({ text }: PdfLine): number {
   const letters = beginning.replace(/[^!-~]+/g, "").length;
   return beginning.length - letters * 0.4 + (letters > 0 ? 0.5 : 0);
 }
+
+const isDividedWord = (line: PdfLine, next: PdfLine): boolean =>
+  /[a-z][-\u00AD\u2010]$/i.test(line.text) && /^[a-z]/.test(next.text);
 
 const meetInWords = (line: PdfLine, next: PdfLine): boolean => /[!-~]$/.test(line.text) && /^[!-~]/.test(next.text);
 

@@ -4,6 +4,7 @@ import { dirname, join, sep } from "node:path";
 import { getDocument, type PDFDocumentProxy, VerbosityLevel } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { joinLines, linesAsGiven, linesOfPage, type PdfLine } from "./pdf-lines";
 import { countNonBlank, SCANNED_PAGE_CHAR_THRESHOLD } from "./scanned-text";
+import { isWrittenDownwards, turnedPiece } from "./vertical-pdf-page";
 
 /** The text that a PDF itself holds. */
 export interface PdfTextLayer {
@@ -59,8 +60,12 @@ async function readPage(document: PDFDocumentProxy, number: number): Promise<Pdf
   const page = await document.getPage(number);
   try {
     const { items, styles } = await page.getTextContent();
-    const texts = items.flatMap((item) => ("str" in item ? { ...item, str: withoutRadicals(item.str) } : []));
-    const isPlain = texts.every(({ transform, fontName }) => !transform[1] && !styles[fontName]?.vertical);
+    const texts = items.flatMap((item) => {
+      if (!("str" in item)) return [];
+      return { ...item, str: withoutRadicals(item.str), isVertical: styles[item.fontName]?.vertical === true };
+    });
+    if (isWrittenDownwards(texts)) return linesOfPage(texts.map(turnedPiece));
+    const isPlain = texts.every(({ transform, isVertical }) => !transform[1] && !isVertical);
     if (!isPlain) return linesAsGiven(texts.map(({ str, hasEOL }) => str + (hasEOL ? "\n" : "")).join(""));
     return linesOfPage(
       texts.map(({ str, transform, width }) => {
