@@ -69,6 +69,11 @@ it("shows a plan as its author would tell it", () => {
   expect(shown()).toBe("船靠岸");
 });
 
+it("counts a draft's characters as the other views of it do", () => {
+  pause({ stage: "draft", draftContent: "灯灭了。\n\n船靠了岸。" });
+  expect(document.body.textContent).toContain("9 字");
+});
+
 it("keeps a chapter whose revision the author does not want", async () => {
   pause({ stage: "revision-guard", draftContent: "灯灭了。", revisionGuard: { summary: "多了一句", findings: [] } });
   await press("改指令");

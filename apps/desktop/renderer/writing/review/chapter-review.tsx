@@ -8,6 +8,7 @@ import { RichTextEditor } from "../../rich-text/rich-text-editor";
 import { formatCount } from "../../shell/format-count";
 import { useAppStore } from "../../store/use-app-store";
 import { ArtifactCard } from "../timeline/artifact-card";
+import { countChars } from "../timeline/run-times";
 import type { ChapterReviewPanelProps } from "./card-props";
 import { GuardReport } from "./guard-review";
 import { PassageRevision } from "./passage-revision";
@@ -111,7 +112,7 @@ function DraftView({ sessionId, draft, t }: DraftViewProps) {
         disableFind
         onSelectionChange={(selection) => useAppStore.getState().setReviewSelection(sessionId, selection ?? null)}
       />
-      <p className={card.count}>{t("agent.reviewWordCount", { count: formatCount(draft.length) })}</p>
+      <p className={card.count}>{t("agent.reviewWordCount", { count: formatCount(countChars(draft)) })}</p>
     </div>
   );
 }
