@@ -85,7 +85,8 @@ export function errorText(error: string, t: Lookup): string {
     const [key = "", ...rest] = error.split(": ");
     const detail = rest.join(": ");
     // The kind of a model's failure is only told where nothing better can be said.
-    if (/^agent\.fallbackKind/.test(key) && faultIn(detail)) return errorText(detail, t);
+    const isTold = faultIn(detail) || toldText(detail.replace(NAMED_MODEL, ""), t);
+    if (/^agent\.fallbackKind/.test(key) && isTold) return errorText(detail, t);
     return [t(key), ...(detail ? [errorText(detail, t)] : [])].join(": ");
   }
   if (OF_NODE.test(error)) return errorText(error.replace(OF_NODE, ""), t);

@@ -36,6 +36,8 @@ test("an error of the agent panel may be a key with a detail", () => {
   const refused = "agent.fallbackKindAuth: [a/x] auth: HTTP 401: no";
   expect(errorText(refused, english), "no kind beside the fault itself").toBe(`x: ${english("errors.keyRefused")}`);
   expect(errorText("agent.fallbackKindServer: odd", english)).toBe(`${english("agent.fallbackKindServer")}: odd`);
+  const ended = "[a/x] antigravity-cli process exited (code 2) before the turn result: panic: out of memory";
+  expect(errorText(`agent.fallbackKindServer: ${ended}`, t("zh-CN"))).toBe("x：agy 中途退出了：panic: out of memory");
 });
 
 test("whoever passes on a reason, the author reads it in known words", () => {
