@@ -158,6 +158,9 @@ export function createChapterSummaryEntries(needs: ChapterSummaryEntriesNeeds) {
   };
 }
 
+/** From here on a summary lists what the story owes its reader, whether or not the chapter speaks of it. */
+export const OPEN_PROMISES = "未决承诺：";
+
 /** Only what the chapter has something to say about. */
 export function buildChapterSummaryBodyText(summary: ChapterStateSummary): string {
   const { synopsis, characterEndStates, relationshipChanges, foreshadowChanges, newEntities } = summary;
@@ -178,7 +181,7 @@ export function buildChapterSummaryBodyText(summary: ChapterStateSummary): strin
       separator: "；",
     },
     { label: "新登场：", items: newEntities.map((entity) => `${nameOf(entity)}（${entity.type}）`), separator: "、" },
-    { label: "未决承诺：", items: summary.openPromises.map(titleOf), separator: "、" },
+    { label: OPEN_PROMISES, items: summary.openPromises.map(titleOf), separator: "、" },
     { label: "下章回收：", items: summary.nextChapterPayoffs.map(titleOf), separator: "、" },
   ];
   const lines = lists.map(({ label, items, separator }) => (items.length > 0 ? label + items.join(separator) : ""));

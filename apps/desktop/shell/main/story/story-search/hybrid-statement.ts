@@ -11,6 +11,8 @@ export interface SearchedTable {
   vectors: string;
   /** Where the words of `c` stand besides its name. */
   text: string;
+  /** Whether `c` sums up what other entries tell. The full-text index holds more of it than counts here. */
+  isSummary?: string;
   /** What a hit tells of its entry: columns of `c`. */
   hit: string;
 }
@@ -78,6 +80,7 @@ export function buildRrfQuery(table: SearchedTable, query: HybridQuery): { sql: 
 
 interface BoundTerm {
   text: string;
+  pattern: string;
   weight: string;
   /** The index holds pieces of three characters, and most names have two. */
   isFragment: boolean;
@@ -87,13 +90,14 @@ interface BoundTerm {
 /** The single words weigh as much as the whole query together, so that meaning keeps its say. */
 function bindTerm(term: string, at: number, terms: readonly string[]): BoundTerm {
   const isFragment = [...term].length < 3;
-  const text = isFragment ? `%${term.replace(/[\\%_]/g, "\\$&")}%` : `"${term}"`;
+  const pattern = `%${term.replace(/[\\%_]/g, "\\$&")}%`;
   const weight = at === 0 ? 1 : 1 / (terms.length - 1);
   return {
     text: `@term${at}`,
+    pattern: `@pattern${at}`,
     weight: `@weight${at}`,
     isFragment,
-    values: { [`term${at}`]: text, [`weight${at}`]: weight },
+    values: { [`term${at}`]: `"${term}"`, [`pattern${at}`]: pattern, [`weight${at}`]: weight },
   };
 }
 
@@ -101,27 +105,39 @@ function bindTerm(term: string, at: number, terms: readonly string[]): BoundTerm
 
 const SHARE = (order: string) => `1.0 / (${RRF_K} + row_number() OVER (ORDER BY ${order})) AS share`;
 
-function fullTextArm({ entries, id, fullText }: SearchedTable, passes: string, { text, weight }: BoundTerm): string {
+/** Whether the fragment or phrase stands in the name or the text of `c`. */
+const holds = ({ text }: SearchedTable, { pattern }: BoundTerm) =>
+  `(c.name LIKE ${pattern} ESCAPE '\\' OR ${text} LIKE ${pattern} ESCAPE '\\')`;
+
+function fullTextArm(table: SearchedTable, passes: string, term: BoundTerm): string {
+  const { entries, id, fullText, isSummary } = table;
+  const { text, weight } = term;
+  const counts = isSummary ? `AND (NOT ${isSummary} OR ${holds(table, term)})` : "";
   return `SELECT id, ${weight} * ${SHARE("fts_rank, id")}, fts_rank, NULL AS vector_kind, NULL AS vec_distance
     FROM (SELECT c.${id} AS id, rank AS fts_rank FROM ${fullText} JOIN ${entries} AS c ON c.rowid = ${fullText}.rowid
-      WHERE ${fullText} MATCH ${text} AND ${passes} ORDER BY rank LIMIT @window)`;
+      WHERE ${fullText} MATCH ${text} AND ${passes} ${counts} ORDER BY rank LIMIT @window)`;
 }
 
-/** Goes through all entries once. Those that hold most of the fragments come first, then those named so. */
-function fragmentArm(
-  { entries, id, text: words }: SearchedTable,
-  passes: string,
-  fragments: readonly BoundTerm[],
-): string {
-  const holds = (column: string, { text }: BoundTerm) => `${column} LIKE ${text} ESCAPE '\\'`;
-  const named = fragments.map((fragment) => holds("c.name", fragment)).join(" OR ");
-  const held = fragments
-    .map((fragment) => `${fragment.weight} * (${holds("c.name", fragment)} OR ${holds(words, fragment)})`)
-    .join(" + ");
-  const order = "held DESC, is_named DESC, updated_at DESC, id";
-  return `SELECT id, held * ${SHARE(order)}, NULL AS fts_rank, NULL AS vector_kind, NULL AS vec_distance
-    FROM (SELECT c.${id} AS id, ${held} AS held, (${named}) AS is_named, c.updated_at FROM ${entries} AS c
-      WHERE ${passes} AND held > 0 ORDER BY ${order} LIMIT @window)`;
+/**
+ * Goes through all entries once. Those that tell most of what was asked come first, then those named so: a fragment that
+ * few hold says more than the hero's name, which stands in every chapter.
+ */
+function fragmentArm(table: SearchedTable, passes: string, fragments: readonly BoundTerm[]): string {
+  const { entries, id, isSummary = "FALSE" } = table;
+  const each = (write: (at: number, fragment: BoundTerm) => string, separator = ", ") =>
+    fragments.map((fragment, at) => write(at, fragment)).join(separator);
+  const isNamed = each((_, { pattern }) => `c.name LIKE ${pattern} ESCAPE '\\'`, " OR ");
+  const told = each((at, { weight }) => `${weight} * holds${at} * rarity${at}`, " + ");
+  const order = "told DESC, is_named DESC, is_summary, updated_at DESC, id";
+  return `SELECT id, told * ${SHARE(order)}, NULL AS fts_rank, NULL AS vector_kind, NULL AS vec_distance
+    FROM (
+      WITH held AS MATERIALIZED (
+        SELECT c.${id} AS id, c.updated_at, (${isNamed}) AS is_named, ${isSummary} AS is_summary,
+          ${each((at, fragment) => `${holds(table, fragment)} AS holds${at}`)}
+        FROM ${entries} AS c WHERE ${passes} AND (${each((at) => `holds${at}`, " OR ")})),
+      rarities AS (SELECT ${each((at) => `ln(1 + 1.0 * count(*) / max(1, sum(holds${at}))) AS rarity${at}`)} FROM held)
+      SELECT id, updated_at, is_named, is_summary, (${told}) * ${fragments.length} / (${each((at) => `rarity${at}`, " + ")}) AS told
+      FROM held, rarities ORDER BY ${order} LIMIT @window)`;
 }
 
 /** The vector table takes no other order than its own, so what it finds is set down before it is grouped. */

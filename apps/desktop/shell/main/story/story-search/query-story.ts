@@ -4,6 +4,7 @@ import { ENTRY_VECTORS } from "../../ground/database/tables/story-entries";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import { type RegisteredProjectNeeds, registeredProjectId } from "../../workspace/tool-calls/registered-project";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
+import { OPEN_PROMISES } from "../story-index/chapter-summary-entries";
 import { createHybridSearch, type HybridSearchNeeds, type SearchableIndex } from "./hybrid-search";
 import { failedSearch, noHits, refuseSearch } from "./search-replies";
 import { CHAPTER_NUMBER } from "./search-terms";
@@ -28,6 +29,19 @@ const STORY_ENTRIES: SearchableIndex = {
     c.para_start AS paraStart, c.para_end AS paraEnd`,
 };
 
+const IS_SUMMARY = "(c.source_kind = 'chapter_summary')";
+
+/**
+ * A promise stands in the summary of every chapter between its planting and its payoff. Whoever looks for it wants the
+ * chapters that tell of it.
+ */
+const WITHOUT_OPEN_PROMISES: SearchableIndex = {
+  ...STORY_ENTRIES,
+  text: `iif(${IS_SUMMARY}, substr(c.body_text, 1, instr(c.body_text || '${OPEN_PROMISES}', '${OPEN_PROMISES}') - 1),
+    ${STORY_ENTRIES.text})`,
+  isSummary: IS_SUMMARY,
+};
+
 export interface QueryStoryNeeds extends HybridSearchNeeds, RegisteredProjectNeeds {}
 
 export type StorySearchOptions = Partial<Pick<TessaryStoryQuery, "k" | "status" | "visibility">> & {
@@ -37,18 +51,20 @@ export type StorySearchOptions = Partial<Pick<TessaryStoryQuery, "k" | "status" 
 /** Finds what a project's index holds on a question: cards, settings, passages, summaries and materials. */
 export function createStorySearch(needs: HybridSearchNeeds) {
   const search = createHybridSearch(needs);
-  return function searchTessary(
+  return async function searchTessary(
     projectId: string,
     query: string,
     { k = 10, entryType, status, visibility }: StorySearchOptions = {},
   ): Promise<EntryHit[]> {
-    return search(STORY_ENTRIES, {
+    const wanted = {
       query,
       k,
       vectorsEach: 2,
       filter: { project_id: projectId, entry_type: entryType, status, visibility },
       logFields: { projectId, entryType, status, visibility },
-    });
+    };
+    const hits = await search<EntryHit>(WITHOUT_OPEN_PROMISES, wanted);
+    return hits.length > 0 ? hits : search(STORY_ENTRIES, wanted);
   };
 }
 

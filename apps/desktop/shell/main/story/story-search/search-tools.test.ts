@@ -170,6 +170,29 @@ it("finds what a question is about, and what holds all of its words first", asyn
   expect(idsOf(await find({ query: "埋在哪里？" }))).toEqual(["buried"]);
 });
 
+it("finds the chapter that tells of a promise, not the hundred that pass until it is kept", async () => {
+  const { projectId, folder } = index.addProject("长篇");
+  folders.set(projectId, folder);
+  const passage = { kind: "chapter", type: "chapter" };
+  addEntry(projectId, "promise", "第3章·段1", { ...passage, body: "“缺的那一页在我这里。”秦渡对宋闻说。" });
+  for (let at = 4; at < 100; at++) {
+    addEntry(projectId, `passage-${at}`, `第${at}章·段1`, {
+      ...passage,
+      body: "没有人答应。宋闻把灯吹了。",
+      updated: "2031-06-01",
+    });
+    const summary = { kind: "chapter_summary", type: "chapter_summary", updated: "2031-07-01" };
+    addEntry(projectId, `summary-${at}`, `第${at}章摘要`, {
+      ...summary,
+      body: "出场角色：宋闻\n未决承诺：缺的那一页、灯芯的来历",
+    });
+  }
+  for (const query of ["秦渡答应宋闻什么", "缺的那一页"]) {
+    expect([query, (await find({ query }, projectId))[0]?.entryId]).toEqual([query, "promise"]);
+  }
+  expect(await find({ query: "灯芯的来历" }, projectId)).toHaveLength(10);
+});
+
 it("takes the number of a chapter for no word of its text, and says how to read the chapter", async () => {
   addEntry(novel, "chapter-1937", "第1937章·段1", { body: "雨停了，灯灭了。" });
   addEntry(novel, "chapter-38", "第38章·段1", { body: "雨伞丢了。" });
