@@ -13,8 +13,10 @@ interface RunningStripProps {
 }
 
 export function RunningStrip({ progress, ledgers, materialNames, t }: RunningStripProps) {
-  const running = runningDistillations(progress, ledgers);
-  if (running.length === 0) return null;
+  const runs = runningDistillations(progress, ledgers);
+  if (runs.length === 0) return null;
+  const running = runs.filter(({ status }) => status === "running");
+  const waiting = runs.length - running.length;
   return (
     <div className={styles.chips}>
       {running.map((run) => (
@@ -22,6 +24,8 @@ export function RunningStrip({ progress, ledgers, materialNames, t }: RunningStr
           {`${materialLabel(materialNames, run.materialId)}${t("common.dot")}${distillationText(run, t)}`}
         </Badge>
       ))}
+      {/* A batch can be hundreds. */}
+      {waiting > 0 && <Badge tone="work">{`${t("craft.distill.pendingBadge")}${t("common.dot")}${waiting}`}</Badge>}
     </div>
   );
 }

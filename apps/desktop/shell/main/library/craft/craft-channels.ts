@@ -62,7 +62,7 @@ export function registerCraftIpc(
     if (!Array.isArray(materialIds)) {
       log.warn({ type: typeof materialIds }, "craft:distill-status materialIds 形态坏——忽略该过滤键（返回全部台账行）");
     }
-    return distillLedgers.listCraftDistillLedgers(textsIn(materialIds).filter((id) => id.trim() !== ""));
+    return craftDistillation.listDistillations(textsIn(materialIds).filter((id) => id.trim() !== ""));
   });
 
   channels.answer("craft:card-list", (input) => cards.listCraftCards(checked("craft:card-list", cardListInput, input)));

@@ -371,8 +371,10 @@ it("distils a material once at a time, and lets go of it whatever happens", asyn
   const skipped = [{ materialId: ID, reason: "already-running" }];
   expect(await queue(ID, ID)).toEqual({ ok: true, queued: [ID], skipped });
   expect(requests).toEqual([]);
+  const listed = () => distillation.listDistillations().map(({ materialId, status }) => [materialId, status]);
+  expect(listed()).toEqual([[ID, "pending"]]);
   await expect.poll(() => distillation.evaluateCraftDistillGateSync(ID).ok).toBe(true);
-  expect(ledger()?.status).toBe("done");
+  expect(listed()).toEqual([[ID, "done"]]);
   material = lecture({ status: "failed" });
   expect(await queue(ID)).toMatchObject({ queued: [], skipped: [{ reason: "not-ready" }] });
 });

@@ -1,4 +1,9 @@
-import { type DistillSkipReason, errorMessage, type ResolvedModel } from "@tessary/shared-contracts";
+import {
+  type CraftDistillLedger,
+  type DistillSkipReason,
+  errorMessage,
+  type ResolvedModel,
+} from "@tessary/shared-contracts";
 import type { Embed, EmbeddingCalls } from "../../../story/story-index/embedding-calls";
 import { createClaimEmbedding } from "../cards/claim-vectors";
 import { type DistillMaterialNeeds, type DistillOutcome, distillMaterial, recheckQuotes } from "./distill-material";
@@ -9,7 +14,9 @@ import {
   type Refusal,
   refuse,
   TEXT_CORRECTED,
+  UNKNOWN_HASH,
 } from "./gates";
+import { EMPTY_STATS } from "./ledger";
 
 /** Lets a page show how long a run takes without asking. */
 const CRAFT_DISTILL_PROGRESS_TICK_MS = 1000;
@@ -67,6 +74,21 @@ export function createCraftDistillation(given: CraftDistillationNeeds) {
     evaluateCraftDistillGateSync,
     evaluateCraftDistillGate,
 
+    /** The ledgers of the materials, or of all. One whose turn is still to come waits, whatever became of it before. */
+    listDistillations(materialIds: readonly string[] = []): CraftDistillLedger[] {
+      const ledgers = new Map(
+        craft.distillLedgers.listCraftDistillLedgers(materialIds).map((ledger) => [ledger.materialId, ledger]),
+      );
+      for (const materialId of inflightDistills) {
+        const ledger = ledgers.get(materialId) ?? neverDistilled(materialId);
+        const isMeant = materialIds.length === 0 || materialIds.includes(materialId);
+        if (isMeant && ledger.status !== "running") {
+          ledgers.set(materialId, { ...ledger, status: "pending", phase: null, error: null });
+        }
+      }
+      return [...ledgers.values()];
+    },
+
     /** Whoever claims a material hands it to `runCraftDistillBatch`, which lets go of it. */
     claimCraftDistillSlot(materialId: string): void {
       inflightDistills.add(materialId);
@@ -102,6 +124,17 @@ export function createCraftDistillation(given: CraftDistillationNeeds) {
     },
   };
 }
+
+const neverDistilled = (materialId: string): CraftDistillLedger => ({
+  materialId,
+  contentHash: UNKNOWN_HASH,
+  derivedHash: UNKNOWN_HASH,
+  status: "pending",
+  stats: EMPTY_STATS,
+  phase: null,
+  error: null,
+  distilledAt: null,
+});
 
 const EMBEDDING_WARNINGS = {
   otherModel: "craft distill: vectors of another model moved in - vector pending",
