@@ -104,13 +104,14 @@ it("keeps emphasis, struck-out text and the blank lines between scenes", async (
   expect(await markdownOf(spaced)).toBe("雨停了。\n\n他走了。\n\n\n第二天。\n\n* * *\n\n雪。");
 });
 
-it("makes a paragraph of each row of a table", async () => {
-  const cell = (text: string) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
+it("makes a paragraph of each row of a table, but keeps those in a frame", async () => {
+  const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const cell = (text: string) => `<w:tc>${text.split("/").map(paragraph).join("")}</w:tc>`;
   const row = (...cells: string[]) => `<w:tr>${cells.map(cell).join("")}</w:tr>`;
-  const table = `</w:t></w:r></w:p><w:tbl>${row("姓名", "年龄")}${row("林晚", "十七")}</w:tbl><w:p><w:r><w:t>`;
+  const table = `</w:t></w:r></w:p><w:tbl>${row("姓名", "年龄")}${row("林晚//秋", "十七")}${row("雪。/灯。")}</w:tbl><w:p><w:r><w:t>`;
   writeFileSync(docx, wordFile([["", table]]));
   const file = await ask("project:docx-to-markdown", docx, folder);
-  expect(readFileSync(file ?? "", "utf8")).toBe("姓名 | 年龄\n\n林晚 | 十七");
+  expect(readFileSync(file ?? "", "utf8")).toBe("姓名 | 年龄\n\n林晚 秋 | 十七\n\n雪。\n\n灯。");
 });
 
 it("makes plain words of footnotes, and no letters of a picture", async () => {

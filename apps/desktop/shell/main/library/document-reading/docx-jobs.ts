@@ -36,10 +36,7 @@ export const docxToMarkdownJob: TextJob<string, string> = {
       filter: (node) => node.nodeName === "A" && /^#/.test(node.getAttribute("href") ?? ""),
       replacement: (text) => (text === BACK_TO_TEXT ? "" : text),
     });
-    converter.addRule("cells", {
-      filter: ["td", "th"],
-      replacement: (text, { previousSibling }) => cellText(text, previousSibling),
-    });
+    converter.addRule("cells", { filter: ["td", "th"], replacement: cellText });
     converter.addRule("rows", { filter: "tr", replacement: (text) => `\n\n${text.trim()}\n\n` });
     const html = await convertDocxToHtml(path, { ignoreEmptyParagraphs: false });
     yield converter.turndown(markScenes(html)).replaceAll(`${BLANK_LINE}\n\n`, "\n");
@@ -47,10 +44,16 @@ export const docxToMarkdownJob: TextJob<string, string> = {
 };
 
 /** The editor has no tables: each row is a paragraph, but for those that lay out a page. */
-function cellText(text: string, before: unknown): string {
-  return text.length > CELL_MAX_CHARS
-    ? `\n\n${text}\n\n`
-    : (before ? BETWEEN_CELLS : "") + text.trim().replace(/\s*\n\s*/g, " ");
+function cellText(text: string, cell: HTMLElement): string {
+  const row = [...(cell.parentNode?.childNodes ?? [])];
+  if (row.length === 1 || row.some(({ textContent }) => (textContent?.length ?? 0) > CELL_MAX_CHARS)) {
+    return `\n\n${text}\n\n`;
+  }
+  const words = text
+    .replaceAll(BLANK_LINE, "")
+    .trim()
+    .replace(/\s*\n\s*/g, " ");
+  return cell.previousSibling ? BETWEEN_CELLS + words : words;
 }
 
 const BACK_TO_TEXT = "↑";

@@ -1,6 +1,9 @@
 const RUBY = /<w:ruby>.*?<\/w:ruby>/gs;
 const RUBY_PARTS = /<w:rt>(.*?)<\/w:rt>.*?<w:rubyBase>(.*?)<\/w:rubyBase>/s;
-const OTHER_CONTAINERS = /(<\/?)w:(?:fldSimple|bdo|dir)(?=[ >])[^>]*/g;
+/** Some are empty: a date that only Word fills in. */
+const OTHER_CONTAINERS = /(<\/?)w:(?:fldSimple|bdo|dir)(?=[ />])(?:[^>"]|"[^"]*")*?(\/?>)/g;
+/** What they were before a tracked change. */
+const FORMER_PROPERTIES = /<w:pPrChange .*?<\/w:pPrChange>/gs;
 const PARAGRAPH_PROPERTIES = /<w:pPr>.*?<\/w:pPr>/gs;
 const runOf = (text: string): string => `<w:r><w:t>${text}</w:t></w:r>`;
 
@@ -14,8 +17,9 @@ export function inKnownWordMarkup(xml: string): string {
       const [, reading = "", word = ""] = RUBY_PARTS.exec(ruby) ?? [];
       return word + runOf("（") + reading + runOf("）");
     })
-    .replace(OTHER_CONTAINERS, "$1w:smartTag")
+    .replace(OTHER_CONTAINERS, "$1w:smartTag$2")
     .replaceAll("<w:cr/>", "<w:br/>")
+    .replace(FORMER_PROPERTIES, "")
     .replace(PARAGRAPH_PROPERTIES, (properties) => {
       const level = /<w:outlineLvl w:val="([0-5])"\/>/.exec(properties)?.[1];
       if (level === undefined) return properties;

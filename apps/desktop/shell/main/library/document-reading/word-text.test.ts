@@ -35,3 +35,12 @@ it("keeps the words of tables, fields and readings, and headings without a style
   ]);
   expect(await extractDocxText(file)).toBe("## 旧案\n\n他怕魑（chī）魅，三月才来。\n\n姓名 | 年龄\n\n| 十七");
 });
+
+it("reads a text with empty fields, and takes no prose for the heading that it was before a tracked change", async () => {
+  const formerly = '<w:pPrChange w:id="1"><w:pPr><w:outlineLvl w:val="0"/></w:pPr></w:pPrChange>';
+  const file = wordFile([
+    [`"/>${formerly}<w:jc w:val="left`, "雪停了。"],
+    ["", `天亮了。</w:t></w:r><w:fldSimple w:instr="IF a > b"/><w:r><w:t>`],
+  ]);
+  expect(await extractDocxText(file)).toBe("雪停了。\n\n天亮了。");
+});
