@@ -12,6 +12,7 @@ import {
 } from "@tessary/shared-contracts";
 import { copyWhole } from "../../ground/import-picked-files";
 import type { Logger } from "../../ground/logging/process-logger";
+import { createWorkQueues } from "../../ground/work-queues";
 import type { ImportSources } from "../../workspace/project-files/import-sources";
 import { type ChannelLane, coerceScopeInput, type ResolveChannelLane } from "./channel-lane";
 import { isDiskFull } from "./ingestion/ingest-failure";
@@ -29,6 +30,14 @@ export interface ImportFilesNeeds {
 /** Copies files of the author into a lane. Each is registered before the next one is copied. */
 export function createImportFiles(needs: ImportFilesNeeds) {
   const { materials, resolveLane, log } = needs;
+  const inTurn = createWorkQueues();
+
+  /** Answers the name in the folder. The author may have dropped the same files twice. */
+  const copyOnce = (path: string, folder: string) =>
+    inTurn(folder, async () => {
+      const copy = await findCopy(path, folder);
+      return copy ?? basename(await copyWhole(folder, path, () => freeSourcePath(folder, basename(path))));
+    });
 
   const importFile = async (lane: ChannelLane, folder: string, path: string, result: MaterialImportResult) => {
     const name = basename(path);
@@ -36,8 +45,7 @@ export function createImportFiles(needs: ImportFilesNeeds) {
     const fail = (reason: string, error?: string, isTriedAgain = relPath !== "") =>
       void result.failed.push({ name, relPath, reason, error, isTriedAgain });
     try {
-      relPath =
-        (await findCopy(path, folder)) ?? basename(await copyWhole(folder, path, () => freeSourcePath(folder, name)));
+      relPath = await copyOnce(path, folder);
     } catch (error) {
       log.warn({ err: errorMessage(error), name }, "materials:import copy failed");
       return fail(`拷入失败：${errorMessage(error)}`, isDiskFull(error) ? "磁盘已满，没有拷入" : undefined);

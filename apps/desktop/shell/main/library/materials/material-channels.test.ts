@@ -175,6 +175,11 @@ it("gives each import a derived text of its own", async () => {
   }
   const texts = readdirSync(join(library.globalRoot, ".derived"));
   expect(texts).toHaveLength(4);
+  const twice = library.write(library.home, "b.txt", "丁");
+  expect(await Promise.all([importFiles(twice), importFiles(twice)])).toMatchObject([
+    { imported: [{ relPath: "b.txt" }] },
+    { imported: [{ relPath: "b.txt" }] },
+  ]);
 });
 
 it("keeps both files of a deleted material in the history", async () => {
