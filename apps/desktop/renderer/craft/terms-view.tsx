@@ -56,7 +56,8 @@ export function CraftTermsView() {
           <span>{term.name}</span>
           <CategoryChip category={term.category} t={t} />
           <span className={styles.actions}>
-            <Button small onClick={() => void approve(term)}>
+            {/* The next term moves up: a double click would approve it unread. */}
+            <Button small onClick={({ detail: presses }) => presses < 2 && void approve(term)}>
               {t("craft.terms.approve")}
             </Button>
             <Select
