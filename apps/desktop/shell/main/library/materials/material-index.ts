@@ -115,8 +115,9 @@ export function createMaterialIndex(needs: MaterialIndexNeeds) {
     { passages }: MaterialPassages,
   ): Promise<void> => {
     const index = passageIndexOf(projectId);
-    const [first] = passages;
-    if (!first || index.isNamedAfter(database.getDb(), material, first)) return;
+    // The last one is renamed last, also when a crash comes in between.
+    const last = passages.at(-1);
+    if (!last || index.isNamedAfter(database.getDb(), material, last)) return;
     await inPortions(database, passages, (db, portion) => index.rename(db, material, portion));
   };
 

@@ -311,7 +311,12 @@ it("finds a renamed material by its new name, and asks for no vectors again", as
   for (const materialId of ids) materialIndexer.updateName(materialId, "夜航船");
   await indexed();
   expect(craftRows().map(({ name }) => name)).toEqual(["夜航船·第 1 章·c0", "夜航船·第 2 章·c0", "夜航船·第 3 章·c0"]);
-  expect(storyRows().map(({ name }) => name)).toEqual(["夜航船·第 1 章", "夜航船·第 2 章", "夜航船·第 3 章"]);
+  const renamed = ["夜航船·第 1 章", "夜航船·第 2 章", "夜航船·第 3 章"];
+  expect(storyRows().map(({ name }) => name)).toEqual(renamed);
+  // As a crash in the middle leaves them.
+  library.database.getDb().exec("UPDATE tessary_entry SET name = 'a·第 3 章' WHERE name LIKE '%第 3 章'");
+  await materialIndexer.reindexMaterial(ids[1] ?? "");
+  expect(storyRows().map(({ name }) => name)).toEqual(renamed);
   expect(calls).not.toHaveBeenCalled();
   for (const index of ["tessary_craft_fts", "entry_fts"]) {
     const found = `SELECT count(*) FROM ${index} WHERE ${index} MATCH '夜航船'`;
