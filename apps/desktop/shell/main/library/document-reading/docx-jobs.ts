@@ -90,6 +90,11 @@ const LONGEST_TEXT_BYTES = 60_000_000;
 /** All that is needed to read it without its pictures. */
 export const isTextOfDocx = (partName: string): boolean => /\.(xml|rels)$/i.test(partName);
 
+/** For the author. */
+export const DOCX_LOCKED = "DOCX 有密码保护，请先去掉密码再放进来";
+/** With a password, Word puts the whole file into a part of this name in a file of its older format. */
+const ENCRYPTED_PART = Buffer.from("EncryptedPackage", "utf16le");
+
 const HOLDS_WORDS = /^word\/(?:document\d*|footnotes|endnotes)\.xml$/;
 
 /**
@@ -97,6 +102,8 @@ const HOLDS_WORDS = /^word\/(?:document\d*|footnotes|endnotes)\.xml$/;
  * any size, also one that it does not admit to: here a part never grows beyond the size that the file gives for it.
  */
 export function unpackedDocx(docx: Uint8Array, isWanted: (name: string) => boolean = () => true): Buffer {
+  const isArchive = docx[0] === "P".charCodeAt(0);
+  if (!isArchive && Buffer.from(docx).includes(ENCRYPTED_PART)) throw new Error(DOCX_LOCKED);
   let size = 0;
   const parts = unzipSync(docx, {
     filter({ name, size: packedSize, originalSize }) {

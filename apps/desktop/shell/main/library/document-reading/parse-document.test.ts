@@ -122,6 +122,7 @@ it("says what is wrong with a document, and keeps reading others", async () => {
   save("blank.docx", wordFile([["", " "]]));
   for (const name of ["broken.pdf", "broken.docx", "broken.epub", "old.DOC", "README"]) save(name, "x");
   save("empty.txt", "");
+  save("locked.docx", Buffer.from("\u{d0cf}\u{11e0}EncryptedPackage", "utf16le"));
   save("word.txt", Buffer.from(wordFile([["", LINE]])));
   save("print.md", pdfFile([PAGE]));
   save("huge.pdf", "x");
@@ -139,6 +140,7 @@ it("says what is wrong with a document, and keeps reading others", async () => {
     ["broken.docx", /^DOCX 解析失败：.+（文件可能已损坏）$/, { kind: "docx" }],
     ["broken.epub", /^EPUB 解析失败：zip 结构损坏（.+）（文件可能已损坏或加密）$/, { kind: "epub" }],
     ["bomb.docx", "DOCX 解析失败：内容太大，超出可处理的范围（文件可能已损坏）", { kind: "docx" }],
+    ["locked.docx", "DOCX 有密码保护，请先去掉密码再放进来", { kind: "docx" }],
     ["word.txt", "解析失败：内容与扩展名不符", { kind: "text" }],
     ["print.md", "解析失败：内容与扩展名不符", { kind: "text" }],
     ["blank.docx", "文档无可提取文本", { kind: "docx" }],

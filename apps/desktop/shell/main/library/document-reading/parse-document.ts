@@ -10,6 +10,7 @@ import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job"
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import { createWorkQueues } from "../../ground/work-queues";
 import { classifyDocumentKind } from "./document-kind";
+import { DOCX_LOCKED } from "./docx-jobs";
 import { documentJobs, type PlainText } from "./extract-jobs";
 import { GARBLED_NOTE } from "./garbled-text";
 import type { DocumentKind, ParsedDocument, ParseFailure, ParseResult } from "./parse-result";
@@ -61,6 +62,7 @@ export function createDocumentReading({ parserSettings, netFetch, textThreads, l
       if (!content.trim()) return parseFailed("docx", "文档无可提取文本");
       return { ok: true, content, via: "builtin-docx", kind: "docx", notes: [] };
     } catch (error) {
+      if (errorMessage(error) === DOCX_LOCKED) return parseFailed("docx", DOCX_LOCKED);
       return parseFailed("docx", `DOCX 解析失败：${errorMessage(error)}（文件可能已损坏）`);
     }
   };
