@@ -45,8 +45,13 @@ it("goes on behind a sentence that fills its line where all paragraphs are inden
     piece("雪落了一夜城里人。", 20, 1000 - at * 30, 110),
     piece("他走了。", 0, 985 - at * 30),
   ]);
-  const joined = joinLines([linesOfPage(paragraphs.flat())]);
-  expect(joined.split("\n")).toEqual(Array(12).fill("雪落了一夜城里人。他走了。"));
+  const nextChapter = [piece("雪落了一夜城里人。", 20, 600, 110), piece("第二章 雪夜", 0, 585)];
+  const joined = joinLines([linesOfPage([...paragraphs.flat(), ...nextChapter])]);
+  expect(joined.split("\n")).toEqual([
+    ...Array(12).fill("雪落了一夜城里人。他走了。"),
+    "雪落了一夜城里人。",
+    "第二章 雪夜",
+  ]);
 });
 
 it.each(["7", "- 7 -", "7/340", "第 7 页 / 共 340 页", "第7页，共340页"])("leaves the page number %s out", (number) => {

@@ -1,4 +1,4 @@
-import { groupByKey, median } from "@tessary/shared-contracts";
+import { groupByKey, median, readHeading } from "@tessary/shared-contracts";
 
 /** A stretch of text in one font. Lengths are in points, from the lower left corner of the page. */
 export interface PdfPiece {
@@ -31,7 +31,7 @@ const RUNNING_TITLE_MIN_PAGES = 3;
 const PAGE_NUMBER =
   /^[^\p{L}\p{N}]*(?:第\s*)?(\d{1,5})(?:\s*页)?(?:\s*(?:[/／，,]\s*共?|共)\s*\d{1,5}(?:\s*页)?)?[^\p{L}\p{N}]*$/u;
 
-/** Where most paragraphs are indented, no other line begins one. */
+/** Where most paragraphs are indented, no other line begins one, but for headings. */
 const INDENTED_MIN_SHARE = 0.7;
 const PARAGRAPHS_MIN_COUNT = 10;
 
@@ -127,7 +127,7 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
     behindRoom.length >= PARAGRAPHS_MIN_COUNT &&
     behindRoom.filter(isIndented).length >= behindRoom.length * INDENTED_MIN_SHARE;
   const goesOn = (line: PdfLine, next: PdfLine) =>
-    (areIndented || !SENTENCE_END.test(line.text)) &&
+    (!SENTENCE_END.test(line.text) || (areIndented && !readHeading(next.text))) &&
     !hadRoomFor(next, line) &&
     !isIndented(next) &&
     Math.abs(line.size - next.size) < 1 &&
