@@ -3,8 +3,8 @@ import type { CommitRecord } from "@tessary/shared-contracts";
 export interface GraphLine {
   fromCol: number;
   toCol: number;
-  /** "merge" leads from the bottom of the row into the commit. */
-  type: "straight" | "merge";
+  /** "merge" leads from the bottom of the row into the commit, "fork" from its top: a branch begins at this commit. */
+  type: "straight" | "merge" | "fork";
 }
 
 export interface GraphNode {
@@ -31,8 +31,11 @@ export function computeGraph(commits: readonly CommitRecord[]): GraphNode[] {
   return commits.map((commit) => {
     const [first, ...merged] = commit.parents;
     const col = columnFor(commit.oid);
+    const forks = [...columns.keys()].filter((other) => other !== col && columns[other] === commit.oid);
+    for (const fork of forks) columns[fork] = undefined;
     columns[col] = first;
-    const lines: GraphLine[] = first === undefined ? [] : [straight(col)];
+    const lines: GraphLine[] = forks.map((fork) => ({ fromCol: fork, toCol: col, type: "fork" }));
+    if (first !== undefined) lines.push(straight(col));
     for (const parent of merged) lines.push({ fromCol: columnFor(parent), toCol: col, type: "merge" });
     for (const [other, oid] of columns.entries()) {
       if (other !== col && oid !== undefined) lines.push(straight(other));

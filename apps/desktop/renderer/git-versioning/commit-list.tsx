@@ -98,10 +98,13 @@ interface GraphRowProps {
 }
 
 function GraphRow({ node, above, width }: GraphRowProps) {
-  const arriving = [...new Set(above?.lines.map(({ fromCol }) => fromCol))];
+  // A branch that begins at this version arrives with a curve, and one that began above does not arrive at all.
+  const forks = node.lines.filter(({ type }) => type === "fork").map(({ fromCol }) => fromCol);
+  const passingAbove = above?.lines.filter(({ type }) => type !== "fork").map(({ fromCol }) => fromCol);
+  const arriving = [...new Set(passingAbove)].filter((col) => !forks.includes(col));
   // The column of a merged branch begins here, with its curve.
   const leaving = node.lines.filter(
-    ({ type, fromCol }) => type === "merge" || fromCol === node.col || arriving.includes(fromCol),
+    ({ type, fromCol }) => type !== "straight" || fromCol === node.col || arriving.includes(fromCol),
   );
   return (
     <svg className={styles.graph} width={width} height={ROW_HEIGHT} aria-hidden="true">
@@ -121,7 +124,7 @@ const centreOf = (col: number): number => col * COL_WIDTH + COL_WIDTH / 2;
 function pathOf({ fromCol, toCol, type }: GraphLine): string {
   const [from, to, middle] = [centreOf(fromCol), centreOf(toCol), ROW_HEIGHT / 2];
   if (type === "straight") return `M ${from} ${middle} V ${ROW_HEIGHT}`;
-  return `M ${from} ${ROW_HEIGHT} C ${from} ${middle}, ${to} ${middle}, ${to} ${middle}`;
+  return `M ${from} ${type === "fork" ? 0 : ROW_HEIGHT} C ${from} ${middle}, ${to} ${middle}, ${to} ${middle}`;
 }
 
 /** A folder is listed before what has changed in it. */
