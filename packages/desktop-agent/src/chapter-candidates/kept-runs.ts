@@ -15,6 +15,7 @@ import { makeHiddenFolder } from "../files/hidden-folder";
 import { readRegularFileSync } from "../files/read-regular-file";
 import { isNamedAfter, ledgerNameOf } from "../prose-lint/chapter-ledger";
 import { logger } from "../runs/logger";
+import { archiveDraftOnce } from "./draft-archive";
 import { listWaitingChapters } from "./waiting-chapters";
 
 const FOLDER = "chapter-runs";
@@ -113,8 +114,18 @@ function readRun(file: string): KeptRun | undefined {
   }
 }
 
+/** What the run had begun to write goes into the archive: the next one begins that text anew. */
+export function archiveHalfWritten(projectPath: string, { episodeId, told }: KeptRun): void {
+  for (const { type, data } of told) {
+    const isProse = type === "chain-delta" && data.phase === "writing" && data.channel === "text";
+    if (isProse) archiveDraftOnce(projectPath, episodeId, data.delta);
+  }
+}
+
 export function forgetKeptRun(projectPath: string, episodeId: string): void {
   try {
+    const kept = findKeptRun(projectPath, episodeId);
+    if (kept) archiveHalfWritten(projectPath, kept);
     rmSync(fileOf(projectPath, episodeId), { force: true });
   } catch (error) {
     logger.warn({ projectPath, episodeId, err: errorMessage(error) }, "ended chapter run is still kept");

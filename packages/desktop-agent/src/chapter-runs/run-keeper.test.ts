@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChainEvent } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { findLastRun } from "../chapter-candidates/kept-runs";
+import { findLastRun, forgetKeptRun } from "../chapter-candidates/kept-runs";
 import type { RunSnapshot } from "../contracts/chapter-chain";
 import { createRunKeeper } from "./run-keeper";
 
@@ -37,9 +37,21 @@ it("keeps a half written chapter for the window until the next run, and then in 
 
   createRunKeeper(projectPath, "another");
   expect(findLastRun(projectPath)).toBeUndefined();
-  const archive = join(projectPath, ".brimel", "chapter-archive");
-  const [draft = ""] = readdirSync(archive, { recursive: true, encoding: "utf8" }).filter((name) =>
-    name.endsWith(".md"),
-  );
-  expect(readFileSync(join(archive, draft), "utf8")).toBe("灯灭了。");
+  expect(archived()).toEqual(["灯灭了。"]);
 });
+
+it("leaves to the archive what a provider has broken off, when the author gives the run up or begins anew", () => {
+  const keeper = createRunKeeper(projectPath, "s");
+  keeper.keep(runAt("running"));
+  keeper.tell(writes("灯灭了。"));
+  keeper.tell({ type: "chain-node-done", data: { nodeId: "draft-writer-agent", status: "error" } });
+  keeper.keep(runAt("error"));
+  forgetKeptRun(projectPath, "ep-1");
+  expect([findLastRun(projectPath), archived()]).toEqual([undefined, ["灯灭了。"]]);
+});
+
+function archived(): string[] {
+  const archive = join(projectPath, ".brimel", "chapter-archive");
+  const files = readdirSync(archive, { recursive: true, encoding: "utf8" }).filter((name) => name.endsWith(".md"));
+  return files.map((file) => readFileSync(join(archive, file), "utf8"));
+}

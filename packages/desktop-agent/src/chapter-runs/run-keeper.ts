@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { type BrokenOffRun, type ChainEvent, errorMessage } from "@tessary/shared-contracts";
-import { archiveDraftOnce } from "../chapter-candidates/draft-archive";
 import {
+  archiveHalfWritten,
   findBrokenOffRun,
   findLastRun,
   forgetKeptRun,
@@ -66,7 +66,7 @@ function addEvent(told: ChainEvent[], event: ChainEvent): void {
     last.data.channel === event.data.channel;
   if (isNext) last.data.delta += event.data.delta;
   else told.push(structuredClone(event));
-  if (event.type !== "chain-node-done") return;
+  if (event.type !== "chain-node-done" || event.data.status !== "done") return;
   const isSpent = ({ type, data }: ChainEvent) =>
     type === "chain-delta" && data.channel === "text" && data.nodeId === event.data.nodeId;
   told.splice(0, told.length, ...told.filter((former) => !isSpent(former)));
@@ -77,10 +77,7 @@ function clearAwayLastRun(projectPath: string): void {
   for (const kept of listKeptRuns(projectPath)) {
     if (kept.told.length === 0) continue;
     try {
-      for (const { type, data } of kept.told) {
-        const isProse = type === "chain-delta" && data.phase === "writing" && data.channel === "text";
-        if (isProse) archiveDraftOnce(projectPath, kept.episodeId, data.delta);
-      }
+      archiveHalfWritten(projectPath, kept);
       writeKeptRun(projectPath, { ...kept, told: [] });
     } catch (error) {
       logger.warn(
