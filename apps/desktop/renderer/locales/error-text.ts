@@ -32,7 +32,7 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/^search: invalid regular expression/, "errors.searchPattern"],
   [/^search: query too long/, "errors.searchTooLong"],
   [/^search: timed out/, "errors.searchTooSlow"],
-  [/Could not find git root/, "errors.noVersions"],
+  [/Could not find git root|项目还没有开启版本管理/, "errors.noVersions"],
   [/chain_run_active\|/, "errors.anotherChapterFirst"],
   [/^tool "\w+" (requires auto mode|is not allowed in readonly mode)/, "errors.modeForbids"],
   [/^Field \w+ is locked/, "errors.fieldLocked"],

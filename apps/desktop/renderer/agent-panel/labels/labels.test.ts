@@ -3,8 +3,8 @@ import { registerBuiltinTools } from "../../../../../packages/desktop-agent/src/
 import { toolRegistry } from "../../../../../packages/desktop-agent/src/tools/tool-registry";
 import { translate } from "../../locales/translate";
 import { roleLabel } from "./role-label";
-import { isToolErrorOutput, toolIcon, toolLabel } from "./tool-label";
-import { type ToolResultView, toolSummary } from "./tool-summary";
+import { hasFailed, isToolErrorOutput, toolIcon, toolLabel } from "./tool-label";
+import { refusalText, type ToolResultView, toolSummary } from "./tool-summary";
 import { REVIEWED_TOOLS } from "./tool-table";
 
 const texts: Record<string, string> = {
@@ -37,6 +37,22 @@ test("knows a failed call by the beginning of its output", () => {
   const failed = ["Error: no such file", "  ERROR", "status: error\nerrors: no brief"];
   const others = ["status: completed", "errors: 3", "error_count 2", "Failed", "出错：error", undefined, 7];
   expect([...failed, ...others].filter(isToolErrorOutput)).toEqual(failed);
+});
+
+test("knows a failed call by what it notes of itself, and tells of a wrong request without the parameters", () => {
+  const blocked = { output: "目标 IP 已拦截", metadata: { blocked: true } };
+  const unreached = { output: "抓取失败：HTTP 404", metadata: { error: "HTTP 404" } };
+  expect([blocked, unreached, { output: "", metadata: { error: "" } }].map(hasFailed)).toEqual([true, true, false]);
+  const chinese = (key: string) => translate("zh-CN", key);
+  const misused = [
+    "Error: filePath must be a string",
+    "Error: ✖ 无效输入：期望 string，实际接收 undefined\n  → at skill",
+    "场景结构更新被拒：操作格式无效（0.op: 无效输入）。可用操作为 add_scene/update_scene。",
+    "角色成长弧更新已跳过：操作列表为空。请至少提供一条操作——add_curve",
+  ];
+  const told = misused.map((output) => refusalText({ output, metadata: { ok: false } }, chinese));
+  expect(new Set(told)).toEqual(new Set([chinese("agent.toolMisused")]));
+  expect(refusalText({ output: "没有找到「没有」。", metadata: { ok: false } }, chinese)).toBe("没有找到「没有」。");
 });
 
 describe("one line about a call", () => {

@@ -23,6 +23,10 @@ export interface ChapterRunSummaryLike extends Record<string, unknown> {
 
 const MAX_SUMMARY_LENGTH = 60;
 
+/** What a tool answers a model that has called it the wrong way: it names the parameters, for the next try. */
+const MISUSE =
+  /must be an? (?:string|object|array|number|boolean)\b|Invalid (?:input|option)|无效(?:输入|选项)|(?:参数|格式)无效|更新已跳过：|^tool "\w+" not found/;
+
 export function toolIdOf({ toolName, toolId }: ToolResultView): string {
   return toolName ?? toolId ?? "";
 }
@@ -60,7 +64,8 @@ export function answerText(result: ToolResultView, t: Lookup): string {
 export function refusalText(result: ToolResultView, t: Lookup): string {
   const output = isFilledText(result.output) ? result.output : "";
   if (toolIdOf(result) !== "write_chapter" && !hasFailed(result)) return toldText(output, t, "chapter.") ?? output;
-  return errorText(output.replace(/^\s*Error:\s*/, ""), t);
+  const reason = output.replace(/^\s*Error:\s*/, "");
+  return MISUSE.test(reason) ? t("agent.toolMisused") : errorText(reason, t);
 }
 
 /** Why it ended as it did. */
