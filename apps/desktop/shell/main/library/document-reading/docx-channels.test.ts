@@ -100,6 +100,10 @@ it("keeps emphasis, struck-out text and the blank lines between scenes", async (
   expect(await markdownOf(["雨停了。", "他走了。", "", "第二天。", "", "", "雪。", "冷。", "静。", ""])).toBe(
     "雨停了。\n\n他走了。\n\n\n第二天。\n\n\n\n雪。\n\n冷。\n\n静。",
   );
+  const pageBreak = '</w:t><w:br w:type="page"/><w:t>';
+  expect(await markdownOf([`他走了。${pageBreak}第二章 雪`, pageBreak, "雪停了。"])).toBe(
+    "他走了。  \n第二章 雪\n\n雪停了。",
+  );
   const spaced = ["雨停了。", "", "他走了。", "", "", "第二天。", "", "* * *", "", "雪。"];
   expect(await markdownOf(spaced)).toBe("雨停了。\n\n他走了。\n\n\n第二天。\n\n* * *\n\n雪。");
 });

@@ -38,7 +38,7 @@ export const docxToMarkdownJob: TextJob<string, string> = {
     });
     converter.addRule("cells", { filter: ["td", "th"], replacement: cellText });
     converter.addRule("rows", { filter: "tr", replacement: (text) => `\n\n${text.trim()}\n\n` });
-    const html = await convertDocxToHtml(path, { ignoreEmptyParagraphs: false });
+    const html = (await convertDocxToHtml(path, { ignoreEmptyParagraphs: false })).replace(BREAKS_AT_EDGES, "");
     yield converter.turndown(markScenes(html)).replaceAll(`${BLANK_LINE}\n\n`, "\n");
   },
 };
@@ -56,6 +56,7 @@ function cellText(text: string, cell: HTMLElement): string {
   return cell.previousSibling ? BETWEEN_CELLS + words : words;
 }
 
+const BREAKS_AT_EDGES = /(?<=<p>)(?:<br \/>)+|(?:<br \/>)+(?=<\/p>)/g;
 const BACK_TO_TEXT = "↑";
 
 /** The converter leaves a tag or an entity that the author has typed, and Markdown would take it for one. */

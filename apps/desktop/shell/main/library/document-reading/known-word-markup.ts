@@ -4,6 +4,8 @@ const RUBY_PARTS = /<w:rt>(.*?)<\/w:rt>.*?<w:rubyBase>(.*?)<\/w:rubyBase>/s;
 const OTHER_CONTAINERS = /(<\/?)w:(?:fldSimple|bdo|dir)(?=[ />])(?:[^>"]|"[^"]*")*?(\/?>)/g;
 /** What they were before a tracked change. */
 const FORMER_PROPERTIES = /<w:pPrChange .*?<\/w:pPrChange>/gs;
+/** In older files a chapter can begin behind one, within the last paragraph of the chapter before. */
+const OTHER_BREAKS = /<w:cr\/>|<w:br w:type="page"\/>/g;
 const PARAGRAPH_PROPERTIES = /<w:pPr>.*?<\/w:pPr>/gs;
 const runOf = (text: string): string => `<w:r><w:t>${text}</w:t></w:r>`;
 
@@ -18,7 +20,7 @@ export function inKnownWordMarkup(xml: string): string {
       return word + runOf("（") + reading + runOf("）");
     })
     .replace(OTHER_CONTAINERS, "$1w:smartTag$2")
-    .replaceAll("<w:cr/>", "<w:br/>")
+    .replace(OTHER_BREAKS, "<w:br/>")
     .replace(FORMER_PROPERTIES, "")
     .replace(PARAGRAPH_PROPERTIES, (properties) => {
       const level = /<w:outlineLvl w:val="([0-5])"\/>/.exec(properties)?.[1];
