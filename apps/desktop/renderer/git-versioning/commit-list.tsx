@@ -6,6 +6,7 @@ import { IconButton } from "../kit/icon-button";
 import { lineColour } from "../kit/line-colour";
 import { useLinesInView } from "../kit/lines-in-view";
 import type { Lookup } from "../locales/translate";
+import { useMinuteHand } from "../shell/use-minute-hand";
 import { baseName } from "../store/project/project-paths";
 import { computeGraph, type GraphLine, type GraphNode } from "./commit-graph";
 import { formatRelativeTime } from "./relative-time";
@@ -32,6 +33,7 @@ interface CommitListProps {
 
 /** The versions of all branches, newest first, and below them what the selected one changed. */
 export function CommitList({ t, commits, history, onRestore, onBranch }: CommitListProps) {
+  useMinuteHand(commits.length > 0);
   const nodes = useMemo(() => computeGraph(commits), [commits]);
   const graphWidth = (Math.max(0, ...nodes.map((node) => node.col)) + 1) * COL_WIDTH + 8;
   const selected = useStore(history, (state) => state.selected);

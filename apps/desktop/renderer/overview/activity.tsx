@@ -5,6 +5,7 @@ import { versionTitle } from "../git-versioning/version-title";
 import { Badge } from "../kit/badge";
 import { Row } from "../kit/row";
 import type { Lookup } from "../locales/translate";
+import { useMinuteHand } from "../shell/use-minute-hand";
 import { useAppStore } from "../store/use-app-store";
 import { chapterLabel } from "../writing/observed-run";
 import { openWriting } from "../writing/open-chapter";
@@ -14,6 +15,7 @@ const RECENT_CHAPTERS = 3;
 
 /** The newest versions and chapters. */
 export function Activity({ t, versions }: { t: Lookup; versions: readonly CommitRecord[] }) {
+  useMinuteHand(versions.length > 0);
   const isRead = useAppStore((state) => state.projectDocumentHydrated);
   const chapters = useAppStore((state) => state.novelChapters);
   const recent = useMemo(

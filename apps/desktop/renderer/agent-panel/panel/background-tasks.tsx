@@ -3,13 +3,13 @@ import { Icon } from "../../kit/icon";
 import { IconButton } from "../../kit/icon-button";
 import { Tooltip } from "../../kit/tooltip";
 import { useI18n } from "../../locales/use-i18n";
+import { useMinuteHand } from "../../shell/use-minute-hand";
 import { useAppStore } from "../../store/use-app-store";
 import { Collapsible } from "../cards/collapsible";
 import { roleLabel } from "../labels/role-label";
 import type { BgTaskEntry } from "../records";
 import { bgTaskEntriesForProject, bgTaskStatusPresentation, elapsedOf, formatElapsed } from "./background-task-rows";
 import styles from "./background-tasks.module.css";
-import { useMinuteHand } from "./use-minute-hand";
 
 const ENDED_TASKS_SHOWN = 8;
 

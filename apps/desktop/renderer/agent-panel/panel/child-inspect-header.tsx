@@ -1,11 +1,11 @@
 import { Button } from "../../kit/button";
 import { Icon } from "../../kit/icon";
 import { useI18n } from "../../locales/use-i18n";
+import { useMinuteHand } from "../../shell/use-minute-hand";
 import { useAppStore } from "../../store/use-app-store";
 import { roleLabel } from "../labels/role-label";
 import { bgTaskStatusPresentation, elapsedOf, formatElapsed } from "./background-task-rows";
 import styles from "./child-inspect-header.module.css";
-import { useMinuteHand } from "./use-minute-hand";
 
 /** Says that a child agent's own conversation is in view, and leads back. */
 export function ChildInspectHeader() {
