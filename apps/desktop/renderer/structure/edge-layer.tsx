@@ -1,8 +1,10 @@
 import type { SceneGraphIssue } from "@tessary/shared-contracts";
 import { memo } from "react";
-import { summarizeIssues } from "../agent-panel/patch-review/structure-issues";
+import { composeBadgeTitle, summarizeIssues } from "../agent-panel/patch-review/structure-issues";
 import { classNames } from "../kit/class-names";
 import { lineColour } from "../kit/line-colour";
+import { useI18n } from "../locales/use-i18n";
+import { useAppStore } from "../store/use-app-store";
 import styles from "./edge-layer.module.css";
 import {
   assocGradientId,
@@ -122,11 +124,12 @@ interface EdgeBadgeProps {
 }
 
 export function EdgeBadge({ at, issues, edgeId }: EdgeBadgeProps) {
-  const { worst, count, title } = summarizeIssues(issues);
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const { worst, count } = summarizeIssues(issues);
   if (!worst) return null;
   return (
     <g className={styles.badge} data-severity={worst} data-edge-badge={edgeId}>
-      {title && <title>{title}</title>}
+      <title>{composeBadgeTitle(issues, t)}</title>
       <circle cx={at.x} cy={at.y} r={9} />
       <text x={at.x} y={at.y}>
         {count}

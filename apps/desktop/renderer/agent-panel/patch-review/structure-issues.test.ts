@@ -1,6 +1,7 @@
-import type { SceneGraphIssue } from "@tessary/shared-contracts";
+import { type SceneGraphIssue, sceneGraphSchema, validateSceneGraph } from "@tessary/shared-contracts";
 import { expect, it } from "vitest";
-import { indexIssuesByTarget, summarizeIssues } from "./structure-issues";
+import { type Lookup, translate } from "../../locales/translate";
+import { composeBadgeTitle, indexIssuesByTarget, summarizeIssues } from "./structure-issues";
 
 const issue = (severity: string, more: Partial<SceneGraphIssue> = {}) =>
   ({ code: "causal-cycle", severity, message: "因果成环", targets: [], ...more }) as SceneGraphIssue;
@@ -10,15 +11,25 @@ it("sums up issues, the worst first, and takes an unknown severity seriously", (
     counts: { error: 0, warning: 0, info: 0 },
     worst: undefined,
     count: 0,
-    title: undefined,
   });
   expect(summarizeIssues([issue("info"), issue("warning", { suggestion: "拆一条边" })])).toEqual({
     counts: { error: 0, warning: 1, info: 1 },
     worst: "warning",
     count: 2,
-    title: "因果成环\n因果成环\n→ 拆一条边",
   });
   expect(summarizeIssues([issue("fatal")]).worst).toBe("error");
+});
+
+it("tells all issues with their suggestions in the language of the window", () => {
+  const english: Lookup = (key, values) => translate("en-US", key, values);
+  const [cycle] = validateSceneGraph(
+    sceneGraphSchema.parse({
+      nodes: ["a", "b"].map((id) => ({ id, storyTime: 0, presentationOrder: { chapter: 0, pos: 0 } })),
+      edges: ["a", "b"].map((id) => ({ id, from: id, to: id === "a" ? "b" : "a", type: "CAUSAL" })),
+    }),
+  );
+  const told = composeBadgeTitle([issue("info", { message: "别的" }), cycle as SceneGraphIssue], english);
+  expect(told).toMatch(/^别的\n[\x20-\x7E’“”]+\n→ [\x20-\x7E’“”]+$/);
 });
 
 it("finds the issues of a scene, an edge and a line", () => {

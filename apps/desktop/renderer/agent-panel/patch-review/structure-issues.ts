@@ -1,4 +1,6 @@
 import type { IssueSeverity, SceneGraphIssue, SceneGraphIssueTarget } from "@tessary/shared-contracts";
+import { toldText } from "../../locales/told-text";
+import type { Lookup } from "../../locales/translate";
 
 /** From the worst to the mildest. */
 export const SEVERITY_ORDER = ["error", "warning", "info"] as const satisfies readonly IssueSeverity[];
@@ -9,8 +11,6 @@ export interface IssueSummary {
   counts: SeverityCounts;
   worst: IssueSeverity | undefined;
   count: number;
-  /** All issues with their suggestions, one below the other. */
-  title: string | undefined;
 }
 
 /** By the scene, edge or line that an issue names. */
@@ -23,15 +23,18 @@ export function countBySeverity(issues: readonly SceneGraphIssue[]): SeverityCou
   return counts;
 }
 
-export function composeBadgeTitle(issues: readonly SceneGraphIssue[]): string | undefined {
-  if (issues.length === 0) return undefined;
-  return issues.map(({ message, suggestion }) => (suggestion ? `${message}\n→ ${suggestion}` : message)).join("\n");
+/** All issues with their suggestions, one below the other. */
+export function composeBadgeTitle(issues: readonly SceneGraphIssue[], t: Lookup): string {
+  const told = (text: string) => toldText(text, t) ?? text;
+  return issues
+    .map(({ message, suggestion }) => (suggestion ? `${told(message)}\n→ ${told(suggestion)}` : told(message)))
+    .join("\n");
 }
 
 export function summarizeIssues(issues: readonly SceneGraphIssue[]): IssueSummary {
   const counts = countBySeverity(issues);
   const worst = SEVERITY_ORDER.find((severity) => counts[severity] > 0);
-  return { counts, worst, count: issues.length, title: composeBadgeTitle(issues) };
+  return { counts, worst, count: issues.length };
 }
 
 export function indexIssuesByTarget(issues: readonly SceneGraphIssue[]): IssueIndex {
