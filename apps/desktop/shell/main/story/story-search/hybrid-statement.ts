@@ -129,12 +129,14 @@ function fragmentArm(table: SearchedTable, passes: string, fragments: readonly B
   const isNamed = each((_, { pattern }) => `c.name LIKE ${pattern} ESCAPE '\\'`, " OR ");
   const told = each((at, { weight }) => `${weight} * holds${at} * rarity${at}`, " + ");
   const order = "told DESC, is_named DESC, is_summary, updated_at DESC, id";
+  // Put down before they are chosen from: otherwise each text would be gone through twice.
   return `SELECT id, told * ${SHARE(order)}, NULL AS fts_rank, NULL AS vector_kind, NULL AS vec_distance
     FROM (
-      WITH held AS MATERIALIZED (
+      WITH seen AS MATERIALIZED (
         SELECT c.${id} AS id, c.updated_at, (${isNamed}) AS is_named, ${isSummary} AS is_summary,
           ${each((at, fragment) => `${holds(table, fragment)} AS holds${at}`)}
-        FROM ${entries} AS c WHERE ${passes} AND (${each((at) => `holds${at}`, " OR ")})),
+        FROM ${entries} AS c WHERE ${passes}),
+      held AS (SELECT * FROM seen WHERE ${each((at) => `holds${at}`, " OR ")}),
       rarities AS (SELECT ${each((at) => `ln(1 + 1.0 * count(*) / max(1, sum(holds${at}))) AS rarity${at}`)} FROM held)
       SELECT id, updated_at, is_named, is_summary, (${told}) * ${fragments.length} / (${each((at) => `rarity${at}`, " + ")}) AS told
       FROM held, rarities ORDER BY ${order} LIMIT @window)`;
