@@ -137,8 +137,9 @@ async function withAppearanceGaps(
   const anchor = resolveAnchorStoryTime(readSceneGraph(artifacts.scene_graph), episodeId);
   if (anchor === undefined) return candidates;
   try {
-    const { stats, degradedReasons } = await fetchAppearanceGapStatsViaTools(projectPath, anchor);
-    const names = cardNames(artifacts.asset_cards);
+    const { asset_cards: assetCards } = artifacts;
+    const { stats, degradedReasons } = await fetchAppearanceGapStatsViaTools(projectPath, anchor, { assetCards });
+    const names = cardNames(assetCards);
     const appearanceGaps = stats.map((stat) => givenFields({ ...stat, name: names.get(stat.entryId) }));
     if (stats.length > 0) return { ...candidates, appearanceGaps };
     if (degradedReasons.length === 0) return candidates;

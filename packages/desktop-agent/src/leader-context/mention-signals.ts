@@ -1,14 +1,24 @@
 import { isFilledText, isRecord, listOf, recordsIn } from "@tessary/shared-contracts";
 import { callTool } from "../tools/call-tool";
+import { loadNamesForLeader } from "./project-loaders";
 import type { EpisodeMentionSignals, MentionSignals } from "./session-state";
 
-/** Where the cast that the writer declared and the last chapters disagree. */
+/** Where the cast that the writer declared and the last chapters disagree, in the author's names. */
 export async function loadMentionSignalsForLeader(projectPath: string): Promise<MentionSignals> {
   if (!projectPath) return { kind: "silent" };
   const recent = await fetchRecentMentionSignalsViaTool(projectPath);
   if (recent.kind === "no_project") return { kind: "silent" };
   if (recent.kind === "unavailable") return { kind: "degraded" };
-  const { episodes } = recent;
+  const names = recent.episodes.length > 0 ? await loadNamesForLeader(projectPath) : null;
+  const named = (id: string) => names?.get(id) ?? id;
+  const episodes = recent.episodes.map(({ episodeId, signals }) => ({
+    episodeId,
+    signals: signals.map((signal) => ({
+      ...signal,
+      ...(signal.episodeId && { episodeId: named(signal.episodeId) }),
+      ...(signal.entryId && { entryId: named(signal.entryId) }),
+    })),
+  }));
   return { kind: "info", info: { episodes, total: episodes.flatMap(({ signals }) => signals).length } };
 }
 

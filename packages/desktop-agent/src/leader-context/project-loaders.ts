@@ -91,9 +91,21 @@ export const loadOpenDecisionsForLeader = createBlockLoader("open decisions", ({
   return { top: open.slice(0, LISTED_DECISIONS), total: open.length };
 });
 
+const bookOf = oncePerProject((project) => ({
+  episode_outlines: episodesOf(project),
+  novel: checkedField(project, "novel", novelSchema.pick({ chapters: true, episode_chapters: true })),
+}));
+
+/** What the author calls cards and episodes, by id. */
+export const loadNamesForLeader = createBlockLoader("names", (project) => {
+  const episodes = namedEpisodes(bookOf(project)).map(({ id, names: [name = id] }) => [id, name] as const);
+  return new Map([...episodes, ...cardNames(project.asset_cards)]);
+});
+
 /** Where the author goes on. */
 export const loadManuscriptForLeader = createBlockLoader("manuscript", (project): Manuscript | null => {
-  const novel = checkedField(project, "novel", novelSchema.pick({ chapters: true, episode_chapters: true }));
+  const book = bookOf(project);
+  const { novel } = book;
   const written = new Map(
     novel?.chapters
       .filter(({ word_count }) => word_count !== 0)
@@ -101,7 +113,6 @@ export const loadManuscriptForLeader = createBlockLoader("manuscript", (project)
       .map(({ id, title }) => [id, title]),
   );
   if (written.size === 0) return null;
-  const book = { episode_outlines: episodesOf(project), novel };
   const chapterOf = chaptersByEpisode(book);
   const episodes = namedEpisodes(book);
   const lastWritten = episodes.findLastIndex(({ id }) => written.has(chapterOf.get(id) ?? ""));

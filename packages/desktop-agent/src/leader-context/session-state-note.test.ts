@@ -127,7 +127,8 @@ test("results of finished tasks wait until they are fetched, the oldest first", 
   vi.useRealTimers();
 });
 
-const signal = { kind: "hard_miss", episodeId: "ep-1", entryId: "林晚" };
+const signal = { kind: "hard_miss", episodeId: "ep-1", entryId: "c-1" };
+const told = { kind: "hard_miss", episodeId: "第1章 夜渡", entryId: "林晚" };
 test.each([
   [
     {
@@ -137,12 +138,16 @@ test.each([
         { episodeId: "ep-2", signals: [] },
       ],
     },
-    { kind: "info", info: { episodes: [{ episodeId: "ep-1", signals: [signal] }], total: 1 } },
+    { kind: "info", info: { episodes: [{ episodeId: "ep-1", signals: [told] }], total: 1 } },
   ],
   [{ ok: false, reason: "project_not_registered" }, { kind: "silent" }],
   [{ ok: false }, { kind: "degraded" }],
   [undefined, { kind: "degraded" }],
 ])("reads the mention ledger's answer %o", async (metadata, expected) => {
+  writeProject({
+    asset_cards: [{ id: "c-1", type: "character", name: "林晚" }],
+    episode_outlines: [{ id: "ep-1", index: 0, title: "夜渡", summary: "" }],
+  });
   vi.spyOn(toolRegistry, "get").mockReturnValue({
     id: "query_mentions",
     class: "read",

@@ -1,7 +1,6 @@
 import {
   type CognitionSnapshot,
   cardNames,
-  createSubjectRef,
   givenFields,
   isRecord,
   type JsonValue,
@@ -43,11 +42,11 @@ export function castStates({ at, subjects }: WorldStateSnapshot, cards: unknown,
   });
 }
 
-/** References say who is meant, as the texts call them. */
-function withNames<Value extends JsonValue>(value: Value, names: ReadonlyMap<string, string>): Value {
-  const text = JSON.stringify(value, (_key, part: unknown) => {
+/** Whom a state refers to by id is named as the texts name them. The scene of the last appearance is for counting alone. */
+function withNames({ presence_scene, ...state }: ReducedState, names: ReadonlyMap<string, string>): ReducedState {
+  const text = JSON.stringify(state, (_key, part: unknown) => {
     const id = typeof part === "string" ? parseSubjectRef(part) : null;
-    return id === null ? part : createSubjectRef(names.get(id) ?? worldSubjectSlug(id));
+    return id === null ? part : (names.get(id) ?? worldSubjectSlug(id));
   });
   return JSON.parse(text);
 }

@@ -60,7 +60,7 @@ test("tells of a long life what touches the others, then what is newest", () => 
     ...Array.from({ length: 18 }, (_, at) => `f${at + 22}`),
     "f2",
   ]);
-  expect(hero?.state).toMatchObject({ hp: 3, lamp: "subject://老秦", 未列出的项数: 20 });
+  expect(hero?.state).toMatchObject({ hp: 3, lamp: "老秦", 未列出的项数: 20 });
   expect(oldMan).toEqual({ subjectId: "old-qin", name: "老秦", state: { at: "渡口" } });
 });
 

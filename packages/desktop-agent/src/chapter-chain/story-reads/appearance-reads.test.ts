@@ -37,8 +37,11 @@ test("dates each appearance by its chapter, with 50 chapters asked for at once",
     ["柳三娘", "mention", 91],
   ]);
   expect(degradedReasons).toEqual([]);
+  const assetCards = [{ id: "断剑", type: "location" }];
+  const { stats: missed } = await fetchAppearanceGapStatsViaTools("/novel", 121, { minGap: 2, cap: 1, assetCards });
+  expect(missed.map(({ entryId }) => entryId)).toEqual(["柳三娘"]);
   const asked = calls.filter(({ id }) => id === "query_chapter_summary");
-  expect(asked.map(({ parameters }) => (parameters.episodeIds as string[]).length)).toEqual([50, 50, 20]);
+  expect(asked.slice(0, 3).map(({ parameters }) => (parameters.episodeIds as string[]).length)).toEqual([50, 50, 20]);
 });
 
 test("names what could not be had and tells the rest", async () => {

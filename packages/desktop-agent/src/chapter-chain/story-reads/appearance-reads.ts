@@ -41,7 +41,7 @@ export function resolveAnchorStoryTime(
 export async function fetchAppearanceGapStatsViaTools(
   projectPath: string,
   anchorStoryTime: number,
-  { cap = 12, minGap = 1 }: { cap?: number; minGap?: number } = {},
+  { cap = 12, minGap = 1, assetCards }: { cap?: number; minGap?: number; assetCards?: unknown } = {},
 ): Promise<AppearanceGaps> {
   const degradedReasons: string[] = [];
   const rows = await fetchMentionLedgerRowsViaTool(projectPath);
@@ -51,14 +51,26 @@ export async function fetchAppearanceGapStatsViaTools(
   const patches = await fetchWorldPatchesViaTool(projectPath, { latestOnly: true });
   if (!patches) degradedReasons.push("世界状态查询不可用");
   const stats = buildAppearanceGapStats(rows ?? [], patches ?? [], windows, anchorStoryTime, Infinity, minGap);
-  return { stats: mostMissed(stats, rows ?? [], cap), degradedReasons };
+  const places = new Set(recordsIn(assetCards).flatMap(({ id, type }) => (type === "location" ? [id] : [])));
+  return { stats: mostMissed(stats, { rows: rows ?? [], places, cap }), degradedReasons };
 }
 
-/** Where too many have been away, those of whom the story has shown most: nobody misses a passer-by of long ago. */
-function mostMissed(stats: AppearanceGapStat[], rows: readonly TessaryMentionRow[], cap: number): AppearanceGapStat[] {
+interface Missed {
+  rows: readonly TessaryMentionRow[];
+  /** By card. */
+  places: ReadonlySet<unknown>;
+  cap: number;
+}
+
+/**
+ * Where too many have been away, those of whom the story has shown most: nobody misses a passer-by of long ago, and a street
+ * less than anybody.
+ */
+function mostMissed(stats: AppearanceGapStat[], { rows, places, cap }: Missed): AppearanceGapStat[] {
   const chapters = new Map<string, number>();
   for (const { entryId } of rows) chapters.set(entryId, (chapters.get(entryId) ?? 0) + 1);
-  const weightOf = ({ entryId, storyTimeGap }: AppearanceGapStat) => storyTimeGap * (chapters.get(entryId) ?? 1);
+  const weightOf = ({ entryId, storyTimeGap }: AppearanceGapStat) =>
+    places.has(entryId) ? 0 : storyTimeGap * (chapters.get(entryId) ?? 1);
   const kept = new Set(stats.toSorted((one, other) => weightOf(other) - weightOf(one)).slice(0, cap));
   return stats.filter((stat) => kept.has(stat));
 }
@@ -87,12 +99,11 @@ export async function fetchEpisodeStoryTimeWindowsViaTool(
   const distinct = [...new Set(episodeIds)];
   const windows: EpisodeStoryTimeWindow[] = [];
   for (let from = 0; from < distinct.length; from += QUERY_CHAPTER_SUMMARY_EPISODE_CAP) {
-    // The tool reads the database without a pause.
     if (from > 0) await nextTurn();
     const chunk = distinct.slice(from, from + QUERY_CHAPTER_SUMMARY_EPISODE_CAP);
     const { metadata, missing } = await callTool(
       "query_chapter_summary",
-      { episodeIds: chunk, asStored: true },
+      { episodeIds: chunk, timesOnly: true },
       {
         projectPath,
         warning: "fetchEpisodeStoryTimeWindowsViaTool: chunk failed → those episodes resolve via patches basis",

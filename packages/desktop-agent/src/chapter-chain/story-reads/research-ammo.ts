@@ -25,7 +25,8 @@ export interface ResearchAmmo {
 
 interface Away {
   name?: string;
-  /** Since the chapter in which it was seen last. */
+  /** The chapter in which it was seen last, counted from 1, and how many chapters ago that was. */
+  lastChapter?: number;
   chaptersAway?: number;
 }
 
@@ -42,7 +43,7 @@ export async function fetchAmmoViaTools(
   if (anchor === undefined) {
     ammo.degradedReasons.push("本章开场 storyTime 无法解析（scene_graph 缺或本章无场）");
   } else {
-    const options = { cap: AMMO_INTERVAL_CAP, minGap: AMMO_INTERVAL_MIN_GAP };
+    const options = { cap: AMMO_INTERVAL_CAP, minGap: AMMO_INTERVAL_MIN_GAP, assetCards };
     const { stats, degradedReasons } = await fetchAppearanceGapStatsViaTools(projectPath, anchor, options);
     ammo.intervals = stats.map((stat) => {
       const lastIndex = indexes.get(stat.lastEpisodeId ?? "");
@@ -50,7 +51,7 @@ export async function fetchAmmoViaTools(
       return givenFields({
         ...stat,
         name: names.get(stat.entryId),
-        chaptersAway: isAway ? episodeIndex - lastIndex : undefined,
+        ...(isAway && { lastChapter: lastIndex + 1, chaptersAway: episodeIndex - lastIndex }),
       });
     });
     ammo.degradedReasons.push(...degradedReasons);

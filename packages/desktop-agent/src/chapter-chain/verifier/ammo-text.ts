@@ -8,8 +8,9 @@ const INTERVALS_HEADING =
 /** What the story may be neglecting, as a block for the verifier's prompt. */
 export function buildAmmoText({ intervals, stagnantArcs, degradedReasons }: ResearchAmmo): string {
   const lines = [OPENING, intervals.length > 0 ? INTERVALS_HEADING : NO_INTERVALS];
-  for (const { entryId, name = entryId, lastEpisodeId, chaptersAway, storyTimeGap, basis } of intervals) {
-    const lastSeen = lastEpisodeId ? `，最后露面 ${lastEpisodeId}` : "";
+  for (const { entryId, name = entryId, lastEpisodeId, lastChapter, chaptersAway, storyTimeGap, basis } of intervals) {
+    const last = lastChapter ? `第${lastChapter}章` : lastEpisodeId;
+    const lastSeen = last ? `，最后露面 ${last}` : "";
     const note = basis === "patches" ? "（世界状态口径）" : "";
     const away = chaptersAway === undefined ? `距本章开场 storyTime 差 ${storyTimeGap}` : `隔了 ${chaptersAway} 章`;
     lines.push(`- ${name}${lastSeen}：${away}${note}`);

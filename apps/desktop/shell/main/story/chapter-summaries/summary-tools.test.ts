@@ -137,7 +137,11 @@ it("makes a summary anew that an earlier chapter has overtaken, and lets the lat
   ledgers.tell("e1", 10, [{ path: "/lamp", value: "灭" }]);
   ledgers.tell("e2", 20, [{ value: "井" }]);
   expect(worldStore.listOvertakenSummaries(projectId).sort()).toEqual(["e1", "e2", "e3"]);
-  expect(await told({ episodeIds: ["e2", "e3"], asStored: true })).toMatchObject([[{ state: { lamp: "亮" } }], [{}]]);
+  const { metadata } = await ledgers.call("query_chapter_summary", { episodeIds: ["e2"], timesOnly: true });
+  expect(metadata?.summaries).toEqual([
+    { episodeId: "e2", episodeIndex: 2, summary: { storyTimeStart: 20 }, storyTimeEnd: 20 },
+  ]);
+  expect(worldStore.listOvertakenSummaries(projectId)).toHaveLength(3);
   expect(await told({ fromIndex: 2, toIndex: 3 })).toEqual([
     [expect.objectContaining({ state: { lamp: "灭", at: "井" } })],
     [expect.objectContaining({ state: { lamp: "灭", at: "城" } })],

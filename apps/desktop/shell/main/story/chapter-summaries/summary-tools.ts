@@ -28,11 +28,11 @@ const SUMMARIES_TOGETHER = 5;
 const TOO_LONG = "（摘要太长，没有全部随结果保存。可用 episodeIds 缩小范围。）";
 
 /**
- * Which chapters to answer: some that are named, or a range. `asStored` is for programs that only want to know when the
- * chapters take place, of all chapters at once.
+ * Which chapters to answer: some that are named, or a range. `timesOnly` is for programs that want to know when all
+ * chapters take place: the summaries of a long book are many times as long as its text.
  */
 const summaryQuerySchema = queryChapterSummaryRequestSchema
-  .extend({ asStored: z.boolean().optional() })
+  .extend({ timesOnly: z.boolean().optional() })
   .superRefine(({ episodeIds, fromIndex, toIndex }, context) => {
     const refusal = rangeRefusal(episodeIds, fromIndex, toIndex);
     if (refusal) context.addIssue(refusal);
@@ -89,11 +89,17 @@ export function createSummaryTools(needs: SummaryToolsNeeds): ToolHandlers {
       toolId: "query_chapter_summary",
       parameters: summaryQuerySchema,
       failure: { output: "章节摘要查询失败", reason: "list_failed" },
-      async work({ asStored, ...query }, { projectId, projectDir, sessionId }) {
-        if (!asStored) {
-          for (const episodeId of await renewOvertakenSummaries(needs, projectId, projectDir, query)) {
-            void enqueueSummaryIndexWork(projectId, projectDir, episodeId);
-          }
+      async work({ timesOnly, ...query }, { projectId, projectDir, sessionId }) {
+        const title = "query_chapter_summary";
+        if (timesOnly) {
+          const summaries = wantedEpisodes(worldStore, projectId, query).map(({ storyTimeStart, ...episode }) => ({
+            ...episode,
+            summary: { storyTimeStart },
+          }));
+          return { title, output: "", metadata: { ok: true, count: summaries.length, summaries } };
+        }
+        for (const episodeId of await renewOvertakenSummaries(needs, projectId, projectDir, query)) {
+          void enqueueSummaryIndexWork(projectId, projectDir, episodeId);
         }
         const summaries = await listSummariesInTurns(worldStore, projectId, query);
         const fits = fitsConversation(sessionId, summaries);
@@ -105,7 +111,7 @@ export function createSummaryTools(needs: SummaryToolsNeeds): ToolHandlers {
           "可用 episodeIds 或更短的章序范围分次查。",
         );
         return {
-          title: `query_chapter_summary (${summaries.length})`,
+          title: `${title} (${summaries.length})`,
           output:
             summaries.length === 0
               ? "未找到匹配的章节摘要（该范围尚未物化——materialize_chapter_summary 触发或 backfill 补建）。"
@@ -131,7 +137,8 @@ async function renewOvertakenSummaries(
   const { worldStore } = needs;
   const overtaken = new Set(worldStore.listOvertakenSummaries(projectId));
   if (overtaken.size === 0) return [];
-  const renewed = wantedEpisodes(worldStore, projectId, query).filter((episodeId) => overtaken.has(episodeId));
+  const wanted = wantedEpisodes(worldStore, projectId, query).map(({ episodeId }) => episodeId);
+  const renewed = wanted.filter((episodeId) => overtaken.has(episodeId));
   const states = worldStore.listSummaryStates(projectId);
   for (const episodeId of renewed) {
     await materializeChapterSummaryCore(needs, projectId, projectDir, episodeId);
@@ -145,14 +152,13 @@ function wantedEpisodes(
   worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows">,
   projectId: string,
   { episodeIds, fromIndex = -Infinity, toIndex = Infinity }: QueryChapterSummaryRequest,
-): string[] {
+) {
   const named = episodeIds && new Set(episodeIds);
   const isInRange = (index: number | null) =>
     index === null ? fromIndex === -Infinity : index >= fromIndex && index <= toIndex;
   return worldStore
     .listEpisodeStoryTimeWindows(projectId)
-    .filter(({ episodeId, episodeIndex }) => (!named || named.has(episodeId)) && isInRange(episodeIndex))
-    .map(({ episodeId }) => episodeId);
+    .filter(({ episodeId, episodeIndex }) => (!named || named.has(episodeId)) && isInRange(episodeIndex));
 }
 
 async function listSummariesInTurns(
@@ -160,7 +166,7 @@ async function listSummariesInTurns(
   projectId: string,
   query: QueryChapterSummaryRequest,
 ): Promise<ChapterSummary[]> {
-  const wanted = wantedEpisodes(worldStore, projectId, query);
+  const wanted = wantedEpisodes(worldStore, projectId, query).map(({ episodeId }) => episodeId);
   const summaries: ChapterSummary[] = [];
   for (let at = 0; at < wanted.length; at += SUMMARIES_TOGETHER) {
     if (at > 0) await nextTurn();
