@@ -5,7 +5,7 @@ import { flushPendingEditorContent } from "./editor-flush";
 import { changeTab, type FileTab, isUnsaved, withDiskText } from "./file-tab";
 import type { SessionKeeper } from "./keep-session";
 import { readTabText } from "./read-tabs";
-import { keepFormerText, keepGivenUpText } from "./reconcile-tab";
+import { keepFormerText, keepGivenUpText, keepOthersText } from "./reconcile-tab";
 import type { UnsavedCopies } from "./unsaved-copies";
 
 export interface DiskChanges {
@@ -66,7 +66,11 @@ export const createDiskChanges =
           externalState,
           othersText: externalState === "deleted" ? "" : tab.othersText,
         })),
-      keepLocalVersion: (path) => change(path, (tab) => ({ ...tab, externalState: undefined })),
+      keepLocalVersion(path) {
+        const decided = get().openFiles.find((tab) => tab.path === path);
+        if (decided) keepOthersText(desktop, decided);
+        change(path, (tab) => ({ ...tab, externalState: undefined }));
+      },
     };
   };
 

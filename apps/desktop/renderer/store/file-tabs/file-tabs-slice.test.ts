@@ -91,14 +91,33 @@ it("leaves to the history what the author gave up unsaved, however soon after an
   state().closeFile(at("b.md"));
   state().closeAllFiles();
   await state().confirmBulkClose(false);
-  const versionsOf = (file: string) => {
-    const folder = at(`.brimel/history/${file}`);
-    return readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"));
-  };
   for (const file of ["a.md", "b.md", "c.md"]) {
     await expect.poll(() => versionsOf(file)).toEqual(expect.arrayContaining(["saved", "typed"]));
   }
 });
+
+it("leaves to the history what an agent has just written, when the author decides for their own text", async () => {
+  write("project.yaml", "");
+  open("a.md", "b.md");
+  for (const file of ["a.md", "b.md"]) {
+    type(file, "saved");
+    await state().saveFile(at(file));
+    type(file, "typed");
+    await window.desktop.writeFile(at(file), "by an agent");
+    expect(await state().saveFile(at(file))).toBe(false);
+    expect(tabOf(file)).toMatchObject({ externalState: "changed", othersText: "by an agent" });
+  }
+  state().keepLocalVersion(at("b.md"));
+  for (const file of ["a.md", "b.md"]) {
+    expect(await state().saveFile(at(file))).toBe(true);
+    await expect.poll(() => versionsOf(file)).toContain("by an agent");
+  }
+});
+
+function versionsOf(file: string): string[] {
+  const folder = at(`.brimel/history/${file}`);
+  return readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"));
+}
 
 describe("tabs", () => {
   it("brings the neighbour to the front, and reopens what was closed last", async () => {

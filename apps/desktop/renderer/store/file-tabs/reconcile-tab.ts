@@ -14,6 +14,11 @@ export function keepGivenUpText(desktop: BrimelDesktop, tab: FileTab): void {
   if (isUnsaved(tab) && tab.content.trim() !== "") keepText(desktop, tab.path, tab.content, true);
 }
 
+/** And so does what others have put into the file, before the author's own text replaces it. */
+export function keepOthersText(desktop: BrimelDesktop, { path, othersText }: FileTab): void {
+  if (othersText?.trim()) keepText(desktop, path, othersText, true);
+}
+
 function keepText(desktop: BrimelDesktop, path: string, text: string, isTyped = false): void {
   desktop
     .keepFormerText(path, text, isTyped)

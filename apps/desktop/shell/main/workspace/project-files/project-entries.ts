@@ -117,7 +117,9 @@ export function createProjectEntries(needs: ProjectEntriesNeeds) {
       makeFolder(dirname(path));
       const text = inFormOf(former.bytes, content);
       const projectRoot = findProjectRootFor(path);
-      if (projectRoot) snapshotToLocalHistory(projectRoot, path, text);
+      // A page that names no text replaces one that it has not gone on from, and a copy of some minutes ago may lack that.
+      const nextContent = typeof expectedText === "string" ? text : undefined;
+      if (projectRoot) snapshotToLocalHistory(projectRoot, path, nextContent);
       atomicWriteFileSync(path, text, "utf8", (written) => {
         // A slow disk takes a while for the new text, and another program may save meanwhile.
         if (typeof expectedText === "string" && stateOfFile(path) !== former.state) {
