@@ -113,7 +113,11 @@ async function runDistillMaterial(
   const { craft, materials } = needs;
   const { distillLedgers } = craft;
   const eligible = loadDistillableMaterial(materials, materialId);
-  if (!eligible.ok) return eligible;
+  if (!eligible.ok) {
+    // Deleted while it waited, for example: pages show it as waiting until they hear of it.
+    progress.end("failed", eligible.message);
+    return eligible;
+  }
   const { material } = eligible;
   const prior = distillLedgers.getCraftDistillLedger(materialId);
   const derivedText = await materials.readDerivedTextForMaterial(material);

@@ -375,6 +375,11 @@ it("distils a material once at a time, and lets go of it whatever happens", asyn
   expect(listed()).toEqual([[ID, "pending"]]);
   await expect.poll(() => distillation.evaluateCraftDistillGateSync(ID).ok).toBe(true);
   expect(listed()).toEqual([[ID, "done"]]);
+
+  material = lecture({ contentHash: hash("2") });
+  await queue(ID);
+  material = undefined;
+  await expect.poll(() => events.at(-1)).toMatchObject({ materialId: ID, status: "failed" });
   material = lecture({ status: "failed" });
   expect(await queue(ID)).toMatchObject({ queued: [], skipped: [{ reason: "not-ready" }] });
 });
