@@ -109,6 +109,9 @@ test("in a long chapter the caret reaches every place, and the page stands where
   await page.keyboard.press("Control+Home");
   await page.keyboard.type("首句。");
   await page.keyboard.press("Control+f");
+  await page.keyboard.type("第7盏");
+  await editorOf(page, file).focus();
+  await page.keyboard.press("Control+f");
   await page.keyboard.type("第600盏");
   await page.keyboard.press("Escape");
   await page.keyboard.type("那盏");

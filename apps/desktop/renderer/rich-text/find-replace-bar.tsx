@@ -20,23 +20,28 @@ export interface FindAdapter {
   replaceAll(matches: readonly FindMatch[], replacement: string): void;
 }
 
+/** A new one for each time that the author asks for the bar, which then takes the keyboard, also when it stands there. */
+export interface FindWish {
+  mode: FindMode;
+}
+
 interface FindReplaceBarProps {
   adapter: FindAdapter;
   onClose: () => void;
-  initialMode?: FindMode;
+  wish: FindWish;
 }
 
 /**
  * Finds and replaces in the editor below. It selects only for what the author does here: while they type in the text, list
  * and count follow, and the text is left alone.
  */
-export function FindReplaceBar({ adapter, onClose, initialMode = "find" }: FindReplaceBarProps) {
+export function FindReplaceBar({ adapter, onClose, wish }: FindReplaceBarProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const [query, setQuery] = useState("");
   const [replacement, setReplacement] = useState("");
   const [caseSensitive, setCaseSensitive] = useState(false);
   const [active, setActive] = useState(0);
-  const [isExpanded, setIsExpanded] = useState(initialMode === "replace");
+  const [isExpanded, setIsExpanded] = useState(false);
   const queryInput = useRef<HTMLInputElement>(null);
   const replaceRow = useId();
 
@@ -50,10 +55,8 @@ export function FindReplaceBar({ adapter, onClose, initialMode = "find" }: FindR
   useLayoutEffect(() => {
     queryInput.current?.focus();
     queryInput.current?.select();
-  }, []);
-  useLayoutEffect(() => {
-    if (initialMode === "replace") setIsExpanded(true);
-  }, [initialMode]);
+    if (wish.mode === "replace") setIsExpanded(true);
+  }, [wish]);
 
   const show = (found: readonly FindMatch[], index: number) => {
     const match = found[index] ?? found[0];

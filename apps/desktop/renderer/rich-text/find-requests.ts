@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import type { FindMode } from "../store/panels/editor-command";
 import { useAppStore } from "../store/use-app-store";
+import type { FindWish } from "./find-replace-bar";
 
 /** What the key opens together with Control; Caps Lock makes its letter a capital. */
 export const findModeOf = ({ key, shiftKey }: Pick<KeyboardEvent, "key" | "shiftKey">): FindMode | undefined =>
@@ -17,7 +18,7 @@ let focusCount = 0;
 export function useFindRequest(
   element: RefObject<HTMLElement | null>,
   isAble: boolean,
-  open: (mode: FindMode) => void,
+  open: (wish: FindWish) => void,
 ) {
   const request = useAppStore((state) => state.findRequest);
   const latestOpen = useRef(open);
@@ -42,7 +43,7 @@ export function useFindRequest(
     const place = element.current;
     if (!isAble || !place || !request || place !== lastUsed()) return;
     const mode = useAppStore.getState().takeFindRequest();
-    if (mode) latestOpen.current(mode);
+    if (mode) latestOpen.current({ mode });
   }, [element, isAble, request]);
 }
 

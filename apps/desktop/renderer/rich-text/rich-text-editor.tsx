@@ -3,11 +3,10 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useMem
 import { useI18n } from "../locales/use-i18n";
 import { ContextMenu, type ContextMenuItem } from "../shell/context-menu/context-menu";
 import { isComposing } from "../shell/keys";
-import type { FindMode } from "../store/panels/editor-command";
 import { useAppStore } from "../store/use-app-store";
 import { editorMenu } from "./editor-menu";
 import { findInRichText } from "./find-in-rich-text";
-import { FindReplaceBar } from "./find-replace-bar";
+import { FindReplaceBar, type FindWish } from "./find-replace-bar";
 import { findModeOf, useFindRequest } from "./find-requests";
 import { KEEP_WHITE_SPACE } from "./read-markdown";
 import { resolveRevealRange } from "./reveal-range";
@@ -27,10 +26,10 @@ export function RichTextEditor(props: RichTextEditorProps) {
   const root = useRef<HTMLElement>(null);
   const page = useRef<HTMLDivElement>(null);
   const editor = useEditor(page, props);
-  const [findMode, setFindMode] = useState<FindMode>();
+  const [findWish, setFindWish] = useState<FindWish>();
   const [menu, setMenu] = useState<{ x: number; y: number; items: ContextMenuItem[] }>();
   const canFind = editable && !disableFind;
-  useFindRequest(root, canFind, setFindMode);
+  useFindRequest(root, canFind, setFindWish);
 
   useEffect(() => {
     if (!editor || editor.isEditable === editable) return;
@@ -61,10 +60,10 @@ export function RichTextEditor(props: RichTextEditorProps) {
     const mode = findModeOf(event);
     if (!canFind || !isShortcut || !mode) return;
     event.preventDefault();
-    setFindMode(mode);
+    setFindWish({ mode });
   };
   const closeFind = () => {
-    setFindMode(undefined);
+    setFindWish(undefined);
     editor?.view.focus();
   };
   const openMenu = (event: MouseEvent) => {
@@ -72,7 +71,12 @@ export function RichTextEditor(props: RichTextEditorProps) {
     if (!editor || !editable || !page.current?.contains(event.target as Node)) return;
     event.preventDefault();
     const { onSelectionAction, extraContextItems } = props;
-    const items = editorMenu(editor, { t, openFind: () => setFindMode("find"), onSelectionAction, extraContextItems });
+    const items = editorMenu(editor, {
+      t,
+      openFind: () => setFindWish({ mode: "find" }),
+      onSelectionAction,
+      extraContextItems,
+    });
     setMenu({ x: event.clientX, y: event.clientY, items });
   };
 
@@ -86,7 +90,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
       onKeyDown={hearKey}
       onContextMenu={openMenu}
     >
-      {editor && findMode && canFind && <FindBar editor={editor} mode={findMode} onClose={closeFind} />}
+      {editor && findWish && canFind && <FindBar editor={editor} wish={findWish} onClose={closeFind} />}
       {editor && editable && <FormattingToolbar editor={editor} />}
       <div ref={page} className={styles.page} />
       {editor && editable && bubbleMenu && <BubbleToolbar editor={editor} />}
@@ -95,7 +99,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
   );
 }
 
-function FindBar({ editor, mode, onClose }: { editor: Editor; mode: FindMode; onClose: () => void }) {
+function FindBar({ editor, wish, onClose }: { editor: Editor; wish: FindWish; onClose: () => void }) {
   const [document, setDocument] = useState(editor.state.doc);
   useEffect(() => {
     const follow = () => setDocument(editor.state.doc);
@@ -107,7 +111,7 @@ function FindBar({ editor, mode, onClose }: { editor: Editor; mode: FindMode; on
   }, [editor]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new adapter tells the bar of the new document
   const adapter = useMemo(() => findInRichText(editor.view), [editor, document]);
-  return <FindReplaceBar adapter={adapter} initialMode={mode} onClose={onClose} />;
+  return <FindReplaceBar adapter={adapter} wish={wish} onClose={onClose} />;
 }
 
 /** An editor in `page` for as long as the component is shown. */

@@ -1,9 +1,8 @@
 import { type KeyboardEvent, useMemo, useRef, useState } from "react";
-import { FindReplaceBar } from "../../rich-text/find-replace-bar";
+import { FindReplaceBar, type FindWish } from "../../rich-text/find-replace-bar";
 import { findModeOf, useFindRequest } from "../../rich-text/find-requests";
 import { isComposing } from "../../shell/keys";
 import type { FileTab } from "../../store/file-tabs/file-tab";
-import type { FindMode } from "../../store/panels/editor-command";
 import { EditorStatusBar } from "../editor-status-bar";
 import { useKeyboardRequest } from "../use-keyboard-request";
 import styles from "./code-editor.module.css";
@@ -20,25 +19,25 @@ interface CodeEditorProps {
 export function CodeEditor({ file, isStory }: CodeEditorProps) {
   const root = useRef<HTMLElement>(null);
   const page = useRef<HTMLDivElement>(null);
-  const [findMode, setFindMode] = useState<FindMode>();
+  const [findWish, setFindWish] = useState<FindWish>();
   const source = useSourceView(page, file);
-  useFindRequest(root, true, setFindMode);
+  useFindRequest(root, true, setFindWish);
   useKeyboardRequest(file.path, source && (() => source.view.focus()));
 
   const hearKey = (event: KeyboardEvent) => {
     const mode = findModeOf(event);
     if (!mode || !(event.ctrlKey || event.metaKey) || event.defaultPrevented || isComposing(event)) return;
     event.preventDefault();
-    setFindMode(mode);
+    setFindWish({ mode });
   };
   const closeFind = () => {
-    setFindMode(undefined);
+    setFindWish(undefined);
     source?.view.focus();
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the text inside takes the keys, this hears those of the find bar too
     <section ref={root} className={styles.editor} data-story={isStory || undefined} onKeyDown={hearKey}>
-      {source && findMode && <FindBar {...source} mode={findMode} onClose={closeFind} />}
+      {source && findWish && <FindBar {...source} wish={findWish} onClose={closeFind} />}
       <div ref={page} className={styles.page} />
       <EditorStatusBar
         content={file.content}
@@ -48,8 +47,8 @@ export function CodeEditor({ file, isStory }: CodeEditorProps) {
   );
 }
 
-function FindBar({ view, document, mode, onClose }: SourceView & { mode: FindMode; onClose: () => void }) {
+function FindBar({ view, document, wish, onClose }: SourceView & { wish: FindWish; onClose: () => void }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new adapter tells the bar of the new text
   const adapter = useMemo(() => findInSource(view), [view, document]);
-  return <FindReplaceBar adapter={adapter} initialMode={mode} onClose={onClose} />;
+  return <FindReplaceBar adapter={adapter} wish={wish} onClose={onClose} />;
 }
