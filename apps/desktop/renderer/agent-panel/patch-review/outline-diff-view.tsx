@@ -9,6 +9,9 @@ import {
   type CoreFieldKey,
   diffEpisodes,
   diffOutline,
+  EPISODE_TEXT_KEYS,
+  type Episode,
+  type EpisodeTextKey,
   isStructuredDiffable,
   type PhaseChange,
   type PhaseFieldKey,
@@ -34,6 +37,13 @@ const PHASE_LABEL_KEYS: Record<PhaseFieldKey, string> = {
   climax: "outline.phaseClimax",
   hook: "outline.phaseHook",
   estimated_chapters: "outline.estimatedChapters",
+};
+
+const EPISODE_LABEL_KEYS: Record<EpisodeTextKey, string> = {
+  purpose: "outline.episodePurpose",
+  summary: "outline.episodeSummary",
+  core_event: "outline.episodeCoreEvent",
+  hook: "outline.episodeHook",
 };
 
 const TURNING_POINT_LOOK: Record<MajorTurningPointType, { label: string; tone: BadgeTone }> = {
@@ -146,15 +156,7 @@ function PhaseDiffCard({ change, t }: { change: PhaseChange; t: Lookup }) {
             ),
         )}
       {change.kind === "changed" &&
-        change.changes.map(({ key, oldText, newText }) => (
-          <dl key={key} className={styles.text}>
-            <dt>{t(PHASE_LABEL_KEYS[key])}</dt>
-            <dd>
-              {oldText && <del>{oldText}</del>}
-              <span>{newText || "—"}</span>
-            </dd>
-          </dl>
-        ))}
+        change.changes.map(({ key, ...texts }) => <TextChange key={key} label={t(PHASE_LABEL_KEYS[key])} {...texts} />)}
     </li>
   );
 }
@@ -173,25 +175,48 @@ export function EpisodeOutlineDiffView({ before, after, t }: Sides) {
         ]}
       />
       <ul>
-        {entries.map((change, at) => {
-          const { id, purpose, summary, title } = change.kind === "removed" ? change.before : change.after;
-          const removed = change.kind === "removed" && ` · ${t(TAGS.removed.label)}`;
-          return (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a model may give two episodes the same id
-            <li key={at} data-kind={change.kind}>
-              <code>{id}</code>
-              <span>
-                {purpose ?? summary ?? title}
-                {removed}
-              </span>
-              {!removed && <RewriteTag kind={change.kind} t={t} />}
-            </li>
-          );
-        })}
+        {entries.map((change, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a model may give two episodes the same id
+          <EpisodeDiffCard key={at} change={change} t={t} />
+        ))}
       </ul>
     </div>
   );
 }
+
+function EpisodeDiffCard({ change, t }: { change: Change<Episode>; t: Lookup }) {
+  const headingOf = ({ index, title }: Episode) => t("writing.run.chapter", { n: index + 1, title });
+  const former = change.kind === "added" ? undefined : change.before;
+  const episode = change.kind === "removed" ? change.before : change.after;
+  const heading = headingOf(episode);
+  return (
+    <li className={styles.card} data-kind={change.kind}>
+      {former && headingOf(former) !== heading && <del>{headingOf(former)}</del>}
+      <b>
+        {heading} <RewriteTag kind={change.kind} t={t} />
+      </b>
+      {EPISODE_TEXT_KEYS.filter((key) => (episode[key] ?? "") !== (former?.[key] ?? "")).map((key) => (
+        <TextChange key={key} label={t(EPISODE_LABEL_KEYS[key])} oldText={former?.[key]} newText={episode[key]} />
+      ))}
+    </li>
+  );
+}
+
+interface TextChangeProps {
+  label: string;
+  oldText: string | undefined;
+  newText: string | undefined;
+}
+
+const TextChange = ({ label, oldText, newText }: TextChangeProps) => (
+  <dl className={styles.text}>
+    <dt>{label}</dt>
+    <dd>
+      {oldText && <del>{oldText}</del>}
+      <span>{newText || "—"}</span>
+    </dd>
+  </dl>
+);
 
 const RewriteTag = ({ kind, t }: { kind: ChangeKind; t: Lookup }) => (
   <Badge tone={TAGS[kind].tone}>{t(TAGS[kind].label)}</Badge>

@@ -45,13 +45,13 @@ export interface OutlineDiff {
   stats: { addedPhases: number; addedTurningPoints: number; coreRewrites: number };
 }
 
-export interface Episode {
+export const EPISODE_TEXT_KEYS = ["purpose", "summary", "core_event", "hook"] as const;
+export type EpisodeTextKey = (typeof EPISODE_TEXT_KEYS)[number];
+
+export interface Episode extends Partial<Record<EpisodeTextKey, string>> {
   id: string;
   title: string;
   index: number;
-  purpose?: string;
-  summary?: string;
-  hook?: string;
 }
 
 export interface EpisodeDiff {
@@ -138,7 +138,7 @@ export const diffConstraints = (before: readonly string[], after: readonly strin
   diffByPosition(before, after, (a, b) => a !== b);
 
 export const episodeChanged = (before: Episode, after: Episode): boolean =>
-  differIn(["index", "title", "purpose", "summary", "hook"], before, after);
+  differIn(["index", "title", ...EPISODE_TEXT_KEYS], before, after);
 
 const differIn = <Item>(keys: readonly (keyof Item)[], a: Item, b: Item) => keys.some((key) => a[key] !== b[key]);
 
@@ -201,8 +201,8 @@ const asTurningPoints = (value: unknown): MajorTurningPoint[] =>
   });
 
 const asEpisodes = (value: unknown): Episode[] =>
-  recordsIn(value).flatMap(({ id, title, index, purpose, summary, hook }) => {
+  recordsIn(value).flatMap(({ id, title, index, ...texts }) => {
     if (!isFilledText(id) || !isFilledText(title)) return [];
-    const texts = { purpose: asText(purpose), summary: asText(summary), hook: asText(hook) };
-    return { id, title, index: asNumber(index) ?? 0, ...texts };
+    const told = Object.fromEntries(EPISODE_TEXT_KEYS.map((key) => [key, asText(texts[key])]));
+    return { id, title, index: asNumber(index) ?? 0, ...told };
   });

@@ -1,0 +1,25 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { translate } from "../../locales/translate";
+import { EpisodeOutlineDiffView } from "./outline-diff-view";
+
+it("tells what a proposal changes in an episode, and not only that it does", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const episode = { id: "e1", index: 2, title: "铜铃", purpose: "找铃", core_event: "开门" };
+  const gone = { id: "e2", index: 3, title: "渡口" };
+  const after = [
+    { ...episode, title: "封灯", core_event: "封灯" },
+    { ...gone, id: "e3", hook: "钟响" },
+  ];
+  const root = createRoot(document.body);
+  const t = (key: string, values?: Record<string, string | number>) => translate("zh-CN", key, values);
+  act(() => root.render(<EpisodeOutlineDiffView before={[episode, gone]} after={after} t={t} />));
+  expect([...document.querySelectorAll("li")].map(({ textContent }) => textContent)).toEqual([
+    "第 3 章 · 铜铃第 3 章 · 封灯 改写核心事件开门封灯",
+    "第 4 章 · 渡口 新钩子钟响",
+    "第 4 章 · 渡口 删除",
+  ]);
+  act(() => root.unmount());
+});
