@@ -183,6 +183,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
   ): ProjectRecord {
     const { cover_image, ...kept } = meta;
     const coverImage = remapProjectFile(cover_image, source, target);
+    const id = randomUUID();
     const now = new Date().toISOString();
     return database.transaction((db) => {
       const registration = projectRepository.ensureProject({
@@ -195,6 +196,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
         genre: meta.genre,
         writingStyle: meta.writing_style,
       });
+      projectRepository.noteDocument(target, id);
       copyKnowledge(db, original.projectId, registration.projectId);
       materials.materialIndexer.copyMaterialRows(original.projectId, registration.projectId);
       projectDocuments.saveProject(copy, {
@@ -202,7 +204,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
         meta: {
           ...kept,
           ...(coverImage && { cover_image: coverImage }),
-          id: randomUUID(),
+          id,
           name,
           project_id: registration.projectId,
           version: 0,

@@ -12,7 +12,7 @@ import { isSafePath } from "../../ground/path-safety/containment";
 import { isProjectRoot } from "../local-history/find-project-root";
 import type { ProjectDocuments } from "../project-document/project-documents";
 import type { ProjectRecord, ProjectRepository } from "./project-repository";
-import { isRegisteredProject, toRegisteredProject } from "./verify-registration";
+import { isRegisteredProject, noteDocument, toRegisteredProject } from "./verify-registration";
 
 const touchedRegistrationSchema = projectRegistrationInputSchema.pick({ localFingerprint: true, coverImage: true });
 const COVER_EXTENSIONS = ["png", "jpg", "jpeg", "webp", "gif", "bmp"];
@@ -119,6 +119,8 @@ export function registerProjectRegistryIpc(channels: DesktopChannels, needs: Reg
 
   channels.answer("project:touch-registration", (input) => {
     const { localFingerprint, coverImage } = touchedRegistrationSchema.parse(input);
-    projectRepository.touchProject({ localFingerprint: resolve(localFingerprint), coverImage });
+    const folder = resolve(localFingerprint);
+    projectRepository.touchProject({ localFingerprint: folder, coverImage });
+    noteDocument(projectRepository, projectRepository.getProject(folder), projectDocuments.storedMeta(folder));
   });
 }

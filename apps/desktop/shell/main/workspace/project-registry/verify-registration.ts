@@ -38,12 +38,13 @@ export function loadVerifiedProjectDocument(
 }
 
 /** By its own id, the project is known again in another folder. */
-function noteDocument(
+export function noteDocument(
   projectRepository: Pick<ProjectRepository, "noteDocument">,
-  { localFingerprint, documentId }: ProjectRecord,
+  registration: ProjectRecord | undefined,
   stored: ProjectMeta | undefined,
 ): void {
-  if (stored && stored.id !== documentId) projectRepository.noteDocument(localFingerprint, stored.id);
+  if (!registration || !stored || stored.id === registration.documentId) return;
+  projectRepository.noteDocument(registration.localFingerprint, stored.id);
 }
 
 /** Whether the folder still is the project that is registered there. Most documents tell it by the head of their file. */
