@@ -30,6 +30,7 @@ test("a chapter's title may stand below its number", () => {
   const english = book(...["I", "II", "III"].flatMap((number) => [`CHAPTER ${number}`, "The Gate", "…"]));
   expect(splitChapters(english).chapters.map(({ title }) => title)).toEqual(["The Gate", "The Gate", "The Gate"]);
   expect(titlesOf((n) => (n === 2 ? "清晨" : "雪停了。"))).toEqual([null, null, null, null]);
+  expect(titlesOf(() => "雪落了一夜，城里没有人说\n话，他等到天亮才出门，街")).toEqual([null, null, null, null]);
 });
 
 test.each<[what: string, lines: string[], labels: string[]]>([
@@ -70,6 +71,11 @@ test.each<[what: string, lines: string[], labels: string[]]>([
   ],
   ["sentences that speak of chapters", [...chapters, "第四章写完了", "第五章还没有写", "第六章呢？", "…"], shortLabels],
   ["each heading twice", numbered(1, 3, (n) => [`第${n}章 夜`, `第${n}章　夜`, "…"]), shortLabels],
+  [
+    "chapters that a website has divided",
+    numbered(1, 3, (n) => [`第${n}章 夜（第1/2页）`, "…", `第${n}章 夜（第2/2页）`, "…"]),
+    shortLabels,
+  ],
   ["the chapter's heading on each page", numbered(1, 3, (n) => [`第${n}章 夜`, "…", `第${n}章 夜`, "…"]), shortLabels],
   [
     "a prologue and extras",

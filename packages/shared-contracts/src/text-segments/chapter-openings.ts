@@ -1,3 +1,4 @@
+import { median } from "../text/statistics";
 import {
   HEADING_MAX_CHARS,
   type HeadingLevel,
@@ -76,24 +77,38 @@ export function findChapterOpenings(lines: readonly TextLine[]): ChapterOpening[
 
 /** With fewer, the chapters begin with short lines, and not with their titles. */
 const TITLES_BELOW_MIN_SHARE = 0.9;
+/** Where the lines are cut to one length, the first is as long as the second, and no title. */
+const TITLE_MAX_SHARE_OF_LINE = 0.7;
 
 /** Many books have "第一章" on one line and "风起" on the next. */
 function titlesBelowNumbers(lines: readonly TextLine[], headings: readonly BookHeading[]): Map<BookHeading, string> {
   const numbers = headings.filter(({ title, level, isAbove }) => title === null && level !== "named" && !isAbove);
   const titles = new Map<BookHeading, string>();
+  const lengthsBelow: number[] = [];
   for (const heading of numbers) {
-    const title = stripAtx(nextLine(lines, heading.lineIndex));
-    const isHeading = readHeading(title) !== undefined;
-    if (/[\p{L}\p{N}]/u.test(title) && !isHeading && looksLikeTitle(title)) titles.set(heading, title);
+    const [line, below] = nextLines(lines, heading.lineIndex);
+    const title = stripAtx(line);
+    if (!/[\p{L}\p{N}]/u.test(title) || readHeading(title) || !looksLikeTitle(title)) continue;
+    titles.set(heading, title);
+    lengthsBelow.push(below.length);
   }
-  const areTitles = titles.size >= MIN_HEADINGS_OF_LEVEL && titles.size >= numbers.length * TITLES_BELOW_MIN_SHARE;
+  const lengths = [...titles.values()].map((title) => title.length);
+  const areTitles =
+    titles.size >= MIN_HEADINGS_OF_LEVEL &&
+    titles.size >= numbers.length * TITLES_BELOW_MIN_SHARE &&
+    median(lengths) <= median(lengthsBelow) * TITLE_MAX_SHARE_OF_LINE;
   return areTitles ? titles : new Map();
 }
 
-function nextLine(lines: readonly TextLine[], lineIndex: number): string {
-  for (let index = lineIndex + 1; index < lines.length; index++)
-    if (lines[index]?.trimmed) return lines[index]?.trimmed ?? "";
-  return "";
+/** The next two that are not empty. */
+function nextLines(lines: readonly TextLine[], lineIndex: number): [string, string] {
+  const found: string[] = [];
+  for (let index = lineIndex + 1; index < lines.length && found.length < 2; index++) {
+    const { trimmed = "" } = lines[index] ?? {};
+    if (trimmed) found.push(trimmed);
+  }
+  const [first = "", second = ""] = found;
+  return [first, second];
 }
 
 function headingsOfBook(lines: readonly TextLine[]): BookHeading[] {

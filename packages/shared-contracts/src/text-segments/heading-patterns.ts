@@ -130,7 +130,7 @@ const ROWS: PatternRow[] = [
     "chapter-en",
     "Chapter N",
     "Cc",
-    `(?:Chapter|chapter|CHAPTER)[ \\t]+(?:[${DIGITS}IVXLCivxlc]+|${ENGLISH_NUMBER})${TITLED_TAIL}`,
+    `(?:Chapter|chapter|CHAPTER)[ \\t]+(?:[${DIGITS}IVXLCivxlc]+|${ENGLISH_NUMBER})(?:[.:]|${TITLED_TAIL})`,
     "chapter",
   ),
   row("prologue-en", "Prologue/Epilogue", "PpEe", `${anyCase("(?:prologue|epilogue)")}${TITLED_TAIL}`, "named"),
@@ -189,7 +189,7 @@ const CHAPTER_BEHIND_VOLUME = new RegExp(
 export function readHeading(line: string): HeadingLine | undefined {
   const unmarked = stripAtx(line);
   const depth = unmarked === line ? null : line.search(/[^#]/);
-  const text = withoutOrnaments(unmarked);
+  const text = withoutAdditions(unmarked);
   const found = matchLine(text);
   if (!found) {
     if (depth === null || text === "") return undefined;
@@ -201,16 +201,23 @@ export function readHeading(line: string): HeadingLine | undefined {
   return { text: ownText, depth, ...(heading.level === "volume" ? readVolume(heading) : readChapter(heading)) };
 }
 
+/** Some websites divide a chapter. */
+const PART_OF_CHAPTER = /[ \t\u3000]*[（(]第?\d{1,2}\/\d{1,2}页?[)）]$/;
 const ORNAMENTS = "☆★◎◆◇■□●○〓=＝~～";
 const RULES = "*＊_—-";
 const ORNAMENTED = new RegExp(
   `^(?:[${ORNAMENTS}]+|[${RULES}]{2,})[ \\t\\u3000]*(第.*?)[ \\t\\u3000${ORNAMENTS}${RULES}]*$`,
 );
 
-/** "=== 第一章 风起 ===" and "**第一章 风起**". */
-function withoutOrnaments(text: string): string {
-  const isOrnamented = text.length <= HEADING_MAX_CHARS && (ORNAMENTS + RULES).includes(text.charAt(0));
-  return (isOrnamented && ORNAMENTED.exec(text)?.[1]) || text;
+/** Others tell when it appeared, and how long it is. */
+const APPEARANCE = /[ \t\u3000]+(?:(?:更新时间|发布时间|本章字数|字数)[：:]|\d{4}-\d{1,2}-\d{1,2} \d{1,2}:).*$/;
+
+/** "=== 第一章 风起 ===", "**第一章 风起**" and "第一章 风起（第2/3页）" all say the same. */
+function withoutAdditions(text: string): string {
+  if (text.length > HEADING_MAX_CHARS) return text;
+  const isOrnamented = (ORNAMENTS + RULES).includes(text.charAt(0));
+  const plain = (isOrnamented && ORNAMENTED.exec(text)?.[1]) || text;
+  return plain.replace(/[）)]$/.test(plain) ? PART_OF_CHAPTER : APPEARANCE, "");
 }
 
 const WITHOUT_GAP_MAX_CHARS = 40;

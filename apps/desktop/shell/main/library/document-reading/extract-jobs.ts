@@ -41,7 +41,8 @@ export interface PlainText {
 const text: TextJob<Uint8Array, PlainText | undefined> = {
   name: "text of a text file",
   *answers(bytes) {
-    const content = decodeFileToUtf8(bytes);
+    // An interrupted download can end in zeros.
+    const content = decodeFileToUtf8(bytes).replaceAll("\0", "");
     yield isOtherContent(bytes, content) ? undefined : { content, isReadable: !isGarbled(content) };
   },
 };

@@ -17,12 +17,11 @@ const OTHER_CONTENT_SAMPLE_CHARS = 100_000;
 /** Prose has none, and anything compressed ten times as many. */
 const CONTROL_CHARACTERS_MIN_SHARE = 0.01;
 
-/** Whether a file that is named like a text is a picture, an archive or another document. */
+/** Whether a file that is named like a text is a picture, an archive or another document. Its text comes without zeros. */
 export function isOtherContent(bytes: Uint8Array, text: string): boolean {
   const beginning = Buffer.from(bytes.subarray(0, 8)).toString("latin1");
   if (OTHER_FORMATS.some((format) => beginning.startsWith(format))) return true;
-  // An interrupted download can end in zeros.
-  const sample = text.slice(0, OTHER_CONTENT_SAMPLE_CHARS).replaceAll("\0", "");
+  const sample = text.slice(0, OTHER_CONTENT_SAMPLE_CHARS);
   // biome-ignore lint/suspicious/noControlCharactersInRegex: it looks for them
   const controls = sample.match(/[\x01-\x08\x0e-\x19\x1b-\x1f]/g)?.length ?? 0;
   return controls > sample.length * CONTROL_CHARACTERS_MIN_SHARE;
