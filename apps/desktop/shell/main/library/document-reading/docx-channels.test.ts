@@ -69,16 +69,17 @@ it("converts a Word file in its place", async () => {
   expect(await ask("project:docx-to-markdown", join(folder, "a.txt"), folder)).toBeNull();
 });
 
-it("knows the headings that stand in a style of the author's own", async () => {
+it("knows the headings that stand in a style of the author's own, also on a new page or on two lines", async () => {
+  const [pageBreak, lineBreak] = ['</w:t><w:br w:type="page"/><w:t>', "</w:t><w:br/><w:t>"];
   writeFileSync(
     docx,
     wordFile([
-      ["Chapter", "第二章"],
+      ["Chapter", `${pageBreak}第二章${lineBreak}灯`],
       ["", "雪。"],
     ]),
   );
   const file = await ask("project:docx-to-markdown", docx, folder);
-  expect(readFileSync(file ?? "", "utf8")).toBe("# 第二章\n\n雪。");
+  expect(readFileSync(file ?? "", "utf8")).toBe("# 第二章 灯\n\n雪。");
 });
 
 it("keeps as text what the author has typed like HTML", async () => {

@@ -36,6 +36,10 @@ export const docxToMarkdownJob: TextJob<string, string> = {
       filter: (node) => node.nodeName === "A" && /^#/.test(node.getAttribute("href") ?? ""),
       replacement: (text) => (text === BACK_TO_TEXT ? "" : text),
     });
+    converter.addRule("headings of several lines", {
+      filter: (node) => node.nodeName === "BR" && /^H\d$/.test(node.parentNode?.nodeName ?? ""),
+      replacement: () => " ",
+    });
     converter.addRule("cells", { filter: ["td", "th"], replacement: cellText });
     converter.addRule("rows", { filter: "tr", replacement: (text) => `\n\n${text.trim()}\n\n` });
     const html = (await convertDocxToHtml(path, { ignoreEmptyParagraphs: false })).replace(BREAKS_AT_EDGES, "");
@@ -56,7 +60,9 @@ function cellText(text: string, cell: HTMLElement): string {
   return cell.previousSibling ? BETWEEN_CELLS + words : words;
 }
 
-const BREAKS_AT_EDGES = /(?<=<p>)(?:<br \/>)+|(?:<br \/>)+(?=<\/p>)/g;
+/** Mostly those that begin a page, in the heading of its chapter. */
+const BREAKS_AT_EDGES =
+  /(?<=<(?:p|h[1-6])>(?:<(?:em|strong|s)>)*)(?:<br \/>)+|(?:<br \/>)+(?=(?:<\/(?:em|strong|s)>)*<\/(?:p|h[1-6])>)/g;
 const BACK_TO_TEXT = "↑";
 
 /** The converter leaves a tag or an entity that the author has typed, and Markdown would take it for one. */
