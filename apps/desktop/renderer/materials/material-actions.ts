@@ -24,13 +24,13 @@ export interface MaterialActions {
   openCraft: Act;
 }
 
-export function useMaterialActions(): { actions: MaterialActions; busyId: string | null } {
-  const [busyId, setBusyId] = useState<string | null>(null);
+export function useMaterialActions(): { actions: MaterialActions; busyIds: readonly string[] } {
+  const [busyIds, setBusyIds] = useState<readonly string[]>([]);
   const actions = useMemo((): MaterialActions => {
     const whileBusy = async ({ materialId }: MaterialSummary, work: () => Promise<void>) => {
-      setBusyId(materialId);
+      setBusyIds((ids) => [...ids, materialId]);
       await work();
-      setBusyId(null);
+      setBusyIds((ids) => ids.filter((id) => id !== materialId));
     };
     return {
       openDerived: (material) => void openDerived(material),
@@ -44,7 +44,7 @@ export function useMaterialActions(): { actions: MaterialActions; busyId: string
       openCraft,
     };
   }, []);
-  return { actions, busyId };
+  return { actions, busyIds };
 }
 
 async function openDerived({ materialId }: MaterialSummary) {

@@ -74,7 +74,7 @@ function MaterialList() {
   const progress = useAppStore((state) => state.craftDistillProgress);
   const ledgers = useAppStore((state) => state.craftDistillLedgers);
   const ledgerOf = useMemo(() => new Map(ledgers.map((ledger) => [ledger.materialId, ledger])), [ledgers]);
-  const { actions, busyId } = useMaterialActions();
+  const { actions, busyIds } = useMaterialActions();
 
   if (hasNoLane) return <p className={styles.status}>{t("materials.scope.projectDisabledHint")}</p>;
   if (isLoading && materials.length === 0) return <p className={styles.status}>{t("materials.list.loading")}</p>;
@@ -109,7 +109,7 @@ function MaterialList() {
             ledger: ledgerOf.get(materialId),
             run: progress[materialId],
             isOpen: materialId === openId,
-            isBusy: materialId === busyId,
+            isBusy: busyIds.includes(materialId),
             actions,
           };
           return { key: materialId, view: () => <MaterialEntry {...entry} /> };
