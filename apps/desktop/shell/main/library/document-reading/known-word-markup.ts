@@ -5,7 +5,11 @@ const OTHER_CONTAINERS = /(<\/?)w:(?:fldSimple|bdo|dir)(?=[ />])(?:[^>"]|"[^"]*"
 /** What they were before a tracked change. */
 const FORMER_PROPERTIES = /<w:pPrChange .*?<\/w:pPrChange>/gs;
 /** In older files a chapter can begin behind one, within the last paragraph of the chapter before. */
-const OTHER_BREAKS = /<w:cr\/>|<w:br w:type="page"\/>/g;
+const OTHER_BREAKS = /<w:(?:cr|br w:type="page") ?\/>/g;
+/** What becomes of "---" or "***" as the author types it: a line of its own, or one below the paragraph before. */
+const DRAWN_RULE = /<w:pict>\s*<v:rect [^>]*o:hr="t"[^>]*\/>\s*<\/w:pict>/g;
+const RULED_PARAGRAPH =
+  /<w:pPr>(?:(?!<w:pStyle |<\/w:pPr>).)*?<w:pBdr>\s*<w:bottom (?!w:val="n)[^>]*>\s*<\/w:pBdr>.*?<\/w:p>/gs;
 const PARAGRAPH_PROPERTIES = /<w:pPr>.*?<\/w:pPr>/gs;
 const runOf = (text: string): string => `<w:r><w:t>${text}</w:t></w:r>`;
 
@@ -22,8 +26,10 @@ export function inKnownWordMarkup(xml: string): string {
     .replace(OTHER_CONTAINERS, "$1w:smartTag$2")
     .replace(OTHER_BREAKS, "<w:br/>")
     .replace(FORMER_PROPERTIES, "")
+    .replace(DRAWN_RULE, "<w:t>---</w:t>")
+    .replace(RULED_PARAGRAPH, `$&<w:p>${runOf("---")}</w:p>`)
     .replace(PARAGRAPH_PROPERTIES, (properties) => {
-      const level = /<w:outlineLvl w:val="([0-5])"\/>/.exec(properties)?.[1];
+      const level = /<w:outlineLvl w:val="([0-5])" ?\/>/.exec(properties)?.[1];
       if (level === undefined) return properties;
       const style = `<w:pStyle w:val="${outlineStyleId(Number(level) + 1)}"/>`;
       return properties.replace(/<w:pStyle [^>]*>/, "").replace("<w:pPr>", `<w:pPr>${style}`);

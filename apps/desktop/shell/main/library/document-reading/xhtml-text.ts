@@ -26,6 +26,7 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
   let line = "";
   let reading = "";
   let isReading = false;
+  let linkStart = 0;
   const rows = createTableRows(paragraphs);
   const endLine = () => {
     const text = asOneLine(line);
@@ -50,6 +51,8 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
       if (node.name === "hr" && isEnd) paragraphs.push(SCENE_BREAK);
       rows.visit(node.name, isEnd);
     } else if (node.name === "br" && !isEnd) endLine();
+    else if (node.name === "a" && !isEnd) linkStart = line.length;
+    else if (node.name === "a") line = line.slice(0, linkStart) + linkText(line.slice(linkStart), node);
     else if (node.name === "rt") isReading = !isEnd;
     else if (node.name === "ruby" && isEnd) {
       // Behind the whole word, which could not be found with signs between its characters.
@@ -59,6 +62,16 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
   }
   endParagraph();
   return paragraphs.filter(isBetweenText).join("\n\n");
+}
+
+const BACK_TO_TEXT = /^\s*[↩↑]\uFE0E?\s*$/;
+
+/** The number of a note would otherwise be part of the word or number before it. */
+function linkText(text: string, { attribs, parent, children }: Extract<HtmlNode, { attribs: unknown }>): string {
+  if (BACK_TO_TEXT.test(text)) return "";
+  const isRaised = [parent, children[0]].some((node) => node && "name" in node && node.name === "sup");
+  const isNote = isRaised || /noteref/.test(`${attribs["epub:type"]} ${attribs.role}`);
+  return isNote && /^\s*\d{1,4}\s*$/.test(text) ? `[${text.trim()}]` : text;
 }
 
 const SCENE_BREAK = "---";
