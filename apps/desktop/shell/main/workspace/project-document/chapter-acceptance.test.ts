@@ -65,6 +65,7 @@ it("leaves a chapter that is written anew its heading and its notes", () => {
   expect(textAfter("---\norder: 3\n---\n\n# 第七章 夜渡\n\n旧文。\n", "靠岸")).toMatch(
     /^---\norder: 3\n---\n+# 第七章 靠岸\n\n船靠了岸。$/,
   );
+  expect(textAfter("# **第七章 夜渡**\n\n旧文。", "靠岸")).toBe("# **第七章 靠岸**\n\n船靠了岸。");
   expect(textAfter("# 夜渡\n\n旧文。", undefined)).toBe("# 夜渡\n\n船靠了岸。");
   expect(textAfter("# 夜渡\n\n旧文。", "靠岸", "# 渡口\n\n船靠了岸。")).toBe("# 渡口\n\n船靠了岸。");
   expect(textAfter("旧文。", "靠岸")).toBe("船靠了岸。");

@@ -74,7 +74,10 @@ function withProse(former: string, { title, content }: ChapterCandidate): string
 function retitled(heading: string, title = ""): string {
   const formerTitle = readHeading(heading)?.title;
   const newTitle = readHeading(`# ${title}`)?.title;
-  return formerTitle && newTitle ? heading.slice(0, -formerTitle.length) + newTitle : heading;
+  if (!formerTitle || !newTitle) return heading;
+  // The author may have put ornaments behind it.
+  const at = heading.lastIndexOf(formerTitle);
+  return heading.slice(0, at) + newTitle + heading.slice(at + formerTitle.length);
 }
 
 export function describeMissingChapter(
