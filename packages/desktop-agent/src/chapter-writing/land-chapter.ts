@@ -53,7 +53,8 @@ export async function placeAcceptedText(call: ChapterCall, summary: ChainRunSumm
   const landsNow = derivationStale === true || (isNew && mode === "auto");
   if (!isNew && !landsNow) return {};
 
-  const land = (text: ChapterAcceptance) => getLandChapterFn()(context.projectPath, text);
+  const isReadBack = derivationStale !== true;
+  const land = (text: ChapterAcceptance) => getLandChapterFn()(context.projectPath, text, { isReadBack });
   try {
     if (!landsNow) return { created: await makeChapterOf(accepted, land) };
     const { chapterId, path: file, text: content } = await land(accepted);

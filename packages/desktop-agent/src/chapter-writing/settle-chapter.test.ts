@@ -41,6 +41,7 @@ it.each([
   expect(landChapter).toHaveBeenCalledExactlyOnceWith(
     desk.projectPath,
     expect.objectContaining({ episodeId: "ep-3", candidate: { title: "夜渡", content, wordCount: 10 } }),
+    { isReadBack: true },
   );
   expect(output).toContain(`已自动建章 chapters/第03章-夜渡.md 并经磁盘派生登记（章未注册救场）：${how}。`);
   const created = {
@@ -68,6 +69,7 @@ it("saves an accepted text that could not be read back, and says where it is", a
   expect(landChapter).toHaveBeenCalledExactlyOnceWith(
     desk.projectPath,
     expect.objectContaining({ chapterId: "ch-1", candidate: expect.objectContaining({ content: "ep-1：船靠了岸。" }) }),
+    { isReadBack: false },
   );
   expect(landed.output).toContain("——正文已先落盘 正文/渡口.md（终稿不随提取中断丢失）。");
 

@@ -44,7 +44,16 @@ export interface ContextPolicy {
  * Writes an accepted text into the chapter of its episode, which it makes when there is none; a text without a word only
  * makes the chapter. It has written nothing when it throws.
  */
-export type LandChapter = (projectPath: string, accepted: ChapterAcceptance) => Promise<LandedChapter>;
+export type LandChapter = (
+  projectPath: string,
+  accepted: ChapterAcceptance,
+  options?: LandingOptions,
+) => Promise<LandedChapter>;
+
+export interface LandingOptions {
+  /** The ledgers were brought up to this very text before it landed. */
+  isReadBack?: boolean;
+}
 
 export interface LandedChapter {
   chapterId: string;

@@ -14,6 +14,14 @@ test("an empty project gets the first question and nothing to choose", () => {
   const journey = snapshot(stage({}));
   expect(journey).toContain("创作旅程现状（纯代码盘点）：项目刚开始");
   expect(journey).not.toContain("作者工作方式");
+  // Nothing is damaged where nothing is planned.
+  expect(journey).not.toMatch(/设定覆盖|结构校验/);
+});
+
+test("an author who brings a written book along is not asked for an idea", () => {
+  const journey = snapshot({ ...stage({}), manuscript: { chapterCount: 12, last: "第12章", duePromises: [] } });
+  expect(journey).toContain("作者带来了写好的正文");
+  expect(journey).not.toContain("项目刚开始");
 });
 
 test.each<[string, PipelineStageInput, string]>([

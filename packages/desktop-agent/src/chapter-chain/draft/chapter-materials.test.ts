@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
@@ -73,6 +73,16 @@ it("lets the writer go on from the last paragraphs of the chapter before", async
     expect(await fetchPreviousEnding("/长夜", outlines, first)).toBeUndefined();
   }
   expect([execute.mock.calls.length, asked]).toEqual([3, []]);
+});
+
+it("lets the writer go on from chapters that were brought along, for which nothing is planned", async () => {
+  const asked = answerTools({ chapter_read: () => ({ ok: false }) });
+  const folder = mkdtempSync(join(tmpdir(), "previous-ending-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const chapters = ["第1章 渡口", "第2章 夜船"].map((id, at) => ({ id, title: id, sort_order: at, sections: [] }));
+  writeFileSync(join(folder, "project.yaml"), JSON.stringify({ novel: { chapters: chapters.toReversed() } }));
+  await fetchPreviousEnding(folder, [{ id: "ep-3", index: 2 }], "ep-3");
+  expect(asked.map(({ parameters }) => parameters)).toEqual([{ chapterId: "第2章 夜船" }]);
 });
 
 it("lets the writer go on from a text that was stopped before it had a chapter", async () => {

@@ -6,8 +6,13 @@ import { countLabel, listItems, REST_SURFACES_AFTER_REPAIR } from "./listing";
 const LISTED_CHARACTERS = 5;
 
 /** Where scenes and setting cards do not meet. */
-export function settingCoverageSection({ settingCoverage: gaps, settingCoverageTotal }: SessionState): string[] {
+export function settingCoverageSection({
+  settingCoverage: gaps,
+  settingCoverageTotal,
+  pipelineStage,
+}: SessionState): string[] {
   const check = "设定覆盖（scene_graph.assetRefs × asset_cards 交叉检查";
+  if (!gaps && pipelineStage?.facts.coldStart) return [];
   if (!gaps) {
     const reason = "project.yaml 不可读 / scene_graph 或 asset_cards 数据异常";
     return [`${check}）：设定覆盖检查暂不可用（${reason}），本轮不提供设定缺口信息。`];

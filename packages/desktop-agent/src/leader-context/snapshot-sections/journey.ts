@@ -8,12 +8,16 @@ export const WORLD_DEPTH_LABEL = { shell: "世界空壳后填", upfront: "世界
 export const CHARACTER_DEPTH_LABEL = { framework: "人物骨架", full: "人物全填" } as const;
 
 /** How far the story has come, and how the author likes to work. */
-export function journeySection({ pipelineStage }: SessionState): string[] {
+export function journeySection({ pipelineStage, manuscript }: SessionState): string[] {
   if (!pipelineStage) return ["创作旅程现状：暂不可读（项目档案读不出），本轮不提供阶段信息。"];
-  return [stageLine(pipelineStage.facts), ...preferenceLine(pipelineStage)];
+  return [stageLine(pipelineStage.facts, manuscript !== undefined), ...preferenceLine(pipelineStage)];
 }
 
-function stageLine(facts: PipelineStageFacts): string {
+function stageLine(facts: PipelineStageFacts, isWritten: boolean): string {
+  if (facts.coldStart && isWritten) {
+    return paragraph`创作旅程现状（纯代码盘点）：作者带来了写好的正文，设定、大纲和集纲还都没有。
+      这不是新书，不问「第一问」：先读开头和最近几章，再和作者商量，把写过的人物和规矩记成卡，从下一章起排集纲和场景。`;
+  }
   if (facts.coldStart) {
     return paragraph`创作旅程现状（纯代码盘点）：项目刚开始，作者手里可能只有一个灵感。
       先听作者想写什么（「创作管线」的「第一问」），还不要给选择题。`;
@@ -91,7 +95,7 @@ export function manuscriptSection({ manuscript }: SessionState): string[] {
   return [
     paragraph`正文进度：已有 ${chapterCount} 章，写到「${last}」。
       ${next ? `下一章是「${next.name}」（episodeId：${next.episodeId}）。` : "大纲里没有排下一章。"}
-      ${next?.summary ? `大纲里它写的是：${cutText(next.summary, LONGEST_SUMMARY)}` : ""}
+      ${next?.summary ? `大纲里它写的是“${cutText(next.summary, LONGEST_SUMMARY)}”。` : ""}
       ${due && `写到这一章该兑现、却还没有安排的伏笔：${due}；动笔前和作者定好怎么还。`}
       工具里的章和集可以直接写章号，比如「第37章」，不用先列目录。`,
   ];

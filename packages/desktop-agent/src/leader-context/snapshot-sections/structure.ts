@@ -3,8 +3,13 @@ import type { SessionState } from "../session-state";
 import { countLabel, listItems, REST_SURFACES_AFTER_REPAIR } from "./listing";
 
 /** What is wrong with the scene graph. */
-export function structureSection({ structureIssues: issues, structureIssuesTotal }: SessionState): string[] {
+export function structureSection({
+  structureIssues: issues,
+  structureIssuesTotal,
+  pipelineStage,
+}: SessionState): string[] {
   const check = "结构健康度（当前 scene-graph 校验";
+  if (!issues && pipelineStage?.facts.coldStart) return [];
   if (!issues) {
     const reason = "project.yaml 不可读 / 无 scene_graph / 数据异常";
     return [`${check}）：结构校验暂不可用（${reason}），本轮不提供结构议题。`];

@@ -1,4 +1,4 @@
-import type { LandedChapter } from "@tessary/desktop-agent";
+import type { LandedChapter, LandingOptions } from "@tessary/desktop-agent";
 import type { ChapterAcceptance } from "@tessary/shared-contracts";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
@@ -9,11 +9,6 @@ export interface ChapterLandingNeeds {
   toolEvents: Pick<ToolEvents, "notifyUI">;
   /** Marks who appears in the chapter as read from an older text. Never fails. */
   degradeMentionLedgerForChapterFile(projectDir: string, chapterId: string): Promise<void>;
-}
-
-interface LandingOptions {
-  /** The ledgers were brought up to this very text before it landed. */
-  isReadBack?: boolean;
 }
 
 export type ChapterLanding = ReturnType<typeof createChapterLanding>;
