@@ -61,7 +61,7 @@ function StyleStats({ stats, t }: { stats: Stats; t: Lookup }) {
         <dt>{t("decon.output.styleDialogueLabel")}</dt>
         <dd>{t("decon.output.styleDialogueRatio", { ratio: Math.round(stats.dialogueLineRatio * 100) })}</dd>
       </dl>
-      <p className={styles.faint}>{t("decon.output.styleNeedsFine")}</p>
+      <p className={styles.faint}>{t("decon.output.styleNeedsDimension")}</p>
     </section>
   );
 }
