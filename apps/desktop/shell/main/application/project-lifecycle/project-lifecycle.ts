@@ -10,6 +10,7 @@ import {
   type ProjectLifecycleAnswer,
   type ProjectRefusal,
   type RefusedLifecycleAnswer,
+  sanitizeDiskName,
 } from "@tessary/shared-contracts";
 import type { StoryDatabase } from "../../ground/database/connection";
 import { copyKnowledge } from "../../ground/database/project-knowledge";
@@ -29,6 +30,7 @@ import { unfinishedCopyBeside } from "./unfinished-copies";
 
 /** In UTF-16 units. */
 const NAME_MAX_LENGTH = 120;
+const LONGEST_FILE_NAME_BYTES = 255;
 
 export interface ProjectLifecycleNeeds {
   database: Pick<StoryDatabase, "transaction">;
@@ -89,7 +91,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
         const registration = liveRegistration(source);
         if (!registration) return refuse("not-found");
 
-        const target = join(dirname(source), newName);
+        const target = join(dirname(source), folderNameOf(newName));
         const isTaken = () => existsSync(target) || projectRepository.getProject(target) !== undefined;
         enter("read-target-registration", { targetPath: target });
         if (isTaken()) return refuse("name-exists");
@@ -228,6 +230,10 @@ function normalizeProjectName(given: string): string | undefined {
   const name = typeof given === "string" ? given.trim() : "";
   return name === "" || findDiskNameViolation(name, { maxLength: NAME_MAX_LENGTH }) ? undefined : name;
 }
+
+/** Han characters take three bytes each, and no file system has room for so many. */
+const folderNameOf = (name: string): string =>
+  Buffer.byteLength(name) > LONGEST_FILE_NAME_BYTES ? sanitizeDiskName(name) : name;
 
 function isFolder(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;

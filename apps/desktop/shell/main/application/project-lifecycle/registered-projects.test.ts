@@ -237,6 +237,12 @@ describe("a duplicate", () => {
     expect(known).toMatchObject([[{ assetGroup: "地点" }], []]);
   });
 
+  it("bears a long name whole, though its folder cannot", async () => {
+    const name = "长".repeat(120);
+    const answer = await ask("project:duplicate", await createProject("雨夜"), name);
+    expect(answer).toMatchObject({ ok: true, project: { name, path: join(root, "长".repeat(80)) } });
+  });
+
   it("leaves nothing behind when it fails", async () => {
     const source = await createProject("雨夜");
     await ask("asset:upsert", picture);
