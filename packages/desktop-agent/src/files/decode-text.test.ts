@@ -75,6 +75,15 @@ test("one damaged byte does not garble a chapter", () => {
   expect(text.split("\n").slice(2)).toEqual(prose.split("\n").slice(2));
 });
 
+test.each([
+  "Elle a été la première à voir la forêt brûler. ",
+  "彼女は扉を開けた。雨の音が急に近くなった。",
+  "Она открыла дверь, и шум дождя стал ближе. ",
+])("nor does a file that was cut off in the middle of a letter: %s", (prose) => {
+  const file = Buffer.from(`${prose.repeat(9)}é`);
+  expect(decodeFileToUtf8(file.subarray(0, -1))).toBe(`${prose.repeat(9)}\ufffd`);
+});
+
 test("files of a few bytes are not guessed to be UTF-16", () => {
   expect(sniffBomlessUtf16(bytes(0x41, 0, 0x42))).toBeUndefined();
 });

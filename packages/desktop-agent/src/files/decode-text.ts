@@ -66,9 +66,14 @@ const WESTERN = "windows-1254";
 /** A few Chinese words without a common character could be anything. */
 const OTHER_LANGUAGE_MIN_SIGNS = 10;
 
-/** Not strict UTF-8: a file in an older encoding, or a UTF-8 file with a few broken bytes. */
+/** A text in another encoding has hardly any sign that is one in UTF-8 too. */
+const BROKEN_MAX_SHARE = 0.3;
+const BROKEN = new Set("\ufffd");
+
+/** Not strict UTF-8: a file in an older encoding, or a UTF-8 file with a few broken bytes, such as one that was cut off. */
 function decodeDamaged(bytes: Uint8Array): string {
   const sample = sampleFromFirstHanzi(bytes);
+  if (countCommon(decodeAs("utf-8", sample), BROKEN).share < BROKEN_MAX_SHARE) return decodeAs("utf-8", bytes);
   const shares = ENCODINGS.map((encoding) => ({
     encoding,
     share: countCommon(decodeAs(encoding, sample), COMMON_HANZI).share,
