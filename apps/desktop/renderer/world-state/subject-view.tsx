@@ -181,7 +181,7 @@ function TimeBlocks({ blocks, issues, flipped, ...props }: TimeBlocksProps) {
                 />
                 <button type="button" className={styles.moment} onClick={() => onEnterSlice(moment)}>
                   <b>{momentLabel(moment, t)}</b>
-                  {anchor?.label && <span>{anchor.label}</span>}
+                  {anchor?.label && <span title={anchor.label}>{anchor.label}</span>}
                   {anchor?.epRange && <small>{anchor.epRange}</small>}
                 </button>
                 <Button small quiet onClick={() => onSetAsOf(moment)}>
