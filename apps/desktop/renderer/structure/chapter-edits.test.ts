@@ -80,4 +80,16 @@ it("inserts a chapter anywhere, and never half of it", () => {
     { id: "ep-601", index: 2 },
   ]);
   expect(steps()).toBe(3);
+
+  const { undoField, redoField } = useAppStore.getState();
+  useAppStore.setState({ fieldMetadata: { episode_outlines: locked } });
+  undoField();
+  expect(steps()).toBe(3);
+  useAppStore.setState({ fieldMetadata: {} });
+  undoField();
+  expect(useAppStore.getState().creativeFields.episode_outlines).toHaveLength(4);
+  expect(scene("S-4")).toMatchObject({ presentationOrder: { chapter: 2 } });
+  redoField();
+  expect(useAppStore.getState().creativeFields.episode_outlines).toHaveLength(5);
+  expect(scene("S-4")).toMatchObject({ presentationOrder: { chapter: 3 } });
 });

@@ -91,6 +91,7 @@ export function insertChapter(chapter: number): void {
   const { episodeChapters } = storedChaptersOf(useAppStore.desktop).of(currentProject?.path ?? "");
   const id = newEpisodeId(episodes, episodeChapters);
   const insertion = buildInsertChapterActions(graph.nodes, storedEpisodes(episodes), chapter, { id, title });
-  state.updateField("episode_outlines", applyEpisodeActions(episodes, insertion.episodeActions));
-  applyActions(insertion.sceneActions);
+  const gesture = {};
+  state.updateField("episode_outlines", applyEpisodeActions(episodes, insertion.episodeActions), gesture);
+  applyActions(insertion.sceneActions, gesture);
 }

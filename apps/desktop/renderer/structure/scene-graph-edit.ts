@@ -18,15 +18,16 @@ export function readEpisodes(): unknown[] | undefined {
 
 /**
  * Writes what `edit` makes of the stored graph: one gesture, one step of undo. An edit that gives back the graph it was
- * given, or nothing, writes nothing. False when the graph refuses the change, as a locked one does.
+ * given, or nothing, writes nothing. False when the graph refuses the change, as a locked one does. `gesture` is for one
+ * that writes another field, too.
  */
-export function editSceneGraph(edit: (graph: SceneGraph) => SceneGraph | undefined): boolean {
+export function editSceneGraph(edit: (graph: SceneGraph) => SceneGraph | undefined, gesture?: object): boolean {
   const graph = readEditableGraph();
   const edited = graph && edit(graph);
-  return !edited || edited === graph || useAppStore.getState().updateField("scene_graph", edited);
+  return !edited || edited === graph || useAppStore.getState().updateField("scene_graph", edited, gesture);
 }
 
 /** The way in which every list of scene-graph actions of the page is written. */
-export function applyActions(actions: readonly SceneGraphAction[]): void {
-  if (actions.length > 0) editSceneGraph((graph) => applySceneGraphActions(graph, actions));
+export function applyActions(actions: readonly SceneGraphAction[], gesture?: object): void {
+  if (actions.length > 0) editSceneGraph((graph) => applySceneGraphActions(graph, actions), gesture);
 }

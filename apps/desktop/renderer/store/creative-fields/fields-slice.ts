@@ -44,8 +44,11 @@ export interface CreativeFieldsSlice extends FieldValues, FieldHistory, PendingP
    * whose save is unanswered or did not reach the disk, keep their values.
    */
   loadCreativeFields(document: ProjectDocument, askedAt: number): void;
-  /** False when the field refuses the change: it is locked, or has not been read yet. */
-  updateField(field: CreativeFieldKey, data: unknown): boolean;
+  /**
+   * False when the field refuses the change: it is locked, or has not been read yet. What shares a `gesture` is undone at
+   * once.
+   */
+  updateField(field: CreativeFieldKey, data: unknown, gesture?: object): boolean;
   /** Takes back the last change, whichever field it was in. */
   undoField(): void;
   redoField(): void;
@@ -125,6 +128,14 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
     return true;
   }
 
+  /** A gesture that has written several fields is taken back or made again as a whole, or not at all. */
+  function takeStep(last: typeof undoLast) {
+    const step = last(get(), get().creativeFields);
+    const locked = step?.fields.find((field) => get().fieldMetadata[field]?.locked);
+    if (locked) tellOfRefusal(locked);
+    else if (step && edit(step.field, step.data, step.history) && step.fields.length > 1) takeStep(last);
+  }
+
   const setLock = (field: CreativeFieldKey, locked: boolean) =>
     set(({ fieldMetadata }) => ({
       fieldMetadata: { ...fieldMetadata, [field]: { ...(fieldMetadata[field] ?? DEFAULT_METADATA), locked } },
@@ -157,18 +168,13 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
       });
     },
 
-    updateField(field, data) {
+    updateField(field, data, gesture) {
       if (!saves.areAllowed(field)) return false;
-      return edit(field, data, withNewEntries(get(), [{ field, before: get().creativeFields[field], after: data }]));
+      const step = { field, before: get().creativeFields[field], after: data, gesture };
+      return edit(field, data, withNewEntries(get(), [step]));
     },
-    undoField() {
-      const step = undoLast(get(), get().creativeFields);
-      if (step) edit(step.field, step.data, step.history);
-    },
-    redoField() {
-      const step = redoLast(get(), get().creativeFields);
-      if (step) edit(step.field, step.data, step.history);
-    },
+    undoField: () => takeStep(undoLast),
+    redoField: () => takeStep(redoLast),
     canUndoField: () => get().fieldUndoStack.length > 0,
     canRedoField: () => get().fieldRedoStack.length > 0,
     forgetFieldSteps() {

@@ -6,6 +6,8 @@ export interface FieldUndoEntry {
   /** The field's value before and after the step; absent when there was none. */
   before: unknown;
   after: unknown;
+  /** The same for what a single gesture has written into several fields: that is undone and redone at once. */
+  gesture?: object;
 }
 
 /** One history for all fields. Both lists are oldest first and together never hold more than 30 entries. */
@@ -24,12 +26,16 @@ export const withNewEntries = ({ fieldUndoStack }: FieldHistory, entries: readon
   fieldRedoStack: [],
 });
 
+const fieldsOfGesture = (step: FieldUndoEntry, steps: readonly FieldUndoEntry[]): CreativeFieldKey[] =>
+  step.gesture ? steps.filter(({ gesture }) => gesture === step.gesture).map(({ field }) => field) : [step.field];
+
 /** The last step goes to the other list. What others have written since it was made stays as it is. */
 export function undoLast({ fieldUndoStack, fieldRedoStack }: FieldHistory, values: FieldValues["creativeFields"]) {
   const step = fieldUndoStack.at(-1);
   if (!step) return undefined;
   return {
     field: step.field,
+    fields: fieldsOfGesture(step, fieldUndoStack),
     data: carryOver(step.after, step.before, values[step.field]),
     history: { fieldUndoStack: fieldUndoStack.slice(0, -1), fieldRedoStack: [...fieldRedoStack, step] },
   };
@@ -40,6 +46,7 @@ export function redoLast({ fieldUndoStack, fieldRedoStack }: FieldHistory, value
   if (!step) return undefined;
   return {
     field: step.field,
+    fields: fieldsOfGesture(step, fieldRedoStack),
     data: carryOver(step.before, step.after, values[step.field]),
     history: { fieldUndoStack: [...fieldUndoStack, step], fieldRedoStack: fieldRedoStack.slice(0, -1) },
   };
