@@ -6,6 +6,7 @@ import { deriveChaptersFromDisk, storedNovelOf, withChapterRead } from "../chapt
 import { storedChaptersOf } from "../chapter-files/stored-chapters";
 import { tellOfLostSteps, tellOfReplacedPlan } from "../creative-fields/tell-of-lost-steps";
 import { reconcileTab } from "../file-tabs/reconcile-tab";
+import { tellOfReplacedTexts } from "../file-tabs/tell-of-replaced-texts";
 import { pageDrawn } from "../page-drawn";
 import { projectEpoch } from "../project-reset";
 import { createQueue, type Queue } from "../queue";
@@ -129,6 +130,9 @@ async function hydrateProject(store: RefreshedStore, projectPath: string, isStil
   if (!isStillOpen()) return;
   tellOfReplacedPlan(store, projectPath).catch((error) =>
     console.warn("[refreshProjectDocument] the former plan:", errorMessage(error)),
+  );
+  tellOfReplacedTexts(store, projectPath).catch((error) =>
+    console.warn("[refreshProjectDocument] the former texts:", errorMessage(error)),
   );
   getState()
     .refreshWordCount()

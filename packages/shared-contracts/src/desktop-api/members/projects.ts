@@ -53,6 +53,11 @@ export const projectsMembers = {
   loadStoredChapters: request("project:load-stored-chapters").as<(projectDir: string) => StoredChapterList | null>(),
   /** What the author planned here last, where another program has put a plan without it in its place since. Only once. */
   takeReplacedPlan: request("project:take-replaced-plan").as<(projectDir: string) => ProjectDocument | null>(),
+  /**
+   * The files, from the project folder on, that another program has deleted or filled with another text since the last start,
+   * and whose history did not know what was saved here last. By now it does. Only once.
+   */
+  takeReplacedTexts: request("project:take-replaced-texts").as<(projectDir: string) => string[]>(),
   readDirectory: request("project:read-directory").as<(projectDir: string, maxDepth?: number) => FolderEntry[]>(),
   deleteEntry: request("project:delete-entry").as<(fullPath: string) => boolean>(),
   renameEntry: request("project:rename-entry").as<(oldPath: string, newPath: string) => boolean>(),

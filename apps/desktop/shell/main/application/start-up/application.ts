@@ -53,6 +53,7 @@ import { createFollowRenamedPictures } from "../../workspace/asset-library/follo
 import { createArrivingFiles } from "../../workspace/folder-watching/arriving-files";
 import { createProjectWatcher } from "../../workspace/folder-watching/project-watcher";
 import { createGitVersioning } from "../../workspace/git-versioning/git-versioning";
+import { createLastTexts } from "../../workspace/local-history/last-texts";
 import { createFileMoves } from "../../workspace/local-history/move-into-place";
 import { createLastPlans } from "../../workspace/project-document/last-plans";
 import { createPlanForNextStart } from "../../workspace/project-document/plan-for-next-start";
@@ -207,6 +208,7 @@ export function createApplication(options: ApplicationOptions) {
     gitVersioning: createGitVersioning({ fileMoves, toolEvents, textThreads, log }),
     arrivingFiles,
     unsavedTexts: createUnsavedTexts(home, { projectRepository, log }),
+    lastTexts: createLastTexts(home, log),
     projectWatcher,
     openProject,
     projectDocuments,

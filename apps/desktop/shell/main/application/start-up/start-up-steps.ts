@@ -80,7 +80,13 @@ export const startUpSteps: readonly Step<Application>[] = [
     },
   },
   { name: "project registry", run: initProjectRegistryOrExit },
-  { name: "copies of saved texts", run: () => followWrittenFiles(keepSavedText) },
+  {
+    name: "copies of saved texts",
+    run({ lastTexts }) {
+      followWrittenFiles(lastTexts.keep);
+      followWrittenFiles(keepSavedText);
+    },
+  },
   {
     name: "long project documents",
     run({ projectDocuments }) {

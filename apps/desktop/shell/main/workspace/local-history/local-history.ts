@@ -104,6 +104,16 @@ export function lastSavedText(projectRoot: string, fullPath: string): Buffer | u
   return versions === undefined ? undefined : readSaved(versions, file);
 }
 
+/** Whether the author finds a text in its file or in the file's history. */
+export function holdsText(projectRoot: string, fullPath: string, text: Buffer): boolean {
+  const file = resolve(fullPath);
+  const versions = versionsFolder(projectRoot, file);
+  const kept = versions !== undefined && existsSync(versions) ? readdirSync(versions) : [];
+  const isText = (path: string) =>
+    statSync(path, { throwIfNoEntry: false })?.size === text.length && readFileSync(path).equals(text);
+  return isText(file) || kept.some((name) => isText(join(versions ?? "", name)));
+}
+
 /** The same for a file of any kind that is about to be deleted, such as a book that the author has imported. */
 export function keepFileBeforeLoss(projectRoot: string, fullPath: string): void {
   keepVersion(projectRoot, fullPath, linkVersion, { ofAnyKind: true, maxBytes: MAX_FILE_BYTES });

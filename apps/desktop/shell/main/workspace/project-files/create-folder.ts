@@ -4,18 +4,20 @@ import { assertSafeDiskName, PROJECT_NAME_MAX_LENGTH } from "@tessary/shared-con
 import type { Logger } from "../../ground/logging/process-logger";
 import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import type { GitVersioning } from "../git-versioning/git-versioning";
+import type { LastTexts } from "../local-history/last-texts";
 import type { ProjectDocuments } from "../project-document/project-documents";
 
 export interface CreateFolderNeeds {
   allowedPaths: AllowedPaths;
   projectDocuments: Pick<ProjectDocuments, "forgetProject">;
+  lastTexts: Pick<LastTexts, "forget">;
   gitVersioning: Pick<GitVersioning, "initRepo">;
   log: Logger;
 }
 
 /** Makes the folder of a new project, in the projects root unless the author chose a folder inside it. */
 export async function createProjectFolder(
-  { allowedPaths, projectDocuments, gitVersioning, log }: CreateFolderNeeds,
+  { allowedPaths, projectDocuments, lastTexts, gitVersioning, log }: CreateFolderNeeds,
   parentDir: string | undefined,
   name: string,
 ): Promise<string> {
@@ -28,7 +30,10 @@ export async function createProjectFolder(
 
   const projectDir = join(parent.dir, name);
   allowedPaths.assertSafePath(projectDir);
-  if (mkdirSync(projectDir, { recursive: true })) projectDocuments.forgetProject(projectDir);
+  if (mkdirSync(projectDir, { recursive: true })) {
+    projectDocuments.forgetProject(projectDir);
+    lastTexts.forget(projectDir);
+  }
   try {
     await gitVersioning.initRepo(projectDir);
   } catch (err) {

@@ -27,6 +27,7 @@ import { createToolEvents } from "../../ground/channels/tool-events";
 import { createDatabase } from "../../ground/database/connection";
 import { type AllowedPaths, createAllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { createArrivingFiles } from "../folder-watching/arriving-files";
+import { createLastTexts } from "../local-history/last-texts";
 import { keepSavedText } from "../local-history/local-history";
 import { createEmptyProjectDocument } from "../project-document/new-document";
 import type { ProjectDocuments } from "../project-document/project-documents";
@@ -80,6 +81,7 @@ beforeEach(async () => {
     projectWatcher: { registerSelfWrite },
     arrivingFiles: createArrivingFiles(0),
     unsavedTexts: createUnsavedTexts(home, { projectRepository, log }),
+    lastTexts: createLastTexts(home, log),
     degradeMentionLedgerForChapterFile,
     projectRepository,
     projectDocuments,

@@ -10,6 +10,7 @@ import { LONG_FILE_BYTES } from "../../ground/text-thread/shared-text";
 import type { TextThreads } from "../../ground/text-thread/text-threads";
 import type { ArrivingFiles } from "../folder-watching/arriving-files";
 import { findProjectRootFor } from "../local-history/find-project-root";
+import type { LastTexts } from "../local-history/last-texts";
 import { keepFormerText, keepSeenText } from "../local-history/local-history";
 import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
@@ -32,6 +33,7 @@ export interface ProjectFileChannelsNeeds
   toolEvents: Pick<ToolEvents, "notifyUI">;
   arrivingFiles: Pick<ArrivingFiles, "readWhole">;
   unsavedTexts: Pick<UnsavedTexts, "keep" | "list">;
+  lastTexts: Pick<LastTexts, "forget" | "takeReplaced">;
   textThreads: TextThreads;
   home: string;
 }
@@ -134,6 +136,11 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
   channels.answer("project:list-unsaved-texts", (projectDir) => {
     allowedPaths.assertSafePath(projectDir);
     return unsavedTexts.list(projectDir);
+  });
+
+  channels.answer("project:take-replaced-texts", (projectDir) => {
+    allowedPaths.assertSafePath(projectDir);
+    return needs.lastTexts.takeReplaced(projectDir);
   });
 
   channels.answer("project:path-exists", (path) => {
