@@ -54,7 +54,14 @@ export function materialIdAt(db: Database, { scope, projectId }: Lane, relPath: 
 }
 
 /** The path under which the register keeps the material. */
-export function storedSourcePath({ materialId, scope, projectId, provenance }: Material): string {
+export function storedSourcePath({
+  materialId,
+  scope,
+  projectId,
+  provenance,
+}: Pick<Material, "materialId" | "scope" | "projectId"> & {
+  provenance: Pick<Material["provenance"], "sourcePath">;
+}): string {
   const { sourcePath } = provenance;
   return materialId === materialIdFor(scope, sourcePath) ? sourcePath : markedPath(sourcePath, projectId);
 }

@@ -252,6 +252,30 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
         return changes > 0;
       }),
 
+    /** The sources of the lane that had this content, also those that are away. */
+    findSourcesByHash({ scope, projectId }: Lane, sourceHash: string): { materialId: string; relPath: string }[] {
+      const rows = getDb()
+        .prepare<unknown[], { materialId: string; sourcePath: string }>(FIND_BY_HASH)
+        .all({ scope, projectId, sourceHash });
+      const prefix = materialSourcePath(scope, "").length;
+      return rows.map(({ materialId, sourcePath }) => ({ materialId, relPath: sourcePath.slice(prefix) }));
+    },
+
+    /** For a source that is gone and was found in another place: what was known of it is from now on that one's. */
+    async giveRecordTo(
+      missingId: string,
+      found: Pick<Material, "materialId" | "scope" | "projectId">,
+      relPath: string,
+    ) {
+      getDb().prepare(SET_ASIDE).run(missingId);
+      await removeRows(missingId);
+      const provenance = { sourcePath: materialSourcePath(found.scope, relPath) };
+      database.transaction((db) => {
+        db.prepare(GIVE_RECORD).run({ ...found, missingId, sourcePath: storedSourcePath({ ...found, provenance }) });
+        db.prepare("DELETE FROM tessary_missing_material WHERE material_id = ?").run(missingId);
+      });
+    },
+
     /** For a source that is registered for the first time, or again: its cards take it for deleted. */
     async noteReturnToCraft(
       materialId: string,
@@ -323,3 +347,12 @@ const SET_ASIDE = `INSERT OR REPLACE INTO tessary_missing_material (${ALL_COLUMN
   SELECT ${ALL_COLUMNS} FROM tessary_material WHERE material_id = ?`;
 const BRING_BACK = `INSERT OR IGNORE INTO tessary_material (${ALL_COLUMNS})
   SELECT ${ALL_COLUMNS} FROM tessary_missing_material WHERE material_id = ?`;
+const findByHashIn = (table: string): string =>
+  `SELECT material_id AS materialId, json_extract(provenance_json, '$.sourcePath') AS sourcePath FROM ${table}
+   WHERE scope = @scope AND project_id IS @projectId AND json_valid(provenance_json)
+     AND json_extract(provenance_json, '$.sourceHash') = @sourceHash`;
+const FIND_BY_HASH = `${findByHashIn("tessary_material")} UNION ${findByHashIn("tessary_missing_material")}`;
+const GIVE_RECORD = `INSERT OR IGNORE INTO tessary_material (${ALL_COLUMNS})
+  SELECT @materialId, scope, project_id,
+    ${columns.map((column) => (column === "source_path" ? "@sourcePath" : column)).join(", ")}
+  FROM tessary_missing_material WHERE material_id = @missingId`;

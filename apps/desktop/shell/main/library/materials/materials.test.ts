@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { cpSync, existsSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { MaterialProvenance, ResolvedModel } from "@tessary/shared-contracts";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
@@ -221,6 +221,28 @@ it("knows a source again that was away, with all that the author has said and co
   writeFileSync(file, "另一份讲义。");
   await backfillGlobalMaterials();
   expect(getMaterialRow(materialId)?.name).toBe("a");
+});
+
+it("follows a source that was renamed, with all that the author has said and corrected", async () => {
+  const { globalRoot } = library;
+  const file = library.write(globalRoot, "a.txt", NOVEL);
+  const other = library.write(globalRoot, "b.txt", "别的讲义");
+  library.write(globalRoot, "copy.txt", NOVEL);
+  const materialId = await library.register(globalLane, "a.txt");
+  const { updateName, backfillGlobalMaterials, listMaterialSummaries } = library.materialIndexer;
+  await backfillGlobalMaterials();
+  updateName(materialId, "情绪课");
+  const derived = join(globalRoot, ".derived/a.md");
+  const corrected = readFileSync(derived, "utf8").replace("街上没有人", "街上空无一人");
+  writeFileSync(derived, corrected);
+
+  mkdirSync(join(globalRoot, "讲义"));
+  renameSync(file, join(globalRoot, "讲义/一.txt"));
+  renameSync(other, join(globalRoot, "讲义/二.txt"));
+  await backfillGlobalMaterials();
+  expect(listMaterialSummaries("global").map(({ name }) => name)).toEqual(["copy", "情绪课", "二"]);
+  expect(readFileSync(join(globalRoot, ".derived/讲义/一.md"), "utf8")).toBe(corrected);
+  expect(existsSync(derived)).toBe(false);
 });
 
 it("tells its cards that a source is there again", async () => {

@@ -1,5 +1,5 @@
-import { existsSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, renameSync, statSync } from "node:fs";
+import { dirname, join, parse } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Material, MaterialProvenance } from "@tessary/shared-contracts";
 import { contentHashOf } from "../../ground/content-hash";
@@ -72,6 +72,29 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     return undefined;
   };
 
+  /** One that was renamed or moved takes along what the author has said of it, and corrected in its text. */
+  const followRenamed = async (lane: Lane, relPath: string, materialId: string): Promise<void> => {
+    const hash = await hashOfSource(lane, relPath);
+    const known = hash === undefined ? [] : store.findSourcesByHash(lane, hash);
+    const missing = known.find((other) => {
+      const size = sizeOfSource(lane, other.relPath);
+      return typeof size === "object" && size.reason === "missing";
+    });
+    if (!missing) return;
+    const [formerText = "", text = ""] = [missing.relPath, relPath].map((path) =>
+      join(lane.materialsRoot, derivedRelPathFor(path)),
+    );
+    if (existsSync(formerText) && !existsSync(text)) {
+      mkdirSync(dirname(text), { recursive: true });
+      renameSync(formerText, text);
+    }
+    const { scope, projectId } = lane;
+    await store.giveRecordTo(missing.materialId, { materialId, scope, projectId }, relPath);
+    const stemOf = (path: string) => parse(path).name;
+    const { name } = store.getRegisteredSource(materialId) ?? {};
+    if (name === stemOf(missing.relPath)) store.updateName(materialId, stemOf(relPath));
+  };
+
   /** Of a source that has just been read: another project may have taken the id for its source of that path meanwhile. */
   const idToStore = (lane: Lane, relPath: string, materialId: string, former: RegisteredSource | undefined): string =>
     former ? materialId : store.materialIdAt(lane, relPath);
@@ -113,6 +136,12 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
         return { outcome: "rejected", reason: "stem-conflict" };
       }
       isBack = store.bringBack(materialId);
+      if (!isBack && !store.isRegistered(materialId)) {
+        await followRenamed(lane, relPath, materialId);
+        // Meanwhile another project may have taken it for its source of that path.
+        const freeId = store.materialIdAt(lane, relPath);
+        if (freeId !== materialId) return register(lane, relPath, freeId, options);
+      }
     }
 
     const former = store.getRegisteredSource(materialId);
