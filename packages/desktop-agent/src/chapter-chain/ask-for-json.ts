@@ -4,7 +4,7 @@ import type { SessionMessage } from "@tessary/shared-contracts";
 import { errorMessage, isAbortError } from "@tessary/shared-contracts";
 import type { ChainModelDependencies } from "../contracts/chapter-chain";
 import type { GenerateReply } from "../contracts/model-call";
-import { loadAgentPrompt, renderTemplate } from "../model-calls/agent-prompts";
+import { loadAgentPrompt, renderTask } from "../model-calls/agent-prompts";
 import { logger } from "../runs/logger";
 
 export const MAX_ATTEMPTS = 2;
@@ -42,7 +42,7 @@ export async function askForJson<Reply>(
   { role, variables, parse, expected, subject, nodeId }: JsonQuestion<Reply>,
 ): Promise<JsonAnswer<Reply>> {
   const { system, userTemplate } = await loadAgentPrompt(role);
-  const messages = [promptMessage(renderTemplate(userTemplate, variables))];
+  const messages = [promptMessage(renderTask(userTemplate, variables))];
   let error = "";
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     let answer: GenerateReply | undefined;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it, vi } from "vitest";
 import { logger } from "../runs/logger";
-import { DEFAULT_PROMPTS_DIR, loadAgentPrompt, renderTemplate, setPromptsBaseDir } from "./agent-prompts";
+import { DEFAULT_PROMPTS_DIR, loadAgentPrompt, renderTask, renderTemplate, setPromptsBaseDir } from "./agent-prompts";
 
 const folder = mkdtempSync(join(tmpdir(), "prompts-"));
 const warn = vi.spyOn(logger, "warn").mockReturnValue(undefined);
@@ -37,4 +37,14 @@ it("fills in a template without looking through what it filled in", () => {
     "他写下 {{none}} $&|||{ chapter }|{{not-a-name}}|",
   );
   expect(warn.mock.calls.map(([entry]) => entry)).toEqual([{ name: "missing" }, { name: "toString" }]);
+});
+
+it.each([
+  ["", true],
+  ['[{"id":"ep-1","title":"The Bell","summary":"船靠了岸，没有人下来。","cast":["贺四","柳三娘"]}]', true],
+  ["【题材】Mystery\n【上一章】The tide had gone out. Old Tom shipped his oars and said nothing for a while.", false],
+  ["【上一章】Прилив ушёл за третий камень, и старик долго молчал.", false],
+  ["【上一章】潮が引いて、老人はしばらく黙っていた。", false],
+])("asks for the language of the book: %s", (materials, isChinese) => {
+  expect(renderTask("写下一章。{{materials}}", { materials }).includes("不是用中文写的")).toBe(!isChinese);
 });

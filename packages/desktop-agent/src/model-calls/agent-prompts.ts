@@ -66,3 +66,22 @@ export function renderTemplate(
     return "";
   });
 }
+
+/** The roles' prompts are Chinese, and so would be what they write. */
+const OTHER_LANGUAGE = `这本书不是用中文写的。正文和你写的每一句话，都用这本书的语言；字段名和规定好的取值照旧。`;
+
+/** What a role is to do with the story's texts, in the language of the story. */
+export function renderTask(template: string, variables: Parameters<typeof renderTemplate>[1]): string {
+  const task = renderTemplate(template, variables);
+  return isChinese(Object.values(variables).join("\n")) ? task : `${task.trimEnd()}\n\n${OTHER_LANGUAGE}\n`;
+}
+
+/** Materials have Chinese headings and English field names in any language, so single words do not count for much. */
+function isChinese(materials: string): boolean {
+  const count = (pattern: RegExp) => materials.match(pattern)?.length ?? 0;
+  const spacedWords = count(/[^\P{L}\p{Script=Han}]+[,;]? (?=[^\P{L}\p{Script=Han}])/gu);
+  const kana = count(/[\p{Script=Hiragana}\p{Script=Katakana}]/gu);
+  return count(/\p{Script=Han}/gu) >= spacedWords * CHARACTERS_PER_WORD + kana;
+}
+
+const CHARACTERS_PER_WORD = 3;

@@ -62,7 +62,7 @@ export const STORY_SYNC_SYSTEM_PROMPT = `你是 story-sync-agent。你通读刚�
 3. field 只用上面列出的九个。episode_outlines 不在其中：它是写作之前的规划清单，从正文倒推它不是你的任务，提出来也会被投影层拒收。
 4. fieldVersion 照抄 context.fieldVersions 中该字段的当前版本，找不到则使用 0。
 5. 优先提取道具、身份线索和关系变化。不要改写章节正文。
-6. data 必须是可以合并的对象，只写有变化的部分。asset_cards 的 data 是一张卡片：补充已有卡片时带上它的 id；新卡片要写全 id、type 和 name。context.assetCards 是本章写到的卡片，其余已有的只在 context.otherCards 里列出名字：不要为它们再建新卡，要补充，id 就写它的名字。growth_curve 的 data 要带上人物的 character_id。
+6. data 必须是可以合并的对象，只写有变化的部分，用正文的语言写。asset_cards 的 data 是一张卡片：补充已有卡片时带上它的 id；新卡片要写全 id、type 和 name。context.assetCards 是本章写到的卡片，其余已有的只在 context.otherCards 里列出名字：不要为它们再建新卡，要补充，id 就写它的名字。growth_curve 的 data 要带上人物的 character_id。
 7. 不要提取 promise_registry（读者债台账）。登记读者债由 promise 涌现节点负责。
 8. 不要提取状态变化：境界提升、受伤、所在位置、情绪、关系冷暖，都归世界状态引擎的五轴管理。卡片只收结构性的设定：
    - 新实体首次登记：新出现的势力、人物、道具或建筑，各建一张卡片；

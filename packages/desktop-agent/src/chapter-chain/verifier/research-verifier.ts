@@ -9,7 +9,7 @@ import {
   verificationVerdictSchema,
 } from "@tessary/shared-contracts";
 import type { GenerateOptions } from "../../contracts/model-call";
-import { loadAgentPrompt, renderTemplate } from "../../model-calls/agent-prompts";
+import { loadAgentPrompt, renderTask } from "../../model-calls/agent-prompts";
 import { extractJson } from "../../model-calls/extract-json";
 import { logger } from "../../runs/logger";
 import { type AgentLoopConfig, type AgentLoopDeps, makeAgentLoop } from "../agent-loop/run-agent-loop";
@@ -74,7 +74,7 @@ async function checkResearch(
 ): Promise<VerificationOutcome> {
   const { system, userTemplate } = await loadAgentPrompt(ROLE);
   const { onDelta, onModelFallback, projectPath, contextWindowTokens, redlinePercent } = deps;
-  const task = renderTemplate(userTemplate, {
+  const task = renderTask(userTemplate, {
     chapterTask: JSON.stringify(chapterBrief ?? {}, null, 2),
     chapterScenes: JSON.stringify(scenesForPrompt(scenesOfEpisode(readSceneGraph(sceneGraph), episodeId), assetCards)),
     researchBrief: JSON.stringify(brief, null, 2),

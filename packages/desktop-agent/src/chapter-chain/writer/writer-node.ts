@@ -1,7 +1,7 @@
 import { errorMessage, isAbortError, recordOf } from "@tessary/shared-contracts";
 import { archiveDraftOnce } from "../../chapter-candidates/draft-archive";
 import type { ChainNode, NodeResult, RunSnapshot } from "../../contracts/chapter-chain";
-import { loadAgentPrompt, renderTemplate } from "../../model-calls/agent-prompts";
+import { loadAgentPrompt, renderTask } from "../../model-calls/agent-prompts";
 import { logger } from "../../runs/logger";
 import { ToolLoopFuseError } from "../agent-loop/run-agent-loop";
 import { resolveEpisodeId } from "../artifact-keys";
@@ -100,7 +100,7 @@ async function writeFromResearch(
   const { system, userTemplate } = await loadAgentPrompt(nodeId);
   const ask = createAskWriter(deps, {
     systemPrompt: system,
-    stablePrefix: [promptMessage(renderTemplate(userTemplate, buildDraftWriterVars(run)))],
+    stablePrefix: [promptMessage(renderTask(userTemplate, buildDraftWriterVars(run)))],
     projectPath: run.projectPath,
   });
   const record = await openResearchRecord(run, { archive, now });
