@@ -106,7 +106,9 @@ it("keeps emphasis, struck-out text and the blank lines between scenes", async (
     "他走了。  \n第二章 雪\n\n雪停了。",
   );
   const ruled = '</w:t></w:r></w:p><w:p><w:pPr><w:pBdr><w:bottom w:val="single"/></w:pBdr></w:pPr><w:r><w:t>他睡了。';
-  expect(await markdownOf([`他走了。${ruled}`, "雪停了。"])).toBe("他走了。\n\n他睡了。\n\n---\n\n雪停了。");
+  expect(await markdownOf([`他走了。${ruled}${ruled}`, "雪停了。"])).toBe(
+    "他走了。\n\n他睡了。\n\n他睡了。\n\n---\n\n雪停了。",
+  );
   const spaced = ["雨停了。", "", "他走了。", "", "", "第二天。", "", "* * *", "", "雪。"];
   expect(await markdownOf(spaced)).toBe("雨停了。\n\n他走了。\n\n\n第二天。\n\n* * *\n\n雪。");
 });

@@ -9,7 +9,9 @@ const OTHER_BREAKS = /<w:(?:cr|br w:type="page") ?\/>/g;
 /** What becomes of "---" or "***" as the author types it: a line of its own, or one below the paragraph before. */
 const DRAWN_RULE = /<w:pict>\s*<v:rect [^>]*o:hr="t"[^>]*\/>\s*<\/w:pict>/g;
 const RULED_PARAGRAPH =
-  /<w:pPr>(?:(?!<w:pStyle |<\/w:pPr>).)*?<w:pBdr>\s*<w:bottom (?!w:val="n)[^>]*>\s*<\/w:pBdr>.*?<\/w:p>/gs;
+  /<w:pPr>(?:(?!<w:pStyle |<\/w:pPr>).)*?<w:pBdr>\s*<w:bottom (?!w:val="n)[^>]*>\s*<\/w:pBdr>.*?<\/w:p>/.source;
+/** Word draws the line below the last one, for example where the author has divided the paragraph since. */
+const RULED_PARAGRAPHS = new RegExp(`${RULED_PARAGRAPH}(?:\\s*<w:p(?: [^>]*)?>\\s*${RULED_PARAGRAPH})*`, "gs");
 const PARAGRAPH_PROPERTIES = /<w:pPr>.*?<\/w:pPr>/gs;
 const runOf = (text: string): string => `<w:r><w:t>${text}</w:t></w:r>`;
 
@@ -27,7 +29,7 @@ export function inKnownWordMarkup(xml: string): string {
     .replace(OTHER_BREAKS, "<w:br/>")
     .replace(FORMER_PROPERTIES, "")
     .replace(DRAWN_RULE, "<w:t>---</w:t>")
-    .replace(RULED_PARAGRAPH, `$&<w:p>${runOf("---")}</w:p>`)
+    .replace(RULED_PARAGRAPHS, `$&<w:p>${runOf("---")}</w:p>`)
     .replace(PARAGRAPH_PROPERTIES, (properties) => {
       const level = /<w:outlineLvl w:val="([0-5])" ?\/>/.exec(properties)?.[1];
       if (level === undefined) return properties;
