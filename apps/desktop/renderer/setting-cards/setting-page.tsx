@@ -53,7 +53,11 @@ export function SettingPage() {
             placeholder={t("settingPage.toolbar.searchPlaceholder")}
             aria-label={t("settingPage.toolbar.searchPlaceholder")}
             value={query}
-            onValueChange={setQuery}
+            onValueChange={(text) => {
+              setQuery(text);
+              // It finds cards, and nothing would seem to happen.
+              if (isOnDocs) setSettingTab("cards");
+            }}
           />
         </>
       }
