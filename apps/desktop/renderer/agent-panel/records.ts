@@ -117,6 +117,8 @@ export interface ChainRunState {
   modelSwitch?: { from: ModelRef; to: ModelRef; reason: string; nodeId: string; at: number };
   /** The end of what the node is thinking. */
   reasoningPreview?: string;
+  /** The episode whose chapter it writes. */
+  episodeId?: string;
   /** The chapter that it has written. */
   chapterId?: string;
   /** What that chapter is called until the story has it. */

@@ -24,13 +24,15 @@ export function resolveObservedChainSession({
 
 type RunState = Pick<AppState, "chainRunBySession" | "pausedReviewBySession">;
 
-/** The chapter that a run is about, or has written. Nothing while the story does not have it yet. */
+/** The chapter that a run writes. Nothing while the story does not have it yet. */
 export function chapterOfRun(
   { chainRunBySession, pausedReviewBySession, novelChapters }: RunState & Pick<AppState, "novelChapters">,
   sessionId: string,
 ): ChapterRecord | undefined {
-  const chapterId = pausedReviewBySession[sessionId]?.chapterId ?? chainRunBySession[sessionId]?.chapterId;
-  return chapterId === undefined ? undefined : novelChapters.find(({ id }) => id === chapterId);
+  const { chapterId: written, episodeId } = chainRunBySession[sessionId] ?? {};
+  const chapterId = pausedReviewBySession[sessionId]?.chapterId ?? written;
+  if (chapterId !== undefined) return novelChapters.find(({ id }) => id === chapterId);
+  return episodeId === undefined ? undefined : novelChapters.find((chapter) => chapter.episodeId === episodeId);
 }
 
 /** The only name of a chapter that the story does not have yet. */

@@ -159,6 +159,19 @@ it("calls a chapter that the story does not have yet by its draft, and by its pl
   expect(names()).toEqual(["第 2 章 · 靠岸", "第 2 章待审"]);
 });
 
+it("calls a run by its chapter from the first step on", async () => {
+  const names = () => [find("h1"), find('button[aria-pressed="true"]')].map((element) => element?.textContent);
+  const begin = (episodeId: string, sessionId: string) => {
+    const planned = { episodeId, title: "靠岸" };
+    return tell("chain-node-done", { nodeId: "brief-compiler-node", status: "done", chapter: planned }, sessionId);
+  };
+  await change({ novelChapters: [{ ...chapter, episodeId: "e1" }] });
+  await begin("e1", "s1");
+  expect(names()).toEqual(["第 1 章 · 灯油", "第 1 章"]);
+  await begin("e2", "s2");
+  expect(names()).toEqual(["靠岸", "靠岸"]);
+});
+
 it("does not call the records complete while they are behind the text", async () => {
   const sections = [{ contentFile: "chapters/灯油.md" }];
   await change({ novelChapters: [{ ...chapter, sections } as unknown as ChapterRecord] });

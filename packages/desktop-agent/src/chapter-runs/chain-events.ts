@@ -2,6 +2,7 @@ import {
   CHAIN_RUN_SENTINEL_NODE_ID,
   type ChainNodeArtifact,
   type ChainPauseKind,
+  type PlannedChapter,
   type StreamEventData,
 } from "@tessary/shared-contracts";
 import type { ChainNodeCallbacks, ChapterChain, RunChainOptions, RunSnapshot } from "../contracts/chapter-chain";
@@ -29,7 +30,12 @@ export interface ChainReporter {
   runEnded(status: RunSnapshot["status"], pauseKind?: ChainPauseKind): void;
 }
 
-export function createChainReporter(chain: ChapterChain, parentSessionId: string, emit: EmitChainEvent): ChainReporter {
+export function createChainReporter(
+  chain: ChapterChain,
+  parentSessionId: string,
+  emit: EmitChainEvent,
+  chapter?: PlannedChapter,
+): ChainReporter {
   /** One number a node for the whole call, however often a loop runs the node again. */
   const seqOfCall = new Map<string, number>();
 
@@ -39,7 +45,7 @@ export function createChainReporter(chain: ChapterChain, parentSessionId: string
     return seq;
   }
   function nodeDone(data: StreamEventData["chain-node-done"]): void {
-    emit({ type: "chain-node-done", data });
+    emit({ type: "chain-node-done", data: { ...data, ...(chapter && { chapter }) } });
   }
   function nodeArtifact(artifact: ChainNodeArtifact): void {
     const seq = peekChainNodeSeq(parentSessionId, artifact.nodeId);

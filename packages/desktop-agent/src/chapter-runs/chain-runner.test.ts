@@ -128,7 +128,9 @@ it("tells of the run as it goes, with a number for each time that a node answers
   const { runtime, leader } = agents;
   const events: ChainEvent[] = [];
   const emitChainEvent = (event: ChainEvent) => events.push(event);
-  await runtime.runChapterChain(leader.id, {}, { mode: askAtTheEnd, emitChainEvent });
+  const chapter = { episodeId: "e7", title: "靠岸" };
+  const planned = { chapter_brief_input: { episodeId: "e7" }, episode_outlines: [{ id: "e7", title: "靠岸" }] };
+  await runtime.runChapterChain(leader.id, planned, { mode: askAtTheEnd, emitChainEvent });
   expect(events.map(({ type, data }) => [type, "seq" in data ? data.seq : "status" in data && data.status])).toEqual([
     ["chain-node-done", "done"],
     ["chain-delta", 0],
@@ -137,7 +139,7 @@ it("tells of the run as it goes, with a number for each time that a node answers
     ["chain-node-done", "done"],
     ["chain-node-done", "paused"],
   ]);
-  expect(events.at(-1)?.data).toEqual({ nodeId: "__chain_run__", status: "paused", pauseKind: "final" });
+  expect(events.at(-1)?.data).toEqual({ nodeId: "__chain_run__", status: "paused", pauseKind: "final", chapter });
 
   events.length = 0;
   await runtime.runChapterChain(leader.id, {}, { redo: { nodeId: "draft-writer-agent" }, emitChainEvent });

@@ -5,7 +5,10 @@ import {
   errorMessage,
   isAbortError,
   isFilledText,
+  type PlannedChapter,
   recordOf,
+  recordsIn,
+  textIn,
 } from "@tessary/shared-contracts";
 import {
   CHAIN_ID_KEY,
@@ -103,16 +106,30 @@ interface ChainCall {
   start: ChainStart;
 }
 
+function plannedChapter({
+  chapter_brief_input,
+  episode_outlines,
+}: ChainStart["artifacts"]): PlannedChapter | undefined {
+  const episodeId = recordOf(chapter_brief_input)?.episodeId;
+  if (!isFilledText(episodeId)) return undefined;
+  return { episodeId, title: textIn(recordsIn(episode_outlines).find(({ id }) => id === episodeId)?.title) };
+}
+
 async function walkChain(call: ChainCall): Promise<ChainRunSummary> {
   const { parts, chain, parentSessionId, session, options, start } = call;
   const { requirement = "", abort: signal = new AbortController().signal, onAccept, emitChainEvent } = options;
   const keeper = createRunKeeper(session.projectPath, parentSessionId);
   const reporter =
     emitChainEvent &&
-    createChainReporter(chain, parentSessionId, (event) => {
-      keeper.tell(event);
-      emitChainEvent(event);
-    });
+    createChainReporter(
+      chain,
+      parentSessionId,
+      (event) => {
+        keeper.tell(event);
+        emitChainEvent(event);
+      },
+      plannedChapter(start.artifacts),
+    );
   const nodes = chain.createChapterChainNodes({
     generate: onBackgroundLane(parts.generate, session.id),
     resolveSlot: resolveTaskModel,

@@ -15,6 +15,12 @@ import type { ContextUsage } from "./context-state";
 import type { PendingConfirmation } from "./permissions";
 import type { SessionMessage, StoredToolResult } from "./session-message";
 
+/** What a chapter run writes, and the title that the plan has for it; empty without one. */
+export interface PlannedChapter {
+  episodeId: string;
+  title: string;
+}
+
 /** Everything that travels to the window on "agent:stream-event", by type. */
 export interface StreamEventData {
   /** A finished answer. */
@@ -35,7 +41,12 @@ export interface StreamEventData {
   error: { message: string };
   "chain-delta": ChainPiece & { seq: number };
   /** A node ended, or the whole run under the node id "__chain_run__". */
-  "chain-node-done": { nodeId: string; status: ChainNodeStatus | ChainRunStatus; pauseKind?: ChainPauseKind };
+  "chain-node-done": {
+    nodeId: string;
+    status: ChainNodeStatus | ChainRunStatus;
+    pauseKind?: ChainPauseKind;
+    chapter?: PlannedChapter;
+  };
   "chain-node-artifact": ChainNodeArtifact & { seq: number };
   "chain-tool": ChainToolCall;
   /** A background child ended. Sent under its parent session. */

@@ -158,12 +158,17 @@ export function endStatusOf(status: string): Exclude<ChainRunState["status"], "r
 export function applyChainNodeDone(
   store: AppStore,
   sessionId: string,
-  { nodeId, status }: StreamEventData["chain-node-done"],
+  { nodeId, status, chapter }: StreamEventData["chain-node-done"],
 ): void {
+  const named = ({ draftTitle = chapter?.title }: ChainRunState) => ({
+    ...(chapter && { episodeId: chapter.episodeId }),
+    ...(draftTitle && { draftTitle }),
+  });
   if (nodeId === CHAIN_RUN_SENTINEL_NODE_ID) {
     flushLastWords(store, sessionId);
-    changeRun(store, sessionId, (run) => ({
-      ...(run ?? freshRun(sessionId)),
+    changeRun(store, sessionId, (known = freshRun(sessionId)) => ({
+      ...known,
+      ...named(known),
       status: endStatusOf(status),
       streaming: false,
     }));
@@ -174,6 +179,7 @@ export function applyChainNodeDone(
     const isNewlyDone = status === "done" && !run.completedNodes.includes(nodeId);
     return {
       ...run,
+      ...named(run),
       status: "running",
       currentNodeId: nodeId,
       completedNodes: isNewlyDone ? [...run.completedNodes, nodeId] : run.completedNodes,
