@@ -2,6 +2,7 @@ import { errorMessage, type ProjectMetaInput, type StoredProjectMeta } from "@te
 import type { AppStore } from "../../store/app-store";
 import { baseName } from "../../store/project/project-paths";
 import type { ProjectRecord } from "../../store/project/project-record";
+import { tellAuthor } from "../../store/tell-author";
 import { saveFailure, showSaveFailure } from "../save-failure";
 import { pathExists } from "./refresh-projects";
 import { projectIdIfRegistered } from "./register-project";
@@ -9,8 +10,10 @@ import { projectIdIfRegistered } from "./register-project";
 /** Lets the author pick a folder and opens it as a project. */
 export async function openProjectFlow(store: AppStore): Promise<void> {
   const { desktop } = store;
-  const path = await desktop.pickProjectDirectory();
-  if (!path) return;
+  const picked = await desktop.pickProjectDirectory();
+  if (!picked) return;
+  const path = await desktop.findProjectFolder(picked);
+  if (!path) return tellAuthor(store, "info", "projects.holdsProjects", { name: baseName(picked) });
 
   const meta = await desktop.loadProjectMeta(path);
   const found = projectFromMeta(path, meta);

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
 import { rememberSessionProject } from "../../agent-panel/events/session-memory";
@@ -100,6 +100,21 @@ it("opens a folder without a document under its own name, and a known one under 
   await state().closeProject();
   await openProjectFlow(window.store);
   expect(state().currentProject).toMatchObject({ name: "雨季", projectId });
+});
+
+it("opens the work whose chapters were picked, and never all works as one", async () => {
+  await make("长夜");
+  await state().closeProject();
+  outside.picked = join(folderOf("长夜"), "chapters");
+  mkdirSync(outside.picked, { recursive: true });
+  await openProjectFlow(window.store);
+  expect(state().currentProject).toMatchObject({ name: "长夜", path: folderOf("长夜") });
+  await state().closeProject();
+
+  outside.picked = dirname(folderOf("长夜"));
+  await openProjectFlow(window.store);
+  expect(state().currentProject).toBeNull();
+  expect(existsSync(join(outside.picked, "project.yaml"))).toBe(false);
 });
 
 it("says what stands in the way of a name, and changes nothing", async () => {

@@ -31,6 +31,8 @@ import { request } from "../member-kinds";
 /** Projects and their files. */
 export const projectsMembers = {
   pickProjectDirectory: request("project:pick-directory").as<() => string | null>(),
+  /** The folder of the project that a picked one belongs to; null for a folder that holds several projects. */
+  findProjectFolder: request("project:find-folder").as<(folder: string) => string | null>(),
   createProjectDirectory:
     request("project:create-directory").as<(parentDir: string | undefined, name: string) => string>(),
   pickCoverImage: request("project:pick-cover-image").as<() => string | null>(),

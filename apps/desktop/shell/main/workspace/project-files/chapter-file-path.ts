@@ -14,11 +14,14 @@ export function chapterIdOfChapterFilePath(
   return isInFolder ? /^([^/]+)\.md$/.exec(path.slice(folder.length))?.[1] : undefined;
 }
 
-const FIXED_FOLDERS = ["chapters", "settings", "materials", "assets", "assets/images"];
+/** In the folder of every work. */
+export const WORK_FOLDERS: readonly string[] = ["chapters", "settings", "materials", "assets"];
 
 /** Under another name, nobody would find the book's chapters, its settings, materials or pictures. */
 export function keepsName(path: string, projectRoot: string | null): boolean {
-  return projectRoot !== null && FIXED_FOLDERS.some((name) => isSamePath(path, join(projectRoot, name)));
+  return (
+    projectRoot !== null && [...WORK_FOLDERS, "assets/images"].some((name) => isSamePath(path, join(projectRoot, name)))
+  );
 }
 
 const withSlashes = (path: string) => path.replaceAll("\\", "/");

@@ -16,6 +16,7 @@ import { copyCoverImage } from "./cover-image";
 import { type CreateFolderNeeds, createProjectFolder } from "./create-folder";
 import { fileForPageJob } from "./file-for-page-job";
 import { searchProjectFiles } from "./file-search";
+import { findProjectFolder } from "./find-project-folder";
 import { followRenamedChapters } from "./follow-renamed-chapters";
 import { saveBase64Image } from "./image-save";
 import { importFiles } from "./import-files";
@@ -60,6 +61,11 @@ export function registerProjectFileIpc(channels: DesktopChannels, needs: Project
     toolEvents.notifyUI({ type: "file:changed", projectPath, path });
 
   channels.answer("project:create-directory", (parentDir, name) => createProjectFolder(needs, parentDir, name));
+
+  channels.answer("project:find-folder", (path) => {
+    allowedPaths.assertSafePath(path);
+    return findProjectFolder(needs, path);
+  });
 
   channels.answer("project:copy-cover-image", (source, projectDir) => {
     allowedPaths.assertSafePath(source);
