@@ -61,6 +61,22 @@ it.each(["7", "- 7 -", "7/340", "第 7 页 / 共 340 页", "第7页，共340页"
   expect(joinLines(pages)).toBe("雪落了一夜。\n\n雪落了一夜。\n\n雪落了一夜。");
 });
 
+it("leaves out what is printed above each page, but for the first name of a chapter", () => {
+  const textOf = (page: string) => [`${page}雪落了一夜城里没有`, "人出门他把灯拨亮她没", `有说话只有更夫走过${page}`];
+  const pages = [..."甲乙丙丁戊己"].map((name, page) =>
+    linesOfPage([
+      piece(page % 2 ? "长夜" : "第一章 井底", 0, 750),
+      ...textOf(name).map((text, at) => piece(text, 0, 700 - at * 15)),
+      piece("某某出版社", 0, 600),
+    ]),
+  );
+  const short = [1, 2, 3, 4].map((page) =>
+    linesOfPage([piece(`Chapter ${page}`, 0, 750), piece("雪落了。", 0, 700), piece(`${page}灯亮了。`, 0, 685)]),
+  );
+  expect(joinLines(short).match(/Chapter \d/g)).toHaveLength(4);
+  expect(joinLines(pages)).toBe(`第一章 井底\n${[..."甲乙丙丁戊己"].flatMap(textOf).join("")}`);
+});
+
 it("goes on behind the end of a line and of a page, but not behind a paragraph", () => {
   const page = (...lines: [text: string, x?: number][]) =>
     linesOfPage(lines.map(([text, x = 0], at) => piece(text, x, 700 - at * 15)));

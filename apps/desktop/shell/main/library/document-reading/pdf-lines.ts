@@ -113,7 +113,7 @@ export function linesAsGiven(text: string): PdfLine[] {
 
 /** Sentences go on behind the end of a line, and of a page. */
 export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): string {
-  const pages = withoutPageNumbers(numberedPages);
+  const pages = withoutRunningTitles(withoutPageNumbers(numberedPages));
   const columnWidth = median(
     [...new Set(pages.flat().map(({ column }) => column))].map(({ left, right }) => right - left),
   );
@@ -185,8 +185,46 @@ function withoutPageNumbers(pages: readonly (readonly PdfLine[])[]): PdfLine[][]
   return pages.map((lines) => lines.filter((line) => !numbers.has(line)));
 }
 
+/**
+ * Without what is printed above or below the text of one page after the other, or of every other page. A book may have the
+ * names of its chapters nowhere else, so the first stays where it can be one.
+ */
+function withoutRunningTitles(pages: readonly (readonly PdfLine[])[]): PdfLine[][] {
+  const apart = pages.flatMap((lines, page) => linesApart(lines).map((line) => ({ line, page })));
+  const printed = new Set<PdfLine>();
+  for (const found of groupByKey(apart, ({ line }) => printedName(line)).values()) {
+    let run: { line: PdfLine; page: number }[] = [];
+    for (const [at, title] of found.entries()) {
+      run.push(title);
+      const next = found[at + 1];
+      if (next && next.page - title.page <= 2) continue;
+      const [first] = run;
+      const isName = first && readHeading(first.line.text) !== undefined;
+      if (run.length >= RUNNING_TITLE_MIN_PAGES) for (const { line } of run.slice(isName ? 1 : 0)) printed.add(line);
+      run = [];
+    }
+  }
+  return pages.map((lines) => lines.filter((line) => !printed.has(line)));
+}
+
+/** "12 长夜" and "长夜 13" name the book on their pages, but "Chapter 1" and "Chapter 2" are two names. */
+const printedName = ({ text }: PdfLine): string => (readHeading(text) ? text : text.replace(/^\d+\s+|\s+\d+$/g, ""));
+
+const APART_MIN_GAPS = 1.4;
+
+/** The first and the last line, where more room than usual or another size of type parts them from the text. */
+function linesApart(lines: readonly PdfLine[]): PdfLine[] {
+  const gapAt = (at: number) => Math.abs((lines[at]?.y ?? 0) - (lines[at - 1]?.y ?? 0));
+  const usual = median(lines.slice(1).map((_, at) => gapAt(at + 1)));
+  const isApart = (line: PdfLine | undefined, neighbour: PdfLine | undefined, gap: number) =>
+    line && neighbour && (gap > usual * APART_MIN_GAPS || Math.abs(line.size - neighbour.size) >= 1) ? line : [];
+  if (lines.length < 3) return [];
+  return [isApart(lines[0], lines[1], gapAt(1)), isApart(lines.at(-1), lines.at(-2), gapAt(lines.length - 1))].flat();
+}
+
+const withoutNumber = ({ text }: PdfLine): string => text.replace(/\d+/g, "");
+
 function runningTitlesOf(pages: readonly (readonly PdfLine[])[]): (line: PdfLine) => boolean {
-  const withoutNumber = ({ text }: PdfLine) => text.replace(/\d+/g, "");
   const edges = pages.flatMap(edgesOf);
   const counts = new Map<string, number>();
   for (const line of edges) counts.set(withoutNumber(line), (counts.get(withoutNumber(line)) ?? 0) + 1);
