@@ -58,3 +58,10 @@ export function titleBesideNumber(chapter: ChapterRecord, t: Lookup): string {
   const rest = title.slice(opening.length).replace(/^[】\]\s：:、.．·—-]+/, "");
   return rest && parseChapterHeadingNumber(raw) === chapterNumber(chapter) ? rest : title;
 }
+
+/** In characters. A chapter that is only planned has a heading and its place in the book, and both count. */
+const LONGEST_MARK = 100;
+
+/** Whether a draft would replace words that the chapter has now. */
+export const isWritten = (chapter: ChapterRecord | undefined): boolean =>
+  (chapter?.sections[0]?.wordCount ?? 0) > LONGEST_MARK;

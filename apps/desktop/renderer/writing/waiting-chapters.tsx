@@ -6,7 +6,7 @@ import type { Lookup } from "../locales/translate";
 import { formatCount } from "../shell/format-count";
 import { useAppStore } from "../store/use-app-store";
 import { Manuscript } from "./manuscript";
-import { chapterTitle } from "./observed-run";
+import { chapterTitle, isWritten } from "./observed-run";
 import { countChars } from "./timeline/run-times";
 import styles from "./waiting-chapters.module.css";
 
@@ -58,6 +58,7 @@ function WaitingChapter({ data, isOpen, t }: WaitingChapterProps) {
         <b>{name}</b>
         {t("chain.prose.words", { n: formatCount(countChars(content)) })}
       </Fold>
+      {isWritten(chapter) && <p>{t("writing.review.final.replaces")}</p>}
       {fold.open && <Manuscript text={content} />}
     </section>
   );

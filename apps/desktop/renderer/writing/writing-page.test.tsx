@@ -137,7 +137,13 @@ it("follows the chosen run, and offers chapters whose run has gone", async () =>
 
   await change({ chainRunBySession: {} });
   await act(async () => useAppStore.getState().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] }));
-  expect(find('section[aria-label="第 1 章 · 灯油"] strong')?.textContent).toBe("不对");
+  const offer = () => find('section[aria-label="第 1 章 · 灯油"]');
+  expect(offer()?.querySelector("strong")?.textContent).toBe("不对");
+  expect(offer()?.textContent).not.toContain("现有的正文");
+  // The author, or another program, has gone on with the chapter meanwhile.
+  const sections = [{ ...chapter.sections[0], wordCount: 2000 }];
+  await change({ novelChapters: [{ ...chapter, sections } as ChapterRecord] });
+  expect(offer()?.textContent).toContain("现有的正文");
 });
 
 it("calls a chapter that the story does not have yet by its draft, and by its place once it has it", async () => {

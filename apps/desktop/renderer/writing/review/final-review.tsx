@@ -8,6 +8,7 @@ import { RichTextEditor } from "../../rich-text/rich-text-editor";
 import { formatCount } from "../../shell/format-count";
 import { useAppStore } from "../../store/use-app-store";
 import { useLatestFlush } from "../../store/use-latest-flush";
+import { isWritten } from "../observed-run";
 import { countChars } from "../timeline/run-times";
 import type { FinalReviewCardProps } from "./card-props";
 import { countEditRegions } from "./edit-regions";
@@ -38,9 +39,6 @@ interface FinalReviewProps {
   t: Lookup;
 }
 
-/** In characters. A chapter that is only planned has a heading and its place in the book, and both count. */
-const LONGEST_MARK = 100;
-
 type Overlay = "refine" | "redo" | "abandon";
 const NO_OVERLAYS: Record<Overlay, boolean> = { refine: false, redo: false, abandon: false };
 
@@ -49,10 +47,9 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
   const draft = review.draftContent ?? "";
   const edited = useAppStore((state) => state.reviewedTextBySession[sessionId]);
   const [firstText] = useState(edited ?? draft);
-  const replacesText = useAppStore(({ novelChapters }) => {
-    const { wordCount = 0 } = novelChapters.find(({ id }) => id === review.chapterId)?.sections[0] ?? {};
-    return wordCount > LONGEST_MARK;
-  });
+  const replacesText = useAppStore(({ novelChapters }) =>
+    isWritten(novelChapters.find(({ id }) => id === review.chapterId)),
+  );
   const [overlays, setOverlays] = useState(NO_OVERLAYS);
   const show = (overlay: Overlay, isOpen: boolean) => setOverlays((open) => ({ ...open, [overlay]: isOpen }));
   const closeAll = () => setOverlays(NO_OVERLAYS);

@@ -202,6 +202,20 @@ it("replaces nothing in a chapter that the author has accepted on another comput
   expect((await write(3)).chainId).toBeDefined();
 });
 
+it("leaves to the history what was written into the chapter since, whether or not the draft was corrected", async () => {
+  const file = join(folder, "chapters", `${chapterOf(4)}.md`);
+  const history = join(folder, ".brimel", "history", "chapters", `${chapterOf(4)}.md`);
+  for (const correction of [undefined, "船没有靠岸。"]) {
+    const run = await write(4);
+    const written = `她自己写了下去，${correction ?? "天亮了。"}`;
+    writeFileSync(file, written);
+    if (correction) await run.correct(correction);
+    expect(await run.decide({ action: "accept" })).toMatchObject({ chapterPersisted: true });
+    expect(chapterText(chapterOf(4))).toContain(correction ?? "船靠了岸。");
+    expect(readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"))).toContain(written);
+  }
+});
+
 it("has the words that the author has corrected on another computer, whichever card they accept it from", async () => {
   const correctElsewhere = (former: string, text: string) => {
     const waits = join(folder, ".brimel", "chapter-candidates");
