@@ -56,6 +56,14 @@ test("of hundreds of characters only the first are described, and those that the
   expect(inventory?.content).toContain("- 第39人 · character · core\n- 第40人 · character · micro\n");
 });
 
+test("a card that the author has given up is listed as such and not described", () => {
+  const [inventory, ...described] = compileSettingPrefix({
+    asset_cards: [card("旧主角", "character", { tier: "core", status: "deprecated" }), card("甲", "character")],
+  });
+  expect(described.map(({ label }) => label)).toEqual(["甲（character 核心设定）"]);
+  expect(inventory?.content).toContain("- 旧主角 · character · micro（作者已弃用）\n- 甲 · character · core\n");
+});
+
 test("a core card tells what it has, and where the rest is", () => {
   const full = card("血契", "rule", {
     summary: " 以血立约 ",

@@ -67,12 +67,15 @@ export function compileSettingPrefix(project: StoredSettings): SettingPrefixItem
 const MOST_DESCRIBED_BY_DEFAULT = 40;
 
 /**
- * The core cards. A long novel has hundreds of characters that nobody has called core or micro: the first ones of a type are
- * those that it is about.
+ * The core cards that are still in use. A long novel has hundreds of characters that nobody has called core or micro: the
+ * first ones of a type are those that it is about.
  */
-export function describedCards<Card extends { type?: unknown; tier?: unknown }>(cards: readonly Card[]): Card[] {
+export function describedCards<Card extends { type?: unknown; tier?: unknown; status?: unknown }>(
+  cards: readonly Card[],
+): Card[] {
   const counts = new Map<unknown, number>();
   return cards.filter((card) => {
+    if (card.status === "deprecated") return false;
     if (card.tier === "core" || resolveTier(card) === "micro") return card.tier === "core";
     const count = (counts.get(card.type) ?? 0) + 1;
     counts.set(card.type, count);
@@ -85,7 +88,10 @@ export function buildInventoryItem(cards: readonly StoredCard[]): SettingPrefixI
   const described = new Set(describedCards(cards));
   const lines = [
     "设定资产清单（name · type · tier）：",
-    ...cards.map((card) => `- ${card.name} · ${card.type} · ${described.has(card) ? "core" : "micro"}`),
+    ...cards.map((card) => {
+      const line = `- ${card.name} · ${card.type} · ${described.has(card) ? "core" : "micro"}`;
+      return card.status === "deprecated" ? `${line}（作者已弃用）` : line;
+    }),
     "（micro 卡仅在此列出，详细经 query_story 工具按需检索；core 卡见下方核心字段。）",
   ];
   return prefixItem("设定目录", PRIORITY.inventory, lines);
