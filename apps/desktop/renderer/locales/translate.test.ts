@@ -95,6 +95,7 @@ test("a fault keeps the name of its model, and a chain those of all", () => {
 
 test("what the main process has written is told in the language of the window", () => {
   const told: [string, string][] = [
+    ["Chosen location is outside the projects root — pick a folder inside: /a", "New works are made inside /a."],
     ["标题不能为空", "The title cannot be empty"],
     ["抓取失败：HTTP 401（https://a.b）", "The page could not be loaded: HTTP 401 (https://a.b)"],
     ["名称“夜{雨}$&”已经用过了，请换一个。", "The name “夜{雨}$&” is already taken."],
