@@ -4,7 +4,7 @@ import { joinSubtitleCues } from "./subtitle-cues";
 
 test("SubRip files read alike whatever system wrote them", () => {
   const file =
-    "1\n00:00:01,5 --> 00:00:02.250 X1:40\nHello\n {\\an8}<font color=red><i>world</i></font> <3\n\n坏块\n\n3\n01:00:00,05 --> 01:00:01,123\n你好\n世界\n\n4\n00:00:09,0 --> 00:00:10,0\n \n";
+    "1\n00:00:01,5 --> 00:00:02.250 X1:40\nHello\n {\\an8}<font color=red><i>world</i></font>&nbsp;<3\n\n坏块\n\n3\n01:00:00,05 --> 01:00:01,123\n你好\n世界\n\n4\n00:00:09,0 --> 00:00:10,0\n \n";
   const parsed = {
     cues: [
       { startMs: 1500, endMs: 2250, text: "Hello world <3" },

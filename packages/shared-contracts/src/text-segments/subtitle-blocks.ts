@@ -12,7 +12,7 @@ const MOVING_CUE_MAX_MS = 100;
 
 /** SubRip: numbered blocks of a timing line and text. */
 export function parseSrt(content: string): SubtitleParse {
-  return readBlocks(splitBlocks(content), SRT_TIMING, (line) => line.replace(SRT_TAG, ""));
+  return readBlocks(splitBlocks(content), SRT_TIMING, (line) => withoutEntities(line.replace(SRT_TAG, "")));
 }
 
 /** WebVTT: the same with a header, asides that are not spoken, and tags in the text. */
@@ -81,7 +81,11 @@ function mergeLines(lines: readonly string[]): string {
 function plainVttText(line: string): string {
   // Behind the last ">" no tag can end, and looking for one from every "<" there would take forever on a damaged line.
   const tagsEnd = line.lastIndexOf(">") + 1;
-  return (line.slice(0, tagsEnd).replace(VTT_TAG, "") + line.slice(tagsEnd))
+  return withoutEntities(line.slice(0, tagsEnd).replace(VTT_TAG, "") + line.slice(tagsEnd));
+}
+
+function withoutEntities(text: string): string {
+  return text
     .replaceAll("&lt;", "<")
     .replaceAll("&gt;", ">")
     .replaceAll("&nbsp;", " ")

@@ -18,6 +18,7 @@ it.each([
   ["<ruby>魑<rt>chī</rt>魅<rp>(</rp><rt>mèi</rt><rp>)</rp></ruby>二字", "魑魅（chīmèi）二字"],
   ['前221<a href="#n"><sup>1</sup></a>年，m<sup>2</sup>', "前221[1]年，m2"],
   ['<li>注<a href="#r" role="doc-backlink">↩︎</a></li>', "注"],
+  ['他怕<img src="a.png" alt="㛃"/>，<img alt="插图"/>extra&shy;ordi\u200bnary', "他怕㛃，extraordinary"],
   ["<h1>a</h1><hr/><p>b</p><hr/><p>c</p><hr/>", "# a\n\nb\n\n---\n\nc"],
   ["<table><tr><th>甲</th><td><p>乙</p></td></tr><tr><td>丙</td></tr></table>", "甲 | 乙\n\n丙"],
   ["<?php a > b ?><title/><p>c</p><script>x</script><!-- y --><svg><p>z</p></svg>", "c"],

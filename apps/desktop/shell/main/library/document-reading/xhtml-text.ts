@@ -51,7 +51,9 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
       if (node.name === "hr" && isEnd) paragraphs.push(SCENE_BREAK);
       rows.visit(node.name, isEnd);
     } else if (node.name === "br" && !isEnd) endLine();
-    else if (node.name === "a" && !isEnd) linkStart = line.length;
+    else if (node.name === "img" && !isEnd && line.trim() && IS_CHARACTER.test(node.attribs.alt ?? "")) {
+      line += node.attribs.alt;
+    } else if (node.name === "a" && !isEnd) linkStart = line.length;
     else if (node.name === "a") line = line.slice(0, linkStart) + linkText(line.slice(linkStart), node);
     else if (node.name === "rt") isReading = !isEnd;
     else if (node.name === "ruby" && isEnd) {
@@ -64,6 +66,8 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
   return paragraphs.filter(isBetweenText).join("\n\n");
 }
 
+/** Books have pictures of characters that are missing in their fonts. */
+const IS_CHARACTER = /^\p{Script=Han}$/u;
 const BACK_TO_TEXT = /^\s*[↩↑]\uFE0E?\s*$/;
 
 /** The number of a note would otherwise be part of the word or number before it. */
@@ -82,7 +86,10 @@ const isBetweenText = (paragraph: string, at: number, all: readonly string[]): b
 
 export const headingOf = (text: string, depth: number): string => `${"#".repeat(Math.min(depth, 6))} ${text}`;
 
-export const asOneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
+/** Shows where a word may be divided, and is otherwise not seen. */
+const INVISIBLE = /[\u00AD\u200B\u2060\uFEFF]/g;
+
+export const asOneLine = (text: string): string => text.replace(INVISIBLE, "").replace(/\s+/g, " ").trim();
 
 const depthOfHeading = (elementName: string): number | undefined =>
   Number(/^h([1-6])$/.exec(elementName)?.[1]) || undefined;
