@@ -20,6 +20,8 @@ export interface WorldStateSnapshot {
   /** Missing for the latest state. */
   at?: number;
   subjects: WorldSnapshotEntry[];
+  /** The episodes on which it stands although their text is another one by now. */
+  outdatedEpisodeIds?: string[];
 }
 
 export interface WorldSnapshotOptions extends PatchFoldOptions {

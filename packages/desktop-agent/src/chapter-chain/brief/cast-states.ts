@@ -1,6 +1,8 @@
 import {
   type CognitionSnapshot,
   cardNames,
+  createSubjectRef,
+  formatIdList,
   givenFields,
   isRecord,
   type JsonValue,
@@ -16,10 +18,11 @@ const LEFT_OUT = "未列出的项数";
 /** A snapshot as agents read it: with names, and of each person only what this chapter may touch. */
 export interface CastStates {
   at?: number;
+  留意?: string;
   subjects: { subjectId: string; name?: string; state: ReducedState }[];
 }
 
-/** `plan`: what is planned for the chapter, in words. */
+/** `plan`: what is planned for the chapter, in words. References keep the form of the ledger, for those who write to it. */
 export function castStates({ at, subjects }: WorldStateSnapshot, cards: unknown, plan: string): CastStates {
   const names = cardNames(cards);
   const planSigns = signsOf(plan);
@@ -33,22 +36,42 @@ export function castStates({ at, subjects }: WorldStateSnapshot, cards: unknown,
       givenFields({
         subjectId,
         name: names.get(subjectId),
-        state: withNames(
+        state: mapReferences(
           shortState(state, planSigns, (text) => isAboutCast(text, subjectId)),
-          names,
+          (id) => createSubjectRef(names.get(id) ?? worldSubjectSlug(id)),
         ),
       }),
     ),
   });
 }
 
-/** Whom a state refers to by id is named as the texts name them. The scene of the last appearance is for counting alone. */
-function withNames({ presence_scene, ...state }: ReducedState, names: ReadonlyMap<string, string>): ReducedState {
+function mapReferences(state: ReducedState, write: (id: string) => string): ReducedState {
   const text = JSON.stringify(state, (_key, part: unknown) => {
     const id = typeof part === "string" ? parseSubjectRef(part) : null;
-    return id === null ? part : (names.get(id) ?? worldSubjectSlug(id));
+    return id === null ? part : write(id);
   });
   return JSON.parse(text);
+}
+
+/** For those who write the chapter: without what only counting needs, and with a warning where the ledger is behind. */
+export function statesForWriter({ subjects, ...states }: CastStates, outdatedPlaces: readonly number[]): CastStates {
+  return givenFields({
+    ...states,
+    留意: outdatedNote(outdatedPlaces),
+    subjects: subjects.map(({ state: { presence_scene, ...state }, ...subject }) => ({
+      ...subject,
+      state: mapReferences(state, (name) => name),
+    })),
+  });
+}
+
+const LISTED_CHAPTERS = 5;
+
+/** Places count from 0. */
+function outdatedNote(places: readonly number[]): string | undefined {
+  if (places.length === 0) return undefined;
+  const newestFirst = places.toSorted((one, other) => other - one).map((place) => `第${place + 1}章`);
+  return `${formatIdList(newestFirst, LISTED_CHAPTERS, "章")}改写过，这里记的还是旧文；和新文不一样的，以新文为准。`;
 }
 
 /** The same choice for what each character knows. */

@@ -1,6 +1,6 @@
 import { applyPatches, type WorldPatch, type WorldStateSnapshot } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
-import { castStates } from "./cast-states";
+import { castStates, statesForWriter } from "./cast-states";
 import { chapterCast } from "./chapter-cast";
 
 const card = (id: string, name: string, aliases: string[] = []) => ({
@@ -54,14 +54,20 @@ test("tells of a long life what touches the others, then what is newest", () => 
       { subjectId: "old-qin", state: { at: "渡口" }, issueCount: 0 },
     ],
   };
-  const [hero, oldMan] = castStates(snapshot, [card("old-qin", "老秦")], "").subjects;
+  const states = castStates(snapshot, [card("old-qin", "老秦")], "");
+  const [hero, oldMan] = states.subjects;
   expect(Object.keys(hero?.state.knows ?? {})).toEqual([
     "f1",
     ...Array.from({ length: 18 }, (_, at) => `f${at + 22}`),
     "f2",
   ]);
-  expect(hero?.state).toMatchObject({ hp: 3, lamp: "老秦", 未列出的项数: 20 });
+  expect(hero?.state).toMatchObject({ hp: 3, lamp: "subject://老秦", 未列出的项数: 20 });
   expect(oldMan).toEqual({ subjectId: "old-qin", name: "老秦", state: { at: "渡口" } });
+
+  const told = statesForWriter(states, [1, 6]);
+  expect(told.subjects[0]?.state).toMatchObject({ hp: 3, lamp: "老秦" });
+  expect(told.留意).toMatch(/^第7章、第2章改写过/);
+  expect(statesForWriter(states, [])).not.toHaveProperty("留意");
 });
 
 test("tells what the chapter is about, however long ago it happened, and loses no wound among the facts", () => {

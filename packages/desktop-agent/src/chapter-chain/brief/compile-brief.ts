@@ -15,16 +15,17 @@ import {
   validationIssues,
   validItems,
   WORLD_SNAPSHOT_SUBJECT_CAP,
+  type WorldStateSnapshot,
 } from "@tessary/shared-contracts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
 import { logger } from "../../runs/logger";
 import { PREVIOUS_ENDING_KEY } from "../artifact-keys";
 import { chapterStoryTimes } from "../chapter-story-times";
-import { resolveEpisodeIndex } from "../episode-order";
+import { indexByEpisodeId, resolveEpisodeIndex } from "../episode-order";
 import { isValidInfoReleaseMap, isValidPromiseRegistry, readSceneGraph } from "../story-artifacts";
 import { fetchPreviousEnding } from "../story-reads/previous-ending";
 import { fetchCognitionSnapshotViaTool, fetchWorldStateSnapshotsViaTool } from "../story-reads/world-reads";
-import { castCognition, castStates } from "./cast-states";
+import { castCognition, castStates, statesForWriter } from "./cast-states";
 import { chapterCast, planInWords } from "./chapter-cast";
 import { compileCharacterProgressions } from "./character-progressions";
 import { compileEmotionTarget } from "./emotion-target";
@@ -143,11 +144,16 @@ async function readCastStates(
     before: resolveEpisodeIndex(episode_outlines, episodeId),
   };
   const plan = planInWords(artifacts, episodeId, leaderBrief);
+  const places = indexByEpisodeId(episode_outlines);
+  const outdatedPlaces = ({ outdatedEpisodeIds = [] }: WorldStateSnapshot) =>
+    outdatedEpisodeIds.map((id) => places.get(id) ?? Infinity).filter((place) => place < (cast.before ?? 0));
   const snapshots = (await fetchWorldStateSnapshotsViaTool(projectPath, storyTimes, cast)) ?? [];
   const states = new Map(
     storyTimes.flatMap((storyTime, at) => {
       const snapshot = snapshots[at];
-      return snapshot ? [[storyTime, castStates(snapshot, asset_cards, plan)] as const] : [];
+      if (!snapshot) return [];
+      const states = castStates(snapshot, asset_cards, plan);
+      return [[storyTime, statesForWriter(states, outdatedPlaces(snapshot))] as const];
     }),
   );
   const cognition = await fetchCognitionSnapshotViaTool(projectPath, start, cast);

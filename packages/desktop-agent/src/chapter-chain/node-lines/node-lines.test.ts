@@ -193,9 +193,11 @@ it("says with a failure where the written draft is kept", async () => {
   await writeDraftCheckpointArchive(projectPath, "ep-1", "灯灭了。");
   const artifacts = { chapter_brief_input: { episodeId: "ep-1" }, "draft.initial": { text: "灯灭了。" } };
   const emit = vi.fn<(artifact: ChainNodeArtifact) => void>();
-  const run = () => Promise.reject(new Error("overloaded"));
+  const run = () => Promise.reject(new Error("overloaded_error"));
   const node = withNodeArtifact({ id: "route-agent", node: { run } } as unknown as ChainNodeDef, emit).node;
-  await expect(node.run({ requirement: "", run: { projectPath, artifacts } as never })).rejects.toThrow("overloaded");
+  await expect(node.run({ requirement: "", run: { projectPath, artifacts } as never })).rejects.toThrow(
+    "overloaded_error",
+  );
   expect(asRead(emit.mock.lastCall?.[0].summary ?? MISSING_SUMMARY)).toMatchObject({
     line: expect.stringMatching(/^节点失败：服务商正忙.*。写好的这一稿存在 .*draft-v1\.md$/),
   });

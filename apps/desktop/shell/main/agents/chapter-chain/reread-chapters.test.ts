@@ -86,7 +86,8 @@ it("keeps what the story knows through misdated, corrected, deleted and reread c
   expect(await whereIsHero()).toMatchObject({ at: "船头" });
   expect(await whereIsHero()).not.toHaveProperty("holds");
 
-  // In this mode the ledgers know the text before it lands.
+  // In this mode the ledgers know the text before it lands, and the writer is warned of what they do not know.
+  await call("chapter_write", { chapterId: chapterIds[5], content: "井干了。\n" });
   const { id: sessionId } = await ask("agent:create-session", { agentName: "writer", projectPath: folder });
   await ask("agent:set-session-mode", sessionId, folder, "auto");
   roles.replies["brief-reviewer-agent"] = [PLAN_PASSES];
@@ -96,6 +97,7 @@ it("keeps what the story knows through misdated, corrected, deleted and reread c
   server.script({ toolCalls: [{ name: "write_chapter", input }] });
   await ask("agent:stream-message", { sessionId, content: "重写第八章。" });
   expect(await whereIsHero()).toMatchObject({ at: "桥上" });
+  expect(server.requests.some(({ prompt }) => prompt.includes('"留意":"第6章改写过'))).toBe(true);
 
   application.quit();
   await server.close();

@@ -169,6 +169,7 @@ it("lists the chapters with what the ledgers know of them", async () => {
   projects.worldStore.writeSynopsis(project.projectId, "ep-1", "林晚上岛");
   // It stays when the chapter's summary is forgotten.
   projects.worldStore.writeSynopsis(project.projectId, "ep-3", "灯灭了");
+  projects.worldStore.markSynopsisOutdated(project.projectId, "ep-3");
 
   project.write("chapters/01.md", "---\norder: 1\n---\n\n　　雨落在灯塔上。\n");
   project.write("chapters/02.md", "\n# 空首行");
@@ -183,7 +184,7 @@ it("lists the chapters with what the ledgers know of them", async () => {
   expect(output.split("\n").slice(0, 3)).toEqual([
     "01.md: 　　雨落在灯塔上。（storyTime 3-5）— 林晚上岛",
     "02.md: 02.md（storyTime 7）",
-    "03.md: 灯灭 — 灯灭了",
+    "03.md: 灯灭 — （改写以前）灯灭了",
   ]);
   expect(output.split("\n").slice(3)).toEqual([expect.stringMatching(/^04\.md: a雨{1300,}$/), "05.md: a第"]);
   expect(metadata).toEqual({ count: 5 });

@@ -143,6 +143,19 @@ export function createChapterSummaries(
       return new Map(rows.map(({ episodeId, isOutdated }) => [episodeId, { isOutdated: isOutdated === 1 }]));
     },
 
+    /** The rewritten chapters whose former text still tells how the subjects stand. */
+    listOutdatedEpisodes: (projectId: string, subjectIds: readonly string[]): string[] =>
+      getDb()
+        .prepare<[Record<string, unknown>], string>(
+          `SELECT episode_id FROM tessary_chapter_summary AS told INDEXED BY idx_chapter_summary_outdated
+           WHERE project_id = @projectId AND ${SUMMARY_SAYS_OUTDATED} AND EXISTS (
+             SELECT 1 FROM tessary_world_slice AS slice JOIN tessary_world_patch AS patch ON patch.slice_id = slice.id
+             WHERE slice.project_id = @projectId AND slice.episode_id = told.episode_id
+               AND patch.subject_id IN (SELECT value FROM json_each(@subjectIds)))`,
+        )
+        .pluck()
+        .all({ projectId, subjectIds: JSON.stringify(subjectIds) }),
+
     /** Which part of the timeline each summarised episode tells. */
     listEpisodeStoryTimeWindows: (projectId: string): EpisodeStoryTimeWindow[] =>
       getDb()

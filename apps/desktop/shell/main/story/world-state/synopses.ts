@@ -33,12 +33,13 @@ export function createSynopses({ getDb }: Pick<StoryDatabase, "getDb">) {
         .pluck()
         .get(projectId, episodeId),
 
-    /** By episode. */
+    /** By episode. One that tells of a former text says so. */
     listSynopses: (projectId: string): ReadonlyMap<string, string> =>
       new Map(
         getDb()
           .prepare<[string], [string, string]>(
-            "SELECT episode_id, synopsis FROM tessary_chapter_synopsis WHERE project_id = ?",
+            `SELECT episode_id, iif(outdated = 1, '（改写以前）', '') || synopsis
+             FROM tessary_chapter_synopsis WHERE project_id = ?`,
           )
           .raw()
           .all(projectId),

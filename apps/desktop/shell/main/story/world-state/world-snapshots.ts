@@ -54,7 +54,9 @@ const PROJECTIONS: Readonly<Record<"state" | "cognition" | "presence", Projectio
             }),
             leftOut: 0,
           };
-      snapshots.push(snapshot);
+      const ids = snapshot.subjects.map(({ subjectId }) => subjectId);
+      const outdatedEpisodeIds = isConversation ? [] : worldStore.listOutdatedEpisodes(projectId, ids);
+      snapshots.push({ ...snapshot, ...(outdatedEpisodeIds.length > 0 && { outdatedEpisodeIds }) });
       blocks.push(snapshotBlock(snapshot) + leftOutNote(leftOut));
     }
     return {
