@@ -80,7 +80,10 @@ it("keeps the text of a document beside it, and never replaces what the author w
   expect(await attach("inbox/a.docx")).toMatchObject({ ok: true, preview: parsed, reused: false });
 
   await describe("inbox/a.md", "一份说明");
-  expect(await attach("inbox/a.docx")).toMatchObject({ reused: "exact", description: "一份说明" });
+  write("inbox/copy.docx", "word 1", 30);
+  for (const copy of ["inbox/a.docx", "inbox/copy.docx"]) {
+    expect(await attach(copy)).toMatchObject({ reused: "exact", description: "一份说明" });
+  }
   parsed = "改过的正文";
   write("inbox/a.docx", "word 2", 90);
   expect(await attach("inbox/a.docx")).toMatchObject({ ok: true, preview: "改过的正文" });

@@ -62,19 +62,17 @@ export function registerInboxAttachmentIpc(channels: DesktopChannels, needs: Inb
     const text = textFacts(read);
 
     const { entry, reused } = await withAttachmentMetaLock(projectPath, () => {
-      const entries = loadAttachmentMeta(projectPath);
+      const stored = loadAttachmentMeta(projectPath);
+      const entries = read.via && read.derivedOf ? withTextMade(stored, text.contentHash, read.derivedOf) : stored;
       const described = entries.filter(({ description }) => description);
       const exact = described.find(({ contentHash }) => contentHash === text.contentHash);
       const entry = exact ?? findSimilarEntry(described, text.sample);
-      if (!entry) {
-        // A text that was just made may be replaced when its document changes, also if no description ever comes.
-        const made = { ...text, lastSeenPath: filePath, description: "", generatedAt: 0 };
-        const others = entries.filter((other) => other.description || other.derivedOf !== read.derivedOf);
-        if (read.via && read.derivedOf) saveAttachmentMeta(projectPath, [...others, newEntry(made, read.derivedOf)]);
-        return { reused: false as const };
+      if (entry) {
+        const derivedOf = read.derivedOf ?? entry.derivedOf;
+        Object.assign(entry, exact ? {} : text, { lastSeenPath: filePath, derivedOf });
       }
-      Object.assign(entry, exact ? {} : text, { lastSeenPath: filePath, derivedOf: read.derivedOf ?? entry.derivedOf });
-      saveAttachmentMeta(projectPath, entries);
+      if (entry || entries !== stored) saveAttachmentMeta(projectPath, entries);
+      if (!entry) return { reused: false as const };
       return { entry, reused: exact ? ("exact" as const) : ("similar" as const) };
     });
     return {
@@ -106,7 +104,7 @@ export function registerInboxAttachmentIpc(channels: DesktopChannels, needs: Inb
     const described = { lastSeenPath: filePath, description, generatedAt: Date.now(), ...text };
     const isSaved = await withAttachmentMetaLock(projectPath, () => {
       const entries = loadAttachmentMeta(projectPath);
-      const known = entries.find(({ contentHash }) => contentHash === text.contentHash);
+      const known = entries.find((entry) => entry.description && entry.contentHash === text.contentHash);
       if (known) Object.assign(known, described);
       else entries.push(newEntry(described, read.derivedOf));
       return saveAttachmentMeta(projectPath, entries);
@@ -115,6 +113,13 @@ export function registerInboxAttachmentIpc(channels: DesktopChannels, needs: Inb
       ? { ok: true, contentHash: text.contentHash }
       : refuse("附件描述缓存写入失败（缓存可再生，重新挂载附件时会重新生成描述）。");
   });
+}
+
+/** A text that was just made may be replaced when its document changes: each document has an entry for that alone. */
+function withTextMade(entries: readonly AttachmentEntry[], contentHash: string, derivedOf: string): AttachmentEntry[] {
+  const others = entries.filter((entry) => entry.description || entry.derivedOf !== derivedOf);
+  const made = { contentHash, lastSeenPath: derivedOf, description: "", generatedAt: 0, sample: "" };
+  return [...others, newEntry(made, derivedOf)];
 }
 
 /** In the order in which the file has the fields. */
