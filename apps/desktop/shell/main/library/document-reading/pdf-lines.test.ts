@@ -74,6 +74,8 @@ it("leaves out what is printed above each page, but for the first name of a chap
     linesOfPage([piece(`Chapter ${page}`, 0, 750), piece("雪落了。", 0, 700), piece(`${page}灯亮了。`, 0, 685)]),
   );
   expect(joinLines(short).match(/Chapter \d/g)).toHaveLength(4);
+  const begun = linesOfPage([piece("第一章", 40, 700), piece("井底", 40, 680), piece("雪落了一夜。", 0, 650)]);
+  expect(joinLines([begun, ...pages]).match(/第一章/g)).toHaveLength(1);
   expect(joinLines(pages)).toBe(`第一章 井底\n${[..."甲乙丙丁戊己"].flatMap(textOf).join("")}`);
 });
 

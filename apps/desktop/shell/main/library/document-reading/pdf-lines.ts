@@ -192,6 +192,12 @@ function withoutPageNumbers(pages: readonly (readonly PdfLine[])[]): PdfLine[][]
 function withoutRunningTitles(pages: readonly (readonly PdfLine[])[]): PdfLine[][] {
   const apart = pages.flatMap((lines, page) => linesApart(lines).map((line) => ({ line, page })));
   const printed = new Set<PdfLine>();
+  /** A chapter has its heading on its first page, above which mostly nothing is printed. */
+  const isWrittenBefore = ({ line, page }: { line: PdfLine; page: number }) => {
+    const before = pages.slice(Math.max(0, page - 1), page + 1).flat();
+    const text = before.map((other) => (other === line ? "\n" : other.text)).join("");
+    return withoutBlanks(text).includes(withoutBlanks(line.text));
+  };
   for (const found of groupByKey(apart, ({ line }) => printedName(line)).values()) {
     let run: { line: PdfLine; page: number }[] = [];
     for (const [at, title] of found.entries()) {
@@ -199,13 +205,15 @@ function withoutRunningTitles(pages: readonly (readonly PdfLine[])[]): PdfLine[]
       const next = found[at + 1];
       if (next && next.page - title.page <= 2) continue;
       const [first] = run;
-      const isName = first && readHeading(first.line.text) !== undefined;
+      const isName = first && readHeading(first.line.text) && !isWrittenBefore(first);
       if (run.length >= RUNNING_TITLE_MIN_PAGES) for (const { line } of run.slice(isName ? 1 : 0)) printed.add(line);
       run = [];
     }
   }
   return pages.map((lines) => lines.filter((line) => !printed.has(line)));
 }
+
+const withoutBlanks = (text: string): string => text.replace(/[^\S\n]+/g, "");
 
 /** "12 长夜" and "长夜 13" name the book on their pages, but "Chapter 1" and "Chapter 2" are two names. */
 const printedName = ({ text }: PdfLine): string => (readHeading(text) ? text : text.replace(/^\d+\s+|\s+\d+$/g, ""));
