@@ -36,7 +36,10 @@ it("loads a skill, or says which there are", async () => {
     output: expect.stringContaining("照清单改。"),
     metadata: { activeSkill: { name: "polish", allowedTools: ["read_file"] } },
   });
-  expect((await call("skill", { name: "polsh" }))?.output).toMatch(/^Skill "polsh" was not found\.\n\n.*\n- polish\n/);
+  expect(await call("skill", { name: "polsh" })).toMatchObject({
+    output: expect.stringMatching(/^Skill "polsh" was not found\.\n\n.*\n- polish\n/),
+    metadata: { ok: false },
+  });
   expect(await call("skill", { name: "" })).toMatchObject({
     title: "skill: discover",
     output: expect.stringContaining("\n- polish\n"),

@@ -38,7 +38,8 @@ const skillTool = defineTool({
       } catch (error) {
         const message = errorMessage(error);
         const names = message.includes("not found") ? await listNames(context) : [];
-        return { title, output: names.length > 0 ? otherSkills(name, names) : failed(name, message) };
+        const output = names.length > 0 ? otherSkills(name, names) : failed(name, message);
+        return { title, output, metadata: { ok: false } };
       }
     },
     (error) => ({ title: "skill", output: `Error: ${z.prettifyError(error)}` }),

@@ -46,6 +46,7 @@ test("knows a failed call by what it notes of itself, and tells of a wrong reque
   const chinese = (key: string) => translate("zh-CN", key);
   const misused = [
     "Error: filePath must be a string",
+    'Skill "polsh" was not found.\n\nAvailable skills:\n- polish',
     "Error: ✖ 无效输入：期望 string，实际接收 undefined\n  → at skill",
     "场景结构更新被拒：操作格式无效（0.op: 无效输入）。可用操作为 add_scene/update_scene。",
     "角色成长弧更新已跳过：操作列表为空。请至少提供一条操作——add_curve",

@@ -25,7 +25,7 @@ const MAX_SUMMARY_LENGTH = 60;
 
 /** What a tool answers a model that has called it the wrong way: it names the parameters, for the next try. */
 const MISUSE =
-  /must be an? (?:string|object|array|number|boolean)\b|Invalid (?:input|option)|无效(?:输入|选项)|(?:参数|格式)无效|更新已跳过：|^tool "\w+" not found/;
+  /must be an? (?:string|object|array|number|boolean)\b|Invalid (?:input|option)|无效(?:输入|选项)|(?:参数|格式)无效|更新已跳过：|^tool "\w+" not found|^Skill "[^"]*" was not found/;
 
 export function toolIdOf({ toolName, toolId }: ToolResultView): string {
   return toolName ?? toolId ?? "";
