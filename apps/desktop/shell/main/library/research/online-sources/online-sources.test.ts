@@ -66,12 +66,12 @@ it("offers the entries of wikis before pages of the web, each once", async () =>
 });
 
 it("fails when nobody has answered, but not when nothing is found", async () => {
-  await expect(searchWith()("唐")).rejects.toThrow("offline");
+  await expect(searchWith()("唐")).rejects.toThrow("没有一个搜索引擎给出回答");
   const found = (lastReason: "network" | "empty") => {
     const failures = (["network", lastReason] as const).map((reason) => ({ engine: "bing", reason, detail: "断网" }));
     return searchBy(async () => ({ outcome: { hits: [], failures, fromCache: false }, engines: ["bing"] }))("唐");
   };
-  await expect(found("network")).rejects.toThrow("断网");
+  await expect(found("network")).rejects.toThrow("没有一个搜索引擎给出回答");
   expect(await found("empty")).toEqual([]);
 });
 

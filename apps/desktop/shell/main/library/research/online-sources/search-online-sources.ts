@@ -17,6 +17,9 @@ export interface OnlineSearchNeeds extends WikiToolNeeds {
 /** Rejects only when nothing was found because no search engine answered. `limit` is brought into its bounds. */
 export type SearchOnlineSources = (query: string, limit?: number) => Promise<OnlineSourceHit[]>;
 
+/** For the author. What went wrong with the engines stands in the log. */
+const UNANSWERED = "没有一个搜索引擎给出回答。请检查网络，或在设置「研究与视觉」里换一个";
+
 /** Pages that the author could add to the materials, those of wikis first. */
 export function createOnlineSearch({
   runWebSearchCore,
@@ -61,7 +64,7 @@ export function createOnlineSearch({
       }
       for (const hit of part.value) if (!byUrl.has(hit.url)) byUrl.set(hit.url, hit);
     }
-    if (byUrl.size === 0 && web.status === "rejected") throw web.reason;
+    if (byUrl.size === 0 && web.status === "rejected") throw new Error(UNANSWERED);
     return [...byUrl.values()].slice(0, limit);
   };
 }
