@@ -1,4 +1,5 @@
 import {
+  bookPlaces,
   buildCreativeBriefItem,
   creativeBriefSchema,
   cutText,
@@ -6,12 +7,15 @@ import {
   formatPatternGuide,
   isFilledText,
   parseChapterHeadingNumber,
+  promisesAfter,
   readGrowthCurves,
   recordOf,
   recordsIn,
+  resolveTier,
   structurePatternSchema,
   textsIn,
 } from "@tessary/shared-contracts";
+import { isValidPromiseRegistry, readSceneGraph } from "../chapter-chain/story-artifacts";
 import type { StoredProject } from "../files/project-document-reader";
 import { STORY_PLANNER_CRAFT_GUIDE } from "./craft-guide";
 import { ENTRIES_MAX_CHARS, nearestEntries } from "./nearest-entries";
@@ -72,8 +76,8 @@ function describeStory(project: StoredProject, planned: number) {
   const told = new Set<unknown>(
     nearScenes.flatMap(({ id, lineTags, assetRefs }) => [id, ...textsIn(lineTags), ...textsIn(assetRefs)]),
   );
-  const cards = recordsIn(asset_cards).sort((one, other) => Number(told.has(one.id)) - Number(told.has(other.id)));
-  const nearCards = nearestEntries(cards);
+  const weightOf = (card: Record<string, unknown>) => (told.has(card.id) ? 2 : Number(resolveTier(card) === "core"));
+  const nearCards = nearestEntries(recordsIn(asset_cards).sort((one, other) => weightOf(one) - weightOf(other)));
   const cardIds = new Set(nearCards.map(({ id }) => id));
   const curve = (stored: unknown) =>
     tell(stored, () => ({
@@ -108,7 +112,38 @@ function describeStory(project: StoredProject, planned: number) {
     }),
     pacing_curve: curve(curves.pacing_curve),
     emotion_curve: curve(curves.emotion_curve),
+    owedPromises: describeOwedPromises(project, planned),
   };
+}
+
+const LISTED_PROMISES = 60;
+
+/** What the story still owes its reader after the given chapter: first what is overdue, then what was left alone longest. */
+function describeOwedPromises(project: StoredProject, planned: number): string {
+  const { promise_registry: registry, scene_graph } = project;
+  if (!isValidPromiseRegistry(registry)) return "";
+  const episodes = episodesInOrder(project).flatMap(({ id, index }) => (isFilledText(id) ? { id, index } : []));
+  const places = bookPlaces(episodes, readSceneGraph(scene_graph)?.nodes);
+  const chapter = (id: string | undefined) => {
+    const index = places.indexById.get(id ?? "");
+    return index === undefined ? "" : `第${index + 1}章`;
+  };
+  return promisesAfter(registry, places, planned)
+    .filter(({ isOwed }) => isOwed)
+    .slice(0, LISTED_PROMISES)
+    .map(({ promise: { title, summary, deadlineEpisodeId }, beats, isOverdue }) => {
+      const told = beats.map(({ episodeId, sceneRef }) =>
+        chapter(episodeId ?? places.sceneById.get(sceneRef)?.episodeId),
+      );
+      const deadline = chapter(deadlineEpisodeId);
+      const notes = [
+        told[0] && `${told[0]}埋下`,
+        told.length > 1 && told.at(-1) && `最近一次在${told.at(-1)}`,
+        deadline && (isOverdue ? `本该在${deadline}以前兑现` : `最迟在${deadline}兑现`),
+      ].filter(Boolean);
+      return `- ${title}：${summary}${notes.length > 0 ? `（${notes.join("，")}）` : ""}`;
+    })
+    .join("\n");
 }
 
 const chapterOf = ({ presentationOrder }: Record<string, unknown>) => Number(recordOf(presentationOrder)?.chapter) || 0;

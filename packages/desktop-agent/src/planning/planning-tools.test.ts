@@ -9,6 +9,7 @@ import {
   outlineV2Schema,
   pacingCurveSchema,
   patchField,
+  promiseRegistrySchema,
   relationshipGraphSchema,
   sceneGraphSchema,
   validateSceneGraph,
@@ -175,6 +176,30 @@ it("tells the planners of a long book what lies around the place that they plan"
   }
   for (const onwards of ["接着第一百卷，排第六百卷", "两条线一起往后排"]) {
     expect((await told("dispatch_episode_planner", onwards))[0]).toEqual(next);
+  }
+});
+
+it("tells the planners whom the book is about and what it owes, among a thousand odds and ends", async () => {
+  const hero = { id: "hero", type: "character", name: "贺四" };
+  const odds = Array.from({ length: 1000 }, (_, at) => ({ id: `odd-${at}`, type: "prop", name: `旧灯${at}号` }));
+  const beats = [0, 4].map((at) => ({
+    id: `b${at}`,
+    promiseId: "page",
+    kind: "plant",
+    sceneRef: "s",
+    episodeId: `old-${at}`,
+  }));
+  const page = { id: "page", title: "缺页在谁手里", summary: "老秦答应退潮时交出来", deadlineEpisodeId: "old-7" };
+  story.plan({
+    episode_outlines: episodes(10),
+    asset_cards: assetCardsSchema.parse([hero, ...odds]),
+    promise_registry: promiseRegistrySchema.parse({ promises: [page], beats }),
+  });
+  for (const planner of ["dispatch_episode_planner", "dispatch_story_planner"]) {
+    agents.generate.mockClear().mockResolvedValueOnce(says("好"));
+    await dispatch(planner, { intent: "往后排" });
+    expect(requestAt(0)).toContain("贺四");
+    expect(requestAt(0)).toContain("- 缺页在谁手里：老秦答应退潮时交出来（第1章埋下，最近一次在第5章，");
   }
 });
 
