@@ -8,7 +8,7 @@ import { isUnsaved } from "../store/file-tabs/file-tab";
 import { isAtOrUnder } from "../store/file-tabs/rename-tabs";
 import { baseName, normalizePath } from "../store/project/project-paths";
 import { stillOpen } from "../store/project/still-open";
-import { tellAuthor } from "../store/tell-author";
+import { INSTRUCTION_MS, tellAuthor } from "../store/tell-author";
 import { DISPLAY_NAMES, findNode, folderOf, insertChild, pathIn, ROOT_PATH, type TreeEntry } from "./tree-entries";
 import type { TreeListing } from "./tree-listing";
 
@@ -154,12 +154,12 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
       if (!isStillOpen()) return;
       if (imported < sources.filter(isVisible).length) refuse("importFailed");
       else if (folder === CHAPTER_FOLDER && sources.some((path) => /\.txt$/i.test(path))) {
-        tellAuthor(app, "info", "projectTree.chaptersAreMarkdown");
+        tellAuthor(app, "info", "projectTree.chaptersAreMarkdown", {}, INSTRUCTION_MS);
       }
       if (folder !== ROOT_PATH) void listing.getState().expand(folder);
       await listing.getState().refresh();
       if (folder === CHAPTER_FOLDER && sources.some(isFolderAmongChapters)) {
-        tellAuthor(app, "info", "projectTree.chaptersLieInFolder");
+        tellAuthor(app, "info", "projectTree.chaptersLieInFolder", {}, INSTRUCTION_MS);
       }
     },
   };

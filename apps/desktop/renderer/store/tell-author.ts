@@ -8,6 +8,10 @@ export function tellAuthor(
   level: ToastLevel,
   key: string,
   values: TextValues = {},
+  duration?: number,
 ): void {
-  useToastStore.getState().showToast(translate(getState().resolvedLocale, key, values), level);
+  useToastStore.getState().showToast(translate(getState().resolvedLocale, key, values), level, duration);
 }
+
+/** For texts that say what to do, which takes longer to read than what has happened. */
+export const INSTRUCTION_MS = 12_000;

@@ -2,7 +2,7 @@ import { errorMessage, type ProjectMetaInput, type StoredProjectMeta } from "@te
 import type { AppStore } from "../../store/app-store";
 import { baseName } from "../../store/project/project-paths";
 import type { ProjectRecord } from "../../store/project/project-record";
-import { tellAuthor } from "../../store/tell-author";
+import { INSTRUCTION_MS, tellAuthor } from "../../store/tell-author";
 import { saveFailure, showSaveFailure } from "../save-failure";
 import { pathExists } from "./refresh-projects";
 import { projectIdIfRegistered } from "./register-project";
@@ -13,7 +13,7 @@ export async function openProjectFlow(store: AppStore): Promise<void> {
   const picked = await desktop.pickProjectDirectory();
   if (!picked) return;
   const path = await desktop.findProjectFolder(picked);
-  if (!path) return tellAuthor(store, "info", "projects.holdsProjects", { name: baseName(picked) });
+  if (!path) return tellAuthor(store, "info", "projects.holdsProjects", { name: baseName(picked) }, INSTRUCTION_MS);
 
   const meta = await desktop.loadProjectMeta(path);
   const found = projectFromMeta(path, meta);
@@ -22,6 +22,15 @@ export async function openProjectFlow(store: AppStore): Promise<void> {
 
   const failure = saveFailure(store, await store.getState().openProject(project));
   if (failure !== undefined) showSaveFailure(store, failure);
+  else if (!meta) await tellOfLooseTexts(store, path);
+}
+
+/** Whoever opens the folder of an old manuscript would otherwise wonder where its chapters are. */
+async function tellOfLooseTexts(store: AppStore, path: string) {
+  const entries = await store.desktop.readDirectory(path, 1).catch(() => []);
+  const hasChapters = entries.some(({ name, isDir }) => isDir && name === "chapters");
+  const hasTexts = entries.some(({ name, isDir }) => !isDir && /\.(md|txt)$/i.test(name));
+  if (hasTexts && !hasChapters) tellAuthor(store, "info", "projects.looseTexts", {}, INSTRUCTION_MS);
 }
 
 /**

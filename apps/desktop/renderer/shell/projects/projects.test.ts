@@ -93,6 +93,8 @@ it("opens a folder without a document under its own name, and a known one under 
   expect(existsSync(join(folder, "project.yaml"))).toBe(true);
   const { projectId } = state().currentProject ?? {};
   expect(await window.desktop.loadProjectMeta(folder)).toMatchObject({ projectId });
+  const told = useToastStore.getState().toasts.map(({ message }) => message);
+  expect(told).toContainEqual(expect.stringContaining("Chapters"));
 
   expect(
     await changeName(window.store, "rename", { name: "散稿", path: folder, type: "script" }, "雨季"),
