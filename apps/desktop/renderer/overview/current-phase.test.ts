@@ -4,8 +4,8 @@ import { currentPhaseIndex } from "./current-phase";
 it.each([
   { planned: [], chapters: 3, current: -1 },
   { planned: [10, 10], chapters: 0, current: 0 },
-  { planned: [10, 10], chapters: 11, current: 0 },
-  { planned: [10, 10], chapters: 12, current: 1 },
+  { planned: [10, 10], chapters: 10, current: 0 },
+  { planned: [10, 10], chapters: 11, current: 1 },
   { planned: [10, 10], chapters: 90, current: 1 },
   { planned: [undefined, undefined], chapters: 1, current: 0 },
   { planned: [undefined, undefined], chapters: 2, current: 1 },

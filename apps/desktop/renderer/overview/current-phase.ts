@@ -6,11 +6,11 @@ export function currentPhaseIndex(
   phases: readonly Pick<OutlinePhase, "estimated_chapters">[],
   chapters: readonly { sortOrder: number }[],
 ): number {
-  const lastOrder = chapters.reduce((last, { sortOrder }) => Math.max(last, sortOrder), 0);
+  const lastChapter = chapters.reduce((last, { sortOrder }) => Math.max(last, sortOrder + 1), 1);
   let planned = 0;
   const index = phases.findIndex(({ estimated_chapters }) => {
     planned += numOrZero(estimated_chapters);
-    return lastOrder <= planned;
+    return lastChapter <= Math.max(planned, 1);
   });
   return index === -1 ? phases.length - 1 : index;
 }
