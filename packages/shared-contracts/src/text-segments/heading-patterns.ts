@@ -182,7 +182,7 @@ const ONLY_NUMBER = new RegExp(
 );
 /** The chapter's own heading in "旧案 第十二章 井底", which follows its volume. */
 const CHAPTER_BEHIND_VOLUME = new RegExp(
-  `(?<![^ \\t\\u3000：:、，,·・.．)）】\\]])(?:[【[]?第[ \\t\\u3000]*[${ANY_NUMERAL}]+[ \\t\\u3000]*[章回话幕]|(?:Chapter|chapter|CHAPTER)[ \\t])`,
+  `(?<![^ \\t\\u3000：:、，,·・.．)）】\\]])(?:[【[]?第[ \\t\\u3000]*[${ANY_NUMERAL}]+[ \\t\\u3000]*[章回话話幕]|(?:Chapter|chapter|CHAPTER)[ \\t])`,
 );
 
 /** What a trimmed line says as a heading, if it is one. */
@@ -223,7 +223,7 @@ function withoutAdditions(text: string): string {
 const WITHOUT_GAP_MAX_CHARS = 40;
 const NUMBERED = `第[ \\t\\u3000]*[${ANY_NUMERAL}]+[ \\t\\u3000]*`;
 const WITHOUT_GAP = new RegExp(
-  `^(正文|${NUMBERED}[卷部册集篇辑])?(${NUMBERED}[章回话幕])[-－–—，,]*(.*[^。，、；：,;:])?$`,
+  `^(正文|${NUMBERED}[卷部册集篇辑])?(${NUMBERED}[章回话話幕])[-－–—，,]*(.*[^。，、；：,;:])?$`,
 );
 
 /** "第一章风起", or "第一卷第一章 风起". A sentence can begin in the same way: only the whole book tells. */
@@ -264,6 +264,12 @@ function readVolume({ format, numbering, title }: MatchedLine): HeadingParts {
   return { ...readChapter(chapter), volume, volumeTitle: title?.slice(0, behind).trim() || null };
 }
 
+const NUMBERING_MAX_CHARS = 12;
+/** What headings are made of, each before its simplified form. */
+const TRADITIONAL_PAIRS = "節节話话輯辑冊册聲声後后記记終终傳传錄录開开";
+const TRADITIONAL = /[節話輯冊聲後記終傳錄開]/g;
+const simplified = (character: string): string => TRADITIONAL_PAIRS.charAt(TRADITIONAL_PAIRS.indexOf(character) + 1);
+
 interface MatchedLine {
   level: HeadingLevel;
   format: string;
@@ -272,11 +278,16 @@ interface MatchedLine {
 }
 
 function matchLine(text: string): MatchedLine | undefined {
-  for (const { level, format, shape } of patternsByStart.get(text.charAt(0)) ?? []) {
-    const match = shape.exec(text);
+  const patterns = patternsByStart.get(text.charAt(0).replace(TRADITIONAL, simplified));
+  // Of most lines no more need be known.
+  if (!patterns) return undefined;
+  const line = text.slice(0, NUMBERING_MAX_CHARS).replace(TRADITIONAL, simplified) + text.slice(NUMBERING_MAX_CHARS);
+  for (const { level, format, shape } of patterns) {
+    const match = shape.exec(line);
     if (!match) continue;
-    const title = (text.length <= HEADING_MAX_CHARS && match[1]?.trim()) || null;
-    const numbering = text.slice(0, text.length - (match[1]?.length ?? 0));
+    const titleStart = text.length - (match[1]?.length ?? 0);
+    const title = (text.length <= HEADING_MAX_CHARS && text.slice(titleStart).trim()) || null;
+    const numbering = line.slice(0, titleStart);
     // "第二回，他输了。" is a sentence.
     if (title && /[，,]\s*$/.test(numbering) && SENTENCE_END.test(title)) return undefined;
     return { level: level ?? LEVEL_OF_UNIT.get(UNIT.exec(numbering)?.[0] ?? "") ?? "small", format, numbering, title };
