@@ -36,6 +36,15 @@ it("compares the plan with the chapter's own feelings", async () => {
   const chapter = { emotion_curve: curve, chapter_brief_input: { episodeId: "e1" } };
   expect(await verify(chapter)).toMatchObject({ flags: [], degraded: false, chapterDtwDistance: 0 });
   expect(await verify({ emotion_curve: curve })).toMatchObject({ flags: ["dtw_distance_high"] });
+
+  const calm = [2, 3, 4, 5].map((at) => ({ refId: `s${at}`, sceneVad: feeling(0), characters: [] }));
+  const book = { ...chapter, emotion_curve: { ...curve, points: [...curve.points, ...calm] } };
+  expect(await verify(book)).toMatchObject({ flags: ["reader_topology_violation"] });
+  const planned = {
+    episode_outlines: [{ id: "e1", index: 0 }],
+    scene_graph: { nodes: curve.points.map(({ refId }) => ({ id: refId, episodeId: "e1" })) },
+  };
+  expect(await verify({ ...book, ...planned })).toMatchObject({ flags: [], chapterDtwDistance: 0 });
 });
 
 it("goes on whatever is missing or damaged", async () => {

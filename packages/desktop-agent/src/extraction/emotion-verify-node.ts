@@ -18,6 +18,7 @@ import {
 } from "@tessary/shared-contracts";
 import { resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { placedEpisodes } from "../chapter-chain/episode-order";
+import { curveNear } from "../chapter-chain/near-curve-points";
 import { isValidPromiseRegistry, readSceneGraph } from "../chapter-chain/story-artifacts";
 import { fetchWorldPatchesViaTool } from "../chapter-chain/story-reads/world-reads";
 import type { ChainNode, RunSnapshot } from "../contracts/chapter-chain";
@@ -39,7 +40,7 @@ export function createEmotionVerifyNode(): ChainNode {
     },
     async run({ run }) {
       const input = givenFields({
-        emotionCurve: readEmotionCurve(run.artifacts.emotion_curve),
+        emotionCurve: plannedFeelings(run),
         emotionalPatches: await fetchEmotionalPatches(run),
         payoffEvents: payoffEventsOf(run),
         characterCards: extractCharacterCards(run.artifacts.asset_cards),
@@ -107,8 +108,13 @@ export function extractCharacterCards(assetCards: unknown): FeelingCharacter[] {
   );
 }
 
-function readEmotionCurve(curve: unknown): PlannedFeelings | undefined {
-  return hasPoints(curve) ? curve : undefined;
+/** Those of the chapter, where the curve tells them apart: somewhere in a long book there are always three calm scenes. */
+function plannedFeelings({ artifacts }: RunSnapshot): PlannedFeelings | undefined {
+  const { emotion_curve: curve, episode_outlines, scene_graph, chapter_brief_input: brief } = artifacts;
+  if (!hasPoints(curve)) return undefined;
+  const episode = placedEpisodes(episode_outlines).filter(({ id }) => id === resolveEpisodeId(brief));
+  const own = curveNear({ ...curve }, episode, scene_graph);
+  return hasPoints(own) && own.points?.length ? own : curve;
 }
 
 function hasPoints(curve: unknown): curve is PlannedFeelings {
