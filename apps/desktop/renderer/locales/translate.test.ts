@@ -116,6 +116,7 @@ test("what the main process has written is told in the language of the window", 
       `Brief 未就绪，无法开始写章（needs_chapter_brief）：${BRIEF_READINESS_GAP.needs_chapter_brief}\n场「灯油」还没有归入任何一集`,
       "This chapter cannot be written yet: it has no scenes",
     ],
+    ['Subagent "researcher" failed: fetch failed', `did not get it done: ${english("errors.serverUnreachable")}`],
     ["世界状态的物理、认知轴没有读成，这部分记录缺失——可重新提取", "Part of the world state (physical, knowledge)"],
   ];
   for (const [text, english] of told) expect(errorText(text, t("en-US"))).toContain(english);

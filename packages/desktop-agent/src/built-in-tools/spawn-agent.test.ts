@@ -22,7 +22,10 @@ it("answers with the child's words, whatever became of it", async () => {
   runSubagent.mockResolvedValueOnce({ content: "" });
   expect(await spawn()).toBe('Subagent "story-architect" completed without output.');
   runSubagent.mockRejectedValueOnce(new Error("too deep"));
-  expect(await spawn()).toBe('Subagent "story-architect" failed: too deep');
+  expect(await spawnAgentTool.execute(task, context)).toMatchObject({
+    output: 'Subagent "story-architect" failed: too deep',
+    metadata: { ok: false },
+  });
   expect(await spawn(task, { ...context, skillExecutor: undefined })).toContain("unavailable");
   expect(await spawn({ agentType: "story-architect" })).toMatch(/^Error: .*prompt/s);
 });

@@ -24,7 +24,8 @@ export const spawnAgentTool = defineTool({
   parameters: parametersSchema,
   execute: withParameters(
     parametersSchema,
-    async ({ agentType, prompt }, { sessionId, abort, skillExecutor, spawnDepth = 0, emitChildEvent }: ToolContext) => {
+    async ({ agentType, prompt }, context: ToolContext): Promise<ToolResult> => {
+      const { sessionId, abort, skillExecutor, spawnDepth = 0, emitChildEvent } = context;
       const title = `spawn_agent: ${agentType}`;
       if (!skillExecutor) {
         return { title, output: "Subagent dispatch is unavailable in this context (no runtime bound)." };
@@ -34,7 +35,7 @@ export const spawnAgentTool = defineTool({
         const { content } = await skillExecutor.runSubagent(sessionId, agentType, prompt, options);
         return { title, output: content || `Subagent "${agentType}" completed without output.` };
       } catch (error) {
-        return { title, output: `Subagent "${agentType}" failed: ${errorMessage(error)}` };
+        return { title, output: `Subagent "${agentType}" failed: ${errorMessage(error)}`, metadata: { ok: false } };
       }
     },
     (error): ToolResult => ({ title: "spawn_agent", output: `Error: ${z.prettifyError(error)}` }),
