@@ -1,8 +1,8 @@
 import { toldText } from "./told-text";
 import type { Lookup } from "./translate";
 
-/** Such words also stand in file names, so they count only in what a model has answered. */
-const REFUSED_TEXT = /\[.+\/.+\] .*(content exists risk|inappropriate content|data_inspection_failed|high risk|敏感)/is;
+/** Such words also stand in file names and in prose, so they count only in what a provider has answered for a model. */
+const ofModel = (words: RegExp): RegExp => new RegExp(`\\[.+/.+\\] .*(${words.source})`, "is");
 
 /**
  * What a message of a provider, the network or the disk means to the author. The first that fits counts. Reasons also come
@@ -27,7 +27,15 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
     /failed with (429|5\d\d)|(quota|server): HTTP|circuit[ -]open|overloaded_error|(model|engine|server|service) [\w ]*overloaded|rate[ _]limit|too many requests/i,
     "errors.providerBusy",
   ],
-  [REFUSED_TEXT, "errors.contentRefused"],
+  [
+    ofModel(
+      /content exists risk|inappropriate content|data_inspection_failed|high risk|敏感|content management policy/,
+    ),
+    "errors.contentRefused",
+  ],
+  [ofModel(/maximum context length|prompt is too long|request too large|entity too large/), "errors.tooLongForModel"],
+  [ofModel(/model\b.{0,99}(does not exist|not found)|(unknown|invalid) model/), "errors.modelGone"],
+  [ofModel(/region.{0,40}not (supported|available)|not available in your (region|country)/), "errors.regionRefused"],
   [/fetch failed|ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET/, "errors.serverUnreachable"],
   [/^search: invalid regular expression/, "errors.searchPattern"],
   [/^search: query too long/, "errors.searchTooLong"],

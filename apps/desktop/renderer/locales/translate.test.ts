@@ -83,8 +83,16 @@ test("a reason in prose is no fault of the program", () => {
 });
 
 test("a fault keeps the name of its model, and a chain those of all", () => {
-  const refused = "[key_001/org/v4] Content Exists Risk";
-  expect(errorText(refused, english)).toBe(`org/v4: ${english("errors.contentRefused")}`);
+  const refusals = {
+    contentRefused: "Content Exists Risk",
+    tooLongForModel: "This model's maximum context length is 8192 tokens. However, your messages resulted in 20000",
+    modelGone: "The model `v4` does not exist or you do not have access to it.",
+    regionRefused: "Country, region, or territory not supported",
+  };
+  for (const [key, refusal] of Object.entries(refusals)) {
+    expect(errorText(`[key_001/org/v4] ${refusal}`, english)).toBe(`org/v4: ${english(`errors.${key}`)}`);
+    expect(errorText(refusal, english), "it may be prose").toBe(refusal);
+  }
   const chain = "Fallback chain exhausted: [a/x] auth: HTTP 401: no; really; [b/y] network: fetch failed";
   expect(errorText(chain, english)).toBe(
     `x: ${english("errors.keyRefused")} / y: ${english("errors.serverUnreachable")}`,
