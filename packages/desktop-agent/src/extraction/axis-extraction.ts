@@ -85,8 +85,8 @@ export function readAxisExtraction(artifact: unknown): AxisExtraction | undefine
 }
 
 /** Stands in where the model gave no readable reply. */
-export function failedExtraction(axis: WorldPatchAxis, storyTime: number): AxisExtraction {
-  return { storyTime, title: `${axis}-extraction-failed`, subjects: [], patches: [], unread: true };
+export function failedExtraction(storyTime: number): AxisExtraction {
+  return { storyTime, title: "", subjects: [], patches: [], unread: true };
 }
 
 const readSubject = (entry: unknown) => extractedSubjectSchema.safeParse(entry).data;

@@ -110,7 +110,7 @@ it("costs the axis alone when the model gives nothing readable, but not when the
   const { generate, result } = extract("factional", () => "本章没有变化。");
   expect(await result).toEqual({
     stateKey: "world_events.factional",
-    artifact: { storyTime: 42, title: "factional-extraction-failed", subjects: [], patches: [], unread: true },
+    artifact: { storyTime: 42, title: "", subjects: [], patches: [], unread: true },
   });
   expect(generate).toHaveBeenCalledTimes(2);
   const stop = () => {

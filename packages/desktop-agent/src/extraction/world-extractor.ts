@@ -42,7 +42,7 @@ export function createWorldExtractorNode(axis: WorldPatchAxis, dependencies: Jso
         "world-extractor: LLM failed after retries → graceful empty AxisExtraction (axis skipped, chapter chain continues)",
       );
       const [storyTime = 0] = scenesOfChapter(input.run).map((scene) => scene.storyTime);
-      return { stateKey, artifact: failedExtraction(axis, storyTime) };
+      return { stateKey, artifact: failedExtraction(storyTime) };
     },
   };
 }

@@ -141,10 +141,10 @@ it("takes back what an earlier reading found at other story times, once the new 
   ]);
   expect(artifact).toMatchObject({ writes: [{ sliceId: "ep1-13:12" }, { sliceId: "ep1-13:13" }], writeErrors: [] });
 
-  const failed = await merge({ ...chapter, factional: failedExtraction("factional", 12) });
+  const failed = await merge({ ...chapter, factional: failedExtraction(12) });
   expect(failed.artifact).toMatchObject({ failedAxes: ["factional"], writeErrors: [] });
   expect(failed.written).toHaveLength(2);
-  const { written: unnamed } = await merge({ ...chapter, cognitive: failedExtraction("cognitive", 12) });
+  const { written: unnamed } = await merge({ ...chapter, cognitive: failedExtraction(12) });
   expect(unnamed[0]?.slice.title).toBe("密信");
 
   expect((await merge(chapter, "ep1-13", "ep1-13:7")).artifact).toMatchObject({
