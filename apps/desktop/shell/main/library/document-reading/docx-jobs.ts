@@ -3,6 +3,7 @@ import { unzipSync, zipSync } from "fflate";
 import { type TextJob, TextLimitError } from "../../ground/text-thread/text-job";
 import { inKnownWordMarkup } from "./known-word-markup";
 import { BETWEEN_CELLS, CELL_MAX_CHARS } from "./table-rows";
+import { createWordNumbering } from "./word-numbering";
 
 // A Word file can come from anywhere, so it is converted where it can do no harm. The converters take a while to load,
 // and most sessions need none.
@@ -122,8 +123,10 @@ export function unpackedDocx(docx: Uint8Array, isWanted: (name: string) => boole
       return true;
     },
   });
-  for (const [name, part] of Object.entries(parts)) {
-    if (HOLDS_WORDS.test(name)) parts[name] = Buffer.from(inKnownWordMarkup(Buffer.from(part).toString()));
+  const textOf = (name: string) => Buffer.from(parts[name] ?? []).toString();
+  const numberOf = createWordNumbering(textOf("word/numbering.xml"), textOf("word/styles.xml"));
+  for (const name of Object.keys(parts)) {
+    if (HOLDS_WORDS.test(name)) parts[name] = Buffer.from(inKnownWordMarkup(textOf(name), numberOf));
   }
   return Buffer.from(zipSync(parts, { level: 0 }));
 }

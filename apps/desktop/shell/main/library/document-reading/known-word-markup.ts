@@ -1,3 +1,5 @@
+import type { NumberOfParagraph } from "./word-numbering";
+
 const RUBY = /<w:ruby>.*?<\/w:ruby>/gs;
 const RUBY_PARTS = /<w:rt>(.*?)<\/w:rt>.*?<w:rubyBase>(.*?)<\/w:rubyBase>/s;
 /** Some are empty: a date that only Word fills in. */
@@ -12,6 +14,7 @@ const RULED_PARAGRAPH =
   /<w:pPr>(?:(?!<w:pStyle |<\/w:pPr>).)*?<w:pBdr>\s*<w:bottom (?!w:val="n)[^>]*>\s*<\/w:pBdr>.*?<\/w:p>/.source;
 /** Word draws the line below the last one, for example where the author has divided the paragraph since. */
 const RULED_PARAGRAPHS = new RegExp(`${RULED_PARAGRAPH}(?:\\s*<w:p(?: [^>]*)?>\\s*${RULED_PARAGRAPH})*`, "gs");
+const LIST = /<w:numPr>.*?<\/w:numPr>/s;
 const PARAGRAPH_PROPERTIES = /<w:pPr>.*?<\/w:pPr>/gs;
 const runOf = (text: string): string => `<w:r><w:t>${text}</w:t></w:r>`;
 
@@ -19,7 +22,7 @@ const runOf = (text: string): string => `<w:r><w:t>${text}</w:t></w:r>`;
  * The XML of a Word text in elements that the converter knows. It drops all others with the words that they hold, such as
  * those with their reading above them, and tells headings by their style alone.
  */
-export function inKnownWordMarkup(xml: string): string {
+export function inKnownWordMarkup(xml: string, numberOf: NumberOfParagraph): string {
   return xml
     .replace(RUBY, (ruby) => {
       const [, reading = "", word = ""] = RUBY_PARTS.exec(ruby) ?? [];
@@ -31,11 +34,17 @@ export function inKnownWordMarkup(xml: string): string {
     .replace(DRAWN_RULE, "<w:t>---</w:t>")
     .replace(RULED_PARAGRAPHS, `$&<w:p>${runOf("---")}</w:p>`)
     .replace(PARAGRAPH_PROPERTIES, (properties) => {
-      const level = /<w:outlineLvl w:val="([0-5])" ?\/>/.exec(properties)?.[1];
-      if (level === undefined) return properties;
-      const style = `<w:pStyle w:val="${outlineStyleId(Number(level) + 1)}"/>`;
-      return properties.replace(/<w:pStyle [^>]*>/, "").replace("<w:pPr>", `<w:pPr>${style}`);
+      const number = numberOf(properties);
+      // The converter would count it once more.
+      return number ? withOutlineStyle(properties.replace(LIST, "")) + runOf(number) : withOutlineStyle(properties);
     });
+}
+
+function withOutlineStyle(properties: string): string {
+  const level = /<w:outlineLvl w:val="([0-5])" ?\/>/.exec(properties)?.[1];
+  if (level === undefined) return properties;
+  const style = `<w:pStyle w:val="${outlineStyleId(Number(level) + 1)}"/>`;
+  return properties.replace(/<w:pStyle [^>]*>/, "").replace("<w:pPr>", `<w:pPr>${style}`);
 }
 
 /** Stands for the place in the outline that a paragraph has by itself. Counted from 1. */

@@ -1,3 +1,4 @@
+import { strToU8, unzipSync, zipSync } from "fflate";
 import { expect, it } from "vitest";
 import { wordFile } from "../../../../../../tests/support/document-files";
 import { extractDocxText } from "./word-text";
@@ -43,4 +44,16 @@ it("reads a text with empty fields, and takes no prose for the heading that it w
     ["", `天亮了。</w:t></w:r><w:fldSimple w:instr="IF a > b"/><w:r><w:t>`],
   ]);
   expect(await extractDocxText(file)).toBe("雪停了。\n\n天亮了。");
+});
+
+it("writes the numbers of chapters that Word counts by itself", async () => {
+  const main = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
+  const numbering = `<w:numbering xmlns:w="${main}"><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
+  const counted = 'Heading1"/><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr><w:jc w:val="left';
+  const parts = unzipSync(
+    wordFile([counted, "", counted].map((style, at) => [style, ["井底", "雪。", "灯火"][at] ?? ""])),
+  );
+  const file = zipSync({ ...parts, "word/numbering.xml": strToU8(numbering) });
+  expect(await extractDocxText(file)).toBe("# 第一章 井底\n\n雪。\n\n# 第二章 灯火");
 });

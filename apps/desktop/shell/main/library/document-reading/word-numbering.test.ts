@@ -1,0 +1,34 @@
+import { expect, it } from "vitest";
+import { createWordNumbering } from "./word-numbering";
+
+const level = (at: number, format: string, text: string) =>
+  `<w:lvl w:ilvl="${at}" w:tplc="0"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+const numbering = `<w:abstractNum w:abstractNumId="3">${level(0, "chineseCountingThousand", "第%1卷")}${level(1, "decimal", "第%1-%2章")}${level(2, "decimal", "%3.")}</w:abstractNum>
+  <w:num w:numId="7"><w:abstractNumId w:val="3"/></w:num>`;
+const list = (at: number) => `<w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="7"/></w:numPr>`;
+const styles = `<w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/><w:pPr>${list(0)}</w:pPr></w:style>
+  <w:style w:type="paragraph" w:styleId="a"><w:basedOn w:val="1"/></w:style>`;
+
+it("writes the numbers that Word counts by itself", () => {
+  const numberOf = createWordNumbering(numbering, styles);
+  const style = (id: string) => `<w:pPr><w:pStyle w:val="${id}"/></w:pPr>`;
+  const own = (at: number) => `<w:pPr>${list(at)}</w:pPr>`;
+  expect([style("1"), own(1), own(2), style("b"), own(1), style("a"), own(1)].map(numberOf)).toEqual([
+    "第一卷 ",
+    "第一-1章 ",
+    "",
+    "",
+    "第一-2章 ",
+    "第二卷 ",
+    "第二-1章 ",
+  ]);
+  const volumes = Array.from({ length: 110 }, () => numberOf(style("1")));
+  expect([8, 9, 18, 98, 107].map((at) => volumes[at - 1])).toEqual([
+    "第十卷 ",
+    "第十一卷 ",
+    "第二十卷 ",
+    "第一百卷 ",
+    "第一百零九卷 ",
+  ]);
+  expect(createWordNumbering("", "")(own(0))).toBe("");
+});

@@ -1,0 +1,111 @@
+interface Level {
+  start: number;
+  format: string;
+  /** "第%1章": each figure stands for the number of that level. */
+  text: string;
+}
+
+interface Place {
+  listId: string;
+  level: number;
+}
+
+const HAS_WORDS = /\p{L}/u;
+
+/** What stands before a paragraph although nobody has typed it, by the properties of the paragraph. */
+export type NumberOfParagraph = (properties: string) => string;
+
+/**
+ * Word counts chapters by itself where their headings are numbered, and "第一章" is nowhere in the text. To be asked for all
+ * paragraphs in their order. Of a mere "1." the converter makes a list.
+ */
+export function createWordNumbering(numbering: string, styles: string): NumberOfParagraph {
+  const levelsOf = readLists(numbering);
+  const texts = [...levelsOf.values()].flatMap((levels) => [...levels.values()]);
+  if (!texts.some(({ text }) => HAS_WORDS.test(text))) return () => "";
+  const placeOfStyle = readStyles(styles);
+  const counts = new Map<ReadonlyMap<number, Level>, number[]>();
+
+  return (properties) => {
+    const own = /<w:numPr>.*?<\/w:numPr>/s.exec(properties)?.[0] ?? "";
+    const style = placeOfStyle(settingOf(properties, "pStyle"));
+    const listId = settingOf(own, "numId") ?? style?.listId;
+    const levels = listId === undefined ? undefined : levelsOf.get(listId);
+    if (!levels) return "";
+    const at = Number(settingOf(own, "ilvl") ?? style?.level ?? 0);
+    const level = levels.get(at);
+    if (!level) return "";
+
+    const numbers = (counts.get(levels) ?? []).slice(0, at + 1);
+    numbers[at] = (numbers[at] ?? level.start - 1) + 1;
+    counts.set(levels, numbers);
+    if (!HAS_WORDS.test(level.text)) return "";
+    const numberAt = (place: number) => {
+      const { format = "", start = 1 } = levels.get(place) ?? {};
+      return written(numbers[place] ?? start, format);
+    };
+    return `${level.text.replace(/%(\d)/g, (_, place) => numberAt(Number(place) - 1)).trim()} `;
+  };
+}
+
+const SETTINGS = ["pStyle", "basedOn", "numId", "ilvl", "start", "numFmt", "lvlText"] as const;
+type Setting = (typeof SETTINGS)[number];
+const PATTERNS = new Map(SETTINGS.map((name) => [name, new RegExp(`<w:${name} (?:[^>]* )?w:val="([^"]*)"`)]));
+
+const settingOf = (xml: string, name: Setting): string | undefined => PATTERNS.get(name)?.exec(xml)?.[1];
+
+function readLists(xml: string): Map<string, ReadonlyMap<number, Level>> {
+  const levelsByAbstractId = new Map<string, ReadonlyMap<number, Level>>();
+  for (const [, id = "", list = ""] of xml.matchAll(
+    /<w:abstractNum [^>]*w:abstractNumId="(\d+)"[^>]*>(.*?)<\/w:abstractNum>/gs,
+  )) {
+    const levels = [...list.matchAll(/<w:lvl [^>]*w:ilvl="(\d)"[^>]*>(.*?)<\/w:lvl>/gs)].map(
+      ([, level, content = ""]): [number, Level] => [
+        Number(level),
+        {
+          start: Number(settingOf(content, "start") ?? 1),
+          format: settingOf(content, "numFmt") ?? "",
+          text: settingOf(content, "lvlText") ?? "",
+        },
+      ],
+    );
+    levelsByAbstractId.set(id, new Map(levels));
+  }
+  const lists = xml.matchAll(/<w:num [^>]*w:numId="(\d+)"[^>]*>\s*<w:abstractNumId w:val="(\d+)"/g);
+  return new Map(
+    [...lists].map(([, id = "", abstractId = ""]) => [id, levelsByAbstractId.get(abstractId) ?? new Map()]),
+  );
+}
+
+function readStyles(xml: string): (styleId: string | undefined) => Place | undefined {
+  const styles = new Map<string, { place?: Place; basedOn?: string }>();
+  for (const [, id = "", style = ""] of xml.matchAll(/<w:style [^>]*w:styleId="([^"]*)"[^>]*>(.*?)<\/w:style>/gs)) {
+    const listId = settingOf(style, "numId");
+    const place = listId === undefined ? undefined : { listId, level: Number(settingOf(style, "ilvl") ?? 0) };
+    styles.set(id, { place, basedOn: settingOf(style, "basedOn") });
+  }
+  return (styleId) => {
+    const seen = new Set<string>();
+    for (let id = styleId; id !== undefined && !seen.has(id); id = styles.get(id)?.basedOn) {
+      const { place } = styles.get(id) ?? {};
+      if (place) return place;
+      seen.add(id);
+    }
+    return undefined;
+  };
+}
+
+const HANZI_FORMATS = /^(?:chinese|japanese|taiwanese|ideograph)/;
+const HANZI_DIGITS = "零一二三四五六七八九";
+const HANZI_UNITS = ["", "十", "百", "千"];
+
+function written(number: number, format: string): string {
+  if (!HANZI_FORMATS.test(format) || number > 9999) return String(number);
+  const digits = [...String(number)].map(Number);
+  return digits
+    .map((digit, at) => (digit === 0 ? "零" : HANZI_DIGITS.charAt(digit) + HANZI_UNITS[digits.length - 1 - at]))
+    .join("")
+    .replace(/零+/g, "零")
+    .replace(/(.)零$/, "$1")
+    .replace(/^一十/, "十");
+}
