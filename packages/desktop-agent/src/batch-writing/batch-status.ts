@@ -28,7 +28,7 @@ export const batchStatusTool = defineTool({
     if (!project) {
       const progress = `${open.doneSceneIds.length}/${open.orderedSceneIds.length} 场`;
       const output = `project.yaml 不可读（${projectPath}），无法对账；批量状态：${progress}（disk 记录，未对账）。`;
-      return { title, output };
+      return { title, output, metadata: { ok: false } };
     }
     const newlyDone = await findNewlyDone(projectPath, open, project);
     const batch = newlyDone.length > 0 || open.status === "paused" ? reconciled(open, newlyDone) : open;

@@ -76,7 +76,8 @@ it("writes a line anchor by anchor, and says what is left", async () => {
   expect(started.output).toContain("  · [结局] 圆满");
   expect(batchOf(started)).toEqual(loadBatchRuns(projectPath)?.[0]);
   expect(batchOf(started)).toMatchObject({ lineTag: "main", chapterMap: { s1: "c0", s2: "c0", s3: "c1", s4: "c1" } });
-  expect(await told("start_batch", { lineTag: "main" })).toMatch(/^已有活跃批量（/);
+  const refused = { output: expect.stringMatching(/^已有活跃批量（/), metadata: { ok: false } };
+  expect(await call("start_batch", { lineTag: "main" })).toMatchObject(refused);
   expect(await told("batch_status")).toContain("：0/4 场已完成。");
 
   write(0);
@@ -95,7 +96,8 @@ it("writes a line anchor by anchor, and says what is left", async () => {
   expect(ended.output).toMatch(/^批量已收口（done）（batchId=.*，完成 4\/4 场）。\n接下来按收尾协议执行/);
   expect(ended.metadata).toMatchObject({ type: "batch_ended", batch: { status: "done" } });
   expect(await told("batch_status")).toMatch(/^当前无活跃批量（/);
-  expect(await told("end_batch", { outcome: "done" })).toBe("当前无活跃批量可收口。");
+  const nothing = { output: "当前无活跃批量可收口。", metadata: { ok: false } };
+  expect(await call("end_batch", { outcome: "done" })).toMatchObject(nothing);
 
   // The next stretch begins behind the anchor.
   const next = await call("start_batch", { lineTag: "main" });

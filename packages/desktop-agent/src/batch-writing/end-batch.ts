@@ -26,7 +26,7 @@ done 之后，你在同一轮里写的总览消息会标成这一批的收尾报
     const { outcome } = recordOf(given) ?? {};
     if (outcome === undefined) return { title, output: 'Error: outcome is missing ("done" or "aborted")' };
     const open = findOwnOpenBatch(context);
-    if (!open) return { title, output: "当前无活跃批量可收口。" };
+    if (!open) return { title, output: "当前无活跃批量可收口。", metadata: { ok: false } };
     const { projectPath, sessionId } = context;
     const isDone = typeof outcome === "string" && MEANS_DONE.test(outcome.trim());
     const batch: BatchRunState = { ...open, status: isDone ? "done" : "aborted", updatedAt: Date.now() };

@@ -39,7 +39,7 @@ export const setParticipationGearTool = defineTool({
   execute: withParameters(
     setParticipationGearParams,
     ({ gear: wanted, ...options }, { sessionId }: ToolContext): ToolResult => {
-      if (!getSession(sessionId)) return { title, output: "会话不存在，无法设置档位。" };
+      if (!getSession(sessionId)) return { title, output: "会话不存在，无法设置档位。", metadata: { ok: false } };
       updateSessionParticipationGear(sessionId, wanted, options);
       const {
         participationGear: gear = wanted,

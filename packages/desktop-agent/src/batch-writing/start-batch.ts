@@ -26,7 +26,7 @@ import { selectByName } from "./select-by-name";
 export const BATCH_SCENE_CAP = 8;
 
 const title = "start_batch";
-const refuse = (output: string): ToolResult => ({ title, output });
+const refuse = (output: string): ToolResult => ({ title, output, metadata: { ok: false } });
 
 const startBatchFields = z.object({
   lineTag: z
