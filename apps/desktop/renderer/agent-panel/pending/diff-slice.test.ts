@@ -168,6 +168,8 @@ describe("accepting a rewritten passage", () => {
     await state().acceptDiff("s", "p");
     expect([pending(), toasts()]).toEqual([["p"], ["打开文档失败：大纲.md", "保存失败：大纲.md"]]);
     expect(tabOf("notes/大纲.md")).toMatchObject({ content: "雨停了。", savedContent: "雨停了。" });
+    // Otherwise it would be taken for the author's own words after a crash.
+    expect(await window.desktop.listUnsavedTexts(project)).toEqual([]);
     changed = {};
     await state().acceptDiff("s", "p");
     expect([onDisk("notes/大纲.md"), pending()]).toEqual(["天晴了。", []]);

@@ -72,5 +72,7 @@ export async function writeThroughTab(files: TextFiles, tab: FileTab, text: stri
   // The save also counts as refused when the author has typed on meanwhile.
   if (now.externalState || now.savedContent !== savedContent || savedContent === text) return true;
   if (now.content === text) get().updateFileContent(path, content);
+  // The copy that was laid beside the file would come back at the next start.
+  await get().keepUnsavedCopies();
   return false;
 }
