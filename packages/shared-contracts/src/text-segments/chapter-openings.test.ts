@@ -65,6 +65,11 @@ test.each<[what: string, lines: string[], labels: string[]]>([
     ["简介（卷首）", ...shortLabels],
   ],
   [
+    "no gap behind most numbers",
+    numbered(1, 13, (n) => [n < 4 ? `第${n}章（上）` : `第${n}章夜${n}`, "…"]),
+    numbered(1, 13, (n) => [`第 ${n} 章`]),
+  ],
+  [
     "no gap behind the volumes",
     [...numbered(1, 2, (n) => [`第一卷第${n}章 夜`, "…"]), ...numbered(1, 2, (n) => [`第二卷第${n}章`, "…"])],
     volumeLabels,

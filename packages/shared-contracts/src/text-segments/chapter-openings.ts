@@ -34,6 +34,8 @@ interface BookHeading extends HeadingLine {
 
 /** Fewer may as well stand in the text by chance. */
 const MIN_HEADINGS_OF_LEVEL = 3;
+/** Sentences mostly speak of chapters that have a heading anyway. */
+const MIN_FURTHER_HEADINGS = 10;
 /** With the one behind them, headings without text between are a contents page. */
 const MIN_LISTED_BEFORE_LAST = 2;
 
@@ -118,10 +120,14 @@ function headingsOfBook(lines: readonly TextLine[]): BookHeading[] {
       return heading ? [{ ...heading, lineIndex: index, start }] : [];
     });
   let found = headingsReadBy(readHeading);
-  if (countChapterNumbers(found) < MIN_HEADINGS_OF_LEVEL) {
-    const withoutGap = headingsReadBy((line) => readHeading(line) ?? readHeadingWithoutGap(line));
-    if (countChapterNumbers(withoutGap) >= MIN_HEADINGS_OF_LEVEL) found = withoutGap;
-  }
+  const withoutGap = headingsReadBy((line) => readHeading(line) ?? readHeadingWithoutGap(line));
+  const [count, countWithoutGap] = [countChapterNumbers(found), countChapterNumbers(withoutGap)];
+  // Also of a book without gaps some headings seem to have one: "第三章（上）".
+  const isWithoutGap =
+    count < MIN_HEADINGS_OF_LEVEL
+      ? countWithoutGap >= MIN_HEADINGS_OF_LEVEL
+      : countWithoutGap >= count + MIN_FURTHER_HEADINGS;
+  if (isWithoutGap) found = withoutGap;
   const rule = ruleOf(found);
   let volumeName: string | null = null;
   return found.flatMap((heading) => {
