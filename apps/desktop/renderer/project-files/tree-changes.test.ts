@@ -106,11 +106,12 @@ it("knows the folders of every work by the names that it shows, keeps those, and
   expect(await changes.create("/chapters", "第1.5章", false)).toBe(true);
   expect(await changes.rename("/chapters/第1.5章.md", "第2章")).toBe(true);
   expect(await changes.create("/chapters", "提纲.txt", false)).toBe(true);
-  mkdirSync(join(folder, "settings"));
+  for (const name of ["settings", "scenes"]) mkdirSync(join(folder, name));
   expect(await changes.rename("/chapters", "正文")).toBe(true);
   expect(await changes.rename("/settings", "世界观")).toBe(true);
   expect(readdirSync(join(folder, "chapters")).sort()).toEqual(["提纲.txt", "第2章.md"]);
-  expect(existsSync(join(folder, "settings"))).toBe(true);
+  expect(await changes.rename("/scenes", "场记")).toBe(true);
+  expect([existsSync(join(folder, "settings")), existsSync(join(folder, "场记"))]).toEqual([true, true]);
   const kept = ["章节", "设定"].map((name) => `“${name}”在每部作品里都叫这个名字，不能改名`);
   expect(told()).toEqual([expect.stringContaining("已存在"), ...kept]);
 });

@@ -13,7 +13,8 @@ import { DISPLAY_NAMES, findNode, folderOf, insertChild, pathIn, ROOT_PATH, type
 import type { TreeListing } from "./tree-listing";
 
 const CHAPTER_FOLDER = "/chapters";
-const PICTURE_FOLDER = "/assets/images";
+/** Under another name, nobody would find what they hold. */
+const FIXED = new Set([CHAPTER_FOLDER, "/settings", "/materials", "/assets", "/assets/images", "/project.yaml"]);
 /** "第1.5章" has none. */
 const FILE_ENDING = /\.[a-z][a-z0-9]*$/i;
 
@@ -101,7 +102,7 @@ export function createTreeChanges(app: Pick<AppStore, "getState" | "desktop">, l
       const name = nameOnDisk(typed, folderOf(path), isDir);
       const newPath = pathIn(folderOf(path), name);
       if (newPath === path) return true;
-      if (DISPLAY_NAMES.has(path.slice(1)) || path === PICTURE_FOLDER) {
+      if (FIXED.has(path)) {
         const key = DISPLAY_NAMES.get(path.slice(1));
         refuse("keepsName", key ? translate(getState().resolvedLocale, key) : baseName(path));
         return true;

@@ -42,7 +42,7 @@ export function forgetSessionTrack(sessionId: string): void {
   lastHeardBySession.delete(sessionId);
 }
 
-/** For a deleted project: what its conversations have left must not show in the next one of its name. */
+/** For a new project: what the conversations of a former one in its place have left must not show in it. */
 export function forgetProjectSessions(projectPath: string): void {
   for (const [sessionId, path] of projectBySession) {
     if (sameProjectPath(path, projectPath)) projectBySession.delete(sessionId);

@@ -1,5 +1,4 @@
 import type { ProjectRefusal } from "@tessary/shared-contracts";
-import { forgetProjectSessions } from "../../agent-panel/events/session-memory";
 import { type Lookup, translate } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
 import type { ProjectRecord } from "../../store/project/project-record";
@@ -45,7 +44,6 @@ export async function deleteProject(store: AppStore, { path, name }: ProjectReco
       showToast(getProjectOperationError(answer.error, "delete", t), "error");
       return false;
     }
-    forgetProjectSessions(path);
     store.getState().removeRecentProject(path);
     showToast(t("projects.deleteSuccess", { name }), "success");
     return true;

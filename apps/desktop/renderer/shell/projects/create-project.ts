@@ -1,4 +1,5 @@
 import { errorMessage } from "@tessary/shared-contracts";
+import { forgetProjectSessions } from "../../agent-panel/events/session-memory";
 import { toldText } from "../../locales/told-text";
 import { type TextValues, translate } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
@@ -34,6 +35,7 @@ export async function createProject(
     const documents = await Promise.all(DOCUMENT_FILES.map((file) => desktop.pathExists(`${path}/${file}`)));
     if (documents.includes(true)) throw new Error(translate(store.getState().resolvedLocale, "projects.nameExists"));
     madeBefore.add(path);
+    forgetProjectSessions(path);
   }
 
   const project: ProjectRecord = { name, path, type: "novel" };

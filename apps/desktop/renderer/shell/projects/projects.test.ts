@@ -129,25 +129,35 @@ it("says what stands in the way of a name, and changes nothing", async () => {
   expect(state().recentProjects).toEqual([]);
 });
 
-it("shows nothing of a deleted work in a new one of its name", async () => {
-  installProjectSubscription(window.store);
-  await make("长夜");
-  const project = { name: "长夜", path: folderOf("长夜"), type: "novel" } as const;
-  rememberSessionProject("s1", project.path);
-  const patch = { field: "chapter_candidate", action: "set", data: {}, fieldVersion: 1, generatedBy: "test" } as const;
-  state().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] });
-  window.store.setState({ chainRunAnchorByProject: { [project.path]: "s1" } });
-  await state().closeProject();
-  expect(state().pendingPatchBySession).toHaveProperty("s1");
+it.each(["deleted", "renamed by another program"])(
+  "shows nothing of a work that was %s in a new one of its name",
+  async (fate) => {
+    installProjectSubscription(window.store);
+    await make("长夜");
+    const project = { name: "长夜", path: folderOf("长夜"), type: "novel" } as const;
+    rememberSessionProject("s1", project.path);
+    const patch = {
+      field: "chapter_candidate",
+      action: "set",
+      data: {},
+      fieldVersion: 1,
+      generatedBy: "test",
+    } as const;
+    state().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] });
+    window.store.setState({ chainRunAnchorByProject: { [project.path]: "s1" } });
+    await state().closeProject();
+    expect(state().pendingPatchBySession).toHaveProperty("s1");
 
-  expect(await deleteProject(window.store, project)).toBe(true);
-  await make("长夜");
-  const { pendingPatchBySession, chainRunAnchorByProject } = state();
-  expect({ pendingPatchBySession, chainRunAnchorByProject }).toEqual({
-    pendingPatchBySession: {},
-    chainRunAnchorByProject: {},
-  });
-});
+    if (fate === "deleted") expect(await deleteProject(window.store, project)).toBe(true);
+    else renameSync(project.path, folderOf("旧夜"));
+    await make("长夜");
+    const { pendingPatchBySession, chainRunAnchorByProject } = state();
+    expect({ pendingPatchBySession, chainRunAnchorByProject }).toEqual({
+      pendingPatchBySession: {},
+      chainRunAnchorByProject: {},
+    });
+  },
+);
 
 it("lists the projects that are there, most recently opened first, with covers that exist", async () => {
   await make("甲");

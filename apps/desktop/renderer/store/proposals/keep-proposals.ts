@@ -48,7 +48,7 @@ export function installProposalKeeping(store: AppStore): void {
 async function keep(store: AppStore, sessionId: string): Promise<void> {
   const projectPath = getSessionProject(sessionId);
   if (!projectPath) {
-    // Its project was deleted. Should the author fetch that back, the conversation is read again.
+    // Its project is gone, and a new one has its place. Should the author open the former again, the conversation is read anew.
     knownOf(store).sessions.delete(sessionId);
     return;
   }
