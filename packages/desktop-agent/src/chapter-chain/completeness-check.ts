@@ -137,8 +137,9 @@ async function withAppearanceGaps(
   const anchor = resolveAnchorStoryTime(readSceneGraph(artifacts.scene_graph), episodeId);
   if (anchor === undefined) return candidates;
   try {
-    const { asset_cards: assetCards } = artifacts;
-    const { stats, degradedReasons } = await fetchAppearanceGapStatsViaTools(projectPath, anchor, { assetCards });
+    const { asset_cards: assetCards, episode_outlines: episodeOutlines } = artifacts;
+    const chapter = { assetCards, episodeOutlines, episodeId };
+    const { stats, degradedReasons } = await fetchAppearanceGapStatsViaTools(projectPath, anchor, chapter);
     const names = cardNames(assetCards);
     const appearanceGaps = stats.map((stat) => givenFields({ ...stat, name: names.get(stat.entryId) }));
     if (stats.length > 0) return { ...candidates, appearanceGaps };

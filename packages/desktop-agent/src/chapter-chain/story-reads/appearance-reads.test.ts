@@ -44,6 +44,32 @@ test("dates each appearance by its chapter, with 50 chapters asked for at once",
   expect(asked.slice(0, 3).map(({ parameters }) => (parameters.episodeIds as string[]).length)).toEqual([50, 50, 20]);
 });
 
+test("counts for how many chapters the reader has missed somebody", async () => {
+  // The fifth chapter looks back to the first day; the sixth is being written, the eighth has been written before it.
+  const days = [1, 2, 3, 4, 1, 6, 7, 8];
+  const episodeOutlines = days.map((_, index) => ({ id: `e${index + 1}`, index }));
+  const presentationOrder = { chapter: 6, pos: 1 };
+  const sceneGraph = { nodes: [{ id: "s1", episodeId: "e6", storyTime: 6, lineTags: [], presentationOrder }] };
+  const rows = [mentionRow("贺四", 2), mentionRow("贺四", 5), mentionRow("柳三娘", 3), mentionRow("柳三娘", 8)];
+  answerTools({
+    query_mentions: () => ({ ok: true, rows: [...rows, mentionRow("阿青", 7)] }),
+    query_chapter_summary: ({ episodeIds }) => {
+      const timeOf = (id: string) => days[Number(id.slice(1)) - 1];
+      return {
+        ok: true,
+        summaries: (episodeIds as string[]).map((id) => ({ episodeId: id, storyTimeEnd: timeOf(id) })),
+      };
+    },
+    query_world_slice: () => ({ ok: true, slices: [] }),
+    query_arc: () => ({ ok: true, beats: [] }),
+  });
+  const { intervals } = await fetchAmmoViaTools("/novel", { sceneGraph, episodeOutlines, episodeId: "e6" });
+  expect(intervals.map(({ entryId, lastChapter, chaptersAway }) => [entryId, lastChapter, chaptersAway])).toEqual([
+    ["贺四", 5, 1],
+    ["柳三娘", 3, 3],
+  ]);
+});
+
 test("names what could not be had and tells the rest", async () => {
   const beat = { id: "b1", arcRef: "line-a", arcKind: "line", action: "advance", episodeId: "e1", episodeIndex: 1 };
   const presentationOrder = { chapter: 1, pos: 1 };

@@ -15,6 +15,7 @@ import {
   validItems,
 } from "@tessary/shared-contracts";
 import { callTool } from "../../tools/call-tool";
+import { indexByEpisodeId, resolveEpisodeIndex } from "../episode-order";
 import { fetchWorldPatchesViaTool } from "./world-reads";
 
 /** Rows checked in one turn of the event loop: a long novel has tens of thousands. */
@@ -37,20 +38,43 @@ export function resolveAnchorStoryTime(
   return storyTimes.length > 0 ? Math.min(...storyTimes) : undefined;
 }
 
+interface GapOptions {
+  cap?: number;
+  minGap?: number;
+  assetCards?: unknown;
+  /** The outlines and the chapter that is being written: only what stands before it in the book counts. */
+  episodeOutlines?: unknown;
+  episodeId?: string;
+}
+
 /** Who has been away from the story for longest when the chapter opens. Reads the whole ledger: ask once a node run. */
 export async function fetchAppearanceGapStatsViaTools(
   projectPath: string,
   anchorStoryTime: number,
-  { cap = 12, minGap = 1, assetCards }: { cap?: number; minGap?: number; assetCards?: unknown } = {},
+  { cap = 12, minGap = 1, assetCards, episodeOutlines, episodeId }: GapOptions = {},
 ): Promise<AppearanceGaps> {
   const degradedReasons: string[] = [];
-  const rows = await fetchMentionLedgerRowsViaTool(projectPath);
+  const indexes = indexByEpisodeId(episodeOutlines);
+  const chapterIndex = resolveEpisodeIndex(episodeOutlines, episodeId) ?? Infinity;
+  const indexOf = (episode: string | undefined) => indexes.get(episode ?? "") ?? -1;
+  const ledger = await fetchMentionLedgerRowsViaTool(projectPath);
+  const rows = ledger?.filter((row) => indexOf(row.episodeId) < chapterIndex);
   if (!rows) degradedReasons.push("出场账查询不可用（退世界状态口径）");
   const episodeIds = rows?.map(({ episodeId }) => episodeId) ?? [];
   const windows = await fetchEpisodeStoryTimeWindowsViaTool(projectPath, episodeIds);
   const patches = await fetchWorldPatchesViaTool(projectPath, { latestOnly: true });
   if (!patches) degradedReasons.push("世界状态查询不可用");
-  const stats = buildAppearanceGapStats(rows ?? [], patches ?? [], windows, anchorStoryTime, Infinity, minGap);
+  const lastRead = new Map<string, string>();
+  for (const row of rows ?? []) {
+    if (indexOf(row.episodeId) > indexOf(lastRead.get(row.entryId))) lastRead.set(row.entryId, row.episodeId);
+  }
+  const stats = buildAppearanceGapStats(rows ?? [], patches ?? [], windows, anchorStoryTime, Infinity, minGap)
+    .filter(({ lastEpisodeId }) => indexOf(lastEpisodeId) < chapterIndex)
+    .map((stat) => {
+      // The reader may have met somebody in a flashback since.
+      const read = lastRead.get(stat.entryId);
+      return indexOf(read) > indexOf(stat.lastEpisodeId) ? { ...stat, lastEpisodeId: read } : stat;
+    });
   const places = new Set(recordsIn(assetCards).flatMap(({ id, type }) => (type === "location" ? [id] : [])));
   return { stats: mostMissed(stats, { rows: rows ?? [], places, cap }), degradedReasons };
 }

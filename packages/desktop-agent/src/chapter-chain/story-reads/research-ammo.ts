@@ -43,15 +43,20 @@ export async function fetchAmmoViaTools(
   if (anchor === undefined) {
     ammo.degradedReasons.push("本章开场 storyTime 无法解析（scene_graph 缺或本章无场）");
   } else {
-    const options = { cap: AMMO_INTERVAL_CAP, minGap: AMMO_INTERVAL_MIN_GAP, assetCards };
-    const { stats, degradedReasons } = await fetchAppearanceGapStatsViaTools(projectPath, anchor, options);
+    const { stats, degradedReasons } = await fetchAppearanceGapStatsViaTools(projectPath, anchor, {
+      cap: AMMO_INTERVAL_CAP,
+      minGap: AMMO_INTERVAL_MIN_GAP,
+      assetCards,
+      episodeOutlines,
+      episodeId,
+    });
     ammo.intervals = stats.map((stat) => {
       const lastIndex = indexes.get(stat.lastEpisodeId ?? "");
-      const isAway = lastIndex !== undefined && episodeIndex !== undefined && lastIndex < episodeIndex;
+      const isPlaced = lastIndex !== undefined && episodeIndex !== undefined;
       return givenFields({
         ...stat,
         name: names.get(stat.entryId),
-        ...(isAway && { lastChapter: lastIndex + 1, chaptersAway: episodeIndex - lastIndex }),
+        ...(isPlaced && { lastChapter: lastIndex + 1, chaptersAway: episodeIndex - lastIndex }),
       });
     });
     ammo.degradedReasons.push(...degradedReasons);

@@ -95,7 +95,7 @@ export function manuscriptSection({ manuscript }: SessionState): string[] {
   return [
     paragraph`正文进度：已有 ${chapterCount} 章，写到「${last}」。
       ${next ? `下一章是「${next.name}」（episodeId：${next.episodeId}）。` : "大纲里没有排下一章。"}
-      ${next?.summary ? `大纲里它写的是“${cutText(next.summary, LONGEST_SUMMARY)}”。` : ""}
+      ${next?.summary ? `大纲里它写的是“${cutText(next.summary, LONGEST_SUMMARY).replace(/[。.]$/, "")}”。` : ""}
       ${due && `写到这一章该兑现、却还没有安排的伏笔：${due}；动笔前和作者定好怎么还。`}
       工具里的章和集可以直接写章号，比如「第37章」，不用先列目录。`,
   ];
