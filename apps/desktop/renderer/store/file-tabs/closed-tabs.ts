@@ -1,9 +1,8 @@
-import type { FileTab, FileTabKind, FileViewport } from "./file-tab";
+import type { FileTab, FileViewport } from "./file-tab";
 
 export interface ClosedTab {
   path: string;
   name: string;
-  kind: FileTabKind;
   /** Where the author was in it. */
   viewport: FileViewport;
 }
@@ -16,11 +15,11 @@ export interface BulkClose {
 
 export const RECENTLY_CLOSED_LIMIT = 10;
 
-/** Newest first. A picture is not remembered. */
+/** Newest first. Only texts are remembered. */
 export function rememberClosedTab(closed: ClosedTab[], tab: FileTab): ClosedTab[] {
   const { path, name, kind, selectionStart, selectionEnd, scrollTop, firstVisible } = tab;
-  if (kind === "image") return closed;
-  const remembered = { path, name, kind, viewport: { selectionStart, selectionEnd, scrollTop, firstVisible } };
+  if (kind !== "text") return closed;
+  const remembered = { path, name, viewport: { selectionStart, selectionEnd, scrollTop, firstVisible } };
   return [remembered, ...withoutClosed(closed, path)].slice(0, RECENTLY_CLOSED_LIMIT);
 }
 

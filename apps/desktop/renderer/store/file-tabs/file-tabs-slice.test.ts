@@ -131,6 +131,8 @@ describe("tabs", () => {
 
     state().openFile(at("p.png"), "p.png", "", { kind: "image" });
     state().closeFile(at("p.png"));
+    state().openFile(at("旧稿.docx"), "旧稿.docx", "<p>旧稿</p>", { kind: "docx" });
+    state().closeFile(at("旧稿.docx"));
     expect(state().recentlyClosed.map(({ name }) => name)).toEqual(["c.md", "b.md"]);
     rmSync(at("c.md"));
     // Pressed twice in a row: the first file is gone, the second comes back.

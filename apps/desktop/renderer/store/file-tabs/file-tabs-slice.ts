@@ -206,7 +206,6 @@ export const createFileTabsSlice: CreateSlice<FileTabsSlice> = (set, get, deskto
       if (!closed) return;
       // At once, so that a quick second call takes the next one.
       set({ recentlyClosed });
-      if (closed.kind !== "text") return;
       const isStillOpen = stillOpen(get);
       const text = await readTabText(desktop, closed.path);
       if (text === null || !isStillOpen()) return;
