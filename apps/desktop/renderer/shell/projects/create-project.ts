@@ -49,8 +49,13 @@ export async function createProject(
     creativeBrief: { rawRequirement: name },
   });
   if (!saved.ok) throw new Error(saved.error);
+  await makeChapterFolder(store, path);
   return store.getState().openProject(project);
 }
+
+/** Whoever writes by hand begins there. A work that cannot have it yet gets it with its first chapter. */
+export const makeChapterFolder = ({ desktop }: AppStore, path: string): Promise<boolean> =>
+  desktop.createEntry(`${path}/chapters`, true).catch(() => false);
 
 /** What the author reads when it could not be made. */
 export const creationFailure = (store: AppStore, error: unknown): string =>

@@ -4,6 +4,7 @@ import { baseName } from "../../store/project/project-paths";
 import type { ProjectRecord } from "../../store/project/project-record";
 import { INSTRUCTION_MS, tellAuthor } from "../../store/tell-author";
 import { saveFailure, showSaveFailure } from "../save-failure";
+import { makeChapterFolder } from "./create-project";
 import { pathExists } from "./refresh-projects";
 import { projectIdIfRegistered } from "./register-project";
 
@@ -19,18 +20,18 @@ export async function openProjectFlow(store: AppStore): Promise<void> {
   const found = projectFromMeta(path, meta);
   const project = { ...found, projectId: await projectIdIfRegistered(store, found) };
   await keepNumber(store, project, meta);
+  const isNew = !meta && (await makeChapterFolder(store, path));
 
   const failure = saveFailure(store, await store.getState().openProject(project));
   if (failure !== undefined) showSaveFailure(store, failure);
-  else if (!meta) await tellOfLooseTexts(store, path);
+  else if (isNew) await tellOfLooseTexts(store, path);
 }
 
 /** Whoever opens the folder of an old manuscript would otherwise wonder where its chapters are. */
 async function tellOfLooseTexts(store: AppStore, path: string) {
   const entries = await store.desktop.readDirectory(path, 1).catch(() => []);
-  const hasChapters = entries.some(({ name, isDir }) => isDir && name === "chapters");
   const hasTexts = entries.some(({ name, isDir }) => !isDir && /\.(md|txt)$/i.test(name));
-  if (hasTexts && !hasChapters) tellAuthor(store, "info", "projects.looseTexts", {}, INSTRUCTION_MS);
+  if (hasTexts) tellAuthor(store, "info", "projects.looseTexts", {}, INSTRUCTION_MS);
 }
 
 /**

@@ -63,6 +63,7 @@ it("makes a project with its document, its number and its cover, and opens it", 
     },
     creative_brief: { rawRequirement: "长夜" },
   });
+  expect(existsSync(join(folderOf("长夜"), "chapters"))).toBe(true);
 });
 
 it("touches nothing of a work that already has the name", async () => {

@@ -19,6 +19,7 @@ import type { AllowedPaths } from "../../ground/path-safety/allowed-paths";
 import { isSafePath } from "../../ground/path-safety/containment";
 import type { Deconstruction } from "../../library/deconstruction/deconstruction";
 import type { Materials } from "../../library/materials/materials";
+import type { LastTexts } from "../../workspace/local-history/last-texts";
 import { nextVersion } from "../../workspace/project-document/new-document";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
@@ -36,6 +37,7 @@ export interface ProjectLifecycleNeeds {
   database: Pick<StoryDatabase, "transaction">;
   projectRepository: ProjectRepository;
   projectDocuments: ProjectDocuments;
+  lastTexts: Pick<LastTexts, "forget">;
   openProject: Pick<OpenProject, "letGoOf" | "watchProject">;
   materials: { materialIndexer: Pick<Materials["materialIndexer"], "copyMaterialRows"> };
   deconstruction: Pick<Deconstruction, "pauseJobsOfProject">;
@@ -51,8 +53,8 @@ export type ProjectLifecycle = ReturnType<typeof createProjectLifecycle>;
 
 /** What the list of projects does with a whole project. Nothing here throws: every failure has its code. */
 export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
-  const { database, projectRepository, projectDocuments, openProject, materials, deconstruction, allowedPaths, log } =
-    needs;
+  const { database, projectRepository, projectDocuments, lastTexts, openProject } = needs;
+  const { materials, deconstruction, allowedPaths, log } = needs;
 
   const run = async <Answer>(
     action: Action,
@@ -92,7 +94,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
         if (!registration) return refuse("not-found");
 
         const target = join(dirname(source), folderNameOf(newName));
-        const isTaken = () => existsSync(target) || projectRepository.getProject(target) !== undefined;
+        const isTaken = () => existsSync(target) || liveRegistration(target) !== undefined;
         enter("read-target-registration", { targetPath: target });
         if (isTaken()) return refuse("name-exists");
 
@@ -105,6 +107,8 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
             await copyProject(source, copy);
             // Someone else may have taken the name meanwhile. From here on nothing can come in between.
             if (isTaken()) return refuse("name-exists");
+            projectDocuments.forgetProject(target);
+            lastTexts.forget(target);
             const duplicate = registerCopy(document, { name: newName, source, target, copy }, registration);
             try {
               renameSync(copy, target);

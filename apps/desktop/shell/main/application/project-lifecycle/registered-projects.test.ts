@@ -265,9 +265,17 @@ describe("a duplicate", () => {
     const twice = await Promise.all([1, 2].map(() => ask("project:duplicate", source, "断桥")));
     expect(twice).toMatchObject([{ ok: true }, { ok: false, error: "name-exists" }]);
     expect(await listed()).toEqual(["断桥", "雨夜"]);
+  });
 
+  it("takes the name of a deleted project, and nothing else of it", async () => {
+    const source = await createProject("雨夜");
+    await ask("project:duplicate", source, "断桥");
+    await ask("asset:upsert", { ...picture, projectId: "00002" });
     await ask("project:delete", join(root, "断桥"));
-    expect(await ask("project:duplicate", source, "断桥")).toEqual({ ok: false, error: "name-exists" });
+    const answer = await ask("project:duplicate", source, "断桥");
+    expect(answer).toMatchObject({ ok: true, project: { projectId: "00003", path: join(root, "断桥") } });
+    expect(await ask("asset:list", "00003")).toEqual([]);
+    expect(await ask("project:take-replaced-plan", join(root, "断桥"))).toBeNull();
   });
 });
 

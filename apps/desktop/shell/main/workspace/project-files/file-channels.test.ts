@@ -555,6 +555,13 @@ describe("imports", () => {
     await expect(ask("import-files", project, "../other", sources)).rejects.toThrow("Invalid relative path");
   });
 
+  it("make an old manuscript's folder the chapters of a new work, and no other work's", async () => {
+    mkdirSync(inProject("chapters"), { recursive: true });
+    const manuscript = dirname(outside("chapters/001.md"));
+    expect(await ask("import-files", project, "/", [manuscript, manuscript])).toEqual(["/chapters", "/chapters-1"]);
+    expect(read("chapters/001.md")).toBe("chapters/001.md");
+  });
+
   it("say what was refused when only some kinds are allowed", async () => {
     const large = outside("large.txt");
     truncateSync(large, 50 * 1024 * 1024 + 1);

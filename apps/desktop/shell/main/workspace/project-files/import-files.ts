@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, statSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, rmdirSync, statSync } from "node:fs";
 import { cp, rm } from "node:fs/promises";
 import { basename, extname, join, parse, resolve } from "node:path";
 import type { FileImport } from "@tessary/shared-contracts";
@@ -66,7 +66,11 @@ export async function importFiles(needs: ImportNeeds, request: ImportRequest): P
         rejected.push(`${name} (超过 50MB 上限)`);
         continue;
       }
-      const destination = await copyInto(folder, source, () => placeFor(folder, name), needs.importSources);
+      const choosePlace = () => {
+        if (stats.isDirectory()) makeRoomFor(join(folder, name));
+        return placeFor(folder, name);
+      };
+      const destination = await copyInto(folder, source, choosePlace, needs.importSources);
       if (!destination) continue;
       const path = pathInProject(projectDir, destination);
       imported.push(path);
@@ -85,6 +89,12 @@ function pathWithUnusedStem(folder: string, name: string): string {
   let unused = stem;
   for (let count = 1; taken.has(unused.toLowerCase()); count++) unused = `${stem}-${count}`;
   return join(folder, unused + ext);
+}
+
+/** A new work has an empty folder for its chapters: an old manuscript's folder of that name has to become it. */
+function makeRoomFor(folder: string): void {
+  const isFolder = lstatSync(folder, { throwIfNoEntry: false })?.isDirectory();
+  if (isFolder && readdirSync(folder).length === 0) rmdirSync(folder);
 }
 
 function shouldSkipImport(name: string): boolean {
