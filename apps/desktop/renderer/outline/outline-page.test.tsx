@@ -7,7 +7,10 @@ import { latestChangedEpisodePhase, latestChangedPhaseId } from "./active-phase"
 import { OutlineEditor } from "./outline-page";
 
 // The window's store takes it over when it is loaded.
-vi.hoisted(() => Object.assign(window, { brimelDesktop: { syncField: async () => undefined } }));
+vi.hoisted(() => {
+  const toggleFieldLock = async () => ({ ok: true, locked: false });
+  Object.assign(window, { brimelDesktop: { syncField: async () => undefined, toggleFieldLock } });
+});
 
 let root: Root;
 
@@ -91,6 +94,20 @@ it("leaves the keyboard on the button that has added the first episode", () => {
   act(() => addButton()?.click());
   expect(useAppStore.getState().creativeFields.episode_outlines).toHaveLength(1);
   expect(document.activeElement).toBe(addButton());
+});
+
+it("offers to unlock the episodes where their lock is in the way", () => {
+  const buttons = () => [...document.querySelectorAll("button")];
+  const addButton = () => buttons().find(({ textContent }) => textContent?.endsWith("Add episode"));
+  const locked = { version: 1, source: "user" as const, locked: true, dependsOn: [], stale: false };
+  act(() => useAppStore.setState({ fieldMetadata: { episode_outlines: locked } }));
+  expect(addButton()?.disabled).toBe(true);
+  act(() =>
+    buttons()
+      .find(({ textContent }) => textContent?.endsWith("Unlock"))
+      ?.click(),
+  );
+  expect(addButton()?.disabled).toBe(false);
 });
 
 it("writes of an episode only what the author has typed, and shows what the leader fills in beside it", () => {

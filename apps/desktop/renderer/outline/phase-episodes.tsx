@@ -35,7 +35,7 @@ export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: Pha
   if (!isShown) return null;
   const isEmpty = episodes.length === 0;
 
-  const { sendAgentMessage } = useAppStore.getState();
+  const { sendAgentMessage, toggleFieldLock } = useAppStore.getState();
   const lockedHint = isLocked && t("outline.episodesLockedHint");
   const addButton = (
     <Tooltip label={lockedHint || t("outline.addEpisode")} placement="bottom">
@@ -64,6 +64,11 @@ export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: Pha
           </>
         )}
         {addButton}
+        {isLocked && (
+          <Button quiet small icon="lock" onClick={() => toggleFieldLock("episode_outlines")}>
+            {t("settingPage.locked.unlock")}
+          </Button>
+        )}
       </div>
       {!isEmpty && <EpisodeRows episodes={episodes} editedId={editedId} onEdit={setEditedId} isLocked={isLocked} />}
       <Tooltip label={lockedHint} placement="bottom">

@@ -2,6 +2,7 @@ import { assetCardTypeSchema, isFilledText, isRecord } from "@tessary/shared-con
 import { useMemo, useState } from "react";
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
+import { chapterOfScene } from "../../locales/chapter-of-scene";
 import type { Lookup } from "../../locales/translate";
 import { fieldI18nKey, groupLabelFor } from "../../setting-cards/card-labels";
 import { useAppStore } from "../../store/use-app-store";
@@ -55,7 +56,8 @@ function Thing({ change, name, words }: { change: ThingChange; name: string; wor
       {members
         .filter(({ before, after }) => before !== undefined || after !== name)
         .map(({ path, before, after }) => {
-          const textOf = (value: unknown) => cardWord(thing, path, value, t) ?? valueText(value, words);
+          const textOf = (value: unknown) =>
+            cardWord(thing, path, value, t) ?? placeWord(path, value, t) ?? valueText(value, words);
           const [old, proposed] = [textOf(before), textOf(after)];
           return (
             <dl key={path} className={styles.text}>
@@ -77,6 +79,15 @@ function cardWord({ type }: ThingChange["thing"], path: string, value: unknown, 
   return isOfCard && isFilledText(value) ? t(`settingPage.${path}.${value}`) : undefined;
 }
 
+/** Stored places count from 0, the author's from 1. */
+function placeWord(path: string, value: unknown, t: Lookup): string | undefined {
+  if (typeof value !== "number") return undefined;
+  if (path === "presentationOrder.chapter") return chapterOfScene(value, t);
+  return path === PLACE_IN_CHAPTER ? String(value + 1) : undefined;
+}
+
+const PLACE_IN_CHAPTER = "presentationOrder.pos";
+
 interface Words {
   names: ReadonlyMap<string, string>;
   t: Lookup;
@@ -90,12 +101,16 @@ function nameOf({ list, thing }: ThingChange, field: string, words: Words): stri
   const belongsTo = isFilledText(from)
     ? [from, to]
     : [promiseId ?? arcRef ?? characterId ?? refId, sceneRef ?? episodeId];
-  const names = belongsTo.flatMap((id) => words.names.get(String(id)) ?? []);
+  const names = belongsTo.flatMap((id) => nameOfId(String(id), words) ?? []);
   if (names.length > 0) return names.join(isFilledText(from) ? " → " : " · ");
   return list ? memberLabel(list, words.t) : words.t(`creative.tabs.${field}`);
 }
 
+/** A character's growth is an arc, which is named after the character's card. */
+const nameOfId = (id: string, { names }: Words): string | undefined => names.get(id.replace(/^growth:/, ""));
+
 function labelOf({ thing }: ThingChange, path: string, t: Lookup): string {
+  if (path === PLACE_IN_CHAPTER) return t("creative.member.placeInChapter");
   const type = assetCardTypeSchema.safeParse(thing.type).data;
   const [group = ""] = path.split(".");
   const ofCard = type && textOr("", fieldI18nKey(type, path), t);
@@ -105,10 +120,10 @@ function labelOf({ thing }: ThingChange, path: string, t: Lookup): string {
 const memberLabel = (name: string, t: Lookup): string => textOr(name, `creative.member.${name}`, t);
 
 function valueText(value: unknown, words: Words): string {
-  const { names, t } = words;
+  const { t } = words;
   if (value === undefined || value === null) return "";
   if (typeof value === "boolean") return t(value ? "creative.patch.yes" : "creative.patch.no");
-  if (typeof value === "string") return names.get(value) ?? textOr(value, `creative.value.${value}`, t);
+  if (typeof value === "string") return nameOfId(value, words) ?? textOr(value, `creative.value.${value}`, t);
   if (Array.isArray(value)) {
     const texts = value.map((item) => valueText(item, words)).filter((text) => text !== "");
     return texts.join(value.some(isRecord) ? "\n" : "、");

@@ -31,7 +31,16 @@ export interface MemberChange {
 /** What the system keeps for itself. */
 const UNSEEN: ReadonlySet<string> = new Set([
   ...["id", "version", "updatedBy", "created_at", "updated_at", "layout", "locked", "sourceRefs", "grounding"],
-  ...["factKey", "thread_ref", "source", "origin_ref", "emergedFromGap", "source_type", "presentationSpans"],
+  ...[
+    "factKey",
+    "thread_ref",
+    "source",
+    "origin_ref",
+    "emergedFromGap",
+    "source_type",
+    "presentationSpans",
+    "episodeIndex",
+  ],
 ]);
 
 /** What the record of decisions would hold anew. */

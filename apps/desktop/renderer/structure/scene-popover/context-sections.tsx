@@ -8,6 +8,7 @@ import {
 } from "@tessary/shared-contracts";
 import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "../../kit/button";
+import { chapterOfScene } from "../../locales/chapter-of-scene";
 import { toldText } from "../../locales/told-text";
 import type { Lookup } from "../../locales/translate";
 import { useI18n } from "../../locales/use-i18n";
@@ -116,6 +117,7 @@ interface RetentionSectionProps extends SceneSectionProps {
 export function RetentionSection({ scene, graph, onClose }: RetentionSectionProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const episode = resolveSceneEpisode(useEpisodes(), scene);
+  const phases = useOutlinePhases();
   const [isAsked, setIsAsked] = useState(false);
   const drawValue = (label: string, value: ReactNode) => (
     <div>
@@ -129,13 +131,13 @@ export function RetentionSection({ scene, graph, onClose }: RetentionSectionProp
         {drawValue(
           "presentationOrder",
           <>
-            {formatPresentationOrder(scene.presentationOrder, t("structure.workbench.pendingColumn"))}
+            {formatPresentationOrder(scene.presentationOrder, t)}
             <small>{t("structure.drawer.poDragHint")}</small>
           </>,
         )}
         {scene.storyTimeLabel && drawValue("storyTimeLabel", scene.storyTimeLabel)}
         {scene.episodeId && drawValue("episode", formatEpisodeMembership(episode, scene.episodeId, t))}
-        {scene.actRef && drawValue("actRef", scene.actRef)}
+        {scene.actRef && drawValue("actRef", phases.find(({ id }) => id === scene.actRef)?.title ?? scene.actRef)}
       </dl>
       <div>
         <Button small danger icon="delete" onClick={() => setIsAsked(true)}>
@@ -147,12 +149,11 @@ export function RetentionSection({ scene, graph, onClose }: RetentionSectionProp
   );
 }
 
-export function formatPresentationOrder(
-  order: SceneNode["presentationOrder"] | undefined,
-  pendingLabel: string,
-): string {
+/** The chapter, and the place in it. */
+function formatPresentationOrder(order: SceneNode["presentationOrder"] | undefined, t: Lookup): string {
   if (!order || !Number.isFinite(order.chapter) || !Number.isFinite(order.pos)) return "-";
-  return order.chapter === PENDING_CHAPTER_SENTINEL ? pendingLabel : `${order.chapter} / ${order.pos}`;
+  const chapter = chapterOfScene(order.chapter, t);
+  return order.chapter === PENDING_CHAPTER_SENTINEL ? chapter : `${chapter} / ${order.pos + 1}`;
 }
 
 export function formatEpisodeMembership(episode: StoredEpisode | undefined, fallbackId: string, t: Lookup): string {
