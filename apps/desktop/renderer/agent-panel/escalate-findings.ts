@@ -7,12 +7,17 @@ import {
   recordsIn,
 } from "@tessary/shared-contracts";
 
+/** What the author makes of a finding: the story's truth, something to revise, or nothing. */
+export type Disposition = "accept" | "revise" | "ignore";
+
 export interface EscalateFindingsEntry {
   /** Missing when the run did not say which review it was. */
   source?: "reader-audit" | "plan-review";
   route: string;
   chapterId?: string;
   items: EscalateFinding[];
+  /** By the places of `items`, as far as the author has come. */
+  picks?: readonly (Disposition | undefined)[];
   /** The text that they were found in. */
   draft?: string;
   at: number;

@@ -140,12 +140,13 @@ export function applyTimelineNodeDone(
   sessionId: string,
   { nodeId, status }: StreamEventData["chain-node-done"],
 ): void {
-  beginNextRun(store, sessionId);
   if (nodeId === CHAIN_RUN_SENTINEL_NODE_ID) {
     closeReasoning(store, sessionId);
-    if (status !== "paused") endRun(store, sessionId);
+    // A run that breaks off when it was to go on ends, and then waits for the author as before.
+    setRunEnded(store, sessionId, status !== "paused");
     return;
   }
+  beginNextRun(store, sessionId);
   closeReasoning(store, sessionId, nodeId);
   const ended = status === "error" || status === "blocked" ? status : "done";
   changeEntries(store, sessionId, (entries) => {
@@ -159,14 +160,14 @@ export function applyTimelineNodeDone(
 /** The conversation's run has ended. A chapter run that waits for the author goes on in the same timeline. */
 export function finalizeChainTimeline(store: AppStore, sessionId: string): void {
   closeReasoning(store, sessionId);
-  if (!isPaused(store, sessionId)) endRun(store, sessionId);
+  if (!isPaused(store, sessionId)) setRunEnded(store, sessionId, true);
 }
 
-function endRun(store: AppStore, sessionId: string): void {
+function setRunEnded(store: AppStore, sessionId: string, runEnded: boolean): void {
   store.setState((state) => {
     const timeline = state.chainTimelineBySession[sessionId];
-    if (!timeline || timeline.runEnded) return state;
-    return withinWindowCap(state, { ...state.chainTimelineBySession, [sessionId]: { ...timeline, runEnded: true } });
+    if (!timeline || (timeline.runEnded ?? false) === runEnded) return state;
+    return withinWindowCap(state, { ...state.chainTimelineBySession, [sessionId]: { ...timeline, runEnded } });
   });
 }
 

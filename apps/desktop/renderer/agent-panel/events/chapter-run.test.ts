@@ -115,6 +115,18 @@ it("waits with a paused run, also past the end of the turn, and goes on with the
   expect(timeline()?.runEnded).toBe(true);
 });
 
+it("keeps the course and the findings of a run that waits again after it could not go on", () => {
+  const findings = { route: "", items: [], at: 1 };
+  nodeDone("draft-writer-agent");
+  endRun("paused");
+  store.setState({ escalateFindingsBySession: { [session]: findings } });
+  endRun("error");
+  expect(timeline()?.runEnded).toBe(true);
+  endRun("paused");
+  expect(timeline()).toMatchObject({ entries: [{ nodeId: "draft-writer-agent" }], runEnded: false });
+  expect(store.getState().escalateFindingsBySession[session]).toBe(findings);
+});
+
 it("tells the course of a run: each node with its tools, its result and its thoughts by round", () => {
   const tool = { nodeId: "lint-node", toolName: "search", inputSummary: "", resultCount: 1, status: "ok" };
   const summary = { kind: "line", line: "通过" };

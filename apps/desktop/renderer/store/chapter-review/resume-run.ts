@@ -69,7 +69,7 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
       if (correctedDraft && isProjectOpen()) tellKeptDrafts(get().resolvedLocale, [correctedDraft]);
       if (status === "paused") {
         const { review, findings } = shownPause(answer, paused);
-        if (action === "redo") get().setRedoNotes(sessionId, "");
+        if (action === "redo" || decision.feedback) get().setRedoNotes(sessionId, "");
         get().setPausedReview(sessionId, review);
         if (isNewDraft() || findings) setFindings(findings);
         return;

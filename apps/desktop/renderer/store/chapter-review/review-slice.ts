@@ -1,4 +1,5 @@
 import type { RevisionIntent } from "@tessary/shared-contracts";
+import type { EscalateFindingsEntry } from "../../agent-panel/escalate-findings";
 import { getSessionProject } from "../../agent-panel/events/session-memory";
 import type { PausedReview } from "../../agent-panel/records";
 import type { CreateSlice } from "../create-slice";
@@ -45,6 +46,8 @@ export interface ChapterReviewSlice extends ReviewMaps {
   stopDecidedRun(sessionId: string): Promise<void>;
   setReviewedText(sessionId: string, text: string): void;
   setRedoNotes(sessionId: string, notes: string): void;
+  /** What the author makes of the findings that the run could not judge. */
+  setDispositions(sessionId: string, picks: EscalateFindingsEntry["picks"]): void;
   /** Stores the text that the author sees, and answers whether the disk took it. Every decision does it first. */
   keepReviewedText(sessionId: string): Promise<boolean> | undefined;
   /** `editedDraft`: the final draft as the author changed it, also when nothing is left of it. */
@@ -122,6 +125,13 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
       set((state) => ({ reviewedTextBySession: { ...state.reviewedTextBySession, [sessionId]: text } })),
     setRedoNotes: (sessionId, notes) =>
       set((state) => ({ redoNotesBySession: withEntry(state.redoNotesBySession, sessionId, notes || null) })),
+    setDispositions: (sessionId, picks) =>
+      set(({ escalateFindingsBySession }) => {
+        const findings = escalateFindingsBySession[sessionId];
+        return findings
+          ? { escalateFindingsBySession: { ...escalateFindingsBySession, [sessionId]: { ...findings, picks } } }
+          : {};
+      }),
     clearPausedReviewFor: (sessionId) => get().setPausedReview(sessionId, null),
     setReviewSelection: (sessionId, selection) =>
       set((state) => ({ reviewSelectionBySession: withEntry(state.reviewSelectionBySession, sessionId, selection) })),

@@ -101,6 +101,9 @@ it("has a finding revised as soon as one is to be, and takes the picked choice b
   await press("按勾选提交（接受 1 条 · 修订 0 条）");
   expect(decisions).toEqual([{ action: "accept", feedback: "#1 [灯] 接受为真相" }]);
   await press("修订");
+  // The author has looked something up on another page.
+  act(() => root.render(null));
+  act(() => root.render(<EscalateAdjudicationCard sessionId={sessionId} />));
   await press("按勾选提交（接受 0 条 · 修订 1 条）");
   expect(decisions.at(-1)).toEqual({ action: "redo", feedback: "#1 [灯] 修订" });
 });

@@ -1,7 +1,5 @@
 import { cutText, type EscalateFinding } from "@tessary/shared-contracts";
-
-/** What the author makes of a finding: the story's truth, something to revise, or nothing. */
-export type Disposition = "accept" | "revise" | "ignore";
+import type { Disposition } from "../../agent-panel/escalate-findings";
 
 const MAX_QUOTE_UNITS = 30;
 const WORDS: Partial<Record<Disposition, string>> = { accept: "接受为真相", revise: "修订" };

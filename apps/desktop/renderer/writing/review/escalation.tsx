@@ -1,5 +1,4 @@
-import { useState } from "react";
-import type { EscalateFindingsEntry } from "../../agent-panel/escalate-findings";
+import type { Disposition, EscalateFindingsEntry } from "../../agent-panel/escalate-findings";
 import { Badge } from "../../kit/badge";
 import { Button } from "../../kit/button";
 import { TextArea } from "../../kit/text-area";
@@ -11,12 +10,15 @@ import { Manuscript } from "../manuscript";
 import { FindingLine } from "../timeline/finding-line";
 import type { EscalateAdjudicationCardProps } from "./card-props";
 import styles from "./escalation.module.css";
-import { type Disposition, synthesizeEscalateFeedback } from "./escalation-feedback";
+import { synthesizeEscalateFeedback } from "./escalation-feedback";
 import card from "./review-card.module.css";
 
 const DISPOSITIONS: readonly Disposition[] = ["accept", "revise", "ignore"];
 
-/** Findings of which the run does not know whether they are faults: the author decides on each. */
+/**
+ * Findings of which the run does not know whether they are faults: the author decides on each. What they have decided so
+ * far outlasts the card, and a lap that fails.
+ */
 export function EscalateAdjudicationCard({ sessionId }: EscalateAdjudicationCardProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const findings = useAppStore((state) => state.escalateFindingsBySession[sessionId]);
@@ -30,16 +32,19 @@ interface AdjudicationProps {
   t: Lookup;
 }
 
-function Adjudication({ sessionId, findings: { route, items, draft }, t }: AdjudicationProps) {
+function Adjudication({ sessionId, findings: { route, items, picks = [], draft }, t }: AdjudicationProps) {
   const isResuming = useAppStore((state) => state.reviewResumingBySession[sessionId] === true);
-  const [picks, setPicks] = useState<readonly (Disposition | undefined)[]>([]);
-  const [supplement, setSupplement] = useState("");
+  const supplement = useAppStore((state) => state.redoNotesBySession[sessionId] ?? "");
+  const { setRedoNotes, setDispositions } = useAppStore.getState();
   const accepted = picks.filter((pick) => pick === "accept").length;
   const revised = picks.filter((pick) => pick === "revise").length;
   const isDecided = accepted + revised > 0;
 
   const pick = (place: number, choice: Disposition) =>
-    setPicks(items.map((_, at) => (at !== place ? picks[at] : picks[at] === choice ? undefined : choice)));
+    setDispositions(
+      sessionId,
+      items.map((_, at) => (at !== place ? picks[at] : picks[at] === choice ? undefined : choice)),
+    );
   const submit = () => {
     const { reviewRedo, reviewAcceptFinal } = useAppStore.getState();
     const feedback = synthesizeEscalateFeedback(items, picks, supplement);
@@ -94,7 +99,7 @@ function Adjudication({ sessionId, findings: { route, items, draft }, t }: Adjud
         <TextArea
           rows={2}
           value={supplement}
-          onValueChange={setSupplement}
+          onValueChange={(notes) => setRedoNotes(sessionId, notes)}
           placeholder={t("writing.review.escalate.supplementPlaceholder")}
           disabled={isResuming}
         />
