@@ -96,9 +96,13 @@ test.each<[string, string | undefined, SettingMdAction, RegExp]>([
   });
 });
 
-test("context tells equal spans apart", () => {
-  const action: SettingMdAction = { op: "replace_span", anchor: { quote: "雪", prefix: "大" }, replacement: "雨" };
-  expect(applySettingMdActions("小雪，大雪。", [action])).toMatchObject({ content: "小雪，大雨。" });
+test("context alone tells equal spans apart, wherever they stand", () => {
+  const replace = (content: string, prefix?: string) =>
+    applySettingMdActions(content, [{ op: "replace_span", anchor: { quote: "雪", prefix }, replacement: "雨" }]);
+  expect(replace("小雪，大雪。", "大")).toMatchObject({ content: "小雪，大雨。" });
+  const farApart = `初冬的小雪，${"夜".repeat(500)}初冬的大雪。`;
+  expect(replace(farApart, "初冬的大")).toMatchObject({ content: farApart.replace("大雪", "大雨") });
+  expect(replace(farApart)).toMatchObject({ ok: false, reason: expect.stringContaining("ambiguous") });
 });
 
 test("a long quote is shown by its beginning", () => {

@@ -144,12 +144,14 @@ function headingsIn(markdown: string): { at: number; level: number }[] {
   return headings;
 }
 
-/** Without a remembered position, an occurrence near the start of the document is preferred. */
+const NOWHERE = { from: Number.POSITIVE_INFINITY, to: Number.POSITIVE_INFINITY };
+
+/** The quote of a model has no known position. Were it taken for the start, the first of two equal headings would win. */
 export function locateSpan(
   content: string,
   { quote, prefix = "", suffix = "" }: SettingMdAnchor,
 ): Exclude<SelectionLocation, { status: "ambiguous" }> | { status: "ambiguous" } {
-  const location = locateSelection(content, { quote, prefix, suffix, rangeHint: { from: 0, to: 0 } });
+  const location = locateSelection(content, { quote, prefix, suffix, rangeHint: NOWHERE });
   return location.status === "ambiguous" ? { status: location.status } : location;
 }
 
