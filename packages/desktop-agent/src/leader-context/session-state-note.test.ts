@@ -57,6 +57,17 @@ test("a text that waits for the author is told of, also where nobody remembers w
   keepWaitingChapter(folder, { sessionId: "gone", createdAt: new Date().toISOString(), data });
   await appendSessionStateNote(session);
   expect(session.messages.at(-1)?.content).toContain("等作者审的章：ep-10。");
+
+  // What waits behind the end of the book comes before the next chapter; a rewritten one does not.
+  const episode_outlines = [9, 10].map((index) => ({ id: `ep-${index}`, index, title: `渡口${index}` }));
+  const chapters = [{ id: "c", title: "第9章", sort_order: 0, sections: [] }];
+  const written = (id: string) => ({ episode_outlines, novel: { chapters, episode_chapters: { [id]: "c" } } });
+  writeProject(written("ep-9"));
+  await appendSessionStateNote(session);
+  expect(session.messages.at(-1)?.content).toMatch(/等作者审的章：第\d+章 渡口10。.*写它们后面的那一章/);
+  writeProject(written("ep-10"));
+  await appendSessionStateNote(session);
+  expect(session.messages.at(-1)?.content).not.toContain("写它们后面的那一章");
   forgetWaitingChapter(folder, data);
   await appendSessionStateNote(session);
   expect(session.messages.at(-1)?.content).not.toContain("等作者审");

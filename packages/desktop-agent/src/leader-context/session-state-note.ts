@@ -10,6 +10,7 @@ import { loadMentionSignalsForLeader } from "./mention-signals";
 import {
   loadArcCoverageForLeader,
   loadManuscriptForLeader,
+  loadNamesForLeader,
   loadOpenDecisionsForLeader,
   loadPipelineStageForLeader,
   loadSettingCoverageForLeader,
@@ -54,6 +55,11 @@ async function takeStock(session: AgentSession): Promise<SessionState> {
   const stale = await loadStaleFieldsForLeader(projectPath);
   const coverage = await loadSettingCoverageForLeader(projectPath);
   const decisions = await loadOpenDecisionsForLeader(projectPath);
+  const manuscript = (await loadManuscriptForLeader(projectPath)) ?? undefined;
+  const waiting = listFinishedChapters(projectPath).map(({ data }) => data.episodeId ?? data.chapterId);
+  const brokenOff = findBrokenOffRun(projectPath)?.episodeId;
+  const names = waiting.length > 0 || brokenOff ? await loadNamesForLeader(projectPath) : null;
+  const nameOf = (episodeId: string) => names?.get(episodeId) ?? episodeId;
   return {
     session,
     structureIssues: structure?.top,
@@ -67,9 +73,10 @@ async function takeStock(session: AgentSession): Promise<SessionState> {
     openDecisionsTotal: decisions?.total,
     arcCoverage: (await loadArcCoverageForLeader(projectPath)) ?? undefined,
     pipelineStage: (await loadPipelineStageForLeader(projectPath)) ?? undefined,
-    manuscript: (await loadManuscriptForLeader(projectPath)) ?? undefined,
-    waitingChapters: listFinishedChapters(projectPath).map(({ data }) => data.episodeId ?? data.chapterId),
-    brokenOffChapter: findBrokenOffRun(projectPath)?.episodeId,
+    manuscript,
+    waitingChapters: waiting.map(nameOf),
+    isNextWaiting: !manuscript || waiting.includes(manuscript.next?.episodeId ?? ""),
+    brokenOffChapter: brokenOff && nameOf(brokenOff),
     authorProfile: await loadAuthorProfileForLeader(),
     mentionSignals: await loadMentionSignalsForLeader(projectPath),
     bgPendingResults: loadBgPendingResultsForLeader(id) ?? undefined,

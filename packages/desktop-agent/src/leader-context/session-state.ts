@@ -23,9 +23,11 @@ export interface SessionState {
   pipelineStage?: PipelineStage;
   /** Absent while nothing is written. */
   manuscript?: Manuscript;
-  /** Written texts on which the author has not decided, by their episodes. */
+  /** Written texts on which the author has not decided, by the names of their chapters. */
   waitingChapters?: readonly string[];
-  /** The episode of the last chapter run, if that ended on the way. */
+  /** The manuscript's next chapter is one of them. */
+  isNextWaiting?: boolean;
+  /** The chapter of the last run, if that ended on the way. */
   brokenOffChapter?: string;
   /** Null when the file cannot be read, and empty when there is none. */
   authorProfile?: { content: string } | null;

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
@@ -69,10 +69,12 @@ it("lets the writer go on from the last paragraphs of the chapter before", async
   expect(await fetchPreviousEnding("/长夜", outlines, "ep-1")).toBe(`${"雾".repeat(600)}\n\n灯灭了。`);
   text = "";
   expect(await fetchPreviousEnding("/长夜", outlines, "ep-1")).toBeUndefined();
+  const planned = outlines.map((episode) => ({ ...episode, title: "渡口", summary: "船靠岸" }));
+  expect(await fetchPreviousEnding("/长夜", planned, "ep-1")).toMatch(/《渡口》还没有写.*船靠岸/);
   for (const first of ["ep-0", "ep-3", undefined]) {
     expect(await fetchPreviousEnding("/长夜", outlines, first)).toBeUndefined();
   }
-  expect([execute.mock.calls.length, asked]).toEqual([3, []]);
+  expect([execute.mock.calls.length, asked]).toEqual([4, []]);
 });
 
 it("lets the writer go on from chapters that were brought along, for which nothing is planned", async () => {
@@ -92,4 +94,20 @@ it("lets the writer go on from a text that was stopped before it had a chapter",
   const data = { chapterId: "ep-0", episodeId: "ep-0", candidate: { content: "船沉了。" } };
   keepWaitingChapter(folder, { sessionId: "s", createdAt: new Date().toISOString(), data });
   expect(await fetchPreviousEnding(folder, outlines, "ep-1")).toBe("船沉了。");
+});
+
+it("lets the writer go on from a chapter as it was written anew, unless the author has changed it since", async () => {
+  const text = "船靠了岸。";
+  const tool = { id: "chapter_read", execute: async () => ({ title: "", output: text }) };
+  vi.spyOn(toolRegistry, "get").mockReturnValue(tool as never);
+  const folder = mkdtempSync(join(tmpdir(), "previous-ending-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, "chapters", "第1章.md");
+  mkdirSync(join(folder, "chapters"));
+  writeFileSync(file, text);
+  const data = { chapterId: "第1章", episodeId: "ep-0", candidate: { content: "船沉了。" } };
+  keepWaitingChapter(folder, { sessionId: "s", createdAt: new Date(Date.now() + 1000).toISOString(), data });
+  expect(await fetchPreviousEnding(folder, outlines, "ep-1")).toBe("船沉了。");
+  utimesSync(file, new Date(), new Date(Date.now() + 60_000));
+  expect(await fetchPreviousEnding(folder, outlines, "ep-1")).toBe(text);
 });

@@ -45,14 +45,14 @@ test("dates each appearance by its chapter, with 50 chapters asked for at once",
 });
 
 test("counts for how many chapters the reader has missed somebody", async () => {
-  // The fifth chapter looks back to the first day; the sixth is being written, the eighth has been written before it.
-  const days = [1, 2, 3, 4, 1, 6, 7, 8];
+  // The fourth chapter looks back to the first day; the sixth is being written, the eighth has been written before it.
+  const days = [1, 2, 3, 1, 5, 6, 7, 8];
   const episodeOutlines = days.map((_, index) => ({ id: `e${index + 1}`, index }));
   const presentationOrder = { chapter: 6, pos: 1 };
   const sceneGraph = { nodes: [{ id: "s1", episodeId: "e6", storyTime: 6, lineTags: [], presentationOrder }] };
-  const rows = [mentionRow("贺四", 2), mentionRow("贺四", 5), mentionRow("柳三娘", 3), mentionRow("柳三娘", 8)];
+  const rows = [mentionRow("贺四", 2), mentionRow("贺四", 4), mentionRow("柳三娘", 3), mentionRow("柳三娘", 8)];
   answerTools({
-    query_mentions: () => ({ ok: true, rows: [...rows, mentionRow("阿青", 7)] }),
+    query_mentions: () => ({ ok: true, rows: [...rows, mentionRow("阿青", 5), mentionRow("老秦", 7)] }),
     query_chapter_summary: ({ episodeIds }) => {
       const timeOf = (id: string) => days[Number(id.slice(1)) - 1];
       return {
@@ -65,7 +65,7 @@ test("counts for how many chapters the reader has missed somebody", async () => 
   });
   const { intervals } = await fetchAmmoViaTools("/novel", { sceneGraph, episodeOutlines, episodeId: "e6" });
   expect(intervals.map(({ entryId, lastChapter, chaptersAway }) => [entryId, lastChapter, chaptersAway])).toEqual([
-    ["贺四", 5, 1],
+    ["贺四", 4, 2],
     ["柳三娘", 3, 3],
   ]);
 });

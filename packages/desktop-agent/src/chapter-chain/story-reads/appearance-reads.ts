@@ -69,12 +69,13 @@ export async function fetchAppearanceGapStatsViaTools(
     if (indexOf(row.episodeId) > indexOf(lastRead.get(row.entryId))) lastRead.set(row.entryId, row.episodeId);
   }
   const stats = buildAppearanceGapStats(rows ?? [], patches ?? [], windows, anchorStoryTime, Infinity, minGap)
-    .filter(({ lastEpisodeId }) => indexOf(lastEpisodeId) < chapterIndex)
     .map((stat) => {
       // The reader may have met somebody in a flashback since.
       const read = lastRead.get(stat.entryId);
       return indexOf(read) > indexOf(stat.lastEpisodeId) ? { ...stat, lastEpisodeId: read } : stat;
-    });
+    })
+    // Nobody misses whom the chapter before has shown.
+    .filter(({ lastEpisodeId }) => indexOf(lastEpisodeId) < chapterIndex - 1);
   const places = new Set(recordsIn(assetCards).flatMap(({ id, type }) => (type === "location" ? [id] : [])));
   return { stats: mostMissed(stats, { rows: rows ?? [], places, cap }), degradedReasons };
 }

@@ -1,10 +1,15 @@
+import { statSync } from "node:fs";
+import { join } from "node:path";
 import {
   hasProse,
   inReadingOrder,
   isFilledText,
   novelSchema,
   stripChapterFrontmatter,
+  textUnlessBlank,
+  type WaitingChapter,
 } from "@tessary/shared-contracts";
+import { findKeptRun } from "../../chapter-candidates/kept-runs";
 import { findWaitingChapter } from "../../chapter-candidates/waiting-chapters";
 import { callTool } from "../../tools/call-tool";
 import { readProjectFor } from "../../tools/read-project";
@@ -13,7 +18,10 @@ import { type PlacedEpisode, placedEpisodes } from "../episode-order";
 /** In characters: enough to hear the voice and to know who stands where. */
 const ENDING_LENGTH = 1000;
 
-/** The last paragraphs of the chapter before this one, from which the writer goes on. Undefined where it is not written. */
+/**
+ * The last paragraphs of the chapter before this one, from which the writer goes on. Where it is not written, what it is
+ * planned to tell; undefined where there is none.
+ */
 export async function fetchPreviousEnding(
   projectPath: string,
   episodeOutlines: unknown,
@@ -25,23 +33,44 @@ export async function fetchPreviousEnding(
   const planned = episodes.find((episode) => episode.index === index - 1);
   const previous = planned?.id ?? (await chapterWithoutPlan(projectPath, episodes, index));
   if (previous === undefined) return undefined;
+  const waiting = findWaitingChapter(projectPath, { chapterId: previous, episodeId: previous });
+  const written = (waiting && newerText(projectPath, waiting)) ?? (await readChapter(projectPath, previous));
+  // A run that was stopped leaves a text, which may have no chapter yet.
+  const told = written ?? waiting?.data.candidate.content;
+  if (!told) return planned && planOf(planned);
+  const text = stripChapterFrontmatter(told).trim();
+  const paragraph = text.indexOf("\n", text.length - ENDING_LENGTH);
+  return text.length <= ENDING_LENGTH ? text : text.slice(paragraph === -1 ? -ENDING_LENGTH : paragraph).trim();
+}
+
+async function readChapter(projectPath: string, chapterId: string): Promise<string | undefined> {
   const { output, metadata } = await callTool(
     "chapter_read",
-    { chapterId: previous },
+    { chapterId },
     {
       projectPath,
       warning: "the chapter before this one could not be read → the writer looks it up",
-      details: { episodeId },
+      details: { chapterId },
     },
   );
-  const isWritten = isFilledText(output) && metadata?.ok !== false && hasProse(output);
-  // A run that was stopped leaves a text, which may have no chapter yet.
-  const told = { chapterId: previous, episodeId: previous };
-  const written = isWritten ? output : findWaitingChapter(projectPath, told)?.data.candidate.content;
-  if (!written) return undefined;
-  const text = stripChapterFrontmatter(written).trim();
-  const paragraph = text.indexOf("\n", text.length - ENDING_LENGTH);
-  return text.length <= ENDING_LENGTH ? text : text.slice(paragraph === -1 ? -ENDING_LENGTH : paragraph).trim();
+  return isFilledText(output) && metadata?.ok !== false && hasProse(output) ? output : undefined;
+}
+
+/**
+ * A chapter that was written anew waits for the author, while its former text still stands in its file: the ledgers know
+ * the new one. What the author has changed in the file since is theirs.
+ */
+function newerText(projectPath: string, { createdAt, data }: WaitingChapter): string | undefined {
+  const { chapterId, episodeId = chapterId, candidate } = data;
+  if (findKeptRun(projectPath, episodeId)) return undefined;
+  const file = statSync(join(projectPath, "chapters", `${chapterId}.md`), { throwIfNoEntry: false });
+  return file && file.mtimeMs > Date.parse(createdAt) ? undefined : candidate.content;
+}
+
+function planOf({ title, summary }: PlacedEpisode): string | undefined {
+  const plan = textUnlessBlank(summary);
+  const name = textUnlessBlank(title);
+  return plan && `（上一章${name ? `《${name}》` : ""}还没有写，不要替它写。大纲里它讲的是：${plan}）`;
 }
 
 /** Who brings a written book along plans only what is to follow. */

@@ -104,11 +104,11 @@ export function manuscriptSection({ manuscript }: SessionState): string[] {
 const LISTED_CHAPTERS = 10;
 
 /** They are in no chapter file yet: a leader that goes by those would have them written, and paid for, once more. */
-export function waitingChapterSection({ waitingChapters = [] }: SessionState): string[] {
+export function waitingChapterSection({ waitingChapters = [], isNextWaiting }: SessionState): string[] {
   if (waitingChapters.length === 0) return [];
   return [
     paragraph`已经写好、在写作页等作者审的章：${formatIdList(waitingChapters, LISTED_CHAPTERS, "章")}。
-      作者没说重写就不要再写这几章；作者要写下一章，写它们后面的那一章。`,
+      作者没说重写就不要再写这几章。${isNextWaiting ? "作者要写下一章，写它们后面的那一章。" : ""}`,
   ];
 }
 
