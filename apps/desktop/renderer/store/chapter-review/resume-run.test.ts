@@ -89,7 +89,7 @@ it.each<[string, keyof typeof actions, Answer, string[], boolean]>([
     "an accepted chapter lies in its file",
     "accept",
     { status: "completed", chapterPersisted: true, storySyncLanded: { note: "第一章", fields: ["scene_graph"] } },
-    ["success 终稿已接受：《c1》已写入稿件", "success 正文反哺（第一章）：场景图已自动写入"],
+    ["success 终稿已接受：《本章》已写入稿件", "success 正文反哺（第一章）：场景图已自动写入"],
     false,
   ],
   [
@@ -108,7 +108,7 @@ it.each<[string, keyof typeof actions, Answer, string[], boolean]>([
       draftWordCount: 3000,
       routeDecision: { decision: "", reason: "" },
     },
-    ["info 写章完成：章节 c1（3000 字）——等你在写作页审过，就写进稿件"],
+    ["info 写章完成：本章（3000 字）——等你在写作页审过，就写进稿件"],
     false,
   ],
 ])("%s", async (_, action, answered, told, isKept) => {
@@ -129,10 +129,12 @@ const actions = {
 };
 
 it("remembers whose text was accepted, for the end of the run", async () => {
-  store.setState({ chainRunBySession: { s1: { sessionId: "s1", status: "completed" } as ChainRunState } });
+  const run = { sessionId: "s1", status: "completed", draftTitle: "灯油" } as ChainRunState;
+  store.setState({ chainRunBySession: { s1: run } });
   actions.accept();
-  await answer({ status: "completed", chapterPersisted: true });
-  expect(state().chainRunBySession.s1).toMatchObject({ status: "completed", chapterId: "c1" });
+  await answer({ status: "completed", chapterPersisted: true, draftTitle: "" });
+  expect(state().chainRunBySession.s1).toMatchObject({ status: "completed", chapterId: "c1", draftTitle: "灯油" });
+  expect(toasts()).toEqual(["success 终稿已接受：《灯油》已写入稿件"]);
 });
 
 it("sends a decision once, with what belongs to it", async () => {

@@ -64,7 +64,10 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
     setResuming(false);
     if (!isSessionDeleted(sessionId)) take(answer);
 
-    function take(answer: ResumedChapterRun) {
+    function take(given: ResumedChapterRun) {
+      // A model may leave out the title, and the plan has one.
+      const draftTitle = given.draftTitle || paused?.draftTitle || get().chainRunBySession[sessionId]?.draftTitle;
+      const answer = { ...given, ...(draftTitle && { draftTitle }) };
       const { status, errors = [], correctedDraft } = answer;
       if (correctedDraft && isProjectOpen()) tellKeptDrafts(get().resolvedLocale, [correctedDraft]);
       if (status === "paused") {
@@ -95,14 +98,14 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
       if (action !== "abort") {
         const written = {
           chapterId: answer.chapter_accept?.chapterId ?? paused?.chapterId,
-          draftTitle: answer.draftTitle ?? paused?.draftTitle,
+          draftTitle,
         };
         set((state) => ({ chainRunBySession: withWrittenChapter(state.chainRunBySession, sessionId, written) }));
       }
       get().clearPausedReviewFor(sessionId);
       get().setRedoNotes(sessionId, "");
       if (isNewDraft()) setFindings(null);
-      const { patches, toasts } = runOutcome({ sessionId, action, paused, answer, locale: get().resolvedLocale });
+      const { patches, toasts } = runOutcome({ sessionId, action, answer, locale: get().resolvedLocale });
       for (const patch of patches) get().setPendingPatch(sessionId, patch);
       for (const toast of toasts) tell(toast);
     }

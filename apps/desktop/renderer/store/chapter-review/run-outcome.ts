@@ -20,7 +20,6 @@ export interface RunOutcome {
 export interface AnsweredReview {
   sessionId: string;
   action: ReviewAction;
-  paused: PausedReview | undefined;
   answer: ResumedChapterRun;
   locale: string;
 }
@@ -77,14 +76,13 @@ export const resumeFailed = (reason: string, locale: string): OutcomeToast => ({
   level: "error",
 });
 
-function chapterToast({ action, answer, paused, locale }: AnsweredReview): OutcomeToast | undefined {
+function chapterToast({ action, answer, locale }: AnsweredReview): OutcomeToast | undefined {
   const { chapter_accept: accept, chapterPersisted, draftTitle, errors = [], status } = answer;
   const decision = answer.routeDecision?.decision;
   const awaitsReview = accept !== undefined && !chapterPersisted;
 
   if (action === "accept" && (accept || chapterPersisted)) {
-    const title =
-      draftTitle || accept?.chapterId || paused?.chapterId || translate(locale, "agent.reviewFinalFallback");
+    const title = draftTitle || translate(locale, "agent.reviewFinalFallback");
     return awaitsReview
       ? { message: translate(locale, "agent.reviewFinalAcceptedReview", { title }), level: "info", duration: 6000 }
       : { message: translate(locale, "agent.reviewFinalAccepted", { title }), level: "success", duration: 6000 };
@@ -103,11 +101,9 @@ function chapterToast({ action, answer, paused, locale }: AnsweredReview): Outco
 }
 
 function chapterWritten(answer: ResumedChapterRun, next: string, locale: string): string {
-  const { chapter_accept: accept, draftTitle, draftWordCount } = answer;
+  const { draftTitle, draftWordCount } = answer;
   const t = (key: string, values?: TextValues) => translate(locale, key, values);
-  const chapter = draftTitle
-    ? t("agent.chapterTitled", { title: draftTitle })
-    : t("agent.chapterUntitled", { id: accept?.chapterId ?? "" }).trim();
+  const chapter = draftTitle ? t("agent.chapterTitled", { title: draftTitle }) : t("agent.reviewFinalFallback");
   return t("agent.chapterWritten", {
     chapter: draftWordCount ? t("agent.chapterOfLength", { chapter, n: draftWordCount }) : chapter,
     next: t(next),

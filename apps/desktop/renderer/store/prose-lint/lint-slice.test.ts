@@ -96,6 +96,17 @@ it("mends nothing while typed text cannot be saved, and names the file", async (
   expect(toasts()).toEqual(["请先勾选要修复的章节。", "保存失败：001.md"]);
 });
 
+it("names the chapters that could not be written, and looks again at those that need nothing any more", async () => {
+  await state().runLintScan();
+  state().toggleLintChapterSelected("c1");
+  const result = { chapterId: "c1", filePath: chapter("001.md"), changes: 0, written: false };
+  const done = { ...result, chapterId: "c2", filePath: chapter("002.md"), note: "nothing-to-fix" } as const;
+  lint.lintApplyFix.mockResolvedValue({ ok: true, results: [{ ...result, note: "write-failed" }, done] });
+  await state().runLintApplyFix();
+  expect(toasts()).toEqual(["保存失败：001.md"]);
+  expect(lint.lintScanFull).toHaveBeenCalledTimes(2);
+});
+
 it("drops an answer that comes after another project was opened", async () => {
   lint.lintScanFull.mockImplementation(async () => {
     window.store.setState({ currentProject: { path: home, name: "晴日", type: "novel" } });

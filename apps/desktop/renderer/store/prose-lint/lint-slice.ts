@@ -58,10 +58,12 @@ export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
   /** The main process writes into the files, so what was typed has to be there first. */
   async function saveTyped(): Promise<boolean> {
     const { failed } = await get().saveAllOpenFiles();
-    if (failed.length === 0) return true;
-    toast("error", "fileEditor.saveFailedToast", { names: failed.map(baseName).join(", ") });
-    return false;
+    if (failed.length > 0) tellUnsaved(failed);
+    return failed.length === 0;
   }
+
+  const tellUnsaved = (paths: readonly string[]) =>
+    toast("error", "fileEditor.saveFailedToast", { names: paths.map(baseName).join(", ") });
 
   /** Text that was typed since the save stays, and the tab then tells of both. */
   async function takeOver(path: string) {
@@ -80,8 +82,9 @@ export const createLintSlice: CreateSlice<LintSlice> = (set, get, desktop) => {
       return;
     }
     const written = reply.results.filter((result) => result.written);
-    if (written.length === 0) return;
-    toast("success", "lint.applySuccess", { n: written.length });
+    const failed = reply.results.filter(({ written, note }) => !written && note !== "nothing-to-fix");
+    if (written.length > 0) toast("success", "lint.applySuccess", { n: written.length });
+    if (failed.length > 0) tellUnsaved(failed.map(({ filePath }) => filePath));
     for (const { filePath } of written) {
       await takeOver(normalizePath(filePath));
       if (!isStillOpen()) return;
