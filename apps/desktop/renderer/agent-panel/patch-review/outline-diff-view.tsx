@@ -17,6 +17,8 @@ import {
   type PhaseFieldKey,
 } from "./outline-diff";
 import styles from "./outline-diff-view.module.css";
+import { memberChanges } from "./plan-changes";
+import { MemberChanges, useWords } from "./plan-changes-view";
 import { ValueBlock } from "./value-block";
 
 const CORE_LABEL_KEYS: Record<CoreFieldKey, string> = {
@@ -45,6 +47,9 @@ const EPISODE_LABEL_KEYS: Record<EpisodeTextKey, string> = {
   core_event: "outline.episodeCoreEvent",
   hook: "outline.episodeHook",
 };
+
+/** Of an episode that nobody has written yet. */
+const NEW_PLANS = { status: "planned" };
 
 const TURNING_POINT_LOOK: Record<MajorTurningPointType, { label: string; tone: BadgeTone }> = {
   "core-anchor": { label: "outline.turningPointTypeCore", tone: "work" },
@@ -163,6 +168,7 @@ function PhaseDiffCard({ change, t }: { change: PhaseChange; t: Lookup }) {
 
 export function EpisodeOutlineDiffView({ before, after, t }: Sides) {
   const { entries, stats } = useMemo(() => diffEpisodes(before, after), [before, after]);
+  const words = useWords(after, t);
   if (entries.length === 0) return <RawJsonFallback before={before} after={after} t={t} />;
   return (
     <div className={styles.diff}>
@@ -177,14 +183,15 @@ export function EpisodeOutlineDiffView({ before, after, t }: Sides) {
       <ul>
         {entries.map((change, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a model may give two episodes the same id
-          <EpisodeDiffCard key={at} change={change} t={t} />
+          <EpisodeDiffCard key={at} change={change} words={words} />
         ))}
       </ul>
     </div>
   );
 }
 
-function EpisodeDiffCard({ change, t }: { change: Change<Episode>; t: Lookup }) {
+function EpisodeDiffCard({ change, words }: { change: Change<Episode>; words: ReturnType<typeof useWords> }) {
+  const { t } = words;
   const headingOf = ({ index, title }: Episode) => t("writing.run.chapter", { n: index + 1, title });
   const former = change.kind === "added" ? undefined : change.before;
   const episode = change.kind === "removed" ? change.before : change.after;
@@ -198,6 +205,9 @@ function EpisodeDiffCard({ change, t }: { change: Change<Episode>; t: Lookup }) 
       {EPISODE_TEXT_KEYS.filter((key) => (episode[key] ?? "") !== (former?.[key] ?? "")).map((key) => (
         <TextChange key={key} label={t(EPISODE_LABEL_KEYS[key])} oldText={former?.[key]} newText={episode[key]} />
       ))}
+      {change.kind !== "removed" && (
+        <MemberChanges thing={{}} members={memberChanges(former?.plans ?? NEW_PLANS, episode.plans)} words={words} />
+      )}
     </li>
   );
 }

@@ -7,6 +7,7 @@ import {
   recordsIn,
   textsIn,
 } from "@tessary/shared-contracts";
+import { memberChanges } from "./plan-changes";
 
 /** One place of two lists that differ there. */
 export type Change<Item> =
@@ -52,6 +53,8 @@ export interface Episode extends Partial<Record<EpisodeTextKey, string>> {
   id: string;
   title: string;
   index: number;
+  /** All else that is planned for it, such as its foreshadowing. */
+  plans: Record<string, unknown>;
 }
 
 export interface EpisodeDiff {
@@ -138,7 +141,8 @@ export const diffConstraints = (before: readonly string[], after: readonly strin
   diffByPosition(before, after, (a, b) => a !== b);
 
 export const episodeChanged = (before: Episode, after: Episode): boolean =>
-  differIn(["index", "title", ...EPISODE_TEXT_KEYS], before, after);
+  differIn(["index", "title", ...EPISODE_TEXT_KEYS], before, after) ||
+  memberChanges(before.plans, after.plans).length > 0;
 
 const differIn = <Item>(keys: readonly (keyof Item)[], a: Item, b: Item) => keys.some((key) => a[key] !== b[key]);
 
@@ -201,8 +205,13 @@ const asTurningPoints = (value: unknown): MajorTurningPoint[] =>
   });
 
 const asEpisodes = (value: unknown): Episode[] =>
-  recordsIn(value).flatMap(({ id, title, index, ...texts }) => {
+  recordsIn(value).flatMap(({ id, title, index, purpose, summary, core_event, hook, status = "planned", ...plans }) => {
     if (!isFilledText(id) || !isFilledText(title)) return [];
-    const told = Object.fromEntries(EPISODE_TEXT_KEYS.map((key) => [key, asText(texts[key])]));
-    return { id, title, index: asNumber(index) ?? 0, ...told };
+    const texts = {
+      purpose: asText(purpose),
+      summary: asText(summary),
+      core_event: asText(core_event),
+      hook: asText(hook),
+    };
+    return { id, title, index: asNumber(index) ?? 0, ...texts, plans: { ...plans, status } };
   });

@@ -120,7 +120,9 @@ function PatchRow({ patch, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowP
           <span className={styles.what}>
             <b>{t(`creative.tabs.${field}`)}</b>
             <span>{textOr(action, `creative.patch.${action}`, t)}</span>
-            <small className={styles.producer}>{names.join("、") || toolLabel(generatedBy, t)}</small>
+            <small className={styles.producer}>
+              {names.join(t("common.listSeparator")) || toolLabel(generatedBy, t)}
+            </small>
           </span>
           {field === "scene_graph" && action !== "delete" && (
             <SeverityBadges

@@ -9,7 +9,7 @@ import { useAppStore } from "../../store/use-app-store";
 import { textOr } from "../labels/text-or";
 import { TAGS } from "./change-tags";
 import styles from "./outline-diff-view.module.css";
-import { namesById, ownName, planChanges, type ThingChange } from "./plan-changes";
+import { type MemberChange, namesById, ownName, planChanges, type ThingChange } from "./plan-changes";
 
 /** A first plan has thousands of things. */
 const SHOWN_AT_FIRST = 60;
@@ -23,11 +23,9 @@ interface PlanChangesViewProps {
 
 /** What a proposal changes in the plan, in the author's words. */
 export function PlanChangesView({ field, before, after, t }: PlanChangesViewProps) {
-  const plan = useAppStore((state) => state.creativeFields);
   const changes = useMemo(() => planChanges(before, after), [before, after]);
-  const names = useMemo(() => namesById(...Object.values(plan), after), [plan, after]);
   const [showsAll, setShowsAll] = useState(changes.length <= SHOWN_AT_FIRST);
-  const words: Words = { names, t };
+  const words = useWords(after, t);
   return (
     <div className={styles.diff}>
       <ul>
@@ -47,31 +45,43 @@ export function PlanChangesView({ field, before, after, t }: PlanChangesViewProp
 
 function Thing({ change, name, words }: { change: ThingChange; name: string; words: Words }) {
   const { kind, thing, members } = change;
-  const { t } = words;
   return (
     <li className={styles.card} data-kind={kind}>
       <span>
-        <Badge tone={TAGS[kind].tone}>{t(`creative.patch.${kind}`)}</Badge> <b>{name}</b>
+        <Badge tone={TAGS[kind].tone}>{words.t(`creative.patch.${kind}`)}</Badge> <b>{name}</b>
       </span>
-      {members
-        .filter(({ before, after }) => before !== undefined || after !== name)
-        .map(({ path, before, after }) => {
-          const textOf = (value: unknown) =>
-            cardWord(thing, path, value, t) ?? placeWord(path, value, t) ?? valueText(value, words);
-          const [old, proposed] = [textOf(before), textOf(after)];
-          return (
-            <dl key={path} className={styles.text}>
-              <dt>{labelOf(change, path, t)}</dt>
-              <dd>
-                {old && <del>{old}</del>}
-                <span>{proposed || "—"}</span>
-              </dd>
-            </dl>
-          );
-        })}
+      <MemberChanges
+        thing={thing}
+        members={members.filter(({ before, after }) => before !== undefined || after !== name)}
+        words={words}
+      />
     </li>
   );
 }
+
+interface MemberChangesProps {
+  thing: ThingChange["thing"];
+  members: readonly MemberChange[];
+  words: Words;
+}
+
+/** What each part of a thing was and would be. */
+export const MemberChanges = ({ thing, members, words }: MemberChangesProps) =>
+  members.map(({ path, before, after }) => {
+    const { t } = words;
+    const textOf = (value: unknown) =>
+      cardWord(thing, path, value, t) ?? placeWord(path, value, t) ?? valueText(value, words);
+    const [old, proposed] = [textOf(before), textOf(after)];
+    return (
+      <dl key={path} className={styles.text}>
+        <dt>{labelOf(thing, path, t)}</dt>
+        <dd>
+          {old && <del>{old}</del>}
+          <span>{proposed || "—"}</span>
+        </dd>
+      </dl>
+    );
+  });
 
 /** A setting card has words of its own for these. */
 function cardWord({ type }: ThingChange["thing"], path: string, value: unknown, t: Lookup): string | undefined {
@@ -93,6 +103,13 @@ interface Words {
   t: Lookup;
 }
 
+/** With the names that things have in the plan, and would have in `after`. */
+export function useWords(after: unknown, t: Lookup): Words {
+  const plan = useAppStore((state) => state.creativeFields);
+  const names = useMemo(() => namesById(...Object.values(plan), after), [plan, after]);
+  return { names, t };
+}
+
 /** A thing without a name is called by those that it belongs to. */
 function nameOf({ list, thing }: ThingChange, field: string, words: Words): string {
   const called = ownName(thing);
@@ -109,7 +126,7 @@ function nameOf({ list, thing }: ThingChange, field: string, words: Words): stri
 /** A character's growth is an arc, which is named after the character's card. */
 const nameOfId = (id: string, { names }: Words): string | undefined => names.get(id.replace(/^growth:/, ""));
 
-function labelOf({ thing }: ThingChange, path: string, t: Lookup): string {
+function labelOf(thing: ThingChange["thing"], path: string, t: Lookup): string {
   if (path === PLACE_IN_CHAPTER) return t("creative.member.placeInChapter");
   const type = assetCardTypeSchema.safeParse(thing.type).data;
   const [group = ""] = path.split(".");
@@ -126,7 +143,8 @@ function valueText(value: unknown, words: Words): string {
   if (typeof value === "string") return nameOfId(value, words) ?? textOr(value, `creative.value.${value}`, t);
   if (Array.isArray(value)) {
     const texts = value.map((item) => valueText(item, words)).filter((text) => text !== "");
-    return texts.join(value.some(isRecord) ? "\n" : "、");
+    const areSentences = value.some(isRecord) || texts.some((text) => /[。！？…!?.]$/.test(text));
+    return texts.join(areSentences ? "\n" : t("common.listSeparator"));
   }
   if (!isRecord(value)) return String(value);
   const members = Object.entries(value).filter(([name]) => name !== "id");

@@ -82,7 +82,8 @@ const byKey = (list: unknown): Map<string, Thing> =>
 
 const keyOf = ({ id, refId, character_id }: Thing): string | undefined => [id, refId, character_id].find(isFilledText);
 
-function memberChanges(before: Thing, after: Thing, prefix = ""): MemberChange[] {
+/** Nothing for what is empty on both sides. */
+export function memberChanges(before: Thing, after: Thing, prefix = ""): MemberChange[] {
   return namesIn(before, after).flatMap((name): MemberChange[] => {
     const [old, proposed] = [before[name], after[name]];
     if (isRecord(old) || isRecord(proposed)) {
