@@ -50,6 +50,7 @@ const headings: [line: string, format: string, title: string | null][] = [
   ["3月5日 星期二 晴", "3月5日（日记体）", "晴"],
   ["3.14", "1. 标题（数字加点/顿号独立行）", "14"],
   ["XIV", "罗马数字 I/II/III", null],
+  ["XV.", "罗马数字 I/II/III", null],
   ["Ⅻ", "罗马数字 Ⅰ/Ⅱ/Ⅲ", null],
 ];
 

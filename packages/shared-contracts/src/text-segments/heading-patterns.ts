@@ -160,7 +160,7 @@ const ROWS: PatternRow[] = [
     "small",
   ),
   row("num-dot", "1. 标题（数字加点/顿号独立行）", DIGITS, `[${DIGITS}]+[．.、]${DIRECT_TAIL}`, "small"),
-  row("roman-latin", "罗马数字 I/II/III", "IVXLCDM", "[IVXLCDM]{1,6}", "small"),
+  row("roman-latin", "罗马数字 I/II/III", "IVXLCDM", "[IVXLCDM]{1,6}\\.?", "small"),
   row("roman-unicode", "罗马数字 Ⅰ/Ⅱ/Ⅲ", "ⅠⅡⅢⅣⅤⅥⅦⅧⅨⅩⅪⅫ", "[ⅠⅡⅢⅣⅤⅥⅦⅧⅨⅩⅪⅫ]{1,3}", "small"),
 ];
 

@@ -16,7 +16,7 @@ it("reads a line in its order, whatever font its parts are set in", () => {
   expect(row(piece("“ ” “ ”", 0, 0, 90), piece("走", 10, 0), piece("他说", 30, 0), piece("吧。", 60, 0))).toEqual([
     "“走”他说“吧。”",
   ]);
-  expect(row(piece("第一章", 0, 0), piece("井底", 32.6, 0), piece("夜", 53, 0))).toEqual(["第一章 井底夜"]);
+  expect(row(piece("第一章", 0, 0), piece("井底", 32.5, 0), piece("夜", 53, 0))).toEqual(["第一章 井底夜"]);
   expect(row(piece("the", 0, 0, 12), piece("sea", 14.2, 0, 26), piece("海", 28.2, 0))).toEqual(["the sea 海"]);
   expect(row(piece("停 在 院 子 里", 0, 0, 55))).toEqual(["停在院子里"]);
 });
@@ -38,6 +38,34 @@ it("puts a word together that was divided at the end of its line", () => {
     piece("was told.", 0, 0),
   ]);
   expect(joinLines([lines])).toBe("The disappearance of the sea was told.");
+});
+
+it.each([
+  ["counted twenty-", "three and twenty-three.", "counted twenty-three and twenty-three."],
+  ["“Go,” said the man.", "“I will.”", "“Go,” said the man. “I will.”"],
+  ["It was late—", "too late", "It was late—too late"],
+  ["он вошёл в дом и", "закрыл дверь", "он вошёл в дом и закрыл дверь"],
+  ["un café très", "élégant", "un café très élégant"],
+  ["他说“走。", "“我不走", "他说“走。“我不走"],
+])("joins %s and %s as they were written", (line, next, joined) => {
+  const indented = Array.from({ length: 12 }, (_, at) => [
+    piece("Snow fell.", 15, 1000 - at * 30, 300),
+    piece("He left.", 0, 985 - at * 30, 100),
+  ]);
+  const lines = [...indented.flat(), piece(line, 15, 600, 300), piece(next, 0, 585, 290)];
+  expect(joinLines([linesOfPage(lines)]).split("\n")).toEqual([...Array(12).fill("Snow fell. He left."), joined]);
+});
+
+it("goes on behind a sentence that fills its line where more room parts the paragraphs", () => {
+  const paragraphs = Array.from({ length: 12 }, (_, at) => [
+    piece("雪落了一夜城里没有人", 0, 1000 - at * 80),
+    piece("出门他把灯拨亮她走了。", 0, 985 - at * 80, 100),
+    piece("他走了。", 0, 970 - at * 80),
+    piece("天亮以后他推开了门。", 0, 945 - at * 80),
+  ]);
+  expect(joinLines([linesOfPage(paragraphs.flat())]).split("\n")).toEqual(
+    Array(12).fill(["雪落了一夜城里没有人出门他把灯拨亮她走了。他走了。", "天亮以后他推开了门。"]).flat(),
+  );
 });
 
 it("goes on behind a sentence that fills its line where all paragraphs are indented", () => {

@@ -19,21 +19,24 @@ export interface PdfLine extends PdfPiece {
   column: Column;
 }
 
-const BLANK_MIN_SIZES = 0.25;
-/** In many fonts a blank between words is a little narrower. */
-const BLANK_OF_WORDS_MIN_SIZES = 0.2;
-const TYPED_BLANK_MIN_SIZES = 0.2;
-/** A line that ends, or begins, further from its column's edge does so on purpose. */
+/** In many fonts a blank is narrower than a quarter. */
+const BLANK_MIN_SIZES = 0.2;
+/** A line that ends further from its column's edge does so on purpose. */
 const SHORT_LINE_MIN_SIZES = 1.5;
+/** A single sign in front of its line takes half a size. */
+const INDENTATION_MIN_SIZES = 0.8;
 /** What stands at the edge of so many pages is their number or title. */
 const RUNNING_TITLE_MIN_PAGES = 3;
 /** "12", "- 12 -", "12/340" or "第 12 页，共 340 页". */
 const PAGE_NUMBER =
   /^[^\p{L}\p{N}]*(?:第\s*)?(\d{1,5})(?:\s*页)?(?:\s*(?:[/／，,]\s*共?|共)\s*\d{1,5}(?:\s*页)?)?[^\p{L}\p{N}]*$/u;
 
-/** Where most paragraphs are indented, no other line begins one, but for headings. */
-const INDENTED_MIN_SHARE = 0.7;
+/** Where most paragraphs are indented, or stand apart, no other line begins one, but for headings. */
+const MARKED_MIN_SHARE = 0.7;
 const PARAGRAPHS_MIN_COUNT = 10;
+
+/** Between two paragraphs that stand apart. */
+const PARAGRAPH_MIN_GAPS = 1.35;
 
 const SENTENCE_END = /[。！？!?….][”’」』）)"']*$/;
 const ONLY_CHINESE = /^[\p{Script=Han}，。、；：？！…“”《》（）]+$/u;
@@ -72,9 +75,7 @@ function textOfRow(row: readonly PdfPiece[]): string {
     const piece = pieces[at++] as PdfPiece;
     const inside: PdfPiece[] = [];
     while (isInside(pieces[at], piece)) inside.push(pieces[at++] as PdfPiece);
-    const isBesideWord = /[!-~]$/.test(text) || /^[!-~]/.test(piece.text);
-    const blank = isBesideWord ? BLANK_OF_WORDS_MIN_SIZES : BLANK_MIN_SIZES;
-    if (piece.x - end > piece.size * blank) text += " ";
+    if (piece.x - end > piece.size * BLANK_MIN_SIZES) text += " ";
     text += inside.length > 0 ? fillBlanks(piece.text, inside) : withoutStretching(piece);
     end = Math.max(end, piece.end);
   }
@@ -101,7 +102,7 @@ function fillBlanks(text: string, inside: readonly PdfPiece[]): string {
 function withoutStretching({ text, x, end, size }: PdfPiece): string {
   const characters = text.replaceAll(" ", "");
   const blanks = text.length - characters.length;
-  const isStretched = end - x - characters.length * size < blanks * size * TYPED_BLANK_MIN_SIZES;
+  const isStretched = end - x - characters.length * size < blanks * size * BLANK_MIN_SIZES;
   return isStretched && ONLY_CHINESE.test(characters) ? characters : text;
 }
 
@@ -119,21 +120,33 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
   );
   const isRunningTitle = runningTitlesOf(pages);
   const hadRoomFor = (next: PdfLine, { end, size, column: { left, right } }: PdfLine) =>
-    end < Math.max(right, left + columnWidth) - size * Math.max(SHORT_LINE_MIN_SIZES, sizesOfBeginning(next));
-  const isIndented = ({ x, size, column }: PdfLine) => x > column.left + size * SHORT_LINE_MIN_SIZES;
-  const all = pages.flat();
-  const behindRoom = all.filter((line, at) => at > 0 && hadRoomFor(line, all[at - 1] as PdfLine));
-  const areIndented =
-    behindRoom.length >= PARAGRAPHS_MIN_COUNT &&
-    behindRoom.filter(isIndented).length >= behindRoom.length * INDENTED_MIN_SHARE;
+    end < Math.max(right, left + columnWidth) - Math.max(size * SHORT_LINE_MIN_SIZES, widthOfBeginning(next));
+  const isIndented = ({ x, size, column }: PdfLine) => x > column.left + size * INDENTATION_MIN_SIZES;
+  const pairs = pages.flat().flatMap((next, at, all) => (at > 0 ? { line: all[at - 1] as PdfLine, next } : []));
+  const onOnePage = pairs.filter(({ line, next }) => line.column === next.column);
+  const withinParagraphs = onOnePage.filter(
+    ({ line, next }) => !SENTENCE_END.test(line.text) && !hadRoomFor(next, line),
+  );
+  const usualGap = median(withinParagraphs.map(({ line, next }) => line.y - next.y)) || Infinity;
+  const isApart = (line: PdfLine, next: PdfLine) =>
+    line.column === next.column && line.y - next.y > usualGap * PARAGRAPH_MIN_GAPS;
+  const areMostly = (isMarked: (line: PdfLine, next: PdfLine) => boolean, among: typeof pairs) => {
+    const behindRoom = among.filter(({ line, next }) => hadRoomFor(next, line));
+    const marked = behindRoom.filter(({ line, next }) => isMarked(line, next));
+    return behindRoom.length >= PARAGRAPHS_MIN_COUNT && marked.length >= behindRoom.length * MARKED_MIN_SHARE;
+  };
+  const areIndented = areMostly((_, next) => isIndented(next), pairs);
+  const areApart = areMostly(isApart, onOnePage);
   const goesOn = (line: PdfLine, next: PdfLine) =>
-    (!SENTENCE_END.test(line.text) || (areIndented && !readHeading(next.text))) &&
+    (!SENTENCE_END.test(line.text) || ((areIndented || areApart) && !readHeading(next.text))) &&
     !hadRoomFor(next, line) &&
     !isIndented(next) &&
+    !(areApart && isApart(line, next)) &&
     Math.abs(line.size - next.size) < 1 &&
     !isRunningTitle(line) &&
     !isRunningTitle(next);
 
+  const isDividedWord = createDividedWords(pages.flat());
   const parts: string[] = [];
   let last: { line: PdfLine; page: number } | undefined;
   for (const [page, lines] of pages.entries()) {
@@ -152,20 +165,43 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
 
 const BEGINS_NO_LINE = "，。、；：？！…—”’“‘」』）》〉】";
 const ENDS_NO_LINE = "“‘”’「『（《〈【";
+const WITHOUT_BLANKS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303F\uFF00-\uFFEF]/u;
+/** Of words that blanks part. */
+const LETTER = "[!-~\u00C0-\u1FFF]";
 /** What stands before the first place where a line can be divided: a word, or a character and the punctuation beside it. */
-const BEGINNING = new RegExp(`^.+?(?:(?<![${ENDS_NO_LINE}])(?![${BEGINS_NO_LINE}])(?<![!-~](?=[!-~]))|$)`, "u");
+const BEGINNING = new RegExp(`^.+?(?:(?<![${ENDS_NO_LINE}])(?![${BEGINS_NO_LINE}])(?<!${LETTER}(?=${LETTER}))|$)`, "u");
+const LETTERS = new RegExp(LETTER, "g");
 
-/** A letter takes about half the room of a Chinese character. */
-function sizesOfBeginning({ text }: PdfLine): number {
+/** At most, with the blank before a word. */
+function widthOfBeginning({ text, x, end, size }: PdfLine): number {
   const [beginning = ""] = BEGINNING.exec(text) ?? [];
-  const letters = beginning.replace(/[^!-~]+/g, "").length;
-  return beginning.length - letters * 0.4 + (letters > 0 ? 0.5 : 0);
+  const letters = beginning.match(LETTERS)?.length ?? 0;
+  if (letters === 0) return beginning.length * size;
+  const letterWidth = Math.max(size * 0.6, WITHOUT_BLANKS.test(text) ? 0 : ((end - x) / text.length) * 1.1);
+  return (beginning.length - letters) * size + letters * letterWidth + size / 2;
 }
 
-const isDividedWord = (line: PdfLine, next: PdfLine): boolean =>
-  /[a-z][-\u00AD\u2010]$/i.test(line.text) && /^[a-z]/.test(next.text);
+const HYPHENATED_WORD = /\p{L}+(?:-\p{L}+)+/gu;
+const WORD_MAX_CHARS = 40;
 
-const meetInWords = (line: PdfLine, next: PdfLine): boolean => /[!-~]$/.test(line.text) && /^[!-~]/.test(next.text);
+/** Whether a hyphen at the end of a line is the printer's, and not that of a word which has one elsewhere too. */
+function createDividedWords(lines: readonly PdfLine[]): (line: PdfLine, next: PdfLine) => boolean {
+  const words = new Set(lines.flatMap(({ text }) => text.toLowerCase().match(HYPHENATED_WORD) ?? []));
+  return (line, next) => {
+    const [first] = /[\p{L}-]+[-\u00AD\u2010]$/u.exec(line.text.slice(-WORD_MAX_CHARS)) ?? [];
+    const [last] = /^\p{Ll}[\p{L}-]*/u.exec(next.text) ?? [];
+    return first !== undefined && last !== undefined && !words.has((first + last).toLowerCase());
+  };
+}
+
+/** Whether a blank stood between two lines. Quotation marks are the same in Chinese, so the next letter tells. */
+function meetInWords(line: PdfLine, next: PdfLine): boolean {
+  const end = line.text.slice(-WORD_MAX_CHARS);
+  const [last = ""] = /[\p{L}\p{N}]?[^\p{L}\p{N}]*$/u.exec(end) ?? [];
+  const [first = ""] = /^[^\p{L}\p{N}]*[\p{L}\p{N}]?/u.exec(next.text) ?? [];
+  const areTied = /[\p{L}\p{N}][-—–]$/u.test(last) || /^[—–][\p{L}\p{N}]/u.test(first);
+  return !areTied && !WITHOUT_BLANKS.test(last + first);
+}
 
 const edgesOf = (lines: readonly PdfLine[]): PdfLine[] =>
   [...new Set([lines[0], lines.at(-1)])].flatMap((line) => line ?? []);

@@ -32,3 +32,18 @@ it("writes the numbers that Word counts by itself", () => {
   ]);
   expect(createWordNumbering("", "")(own(0))).toBe("");
 });
+
+it("counts anew where the author says so, and leaves bullets to their lists", () => {
+  const again = `<w:num w:numId="8"><w:abstractNumId w:val="3"/><w:lvlOverride w:ilvl="1"><w:startOverride w:val="1"/></w:lvlOverride></w:num>`;
+  const bullets = `<w:abstractNum w:abstractNumId="4">${level(0, "bullet", "l")}${level(1, "bullet", "o")}</w:abstractNum><w:num w:numId="9"><w:abstractNumId w:val="4"/></w:num>`;
+  const numberOf = createWordNumbering(`${bullets}${numbering}${again}`, "");
+  const inList = (id: number) => `<w:pPr>${list(1).replace('w:numId w:val="7"', `w:numId w:val="${id}"`)}</w:pPr>`;
+  expect([7, 7, 8, 8, 7, 9].map((id) => numberOf(inList(id)))).toEqual([
+    "第一-1章 ",
+    "第一-2章 ",
+    "第一-1章 ",
+    "第一-2章 ",
+    "第一-3章 ",
+    "",
+  ]);
+});

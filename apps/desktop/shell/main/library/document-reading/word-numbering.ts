@@ -5,6 +5,12 @@ interface Level {
   text: string;
 }
 
+interface List {
+  levels: ReadonlyMap<number, Level>;
+  /** Where the author has a level count anew, by level. */
+  restarts: Map<number, number>;
+}
+
 interface Place {
   listId: string;
   level: number;
@@ -20,8 +26,8 @@ export type NumberOfParagraph = (properties: string) => string;
  * paragraphs in their order. Of a mere "1." the converter makes a list.
  */
 export function createWordNumbering(numbering: string, styles: string): NumberOfParagraph {
-  const levelsOf = readLists(numbering);
-  const texts = [...levelsOf.values()].flatMap((levels) => [...levels.values()]);
+  const lists = readLists(numbering);
+  const texts = [...lists.values()].flatMap(({ levels }) => [...levels.values()]);
   if (!texts.some(({ text }) => HAS_WORDS.test(text))) return () => "";
   const placeOfStyle = readStyles(styles);
   const counts = new Map<ReadonlyMap<number, Level>, number[]>();
@@ -30,14 +36,15 @@ export function createWordNumbering(numbering: string, styles: string): NumberOf
     const own = /<w:numPr>.*?<\/w:numPr>/s.exec(properties)?.[0] ?? "";
     const style = placeOfStyle(settingOf(properties, "pStyle"));
     const listId = settingOf(own, "numId") ?? style?.listId;
-    const levels = listId === undefined ? undefined : levelsOf.get(listId);
-    if (!levels) return "";
+    const list = listId === undefined ? undefined : lists.get(listId);
     const at = Number(settingOf(own, "ilvl") ?? style?.level ?? 0);
-    const level = levels.get(at);
-    if (!level) return "";
+    const level = list?.levels.get(at);
+    if (!list || !level) return "";
 
+    const { levels, restarts } = list;
     const numbers = (counts.get(levels) ?? []).slice(0, at + 1);
-    numbers[at] = (numbers[at] ?? level.start - 1) + 1;
+    numbers[at] = restarts.get(at) ?? (numbers[at] ?? level.start - 1) + 1;
+    restarts.delete(at);
     counts.set(levels, numbers);
     if (!HAS_WORDS.test(level.text)) return "";
     const numberAt = (place: number) => {
@@ -54,26 +61,33 @@ const PATTERNS = new Map(SETTINGS.map((name) => [name, new RegExp(`<w:${name} (?
 
 const settingOf = (xml: string, name: Setting): string | undefined => PATTERNS.get(name)?.exec(xml)?.[1];
 
-function readLists(xml: string): Map<string, ReadonlyMap<number, Level>> {
+function readLists(xml: string): Map<string, List> {
   const levelsByAbstractId = new Map<string, ReadonlyMap<number, Level>>();
   for (const [, id = "", list = ""] of xml.matchAll(
     /<w:abstractNum [^>]*w:abstractNumId="(\d+)"[^>]*>(.*?)<\/w:abstractNum>/gs,
   )) {
     const levels = [...list.matchAll(/<w:lvl [^>]*w:ilvl="(\d)"[^>]*>(.*?)<\/w:lvl>/gs)].map(
-      ([, level, content = ""]): [number, Level] => [
-        Number(level),
-        {
-          start: Number(settingOf(content, "start") ?? 1),
-          format: settingOf(content, "numFmt") ?? "",
-          text: settingOf(content, "lvlText") ?? "",
-        },
-      ],
+      ([, level, content = ""]): [number, Level] => {
+        const format = settingOf(content, "numFmt") ?? "";
+        // In its font an "o" is a circle, and an "l" a dot.
+        const text = format === "bullet" ? "" : (settingOf(content, "lvlText") ?? "");
+        return [Number(level), { start: Number(settingOf(content, "start") ?? 1), format, text }];
+      },
     );
     levelsByAbstractId.set(id, new Map(levels));
   }
-  const lists = xml.matchAll(/<w:num [^>]*w:numId="(\d+)"[^>]*>\s*<w:abstractNumId w:val="(\d+)"/g);
+  const lists = xml.matchAll(/<w:num [^>]*w:numId="(\d+)"[^>]*>\s*<w:abstractNumId w:val="(\d+)" ?\/>(.*?)<\/w:num>/gs);
   return new Map(
-    [...lists].map(([, id = "", abstractId = ""]) => [id, levelsByAbstractId.get(abstractId) ?? new Map()]),
+    [...lists].map(([, id = "", abstractId = "", overrides = ""]) => {
+      const restarts = overrides.matchAll(/<w:lvlOverride w:ilvl="(\d)"[^>]*>\s*<w:startOverride w:val="(\d+)"/g);
+      return [
+        id,
+        {
+          levels: levelsByAbstractId.get(abstractId) ?? new Map(),
+          restarts: new Map([...restarts].map(([, level, number]) => [Number(level), Number(number)])),
+        },
+      ];
+    }),
   );
 }
 

@@ -74,7 +74,7 @@ const BACK_TO_TEXT = /^\s*[↩↑]\uFE0E?\s*$/;
 function linkText(text: string, { attribs, parent, children }: Extract<HtmlNode, { attribs: unknown }>): string {
   if (BACK_TO_TEXT.test(text)) return "";
   const isRaised = [parent, children[0]].some((node) => node && "name" in node && node.name === "sup");
-  const isNote = isRaised || /noteref/.test(`${attribs["epub:type"]} ${attribs.role}`);
+  const isNote = isRaised || /noteref|footnote/.test(`${attribs["epub:type"]} ${attribs.role} ${attribs.class}`);
   return isNote && /^\s*\d{1,4}\s*$/.test(text) ? `[${text.trim()}]` : text;
 }
 
