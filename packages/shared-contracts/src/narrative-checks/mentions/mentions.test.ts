@@ -51,9 +51,17 @@ test.each([
   ["李玄机会来，小李和玄哥也来", { li: 2, ji: 1 }],
   ["哈哈哈", { laugh: 1 }],
   ["𠮷𠮷", { rare: 2 }],
+  ["Also, Al's friend Alice met al. 阿Al来了", { al: 2 }],
+  ["7号楼对着17号楼", { house: 1 }],
   ["", {}],
 ])("names in %j are counted once for their longest reading", (text, counts) => {
-  const cards = [...cardIndex, { entryId: "laugh", name: "哈哈", aliases: [""] }, { entryId: "rare", name: "𠮷" }];
+  const cards = [
+    ...cardIndex,
+    { entryId: "laugh", name: "哈哈", aliases: [""] },
+    { entryId: "rare", name: "𠮷" },
+    { entryId: "al", name: "Al" },
+    { entryId: "house", name: "7号楼" },
+  ];
   expect(Object.fromEntries(buildCoarseScan(text, cards))).toEqual(counts);
 });
 

@@ -13,7 +13,9 @@ export function buildCoarseScan(text: string, cardIndex: readonly CardIndexEntry
 
   const counts = new Map<string, number>();
   for (let at = 0; at < text.length; ) {
-    const name = namesByStart.get(text.charCodeAt(at))?.find((candidate) => text.startsWith(candidate, at));
+    const name = namesByStart
+      .get(text.charCodeAt(at))
+      ?.find((candidate) => text.startsWith(candidate, at) && standsAlone(text, at, at + candidate.length));
     const entryId = name && owners.get(name);
     if (entryId) counts.set(entryId, (counts.get(entryId) ?? 0) + 1);
     at += name?.length ?? 1;
@@ -25,3 +27,10 @@ export function buildCoarseScan(text: string, cardIndex: readonly CardIndexEntry
     }),
   );
 }
+
+/** Chinese parts no words, but "Al" is not named in "Also", nor 7号楼 in 17号楼. */
+function standsAlone(text: string, from: number, to: number): boolean {
+  return ![from, to].some((end) => PART_OF_WORD.test(text.charAt(end - 1)) && PART_OF_WORD.test(text.charAt(end)));
+}
+
+const PART_OF_WORD = /[\p{Lu}\p{Ll}\p{Nd}]/u;

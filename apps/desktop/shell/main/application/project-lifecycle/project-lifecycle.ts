@@ -23,6 +23,7 @@ import type { LastTexts } from "../../workspace/local-history/last-texts";
 import { nextVersion } from "../../workspace/project-document/new-document";
 import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import { withProjectLock } from "../../workspace/project-document/project-lock";
+import { withMeta } from "../../workspace/project-document/project-meta";
 import type { ProjectRecord, ProjectRepository } from "../../workspace/project-registry/project-repository";
 import { loadVerifiedProjectDocument, toRegisteredProject } from "../../workspace/project-registry/verify-registration";
 import { copyProject, remapProjectFile } from "./copy-project";
@@ -144,7 +145,7 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
           const renamed = database.transaction(() => {
             const record = projectRepository.renameProject(folder, newName);
             if (!record) throw new Error("Project registration not found");
-            projectDocuments.saveProject(folder, nextVersion({ ...document, meta }));
+            projectDocuments.saveProject(folder, nextVersion(withMeta(document, meta)));
             return record;
           });
           return { ok: true, project: toRegisteredProject(renamed) };
@@ -183,10 +184,11 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
   };
 
   function registerCopy(
-    { meta, ...document }: ProjectDocument,
+    document: ProjectDocument,
     { name, source, target, copy }: { name: string; source: string; target: string; copy: string },
     original: ProjectRecord,
   ): ProjectRecord {
+    const { meta } = document;
     const { cover_image, ...kept } = meta;
     const coverImage = remapProjectFile(cover_image, source, target);
     const id = randomUUID();
@@ -205,19 +207,17 @@ export function createProjectLifecycle(needs: ProjectLifecycleNeeds) {
       projectRepository.noteDocument(target, id);
       copyKnowledge(db, original.projectId, registration.projectId);
       materials.materialIndexer.copyMaterialRows(original.projectId, registration.projectId);
-      projectDocuments.saveProject(copy, {
-        ...document,
-        meta: {
-          ...kept,
-          ...(coverImage && { cover_image: coverImage }),
-          id,
-          name,
-          project_id: registration.projectId,
-          version: 0,
-          created_at: now,
-          updated_at: now,
-        },
-      });
+      const copiedMeta = {
+        ...kept,
+        ...(coverImage && { cover_image: coverImage }),
+        id,
+        name,
+        project_id: registration.projectId,
+        version: 0,
+        created_at: now,
+        updated_at: now,
+      };
+      projectDocuments.saveProject(copy, withMeta(document, copiedMeta));
       return registration;
     });
   }

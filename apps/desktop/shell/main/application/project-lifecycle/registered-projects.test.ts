@@ -296,6 +296,17 @@ it("renames what the author sees, and not the folder", async () => {
   expect(await ask("project:rename", join(root, "没有"), "长明")).toEqual({ ok: false, error: "not-found" });
 });
 
+it("takes an earlier name of a project for no idea of its author's", async () => {
+  const folder = await createProject("未命名", { creativeBrief: {} });
+  const ideaIn = async (path: string) => (await ask("project:load-document", path))?.creative_brief?.rawRequirement;
+  await ask("project:rename", folder, "长明");
+  await ask("project:duplicate", folder, "断桥");
+  expect([await ideaIn(folder), await ideaIn(join(root, "断桥"))]).toEqual(["长明", "断桥"]);
+  const told = await createProject("雨夜", { creativeBrief: { rawRequirement: "摆渡人失忆了" } });
+  await ask("project:rename", told, "渡口");
+  expect(await ideaIn(told)).toBe("摆渡人失忆了");
+});
+
 describe("deleting", () => {
   it("moves the folder to the trash and takes the project off the list", async () => {
     const folder = await createProject("雨夜");

@@ -40,7 +40,15 @@ export function applyMetaToDocument(document: ProjectDocument, input: ProjectMet
     else if (value) meta[key] = value;
     else delete meta[key];
   }
-  return { ...document, meta: meta as ProjectMeta };
+  return withMeta(document, meta as ProjectMeta);
+}
+
+/** The idea of a new project is its name, and stays so under another one until the author has told theirs. */
+export function withMeta(document: ProjectDocument, meta: ProjectMeta): ProjectDocument {
+  const { creative_brief } = document;
+  if (!creative_brief || creative_brief.rawRequirement.trim() !== document.meta.name.trim())
+    return { ...document, meta };
+  return { ...document, meta, creative_brief: { ...creative_brief, rawRequirement: meta.name } };
 }
 
 /** The author's first words about a project begin its creative brief; without any, its name does. */
