@@ -21,3 +21,13 @@ it("shows the three newest messages, each for the time of its kind or its own", 
   expect(shown()).toEqual([]);
   vi.advanceTimersByTime(1);
 });
+
+it("keeps an offer while other messages come and go", () => {
+  const putBack = { label: "放回去", onClick: () => undefined };
+  showToast("另一个程序换掉了计划", "warning", 60_000, putBack);
+  for (const message of ["一", "二", "三", "四"]) showToast(message);
+  expect(shown()).toEqual(["另一个程序换掉了计划", "三", "四"]);
+  for (const message of ["甲", "乙", "丙"]) showToast(message, "warning", 8000, putBack);
+  expect(shown()).toEqual(["甲", "乙", "丙"]);
+  vi.advanceTimersByTime(60_000);
+});

@@ -34,7 +34,7 @@ export const useToastStore = create<ToastStore>()((set, get) => ({
   showToast(message, level = "info", duration = DEFAULT_DURATIONS[level], action) {
     const id = `${Date.now()}-${randomLetters(4)}`;
     const toast: Toast = { id, message, level, duration, ...(action && { action }) };
-    set(({ toasts }) => ({ toasts: [...toasts, toast].slice(-MAX_TOASTS) }));
+    set(({ toasts }) => ({ toasts: [...withRoomForOne(toasts), toast] }));
     setTimeout(() => get().dismissToast(id), duration);
   },
   dismissToast(id) {
@@ -45,3 +45,10 @@ export const useToastStore = create<ToastStore>()((set, get) => ({
     );
   },
 }));
+
+/** The oldest goes first, but what offers the author something stays: the offer is not made again. */
+function withRoomForOne(toasts: Toast[]): Toast[] {
+  if (toasts.length < MAX_TOASTS) return toasts;
+  const least = toasts.findIndex(({ action }) => !action);
+  return toasts.toSpliced(Math.max(0, least), 1);
+}
