@@ -26,7 +26,8 @@ export const resumeChapterChainInputSchema = z
     /** The run that the decision is about. Absent in reviews of older versions. */
     chainId: z.string().optional(),
     chapterId: z.string().optional(),
-    action: z.enum(["continue", "accept", "redo", "abort"]),
+    /** "stop" ends what an earlier decision has set going, and decides nothing itself. */
+    action: z.enum(["continue", "accept", "redo", "abort", "stop"]),
     feedback: z.string().optional(),
     revisionIntent: revisionIntentSchema.optional(),
     /** Lets a draft pass that the revision guard stopped. */

@@ -39,7 +39,7 @@ export function reasoningTail(text: string): string {
 }
 
 /** Running or waiting for the author. What comes after its end belongs to the next run. */
-const isOpen = (run: ChainRunState | undefined): run is ChainRunState =>
+export const isOpenRun = (run: ChainRunState | undefined): run is ChainRunState =>
   run?.status === "running" || run?.status === "paused";
 
 const freshRun = (sessionId: string): ChainRunState => ({
@@ -93,7 +93,7 @@ export function applyChainDelta(store: AppStore, sessionId: string, data: ChainD
   timer.start(store);
 
   changeRun(store, sessionId, (known) => {
-    const run = isOpen(known) ? known : freshRun(sessionId);
+    const run = isOpenRun(known) ? known : freshRun(sessionId);
     if (isNewNodeRun) {
       const streamed = { streamNodeId: data.nodeId, streamRole: data.role, streamPhase: phase, streamText: "" };
       return { ...run, ...streamed, status: "running", streaming: true };
@@ -130,7 +130,7 @@ function flushText(store: AppStore, sessionId: string, stream: StreamedText): vo
 
 function flushReasoning(store: AppStore, sessionId: string, { text }: NodeText): void {
   changeRun(store, sessionId, (run) =>
-    isOpen(run) && run.reasoningPreview !== text ? { ...run, reasoningPreview: text } : undefined,
+    isOpenRun(run) && run.reasoningPreview !== text ? { ...run, reasoningPreview: text } : undefined,
   );
 }
 
@@ -175,7 +175,7 @@ export function applyChainNodeDone(
     return;
   }
   changeRun(store, sessionId, (known) => {
-    const run = isOpen(known) ? known : freshRun(sessionId);
+    const run = isOpenRun(known) ? known : freshRun(sessionId);
     const isNewlyDone = status === "done" && !run.completedNodes.includes(nodeId);
     return {
       ...run,
@@ -195,7 +195,7 @@ export function applyChainModelFallback(
   { nodeId, from, to, reason }: Pick<StreamEventData["model-fallback"], "from" | "to" | "reason"> & { nodeId: string },
 ): void {
   const modelSwitch = { from, to, reason, nodeId, at: Date.now() };
-  changeRun(store, sessionId, (run) => (isOpen(run) ? { ...run, modelSwitch } : undefined));
+  changeRun(store, sessionId, (run) => (isOpenRun(run) ? { ...run, modelSwitch } : undefined));
 }
 
 /** The conversation's run has ended. A chapter run that waits for the author goes on waiting. */

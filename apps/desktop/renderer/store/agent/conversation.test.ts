@@ -5,6 +5,7 @@ import type { AgentMessageAnswer, BrimelDesktop } from "@tessary/shared-contract
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type ModelServer, startModelServer } from "../../../../../tests/support/model-server";
 import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/support/store-in-memory";
+import { handleAgentStreamEvent } from "../../agent-panel/events/apply-event";
 import { getSessionProject, isSessionDeleted } from "../../agent-panel/events/session-memory";
 import type { ProjectRecord } from "../project/project-record";
 import { installProjectSubscription } from "../project/project-subscription";
@@ -200,6 +201,17 @@ it("lets nobody else speak while a conversation of the project works, and stops 
   expect(state()).toMatchObject({ activeSessionRunning: false, runOutcomeBySession: { [busy]: "aborted" } });
   await expect.poll(async () => (await readBack(busy)).length).toBeGreaterThan(2);
   expect(phaseOf(busy)).toBe("idle");
+});
+
+it("leaves a conversation open to the author while the chapter that they accepted there is read", async () => {
+  await openProject("长夜");
+  const sessionId = await say("一", "壹");
+  const event = { sessionId, projectPath: state().currentProject?.path ?? "" };
+  const read = { nodeId: "event-extractor-physical", status: "done" } as const;
+  handleAgentStreamEvent(window.store, { ...event, type: "chain-node-done", data: read });
+  state().newAgentSession();
+  await state().switchAgentSession(sessionId);
+  expect([phaseOf(sessionId), state().activeSessionRunning]).toEqual(["running", false]);
 });
 
 it.each<[string, AgentMessageAnswer | Error, string, string[], string | null]>([

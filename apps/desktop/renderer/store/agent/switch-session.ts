@@ -1,5 +1,5 @@
 import { errorMessage, type SessionListEntry } from "@tessary/shared-contracts";
-import { forgetChainRunBuffer } from "../../agent-panel/events/chain-run";
+import { forgetChainRunBuffer, isOpenRun } from "../../agent-panel/events/chain-run";
 import { forgetChainTimeline } from "../../agent-panel/events/chain-timeline";
 import {
   forgetSessionTrack,
@@ -9,6 +9,7 @@ import {
   rememberSessionProject,
 } from "../../agent-panel/events/session-memory";
 import { forgetSessionStreams } from "../../agent-panel/events/stream-buffers";
+import type { AppState } from "../app-store";
 import { filterKeyed, withoutKey } from "../keyed-records";
 import { createLatestRequest } from "../latest-request";
 import { stillOpen } from "../project/still-open";
@@ -130,13 +131,16 @@ export function createSwitchSessionActions(parts: SessionParts): SwitchSessionAc
     rememberSessionProject(id, path);
     rememberSessionMode(id, permissionMode);
     const isChild = sessionRole === "child";
+    // A chapter run that the author has decided on goes on without the leader, whose turn the main process knows by then.
+    const isSent = ({ agentRunStates, chainRunBySession }: AppState) =>
+      agentRunStates[id]?.phase === "running" && !isOpenRun(chainRunBySession[id]);
     set((state) => ({
       ...BLANK_VIEW,
       ...modes.adopt(session),
       agentSessionId: id,
       agentSummarizedThrough: session.contextState?.compactedThrough,
       agentMessages: autoResume ? messages.map((message) => ({ ...message, settledHistory: true })) : messages,
-      activeSessionRunning: state.agentRunStates[id]?.phase === "running" || status === "running",
+      activeSessionRunning: status === "running" || isSent(state),
       agentViewReadonly: isChild,
       agentViewSessionRole: sessionRole ?? "primary",
       agentParentSessionId: (isChild && parentId) || null,

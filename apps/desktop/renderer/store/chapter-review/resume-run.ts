@@ -7,7 +7,7 @@ import {
 } from "@tessary/shared-contracts";
 import { type EscalateFindingsEntry, projectEscalateFindingItems } from "../../agent-panel/escalate-findings";
 import { isSessionDeleted } from "../../agent-panel/events/session-memory";
-import type { PausedReview } from "../../agent-panel/records";
+import type { PausedReview, ReviewAction } from "../../agent-panel/records";
 import { parseChainBusyError } from "../../agent-panel/run-busy";
 import { translate } from "../../locales/translate";
 import { showBusyToast } from "../agent/busy-toast";
@@ -19,7 +19,10 @@ import { tellKeptDrafts } from "./tell-kept-drafts";
 import { withWrittenChapter } from "./written-chapter";
 
 /** The author's decision on a paused run, and what goes with it. */
-export type ReviewDecision = Omit<ResumeChapterChainInput, "projectPath" | "sessionId" | "chainId" | "chapterId">;
+export type ReviewDecision = { action: ReviewAction } & Omit<
+  ResumeChapterChainInput,
+  "action" | "projectPath" | "sessionId" | "chainId" | "chapterId"
+>;
 
 /**
  * Hands the author's decision to the paused run. A redo takes minutes: what the answer says of its conversation is kept

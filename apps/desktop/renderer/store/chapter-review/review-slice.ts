@@ -151,7 +151,7 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
     async stopDecidedRun(sessionId) {
       const projectPath = get().currentProject?.path;
       // The decision's own answer tells what became of it.
-      if (projectPath) await desktop.resumeChapterChain({ projectPath, sessionId, action: "abort" });
+      if (projectPath) await desktop.resumeChapterChain({ projectPath, sessionId, action: "stop" });
     },
     reviewAcceptFinal: (editedDraft, sessionId, feedback) =>
       decideOnce(sessionId, {

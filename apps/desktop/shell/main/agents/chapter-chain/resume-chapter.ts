@@ -73,8 +73,8 @@ export function createResumeChapter(needs: ResumeChapterNeeds) {
     const rejection = pathRejection(allowedPaths, projectPath);
     if (rejection) return refuse(rejection);
     const atWork = resuming.get(sessionId);
-    if (action === "abort" && atWork) {
-      atWork.abort();
+    if (action === "stop" || (action === "abort" && atWork)) {
+      atWork?.abort();
       return { status: "aborted", errors: [] };
     }
     if (action === "abort") return abort(needs, request.data);

@@ -154,7 +154,11 @@ it("stops what the author has decided, and keeps their text where it was by then
     roles.silentAt = role;
     const decided = run.decide(decision);
     await expect.poll(() => roles.asked).toContain(role);
-    expect(await run.decide({ action: "abort" })).toEqual({ status: "aborted", errors: [] });
+    const stop = () => run.decide({ action: "stop" });
+    expect(await stop()).toEqual({ status: "aborted", errors: [] });
+    await decided;
+    // The second press of a double click comes when nothing is at work any more.
+    expect(await stop()).toEqual({ status: "aborted", errors: [] });
     return decided;
   };
   expect(await stopAt("draft-writer-agent", { action: "redo", feedback: "再慢一点" })).toMatchObject({
