@@ -162,7 +162,7 @@ function Auxiliary({ copy, edit, pulseTarget }: OutlineEdits & { pulseTarget: st
   const isLocked = useIsOutlineLocked();
   useEffect(() => void fetchEditor(), []);
   const additionTo = (title: string, onAdd: () => void) => ({
-    label: `${t("craft.card.tagAdd")}: ${title}`,
+    label: t("common.labelled", { label: t("craft.card.tagAdd"), text: title }),
     disabled: isLocked,
     onAdd,
   });

@@ -26,7 +26,7 @@ export function PolishedField({ label, value, children }: PolishedFieldProps) {
       <Field label={label}>{children}</Field>
       <IconButton
         icon="auto_fix_high"
-        label={`${t("outline.aiPolish")}: ${label}`}
+        label={t("common.labelled", { label: t("outline.aiPolish"), text: label })}
         tooltip={t(isLocked ? "outline.lockedAiHint" : "outline.aiPolish")}
         disabled={isLocked || isRunning}
         onClick={() => void sendAgentMessage(t("outline.polishFieldMessage", { field: label, value }))}

@@ -16,9 +16,7 @@ export function WorldSummary({ t, world: { era, rules, locations } }: { t: Looku
       {lines.length > 0 ? (
         <ul className={styles.rules}>
           {lines.map(({ label, text }) => (
-            <li key={label}>
-              {label}: {text}
-            </li>
+            <li key={label}>{t("common.labelled", { label, text })}</li>
           ))}
         </ul>
       ) : (

@@ -55,7 +55,7 @@ export function AgentHistory({ onClose }: AgentHistoryProps) {
             isCurrent={session.id === current}
             t={t}
             onOpen={() => void open(session.id)}
-            onDelete={() => setDoomed({ id: session.id, title: titleOf(session) })}
+            onDelete={() => setDoomed({ id: session.id, title: titleOf(session, t) })}
           />
         ))}
       </ul>
@@ -99,7 +99,7 @@ function SessionRow({ session, badge, isCurrent, t, onOpen, onDelete }: SessionR
   return (
     <li className={styles.session} aria-current={isCurrent || undefined}>
       <button type="button" className={styles.open} onClick={onOpen}>
-        <span className={styles.title}>{titleOf(session)}</span>
+        <span className={styles.title}>{titleOf(session, t)}</span>
         <span className={styles.meta}>
           {date} · {t("agent.batchMessagesCount", { count: messageCount })}
         </span>
@@ -122,7 +122,7 @@ function SessionRow({ session, badge, isCurrent, t, onOpen, onDelete }: SessionR
   );
 }
 
-const titleOf = ({ title }: SessionListEntry): string => title || "Untitled";
+const titleOf = ({ title }: SessionListEntry, t: Lookup): string => title || t("common.untitled");
 
 const badgesOfSessions = (state: AppState): SessionBadge[] =>
   state.agentSessions.map(({ id }) => deriveSessionBadge(state, id));

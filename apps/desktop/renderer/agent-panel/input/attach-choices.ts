@@ -66,7 +66,11 @@ export function attachRows({ inboxFiles, assetImages, chapters, openFiles }: Att
         icon: "account_tree",
         label: t(key),
         choice: {
-          attach: { type: "file", id: `pattern:${value}`, label: `${t("agent.attachPatternLabel")}: ${t(key)}` },
+          attach: {
+            type: "file",
+            id: `pattern:${value}`,
+            label: t("common.labelled", { label: t("agent.attachPatternLabel"), text: t(key) }),
+          },
         },
       })),
     ),

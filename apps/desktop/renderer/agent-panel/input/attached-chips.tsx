@@ -109,10 +109,11 @@ interface RemovableChipProps {
 }
 
 function RemovableChip({ tooltip, label, failed, onRemove, children }: RemovableChipProps) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   return (
     <Tooltip label={tooltip} placement="top" multiline>
       <span className={styles.chip} data-failed={failed || undefined}>
-        <Chip onRemove={onRemove} removeLabel={`Remove ${label}`}>
+        <Chip onRemove={onRemove} removeLabel={t("common.removeNamed", { name: label })}>
           {children}
         </Chip>
       </span>

@@ -47,7 +47,8 @@ function takeFiles(files: FileList): void {
   const { documents, images, rejected } = sortDroppedFiles(files);
   if (rejected.length > 0) {
     const names = rejected.slice(0, MAX_NAMES).map(({ name }) => name);
-    const message = translate(resolvedLocale, "agent.dropzoneRejected", { names: names.join("、") });
+    const listed = names.join(translate(resolvedLocale, "common.listSeparator"));
+    const message = translate(resolvedLocale, "agent.dropzoneRejected", { names: listed });
     useToastStore.getState().showToast(message, "warning", 5000);
   }
   if (images.length > 0) void uploadChatImages(images);

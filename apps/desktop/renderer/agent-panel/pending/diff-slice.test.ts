@@ -49,6 +49,10 @@ afterEach(() => {
 const state = () => window.store.getState();
 const at = (file: string) => `${project}/${file}`;
 const onDisk = (file: string) => readFileSync(at(file), "utf8");
+const versionsOf = (file: string) => {
+  const versions = at(`.brimel/history/${file}`);
+  return readdirSync(versions).map((name) => readFileSync(join(versions, name), "utf8"));
+};
 const tabOf = (file: string) => state().openFiles.find(({ path }) => path === at(file));
 const pending = () => (state().pendingDiffsBySession.s ?? []).map(({ id }) => id);
 const toasts = () => useToastStore.getState().toasts.map(({ message }) => message);
@@ -145,10 +149,7 @@ describe("accepting a rewritten passage", () => {
     await window.desktop.writeFile(at("chapters/c1.md"), "雨停了。他走了。");
     agentProposes("雨停了。", "天晴了。");
     await state().acceptDiff("s", "p");
-    const versions = at(".brimel/history/chapters/c1.md");
-    expect(readdirSync(versions).map((name) => readFileSync(join(versions, name), "utf8"))).toContain(
-      "雨停了。他走了。",
-    );
+    expect(versionsOf("chapters/c1.md")).toContain("雨停了。他走了。");
   });
 
   test("goes into what the author is typing", async () => {
@@ -229,6 +230,20 @@ describe("rejecting what an agent has written", () => {
     await state().rejectDiff("s", "w");
     expect([onDisk("chapters/c1.md"), tabOf("chapters/c1.md")?.content]).toEqual(["旧", "旧"]);
   });
+
+  test.each([[false], [true]])(
+    "leaves to the history what the author has typed since, in a former file: %s",
+    async (isFormer) => {
+      write("project.yaml", "meta: {}\n");
+      if (isFormer) write("chapters/c1.md", "旧");
+      agentWrites("w", "新");
+      state().openFile(at("chapters/c1.md"), "c1.md", "新");
+      state().updateFileContent(at("chapters/c1.md"), "新。雾先散了。");
+      await state().rejectDiff("s", "w");
+      expect(existsSync(at("chapters/c1.md"))).toBe(isFormer);
+      expect(versionsOf("chapters/c1.md")).toContain("新。雾先散了。");
+    },
+  );
 
   test.each(["older first", "newer first"])("of two writes ends at the text from before both: %s", async (order) => {
     write("chapters/c1.md", "原文");

@@ -31,6 +31,11 @@ export async function deleteFile({ desktop }: TextFiles, path: string): Promise<
   return deleted === true;
 }
 
+/** Lays a copy into the file's history, however soon after another one. */
+export async function keepText({ desktop }: TextFiles, path: string, text: string): Promise<void> {
+  await quietly(path, () => desktop.keepFormerText(path, text, true));
+}
+
 async function quietly<Result>(path: string, request: () => Promise<Result>): Promise<Result | undefined> {
   try {
     return await request();
@@ -52,7 +57,7 @@ export async function openTab(files: TextFiles, path: string): Promise<FileTab |
     if (typeof text !== "string") return undefined;
     // It may have been opened meanwhile, and then keeps what was typed there.
     if (!find()) files.get().openFile(path, baseName(path), text);
-    await quietly(path, () => files.desktop.keepFormerText(path, text, true));
+    await keepText(files, path, text);
   }
   const tab = find();
   return tab?.kind === "text" ? tab : undefined;

@@ -2,7 +2,7 @@ import type { AppState } from "../../store/app-store";
 import { flushPendingEditorContent } from "../../store/file-tabs/editor-flush";
 import type { ChapterDiff, PendingDiff } from "../records";
 import { findOpenFileByPath, writtenFile } from "./target-file";
-import { deleteFile, type TextFiles, writeText, writeThroughTab } from "./text-files";
+import { deleteFile, keepText, readText, type TextFiles, writeText, writeThroughTab } from "./text-files";
 
 /** Puts back what the file held before a rejected write. False when it could not be put back. */
 export async function restoreRejectedWrite(files: TextFiles, diff: ChapterDiff): Promise<boolean> {
@@ -17,7 +17,11 @@ export async function restoreRejectedWrite(files: TextFiles, diff: ChapterDiff):
   flushPendingEditorContent();
   const tab = findOpenFileByPath(files.get(), path);
   // A tab in conflict holds text of the author's from before the write, which stays.
-  return tab && !tab.externalState ? writeThroughTab(files, tab, text) : writeText(files, path, text);
+  const isInTab = tab && !tab.externalState;
+  const now = isInTab ? tab.content : await readText(files, path);
+  // The author has written on since, and means the agent's words alone.
+  if (now && now !== diff.content) await keepText(files, path, now);
+  return isInTab ? writeThroughTab(files, tab, text) : writeText(files, path, text);
 }
 
 type PendingDiffs = AppState["pendingDiffsBySession"];

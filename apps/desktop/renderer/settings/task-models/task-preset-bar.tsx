@@ -118,7 +118,7 @@ export function TaskPresetBar({ activePreset, untilSaved, reloadConfig, t }: Tas
               {preset.name}
               <IconButton
                 icon="close"
-                label={`${t("settings.presetDeleteLabel")}: ${preset.name}`}
+                label={t("common.labelled", { label: t("settings.presetDeleteLabel"), text: preset.name })}
                 onClick={() => setPickedForDeletion(preset.name)}
               />
             </li>

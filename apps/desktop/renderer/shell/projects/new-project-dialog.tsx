@@ -83,7 +83,7 @@ export function NewProjectDialog({ onClose }: { onClose: () => void }) {
         {coverSrc ? (
           <span className={styles.picture}>
             <img src={localFileAddress(coverSrc)} alt="" />
-            <IconButton icon="close" label="Remove" onClick={() => setCoverSrc(undefined)} />
+            <IconButton icon="close" label={t("common.remove")} onClick={() => setCoverSrc(undefined)} />
           </span>
         ) : (
           <button type="button" className={styles.empty} onClick={pickCover}>

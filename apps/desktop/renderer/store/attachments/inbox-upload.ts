@@ -93,10 +93,11 @@ export const createInboxUploadActions: CreateSlice<InboxUploadActions> = (set, g
   }
 
   function tellOfRejections({ format, tooLarge, batchLimit }: ImportRejections) {
+    const locale = get().resolvedLocale;
+    const listed = (names: readonly string[]) =>
+      names.slice(0, MAX_NAMES).join(translate(locale, "common.listSeparator"));
     const tell = (key: string, names: readonly string[]) =>
-      names.length === 0
-        ? []
-        : translate(get().resolvedLocale, `agent.${key}`, { names: names.slice(0, MAX_NAMES).join("、") });
+      names.length === 0 ? [] : translate(locale, `agent.${key}`, { names: listed(names) });
     const texts = [
       tell("uploadRejectedFormat", format),
       tell("uploadRejectedTooLarge", tooLarge),
