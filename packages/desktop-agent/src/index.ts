@@ -50,6 +50,7 @@ export * from "./extraction/emotion-verify-node";
 export * from "./extraction/feedback-ledger-node";
 export * from "./extraction/mention-ledger-node";
 export * from "./extraction/merge-world-events";
+export { removeOutdatedBeats } from "./extraction/outdated-beats";
 export * from "./extraction/perspective-gaps";
 export * from "./extraction/promise-emergence-node";
 export * from "./extraction/story-sync-node";

@@ -99,7 +99,7 @@ export const ledgerTools: readonly ToolDefinition[] = [
   remoteToolProxy({
     id: "arc_ledger_update",
     class: "diff",
-    description: `提议追加弧节拍。默认产出字段补丁交作者审阅；弧涌现节点在每章之后以 autoApply=true 自动登记，你很少需要。每条 action 为 add_beat。beat 必填 episodeId、episodeIndex（集的 index）、arcKind、arcRef（${ARC_REF}）、action；close 必须带 grounding，即正文原句。同一条弧在同一集的同一动作，后写的覆盖先写的。`,
+    description: `提议追加弧节拍。默认产出字段补丁交作者审阅；弧涌现节点在每章之后以 autoApply=true 自动登记，你很少需要。每条 action 为 add_beat，或撤掉一条的 remove_beat（beatId）。beat 必填 episodeId、episodeIndex（集的 index）、arcKind、arcRef（${ARC_REF}）、action；close 必须带 grounding，即正文原句。同一条弧在同一集的同一动作，后写的覆盖先写的。`,
     parameters: arcLedgerUpdateRequestSchema,
   }),
   remoteToolProxy({

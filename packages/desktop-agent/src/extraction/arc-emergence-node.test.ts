@@ -97,10 +97,26 @@ it("declares the beats as the chapter's own", async () => {
   });
 });
 
+it("takes back what a former text of the chapter has done to the arcs", async () => {
+  const told = (id: string, grounding: string, episodeId = "ep7") => ({ id, episodeId, grounding });
+  const beats = [
+    told("closed", "灯灭了。"),
+    told("stays", "贺四，下了井"),
+    told("other", "灯灭了。", "ep1"),
+    told("?", ""),
+  ];
+  const calls = answerTools({ query_arc: () => ({ beats }), arc_ledger_update: () => ({ ok: true }) });
+  const generate: GenerateFunction = async () => ({ content: "[]", finishReason: "stop" });
+  const run = { projectPath: "/长夜", artifacts: chapter } as unknown as RunSnapshot;
+  await createArcEmergenceNode({ generate }).run({ requirement: "", run });
+  const written = calls.filter(({ id }) => id === "arc_ledger_update").map(({ parameters }) => parameters.actions);
+  expect(written).toEqual([[{ type: "remove_beat", beatId: "closed" }]]);
+});
+
 it("takes the prompt's own example whole", async () => {
   const { system } = await loadAgentPrompt("arc-emergence-agent");
   const [, text = "", example = ""] = /正文是：\n(.+)\n应交：\n([^\n]+)\n/s.exec(system) ?? [];
   const actions = parseArcEmergenceOutput(example);
   expect(actions).toHaveLength(JSON.parse(example).actions.length);
-  for (const { beat } of actions) expect(text).toContain(beat.grounding);
+  for (const action of actions) expect(text).toContain(action.type === "add_beat" && action.beat.grounding);
 });

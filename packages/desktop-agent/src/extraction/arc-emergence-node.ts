@@ -19,6 +19,7 @@ import { fetchExistingArcBeats } from "../chapter-chain/story-reads/arc-reads";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
 import { type LedgerWrite, parseLedgerActions, writeToLedger } from "./ledger-actions";
+import { removeOutdatedBeats } from "./outdated-beats";
 
 const STATE_KEY = "arc_emergence";
 
@@ -83,6 +84,7 @@ async function declareBeats(run: RunSnapshot, dependencies: JsonCallDependencies
     return nothingDeclared("no arc candidates (no lines/phases/character cards in scope)");
   }
 
+  await removeOutdatedBeats("arcs", projectPath, { episodeIds: [episodeId], text: draftText });
   const answer = await askForJson(dependencies, {
     nodeId,
     role: "arc-emergence-agent",
@@ -104,7 +106,9 @@ async function declareBeats(run: RunSnapshot, dependencies: JsonCallDependencies
     return { ...nothingDeclared("LLM arc emergence failed after retries", counts), unread: true };
   }
   // Under an id that a model has chosen, a beat could replace that of another chapter.
-  const beats = answer.reply.map(({ beat }) => normalizeArcBeat({ ...beat, id: undefined, episodeId, episodeIndex }));
+  const beats = answer.reply.flatMap((action) =>
+    action.type === "add_beat" ? normalizeArcBeat({ ...action.beat, id: undefined, episodeId, episodeIndex }) : [],
+  );
   if (beats.length === 0) {
     return nothingDeclared("LLM produced no valid arc actions (no arc advanced/closed this chapter)", counts);
   }

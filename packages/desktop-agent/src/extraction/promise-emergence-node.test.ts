@@ -142,6 +142,19 @@ it("shows the ledger as it stands after the chapter, and writes over none of it"
   expect(prompt).toContain('"beats":[{"promiseId":"临州","sceneRef":"ep7","episodeId":"ep7","kind":"plant"}]');
 });
 
+it("leaves what is planned for the scene, and takes back what a former text has paid off", async () => {
+  const told = { promiseId: "临州", sceneRef: "ep7-s2", episodeId: "ep7" };
+  const planned = { ...told, id: "plan", kind: "advance", note: "让她说漏嘴" };
+  const paidOff = { ...told, id: "paid", sceneRef: "ep7-s1", kind: "payoff", grounding: "她去过。" };
+  const registry = { promises: [{ id: "临州", status: "open" }], beats: [planned, paidOff] };
+  const removal = [{ type: "remove_beat", beatId: "paid" }];
+  expect((await emerge({ registry, patches: [fact("柳三娘", 42, "去过")] })).written?.actions).toEqual(removal);
+
+  const reply = JSON.stringify([{ type: "add_beat", beat: { ...told, kind: "plant", grounding: "没去过" } }]);
+  const { written } = await emerge({ registry: { ...registry, beats: [planned] }, reply });
+  expect(written?.actions).toEqual([{ type: "update_beat", beatId: "plan", patch: { kind: "plant" } }]);
+});
+
 it("tells why nothing was registered", async () => {
   const reply = JSON.stringify({ actions: [addBeat("临州", "ep7-s2")] });
   expect((await emerge({ reply: new Error("overloaded") })).artifact).toEqual({

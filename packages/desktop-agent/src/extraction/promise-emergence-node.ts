@@ -1,9 +1,12 @@
 import {
   bookPlaces,
   cardNames,
+  isFilledText,
   type PromiseAction,
+  type PromiseBeat,
   promiseActionSchema,
   promisesAfter,
+  recordOf,
 } from "@tessary/shared-contracts";
 import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { askForJson, type JsonCallDependencies } from "../chapter-chain/ask-for-json";
@@ -16,6 +19,7 @@ import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
 import { detectGapsInTurns } from "./gaps-in-turns";
 import { type LedgerWrite, parseLedgerActions, writeToLedger } from "./ledger-actions";
+import { removeOutdatedBeats, wasReadFromText } from "./outdated-beats";
 import { LAYERED_AXES } from "./perspective-gaps";
 import { fitPromiseMaterials, type PromiseMaterials, type RegisteredPromises } from "./promise-materials";
 import { buildExtractorVars } from "./world-extractor";
@@ -54,7 +58,12 @@ export function createPromiseEmergenceNode(dependencies: JsonCallDependencies): 
 }
 
 async function registerPromises(run: RunSnapshot, dependencies: JsonCallDependencies): Promise<PromiseEmergence> {
-  const { projectPath } = run;
+  const { projectPath, artifacts } = run;
+  const episodeId = resolveEpisodeId(artifacts.chapter_brief_input);
+  const text = recordOf(artifacts[DRAFT_KEY])?.text;
+  if (episodeId && isFilledText(text)) {
+    await removeOutdatedBeats("promises", projectPath, { episodeIds: [episodeId], text });
+  }
   const patches = await fetchWorldPatchesViaTool(projectPath, { axes: LAYERED_AXES });
   if (!patches || (patches.length === 0 && (await isWorldUnknown(projectPath)))) {
     logger.warn(
@@ -85,7 +94,10 @@ async function registerPromises(run: RunSnapshot, dependencies: JsonCallDependen
     return { ...emptyEmergenceArtifact(gaps.length, "LLM emergence failed after retries"), unread: true };
   }
   const registeredIds = new Set(registry.promises.map(({ id }) => id));
-  const actions = answer.reply.map(withoutBeatId).flatMap((action) => keepRegistered(action, registeredIds));
+  const actions = answer.reply
+    .map(withoutBeatId)
+    .flatMap((action) => keepRegistered(action, registeredIds))
+    .map((action) => keepPlanned(action, registry.beats));
   if (actions.length === 0) {
     return emptyEmergenceArtifact(gaps.length, "LLM produced no valid Promise actions (gaps not judged as Promise)");
   }
@@ -185,6 +197,15 @@ function keepRegistered(action: PromiseAction, registeredIds: ReadonlySet<string
   if (action.type !== "add_promise" || !registeredIds.has(action.promise.id)) return [action];
   const { promise, firstBeat } = action;
   return firstBeat ? [{ type: "add_beat", beat: { ...firstBeat, promiseId: promise.id } }] : [];
+}
+
+/** A beat that was planned for the scene keeps what the author has written of it. */
+function keepPlanned(action: PromiseAction, beats: readonly PromiseBeat[]): PromiseAction {
+  if (action.type !== "add_beat") return action;
+  const { promiseId, sceneRef, kind } = action.beat;
+  const planned = beats.find((beat) => beat.promiseId === promiseId && beat.sceneRef === sceneRef);
+  if (!planned || wasReadFromText(planned)) return action;
+  return { type: "update_beat", beatId: planned.id, patch: { kind } };
 }
 
 export function writePromiseActions(actions: readonly PromiseAction[], projectPath: string): Promise<LedgerWrite> {

@@ -68,8 +68,9 @@ export function* storySyncContexts(
 function wholeContext(project: StoredProject, episodeId: string | undefined): StorySyncContext {
   const { asset_cards, episode_outlines, meta } = project;
   const title = recordOf(meta)?.name;
+  const index = resolveEpisodeIndex(episode_outlines, episodeId);
   return givenFields<StorySyncContext>({
-    chapterNumber: resolveEpisodeIndex(episode_outlines, episodeId),
+    chapterNumber: index === undefined ? undefined : index + 1,
     novelTitle: isFilledText(title) ? title : undefined,
     creativeBrief: project.creative_brief,
     worldSetting: project.world_setting,

@@ -63,7 +63,7 @@ it("shows the plan as it is stored, and proposes only what fits it", async () =>
     candidate: { content: "他解下断剑。", chapterId: "episode-0012" },
   });
   expect(task.context).toEqual({
-    chapterNumber: 11,
+    chapterNumber: 12,
     novelTitle: "长夜",
     assetCards: project.asset_cards,
     episodeOutlines: [expect.objectContaining(project.episode_outlines[0] ?? {})],

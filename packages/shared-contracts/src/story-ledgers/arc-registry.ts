@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { countFromZero, ledgerStamp, nonEmptyText } from "../record-rules/field-rules";
+import { removeAllByKey } from "../record-rules/keyed-list";
 import { putBeat } from "./put-beat";
 
 /** A phase of the outline, a line of the scene graph, or a character's growth. */
@@ -39,6 +40,7 @@ export type ArcBeatWrite = z.infer<typeof arcBeatWriteSchema>;
 
 export const arcLedgerActionSchema = z.discriminatedUnion("type", [
   z.object({ type: z.literal("add_beat"), beat: arcBeatWriteSchema }),
+  z.object({ type: z.literal("remove_beat"), beatId: nonEmptyText }),
 ]);
 export type ArcLedgerAction = z.infer<typeof arcLedgerActionSchema>;
 
@@ -61,8 +63,11 @@ export const arcLedgerUpdateRequestSchema = z.object({
 export type ArcLedgerUpdateRequest = z.infer<typeof arcLedgerUpdateRequestSchema>;
 
 export function applyArcLedgerActions(registry: ArcRegistry, actions: readonly ArcLedgerAction[]): ArcRegistry {
-  const beats = [...registry.beats];
-  for (const { beat } of actions) writeArcBeat(beats, normalizeArcBeat(beat));
+  let beats = [...registry.beats];
+  for (const action of actions) {
+    if (action.type === "add_beat") writeArcBeat(beats, normalizeArcBeat(action.beat));
+    else beats = removeAllByKey(beats, action.beatId, (beat) => beat.id);
+  }
   return { ...registry, beats };
 }
 

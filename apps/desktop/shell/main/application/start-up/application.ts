@@ -222,7 +222,7 @@ export function createApplication(options: ApplicationOptions) {
     mentionStore,
     degradeMentionLedgerForChapterFile,
     noteGoneChapters: createGoneChaptersNotice({ ...storyIndexNeeds, mentionStore }),
-    forgetChapter: createForgetChapter({ database, worldStore, mentionStore, channels }),
+    forgetChapter: createForgetChapter({ database, worldStore, mentionStore, channels, projectRepository }),
     storyIndex,
     indexWatchers,
     preferencesFile,

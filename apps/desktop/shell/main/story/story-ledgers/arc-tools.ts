@@ -23,7 +23,7 @@ const arcUpdates: ActionListTool<"arc_registry", ArcLedgerAction> = {
   actionSchema: arcLedgerActionSchema,
   valueSchema: arcRegistrySchema,
   operations:
-    "add_beat（beat 必填：episodeId + episodeIndex + arcRef + arcKind[volume|line|growth] + action[advance|close]；close 节拍须带正文引证；note 可选）",
+    "add_beat（beat 必填：episodeId + episodeIndex + arcRef + arcKind[volume|line|growth] + action[advance|close]；close 节拍须带正文引证；note 可选）/ remove_beat（beatId）",
   invalidValue: {
     name: "台账",
     hint: "节拍须完整（episodeId + episodeIndex + arcRef + arcKind + action；close 节拍须带正文引证）。",
@@ -48,7 +48,11 @@ export function createArcTools(needs: ProjectedFieldNeeds): [toolId: string, han
       const reading = await consultField(needs, projectDir, arcUpdates);
       if (reading.state === "corrupt") return refusal(toolId, `弧节拍台账无法读取：${reading.reason}`, "unreadable");
       const { episodeId, arcRef } = filters;
+      const indexes = new Map(reading.document.episode_outlines?.map(({ id, index }) => [id, index]));
       const matching = reading.value.beats
+        // Episodes move after their chapters were read, and some leave the outline.
+        .filter((beat) => indexes.size === 0 || indexes.has(beat.episodeId))
+        .map((beat) => ({ ...beat, episodeIndex: indexes.get(beat.episodeId) ?? beat.episodeIndex }))
         .filter((beat) => (!episodeId || beat.episodeId === episodeId) && (!arcRef || beat.arcRef === arcRef))
         .sort((one, other) => one.episodeIndex - other.episodeIndex);
       const beats = matching.slice(-ARC_QUERY_BEAT_WINDOW);

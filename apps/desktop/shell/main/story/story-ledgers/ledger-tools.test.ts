@@ -9,7 +9,7 @@ import {
   type RunSnapshot,
   toolRegistry,
 } from "@tessary/desktop-agent";
-import { promiseRegistrySchema, sceneGraphSchema } from "@tessary/shared-contracts";
+import { episodeOutlinesSchema, promiseRegistrySchema, sceneGraphSchema } from "@tessary/shared-contracts";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import { z } from "zod";
 import { openPlannedProject } from "../../../../../../tests/support/planned-project";
@@ -121,6 +121,22 @@ it("answers the latest 200 beats of the arcs", async () => {
     output: expect.stringMatching(/^参数无效: /),
     metadata: { ok: false, reason: "invalid_params" },
   });
+});
+
+it("tells of the arcs by where their chapters stand now", async () => {
+  await apply("arc_ledger_update", ...addBeats(...[0, 1, 2].map((at) => arcBeat("line-1", at))));
+  const episode_outlines = episodeOutlinesSchema.parse(["e2", "e0"].map((id, index) => ({ id, index, title: id })));
+  plan({ arc_registry: stored()?.arc_registry, episode_outlines });
+  const places = async () => {
+    const beats = z.array(z.looseObject({})).parse((await call("query_arc", {})).metadata?.beats);
+    return beats.map(({ episodeId, episodeIndex }) => [episodeId, episodeIndex]);
+  };
+  expect(await places()).toEqual([
+    ["e2", 0],
+    ["e0", 1],
+  ]);
+  await apply("arc_ledger_update", { type: "remove_beat", beatId: "line-1::e2::advance" });
+  expect(await places()).toEqual([["e0", 1]]);
 });
 
 it("shows a model the promises that the story dealt with last", async () => {
