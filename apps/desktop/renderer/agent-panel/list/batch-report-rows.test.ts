@@ -1,14 +1,27 @@
 import { expect, it } from "vitest";
-import { isErrorOutput, truncateByCodePoints } from "./batch-report-rows";
+import { type TextValues, translate } from "../../locales/translate";
+import { collectBatchToolRows, truncateByCodePoints } from "./batch-report-rows";
 
-it.each([
-  ["  Errors were found", true],
-  ["第二场保存失败，已重试", true],
-  ["the error： disk is full", true],
-  ["no error was found", false],
-  ["ok", false],
-  [undefined, false],
-])("%o counts as a failure: %o", (output, isError) => expect(isErrorOutput(output)).toBe(isError));
+it("marks what failed as the conversation does, and not a chapter that tells of failure", () => {
+  const errors = ["provider is gone"];
+  const toolResults = [
+    { toolCallId: "1", toolName: "chapter_read", output: "他失败了。错误在他。" },
+    {
+      toolCallId: "2",
+      toolName: "write_chapter",
+      output: "status: error",
+      metadata: { summary: { status: "error", errors } },
+    },
+    { toolCallId: "3", toolName: "start_batch", output: "已有活跃批量", metadata: { ok: false } },
+  ];
+  const message = { id: "m", role: "tool", content: "", createdAt: 0, batchId: "b", toolResults } as const;
+  const t = (key: string, values?: TextValues) => translate("zh-CN", key, values);
+  expect(collectBatchToolRows([message as never], "b", t)).toMatchObject([
+    { output: "他失败了。错误在他。", isError: false },
+    { output: "provider is gone", isError: true },
+    { isError: true },
+  ]);
+});
 
 it("cuts a long output between characters", () => {
   expect(truncateByCodePoints("灯🏮🏮", 3)).toBe("灯🏮🏮");

@@ -1,5 +1,6 @@
 import type { Lookup } from "../../locales/translate";
-import { toolIdOf, toolSummary } from "../labels/tool-summary";
+import { hasFailed } from "../labels/tool-label";
+import { answerText, toolIdOf, toolSummary } from "../labels/tool-summary";
 import type { AgentMessage } from "../records";
 
 export interface BatchToolRow {
@@ -10,15 +11,6 @@ export interface BatchToolRow {
   isError: boolean;
 }
 
-const ERROR_SNIPPETS = ["错误", "失败"];
-
-/** Broader than the test of a single tool card: a report rather marks one row too many. */
-export const isErrorOutput = (output: unknown): boolean =>
-  typeof output === "string" &&
-  (/^\s*error/i.test(output) ||
-    /error\s*[:：]/i.test(output) ||
-    ERROR_SNIPPETS.some((snippet) => output.includes(snippet)));
-
 /** Every tool call of the batch with its outcome, in the order in which they ended. */
 export const collectBatchToolRows = (messages: readonly AgentMessage[], batchId: string, t: Lookup): BatchToolRow[] =>
   messages
@@ -26,13 +18,13 @@ export const collectBatchToolRows = (messages: readonly AgentMessage[], batchId:
     .flatMap(({ id, toolResults = [] }) =>
       toolResults.map((result, at) => {
         const summary = toolSummary(result, t);
-        const { output } = result;
+        const output = answerText(result, t);
         return {
           key: `${id}:${at}`,
           toolId: toolIdOf(result),
           ...(summary && { summary }),
-          ...(typeof output === "string" && { output }),
-          isError: isErrorOutput(output),
+          ...(output && { output }),
+          isError: hasFailed(result),
         };
       }),
     );
