@@ -4,6 +4,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { DEFAULT_METADATA } from "../store/creative-fields/field-values";
 import { useToastStore } from "../store/toasts";
 import { useAppStore } from "../store/use-app-store";
+import { addLine } from "./causal-timeline/line-edits";
 import { dropOnChapter } from "./causal-timeline/scene-drops";
 import { addSceneInChapter, insertChapter, parkScene } from "./chapter-edits";
 
@@ -54,6 +55,22 @@ it("lets a chapter be written with every scene that stands in its column", () =>
   parkScene("S-1");
   expect(scene("S-1")).toEqual(at("S-1", PENDING_CHAPTER_SENTINEL));
   expect(steps()).toBe(4);
+});
+
+it("gives what is new no id under which something that was deleted is still spoken of", () => {
+  const { creativeFields } = useAppStore.getState();
+  const emotion_curve = { unit: "scene", points: [{ refId: "S-8", sceneMood: "沉重" }] };
+  const promise_registry = { promises: [{ id: "p1", deadlineEpisodeId: "ep-700" }] };
+  const arc_registry = { beats: [{ id: "b1", arcRef: "L-4" }] };
+  useAppStore.setState({ creativeFields: { ...creativeFields, emotion_curve, promise_registry, arc_registry } });
+  addSceneInChapter(2);
+  addLine();
+  insertChapter(1);
+  expect(graph().nodes.at(-1)?.id).toBe("S-9");
+  expect(graph().lines.at(-1)?.id).toBe("L-5");
+  expect(useAppStore.getState().creativeFields.episode_outlines).toContainEqual(
+    expect.objectContaining({ id: "ep-701", index: 1 }),
+  );
 });
 
 it("writes nothing for a scene that stays where it is", () => {

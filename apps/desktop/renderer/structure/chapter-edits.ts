@@ -3,6 +3,7 @@ import {
   applySceneGraphActions,
   buildInsertChapterActions,
   type EpisodeOutline,
+  mentionedIds,
   newEpisodeId,
   type SceneGraph,
   type SceneNode,
@@ -58,11 +59,15 @@ export function parkScene(sceneId: string): void {
 
 /** The new scene comes last in the chapter and is shown with its title ready to be typed. */
 export function addSceneInChapter(chapter: number): void {
-  const { focusedLineId, setSelectedNodeId, setDrawerTitleFocus } = useAppStore.getState();
+  const { creativeFields, focusedLineId, setSelectedNodeId, setDrawerTitleFocus } = useAppStore.getState();
   const graph = readEditableGraph();
   if (!graph) return;
   const episodes = readEpisodes();
-  const action = buildNewSceneAtChapterAction(graph, chapter, { episodes, focusedLineId });
+  const action = buildNewSceneAtChapterAction(graph, chapter, {
+    episodes,
+    focusedLineId,
+    mentioned: mentionedIds("S", creativeFields),
+  });
   if (action.op !== "add_scene") return;
   const { id } = action.scene;
   editSceneGraph((stored) => placeInChapter(stored, applySceneGraphActions(stored, [action]), id, episodes));
@@ -89,7 +94,7 @@ export function insertChapter(chapter: number): void {
 
   const title = translate(resolvedLocale, "structure.ctx.insertChapterTitle");
   const { episodeChapters } = storedChaptersOf(useAppStore.desktop).of(currentProject?.path ?? "");
-  const id = newEpisodeId(episodes, episodeChapters);
+  const id = newEpisodeId([...episodes, ...mentionedIds("ep", state.creativeFields)], episodeChapters);
   const insertion = buildInsertChapterActions(graph.nodes, storedEpisodes(episodes), chapter, { id, title });
   const gesture = {};
   state.updateField("episode_outlines", applyEpisodeActions(episodes, insertion.episodeActions), gesture);

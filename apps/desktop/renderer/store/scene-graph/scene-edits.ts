@@ -21,12 +21,17 @@ export interface NewScene {
   presentationOrder?: PresentationOrder;
 }
 
-export function buildAddSceneAction({ nodes }: SceneGraphParts, scene: NewScene): SceneGraphAction {
+/** The id is none of those in `mentioned` either. */
+export function buildAddSceneAction(
+  { nodes }: SceneGraphParts,
+  scene: NewScene,
+  mentioned: readonly WithId[] = [],
+): SceneGraphAction {
   const { storyTime, lineTags, role = "normal", title, presentationOrder: order } = scene;
   return {
     op: "add_scene",
     scene: {
-      id: nextSceneId(nodes),
+      id: nextSceneId([...nodes, ...mentioned]),
       storyTime: clampStoryTime(storyTime),
       role,
       lineTags: [...lineTags],
@@ -40,14 +45,21 @@ export function buildAddSceneAction({ nodes }: SceneGraphParts, scene: NewScene)
 export function buildNewSceneAtChapterAction(
   graph: SceneGraphParts,
   chapter: number,
-  { focusedLineId, episodes }: { focusedLineId?: string | null; episodes?: unknown } = {},
+  { focusedLineId, episodes, mentioned }: NewSceneContext = {},
 ): SceneGraphAction {
   const lineId = resolveDefaultLineId(graph, focusedLineId);
-  return buildAddSceneAction(graph, {
+  const scene = {
     storyTime: nextStoryTime(graph),
     lineTags: lineId === undefined ? [] : [lineId],
     presentationOrder: { chapter, pos: countScenesInChapter(graph, chapter, episodes) },
-  });
+  };
+  return buildAddSceneAction(graph, scene, mentioned);
+}
+
+interface NewSceneContext {
+  focusedLineId?: string | null;
+  episodes?: unknown;
+  mentioned?: readonly WithId[];
 }
 
 /** Takes the scene's edges along. */
@@ -59,9 +71,13 @@ export function buildRemoveSceneActions(graph: SceneGraphParts, sceneId: string)
   ];
 }
 
-export const buildAddLineAction = ({ lines }: SceneGraphParts, name: string): SceneGraphAction => ({
+export const buildAddLineAction = (
+  { lines }: SceneGraphParts,
+  name: string,
+  mentioned: readonly WithId[] = [],
+): SceneGraphAction => ({
   op: "add_line",
-  line: { id: nextLineId(lines), name, topology_role: "converging" },
+  line: { id: nextLineId([...lines, ...mentioned]), name, topology_role: "converging" },
 });
 
 /** Its scenes stay, without the line's tag. */

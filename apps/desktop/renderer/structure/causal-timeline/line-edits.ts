@@ -1,3 +1,4 @@
+import { mentionedIds } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import { buildAddLineAction } from "../../store/scene-graph/scene-edits";
 import { useAppStore } from "../../store/use-app-store";
@@ -7,8 +8,9 @@ import { applyActions, readEditableGraph } from "../scene-graph-edit";
 export function addLine(): void {
   const graph = readEditableGraph();
   if (!graph) return;
-  const { resolvedLocale, setEditingLineId } = useAppStore.getState();
-  const action = buildAddLineAction(graph, translate(resolvedLocale, "structure.line.defaultName"));
+  const { creativeFields, resolvedLocale, setEditingLineId } = useAppStore.getState();
+  const name = translate(resolvedLocale, "structure.line.defaultName");
+  const action = buildAddLineAction(graph, name, mentionedIds("L", creativeFields));
   applyActions([action]);
   if (action.op === "add_line") setEditingLineId(action.line.id);
 }

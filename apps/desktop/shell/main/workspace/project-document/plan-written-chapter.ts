@@ -5,6 +5,7 @@ import {
   type CreativeFieldKey,
   episodeIdsByChapter,
   hasProse,
+  mentionedIds,
   newEpisodeId,
   type ProjectDocument,
   withPair,
@@ -45,7 +46,7 @@ function withEpisodeFor(
 ): { document: ProjectDocument } | { refusal: string } {
   const { episode_outlines: episodes = [], scene_graph: graph, novel = { chapters: [] }, field_metadata } = document;
   const isTaken = episodes.some(({ index }) => index === place);
-  const episodeId = newEpisodeId(episodes, novel.episode_chapters);
+  const episodeId = newEpisodeId([...episodes, ...mentionedIds("ep", document)], novel.episode_chapters);
   const episode = { id: episodeId, title, status: "drafted" } as const;
   const insertion = buildInsertChapterActions(graph?.nodes ?? [], episodes, place, episode);
   const episodeActions = isTaken ? insertion.episodeActions : insertion.episodeActions.slice(-1);
