@@ -3,7 +3,7 @@ import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { useAppStore } from "../../store/use-app-store";
-import type { AgentMessage } from "../records";
+import type { AgentMessage, ChainRunState } from "../records";
 import { AgentMessages } from "./message-list";
 
 // The window's store takes it over when it is loaded.
@@ -73,6 +73,18 @@ it("tells of a run that is silent, and offers a message that nobody answered onc
   expect(buttons().join()).toContain("重试");
   show([...messages, says("assistant", "查到了。")]);
   expect(buttons().join()).not.toContain("重试");
+});
+
+it("offers to write a stopped chapter again only until the author asks for something else", () => {
+  const stopped = { sessionId: "s", status: "aborted", completedNodes: [], updatedAt: 5 } as unknown as ChainRunState;
+  act(() => useAppStore.setState({ chainRunBySession: { s: stopped } }));
+  const messages = [says("user", "写第十章"), says("assistant", "没写完。")];
+  show(messages);
+  expect(buttons().join()).toContain("重试");
+  show([...messages, says("user", "加一张卡", { createdAt: 9 }), says("assistant", "加好了。")]);
+  expect(text()).toContain("写章链运行");
+  expect(buttons().join()).not.toContain("重试");
+  act(() => useAppStore.setState({ chainRunBySession: {} }));
 });
 
 it("draws a line where the leader's summary ends, and keeps what stands above it", () => {

@@ -50,7 +50,7 @@ export function AgentMessages({ messages, loading, error }: AgentMessagesProps) 
           isStreaming={hasLivePlaceholder(messages)}
           loading={loading}
           error={error}
-          canRetry={!isReadonly && facts.lastRequest !== undefined}
+          requestedAt={isReadonly ? undefined : facts.lastRequest?.createdAt}
           isUnanswered={facts.isUnanswered}
         />
       </div>

@@ -27,19 +27,20 @@ interface RunStateProps {
   /** An answer is being written. */
   isStreaming: boolean;
   error: string | null;
-  canRetry: boolean;
+  /** When the author said what can be sent again. */
+  requestedAt: number | undefined;
   /** Nothing has come of the author's last message. */
   isUnanswered: boolean;
 }
 
 /** What stands below the messages: the chapter run, what happened on the way, who answers, and what went wrong. */
-export function RunState({ loading, isStreaming, error, canRetry, isUnanswered }: RunStateProps) {
+export function RunState({ loading, isStreaming, error, requestedAt, isUnanswered }: RunStateProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const retry = canRetry ? () => void sendLastAgain(useAppStore) : undefined;
+  const retry = requestedAt !== undefined ? () => void sendLastAgain(useAppStore) : undefined;
   const isGenerating = loading || isStreaming;
   return (
     <>
-      <ProjectChainRun onRetry={retry} />
+      <ProjectChainRun onRetry={retry} requestedAt={requestedAt} />
       <RunNotices isGenerating={isGenerating} />
       {isGenerating && (
         <div className={styles.now}>
@@ -79,7 +80,11 @@ function Waiting({ t }: { t: Lookup }) {
   );
 }
 
-function ProjectChainRun({ onRetry }: { onRetry: (() => void) | undefined }) {
+interface ProjectChainRunProps extends Pick<RunStateProps, "requestedAt"> {
+  onRetry: (() => void) | undefined;
+}
+
+function ProjectChainRun({ onRetry, requestedAt = 0 }: ProjectChainRunProps) {
   const run = useAppStore(chosenChainRun);
   // There is something to look at first, here or in another conversation.
   const isDecidedThere = useAppStore(
@@ -91,8 +96,14 @@ function ProjectChainRun({ onRetry }: { onRetry: (() => void) | undefined }) {
   const { sessionId } = run;
   if (isDecidedThere && run.status === "paused")
     return <ChainRunCard run={run} onReview={() => openChapterReview(sessionId)} />;
+  // By now the author may have asked for something else.
+  const isAskedFor = run.updatedAt >= requestedAt;
   return (
-    <ChainRunCard run={run} onRetry={onRetry} onResume={awaitsReview ? undefined : () => void resumeChain(sessionId)} />
+    <ChainRunCard
+      run={run}
+      onRetry={isAskedFor ? onRetry : undefined}
+      onResume={awaitsReview ? undefined : () => void resumeChain(sessionId)}
+    />
   );
 }
 
