@@ -70,6 +70,16 @@ test.each<[what: string, lines: string[], labels: string[]]>([
     numbered(1, 13, (n) => [`第 ${n} 章`]),
   ],
   [
+    "bare numbers before titles of all kinds, and numbers in the text",
+    [...numbered(1, 12, (n) => [`${n} ${n % 3 ? "夜雪" : "归来，"}！`, "三", "…"]), "一、二、三！", "…"],
+    numbered(1, 12, (n) => [`${n} ${n % 3 ? "夜雪" : "归来，"}！`]),
+  ],
+  [
+    "padded numbers without a gap",
+    numbered(1, 12, (n) => [`${String(n).padStart(3, "0")}夜雪`, "…", "300个人走了。"]),
+    numbered(1, 12, (n) => [`${String(n).padStart(3, "0")}夜雪`]),
+  ],
+  [
     "no gap behind the volumes",
     [...numbered(1, 2, (n) => [`第一卷第${n}章 夜`, "…"]), ...numbered(1, 2, (n) => [`第二卷第${n}章`, "…"])],
     volumeLabels,

@@ -1,4 +1,5 @@
 import { median } from "../text/statistics";
+import { type PlacedHeading, readCountedHeadings, withoutLoneNumbers } from "./counted-headings";
 import {
   HEADING_MAX_CHARS,
   type HeadingLevel,
@@ -22,9 +23,7 @@ interface ChapterRule {
   depth: number | null;
 }
 
-interface BookHeading extends HeadingLine {
-  lineIndex: number;
-  start: number;
+interface BookHeading extends PlacedHeading {
   /** Volumes stand above chapters. */
   isAbove: boolean;
   /** Equal where two headings say the same. */
@@ -36,6 +35,8 @@ interface BookHeading extends HeadingLine {
 const MIN_HEADINGS_OF_LEVEL = 3;
 /** Sentences mostly speak of chapters that have a heading anyway. */
 const MIN_FURTHER_HEADINGS = 10;
+/** A shorter row of numbers may as well be a list. */
+const MIN_COUNTED_HEADINGS = 10;
 /** With the one behind them, headings without text between are a contents page. */
 const MIN_LISTED_BEFORE_LAST = 2;
 
@@ -128,6 +129,14 @@ function headingsOfBook(lines: readonly TextLine[]): BookHeading[] {
       ? countWithoutGap >= MIN_HEADINGS_OF_LEVEL
       : countWithoutGap >= count + MIN_FURTHER_HEADINGS;
   if (isWithoutGap) found = withoutGap;
+  found = withoutLoneNumbers(found);
+  if (found.length === 0 || ["volume", "small"].includes(ruleOf(found).level)) {
+    const others = found.filter(({ level }) => level !== "small");
+    const counted = readCountedHeadings(lines, others);
+    if (counted.length >= MIN_COUNTED_HEADINGS && counted.length > (found.length - others.length) / 2) {
+      found = [...others, ...counted].sort((one, other) => one.start - other.start);
+    }
+  }
   const rule = ruleOf(found);
   let volumeName: string | null = null;
   return found.flatMap((heading) => {

@@ -84,9 +84,9 @@ it("knows the headings that stand in a style of the author's own, also on a new 
 
 it("keeps as text what the author has typed like HTML", async () => {
   const typed = "&lt;b&gt;灯&lt;/b&gt;写作 &amp;lt;b&amp;gt;，&lt;林晚&gt; 3 &lt; 5 &amp; 7";
-  writeFileSync(docx, wordFile([["", typed]]));
+  writeFileSync(docx, wordFile([["", `${typed}，灯\u00AD火`]]));
   const file = await ask("project:docx-to-markdown", docx, folder);
-  expect(readFileSync(file ?? "", "utf8")).toBe("\\<b>灯\\</b>写作 \\&lt;b\\&gt;，<林晚> 3 < 5 & 7");
+  expect(readFileSync(file ?? "", "utf8")).toBe("\\<b>灯\\</b>写作 \\&lt;b\\&gt;，<林晚> 3 < 5 & 7，灯火");
 });
 
 it("keeps emphasis, struck-out text and the blank lines between scenes", async () => {

@@ -43,7 +43,9 @@ export const docxToMarkdownJob: TextJob<string, string> = {
     });
     converter.addRule("cells", { filter: ["td", "th"], replacement: cellText });
     converter.addRule("rows", { filter: "tr", replacement: (text) => `\n\n${text.trim()}\n\n` });
-    const html = (await convertDocxToHtml(path, { ignoreEmptyParagraphs: false })).replace(BREAKS_AT_EDGES, "");
+    const html = (await convertDocxToHtml(path, { ignoreEmptyParagraphs: false }))
+      .replace(BREAKS_AT_EDGES, "")
+      .replaceAll(SOFT_HYPHEN, "");
     yield converter.turndown(markScenes(html)).replaceAll(`${BLANK_LINE}\n\n`, "\n");
   },
 };
@@ -64,6 +66,8 @@ function cellText(text: string, cell: HTMLElement): string {
 /** Mostly those that begin a page, in the heading of its chapter. */
 const BREAKS_AT_EDGES =
   /(?<=<(?:p|h[1-6])>(?:<(?:em|strong|s)>)*)(?:<br \/>)+|(?:<br \/>)+(?=(?:<\/(?:em|strong|s)>)*<\/(?:p|h[1-6])>)/g;
+/** Is not seen, and hides its word from every search. */
+const SOFT_HYPHEN = "\u00AD";
 const BACK_TO_TEXT = "↑";
 
 /** The converter leaves a tag or an entity that the author has typed, and Markdown would take it for one. */

@@ -3,6 +3,7 @@ import { load } from "cheerio/slim";
 import { createTableRows } from "./table-rows";
 
 type HtmlNode = ReturnType<ReturnType<typeof load>["root"]>[0]["children"][number];
+type HtmlElement = Extract<HtmlNode, { attribs: unknown }>;
 
 const SKIPPED = new Set(["script", "style", "head", "title", "svg", "noscript", "template", "rp"]);
 const PARAGRAPHS = new Set(
@@ -27,6 +28,7 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
   let reading = "";
   let isReading = false;
   let linkStart = 0;
+  let pageStart = 0;
   const rows = createTableRows(paragraphs);
   const endLine = () => {
     const text = asOneLine(line);
@@ -53,6 +55,9 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
     } else if (node.name === "br" && !isEnd) endLine();
     else if (node.name === "img" && !isEnd && line.trim() && IS_CHARACTER.test(node.attribs.alt ?? "")) {
       line += node.attribs.alt;
+    } else if (countsPages(node)) {
+      if (!isEnd) pageStart = line.length;
+      else if (PAGE_NUMBER.test(line.slice(pageStart))) line = line.slice(0, pageStart);
     } else if (node.name === "a" && !isEnd) linkStart = line.length;
     else if (node.name === "a") line = line.slice(0, linkStart) + linkText(line.slice(linkStart), node);
     else if (node.name === "rt") isReading = !isEnd;
@@ -66,12 +71,17 @@ export function epubHtmlToText(xhtml: string, listed: HeadingDepths = new Map())
   return paragraphs.filter(isBetweenText).join("\n\n");
 }
 
+/** The pages of the printed book are counted in the middle of sentences: "[Pg 12]". */
+const PAGE_NUMBER = /^\s*[[{(]?(?:p|pg|page)?\.?\s*(?:\d{1,4}|[ivxlc]{1,8})[\]})]?\s*$/i;
+const countsPages = ({ attribs }: HtmlElement): boolean =>
+  /pagebreak|page-?num/i.test(`${attribs["epub:type"]} ${attribs.role} ${attribs.class}`);
+
 /** Books have pictures of characters that are missing in their fonts. */
 const IS_CHARACTER = /^\p{Script=Han}$/u;
 const BACK_TO_TEXT = /^\s*[↩↑]\uFE0E?\s*$/;
 
 /** The number of a note would otherwise be part of the word or number before it. */
-function linkText(text: string, { attribs, parent, children }: Extract<HtmlNode, { attribs: unknown }>): string {
+function linkText(text: string, { attribs, parent, children }: HtmlElement): string {
   if (BACK_TO_TEXT.test(text)) return "";
   const isRaised = [parent, children[0]].some((node) => node && "name" in node && node.name === "sup");
   const isNote = isRaised || /noteref|footnote/.test(`${attribs["epub:type"]} ${attribs.role} ${attribs.class}`);
