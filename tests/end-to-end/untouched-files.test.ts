@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
@@ -13,10 +13,11 @@ test("after a day of work every file holds what was typed there, and is otherwis
   const { novel } = makeSampleProject({ folder, chapters: 300, charactersPerChapter: 800 });
   const chapters = novel?.chapters.map(({ sections }) => sections[0]?.content_file ?? "") ?? [];
   const [plain = "", fromWindows = "", changedOutside = "", last = ""] = [3, 75, 120, 200].map((at) => chapters[at]);
-  const notes = "settings/小注.md";
+  mkdirSync(join(folder, "札记"));
+  const notes = "札记/小注.md";
   // Lines without a blank one between them, and a name in each of thousands.
   writeFileSync(join(folder, notes), "林晚提灯。\n她走了。\n\n* 灯\n* 油\n");
-  const long = "settings/长稿.md";
+  const long = "札记/长稿.md";
   writeFileSync(join(folder, long), "　　林晚走过第三座桥，[灯]还亮着。\n\n* * *\n\n".repeat(3000));
   const before = filesIn(folder);
 
@@ -59,11 +60,11 @@ test("after a day of work every file holds what was typed there, and is otherwis
   await page.getByRole("tab", { name: basename(plain) }).click({ button: "middle" });
   await page.getByRole("tab", { name: basename(plain) }).waitFor({ state: "detached" });
 
-  await page.getByRole("treeitem", { name: "设定" }).click({ button: "right" });
+  await page.getByRole("treeitem", { name: "札记" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "重命名" }).click();
-  await page.keyboard.type("旧设定");
+  await page.keyboard.type("旧札记");
   await page.keyboard.press("Enter");
-  await page.getByRole("treeitem", { name: "旧设定" }).waitFor();
+  await page.getByRole("treeitem", { name: "旧札记" }).waitFor();
 
   await write(page, last, "她关上了窗。");
   await page.evaluate(() => window.brimelDesktop.close()).catch(() => undefined);
@@ -78,7 +79,7 @@ test("after a day of work every file holds what was typed there, and is otherwis
     [last]: typedAtEnd(last, "她关上了窗。"),
     [notes]: "林晚提灯。\n她走了。雨停了。\n\n* 灯\n* 油\n\n火。\n",
   };
-  const renamed = Object.entries(expected).map(([file, text]) => [file.replace(/^settings\//, "旧设定/"), text]);
+  const renamed = Object.entries(expected).map(([file, text]) => [file.replace(/^札记\//, "旧札记/"), text]);
   expect(differences(Object.fromEntries(renamed), filesIn(folder))).toEqual({});
 });
 
