@@ -205,6 +205,7 @@ export * from "./scene-graph/insert-chapter";
 export * from "./scene-graph/line-checks";
 export * from "./scene-graph/line-tags";
 export * from "./scene-graph/mentioned-ids";
+export * from "./scene-graph/remove-chapter";
 export * from "./scene-graph/scene-actions";
 export * from "./scene-graph/scene-issues";
 export * from "./scene-graph/scene-queries";

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { useAppStore } from "../store/use-app-store";
 import { latestChangedEpisodePhase, latestChangedPhaseId } from "./active-phase";
 import { OutlineEditor } from "./outline-page";
+import { removeEpisode } from "./remove-episode";
 
 // The window's store takes it over when it is loaded.
 vi.hoisted(() => {
@@ -130,6 +131,28 @@ it("writes of an episode only what the author has typed, and shows what the lead
   pause();
   expect(field("Title").value).toBe("");
   expect(storedEpisode()).toMatchObject({ title: "灯油" });
+});
+
+it("closes the gap of a removed episode, unless chapters behind it are written", () => {
+  const episode_outlines = [0, 1, 2].map((index) => ({ id: `e${index}`, index, title: "集" }));
+  const nodes = [{ id: "s1", episodeId: "e2", presentationOrder: { chapter: 2, pos: 0 } }];
+  const scene_graph = { nodes, lines: [], edges: [] };
+  const places = () =>
+    (useAppStore.getState().creativeFields.episode_outlines as { index: number }[]).map(({ index }) => index);
+  const { undoField, setNovelChapters } = useAppStore.getState();
+  act(() => useAppStore.setState({ creativeFields: { episode_outlines, scene_graph } }));
+  act(() => removeEpisode("e1"));
+  expect(places()).toEqual([0, 1]);
+  expect(useAppStore.getState().creativeFields.scene_graph).toMatchObject({
+    nodes: [{ presentationOrder: { chapter: 1 } }],
+  });
+  act(undoField);
+  expect(useAppStore.getState().creativeFields).toMatchObject({ episode_outlines, scene_graph });
+
+  const written = { id: "第03章", title: "", sortOrder: 0, status: "draft" as const, sections: [], episodeId: "e2" };
+  act(() => setNovelChapters([written]));
+  act(() => removeEpisode("e1"));
+  expect(places()).toEqual([0, 2]);
 });
 
 it("leaves the typed text of one project out of the next", () => {

@@ -15,9 +15,10 @@ import { requestConfirm } from "../shell/dialogs/request-confirm";
 import { isProjectRunActive } from "../store/agent/run-records";
 import { type Texts, useTypedTexts } from "../store/creative-fields/use-typed-texts";
 import { useAppStore } from "../store/use-app-store";
-import { episodesForPhase, projectEpisodeAdd, projectEpisodeRemove, projectEpisodeUpdate } from "./episode-edits";
+import { episodesForPhase, projectEpisodeAdd, projectEpisodeUpdate } from "./episode-edits";
 import styles from "./outline.module.css";
 import { numOrZero } from "./phase-scenes";
+import { removeEpisode } from "./remove-episode";
 
 interface PhaseEpisodesProps {
   phase: OutlinePhase;
@@ -134,7 +135,7 @@ const EpisodeRows = memo(function EpisodeRows({ episodes, editedId, onEdit, isLo
                 label={t("outline.removeEpisode")}
                 tooltip={lockedHint || undefined}
                 disabled={isLocked}
-                onClick={() => void removeEpisode(episode, t)}
+                onClick={() => void askToRemove(episode, t)}
               />
             </Row>
             {isOpen && <EpisodeForm episode={episode} onClose={() => onEdit(undefined)} />}
@@ -194,14 +195,14 @@ function EpisodeForm({ episode, onClose }: EpisodeFormProps) {
   );
 }
 
-async function removeEpisode({ id, title }: EpisodeOutline, t: Lookup) {
+async function askToRemove({ id, title }: EpisodeOutline, t: Lookup) {
   const isSure = await requestConfirm({
     title: t("outline.removeEpisodeConfirmTitle"),
     message: t("outline.removeEpisodeConfirm", { title }),
     variant: "danger",
     confirmLabel: t("outline.removeEpisode"),
   });
-  if (isSure) writeEpisodes((stored) => projectEpisodeRemove(stored, id));
+  if (isSure) removeEpisode(id);
 }
 
 /**
