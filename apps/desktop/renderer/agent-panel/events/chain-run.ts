@@ -177,13 +177,16 @@ export function applyChainNodeDone(
   changeRun(store, sessionId, (known) => {
     const run = isOpenRun(known) ? known : freshRun(sessionId);
     const isNewlyDone = status === "done" && !run.completedNodes.includes(nodeId);
+    const hasFailed = status === "error" || status === "blocked";
+    // What has failed before the run was gone on with has worked now.
+    const failedBefore = run.errorNodeId === nodeId ? null : run.errorNodeId;
     return {
       ...run,
       ...named(run),
       status: "running",
       currentNodeId: nodeId,
       completedNodes: isNewlyDone ? [...run.completedNodes, nodeId] : run.completedNodes,
-      errorNodeId: status === "error" || status === "blocked" ? nodeId : run.errorNodeId,
+      errorNodeId: hasFailed ? nodeId : failedBefore,
       streaming: run.streaming && run.streamNodeId !== nodeId,
     };
   });

@@ -124,6 +124,9 @@ it("keeps the course and the findings of a run that waits again after it could n
   expect(timeline()?.runEnded).toBe(true);
   endRun("paused");
   expect(timeline()).toMatchObject({ entries: [{ nodeId: "draft-writer-agent" }], runEnded: false });
+  nodeDone("lint-node", "error");
+  nodeDone("lint-node");
+  expect(run()?.errorNodeId).toBeNull();
   expect(store.getState().escalateFindingsBySession[session]).toBe(findings);
 });
 

@@ -33,8 +33,8 @@ interface ChapterReviewProps {
 }
 
 const STAGE_LABELS: ReadonlyMap<string, string> = new Map([
-  ["draft", "agent.reviewStageDraft"],
-  ["brief", "agent.reviewStageBrief"],
+  ["draft", "writing.review.pauseKind.draft"],
+  ["brief", "writing.review.pauseKind.brief"],
   ["revision-guard", "agent.reviewStageRevisionGuard"],
 ]);
 
