@@ -165,6 +165,27 @@ it("keeps only what belongs to the chapter or has a place in the story", async (
   expect(added?.map(({ id }) => id)).toEqual(["ep7-other", "ep7-new"]);
 });
 
+it("adds a foreshadowing to a registered promise, and leaves what the author wrote of that", async () => {
+  const promise = { id: "p1", title: "玉佩", summary: "作者写的" };
+  const foreshadow = (id: string) => ({
+    op: {
+      op: "add_foreshadow",
+      promise: { id, title: "断剑", summary: "导演写的" },
+      plantBeatSceneId: "ep6-s1",
+      payoffBeatSceneId: "ep7-s2",
+    },
+    rationale: "兑现来得突然",
+  });
+  const reply = fenced({ atomicEditProposals: [foreshadow("p1"), foreshadow("p2")] });
+  const { outcome } = await direct(reply, "suggest", { promise_registry: { promises: [promise], beats: [] } });
+  expect(outcome?.atomicEdits?.promiseActions).toMatchObject([
+    { type: "add_beat", beat: { promiseId: "p1", kind: "plant", sceneRef: "ep6-s1" } },
+    { type: "add_beat", beat: { promiseId: "p1", kind: "payoff", sceneRef: "ep7-s2" } },
+    { type: "add_promise", promise: { id: "p2", title: "断剑" } },
+    { type: "add_beat", beat: { promiseId: "p2", kind: "payoff" } },
+  ]);
+});
+
 const decision = { id: "d1", summary: "灯不再亮", reason: "夜要黑", risk: "太黑", status: "decided" as const };
 
 it("tells what became of decisions that are not registered", async () => {

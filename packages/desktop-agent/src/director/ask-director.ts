@@ -1,4 +1,4 @@
-import { type ChapterBrief, isSceneInEpisode } from "@tessary/shared-contracts";
+import { type ChapterBrief, isSceneInEpisode, recordOf, recordsIn } from "@tessary/shared-contracts";
 import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import { askAgent } from "../child-agents/ask-agent";
 import type { ToolContext } from "../contracts/tool";
@@ -56,7 +56,9 @@ export async function dispatchDirectorAndAuthorInfoRelease(
     if (await hasLanded("info_release_map", release, context)) landedFields.push("info_release_map");
     if (await hasLanded("emotion_curve", emotion.curve, context)) landedFields.push("emotion_curve");
   }
-  const atomicEdits = chooseAtomicEdits(reply, { ...chapter, sceneGraph });
+  const registered = recordsIn(recordOf(initialArtifacts.promise_registry)?.promises);
+  const promiseIds = new Set(registered.map(({ id }) => String(id)));
+  const atomicEdits = chooseAtomicEdits(reply, { ...chapter, sceneGraph, promiseIds });
   const decisions = await registerDecisions(reply, initialArtifacts.story_decisions, context, autoApplyFlag);
   const hasPlanned = release ?? emotion.curve ?? emotion.target ?? atomicEdits;
   if (!hasPlanned && Object.keys(decisions).length === 0) return undefined;

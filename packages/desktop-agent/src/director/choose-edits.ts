@@ -7,14 +7,24 @@ import {
   sceneGraphSchema,
   validateAtomicEditOps,
 } from "@tessary/shared-contracts";
+import { keepRegistered } from "../extraction/keep-registered";
 import { logger } from "../runs/logger";
 import type { DirectorAtomicEdits } from "./director-outcome";
 import { placeNewScenes } from "./place-new-scenes";
 
+interface Story {
+  episodeId: string;
+  sceneGraph?: SceneGraph;
+  /** Those of the episode. */
+  sceneIds: ReadonlySet<string>;
+  /** All that are registered. */
+  promiseIds: ReadonlySet<string>;
+}
+
 /** The repairs in the director's reply that have a place in the story, tried on a copy of its structure. */
 export function chooseAtomicEdits(
   reply: string,
-  { episodeId, sceneGraph, sceneIds }: { episodeId: string; sceneGraph?: SceneGraph; sceneIds: ReadonlySet<string> },
+  { episodeId, sceneGraph, sceneIds, promiseIds }: Story,
 ): DirectorAtomicEdits | undefined {
   const proposed = parseDirectorAtomicEdits(reply);
   const graph = sceneGraph ?? sceneGraphSchema.parse({ updatedBy: "agent" });
@@ -47,7 +57,9 @@ export function chooseAtomicEdits(
   return {
     proposals,
     sceneGraphActions: expansions.flatMap(({ sceneGraphActions }) => sceneGraphActions),
-    promiseActions: expansions.flatMap(({ promiseActions }) => promiseActions),
+    promiseActions: expansions
+      .flatMap(({ promiseActions }) => promiseActions)
+      .flatMap((action) => keepRegistered(action, promiseIds)),
     validation,
   };
 }

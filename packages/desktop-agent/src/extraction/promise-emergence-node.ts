@@ -18,6 +18,7 @@ import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-
 import { logger } from "../runs/logger";
 import { callTool } from "../tools/call-tool";
 import { detectGapsInTurns } from "./gaps-in-turns";
+import { keepRegistered } from "./keep-registered";
 import { type LedgerWrite, parseLedgerActions, writeToLedger } from "./ledger-actions";
 import { removeOutdatedBeats, wasReadFromText } from "./outdated-beats";
 import { LAYERED_AXES } from "./perspective-gaps";
@@ -190,13 +191,6 @@ function withoutBeatId(action: PromiseAction): PromiseAction {
     return { ...action, firstBeat: { ...action.firstBeat, id: undefined } };
   }
   return action;
-}
-
-/** A promise that is registered already only gets another beat: what the author has written of it stays. */
-function keepRegistered(action: PromiseAction, registeredIds: ReadonlySet<string>): PromiseAction[] {
-  if (action.type !== "add_promise" || !registeredIds.has(action.promise.id)) return [action];
-  const { promise, firstBeat } = action;
-  return firstBeat ? [{ type: "add_beat", beat: { ...firstBeat, promiseId: promise.id } }] : [];
 }
 
 /** A beat that was planned for the scene keeps what the author has written of it. */
