@@ -21,10 +21,17 @@ it("writes nothing over what is no list, nor for an episode that is not there", 
   }
 });
 
-it("lists the episodes of a phase in story order", () => {
+it("lists the episodes of a phase in story order, and none out of sight", () => {
+  const outlineOf = (...ids: string[]) => ({ phases: ids.map((id) => ({ id, title: id })) });
+  const outline = outlineOf("p1", "p2");
+  const idsIn = (stored: unknown, phaseId: string, phases = outline) =>
+    episodesForPhase(stored, phases, phaseId).map(({ id }) => id);
   const stored = [episode("c", 2, "p1"), episode("x", 0, "p2"), episode("a", undefined, "p1"), episode("b", 2, "p1")];
-  expect(episodesForPhase(stored, "p1").map(({ id }) => id)).toEqual(["a", "c", "b"]);
+  expect(idsIn(stored, "p1")).toEqual(["a", "c", "b"]);
+  expect(episodesForPhase(stored, outlineOf("p1", "p2"), "p1")).toBe(episodesForPhase(stored, outline, "p1"));
   const inserted = [episode("first", 0), episode("a", 1, "p1"), episode("new", 2), episode("b", 3, "p2")];
-  expect(episodesForPhase(inserted, "p1").map(({ id }) => id)).toEqual(["first", "a", "new"]);
-  expect(episodesForPhase({}, "p1")).toEqual([]);
+  expect(idsIn(inserted, "p1")).toEqual(["first", "a", "new"]);
+  expect(idsIn(inserted, "p1", outlineOf("p1"))).toEqual(["first", "a", "new", "b"]);
+  expect(idsIn(inserted, "p3", outlineOf("p3"))).toEqual(["first", "a", "new", "b"]);
+  expect(idsIn({}, "p1")).toEqual([]);
 });

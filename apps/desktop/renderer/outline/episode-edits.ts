@@ -3,10 +3,13 @@ import {
   type EpisodeOutline,
   type EpisodeUpdatePatch,
   groupByKey,
+  isFilledText,
   newEpisode,
+  recordOf,
 } from "@tessary/shared-contracts";
 import { oncePerValue } from "../store/creative-fields/once-per-value";
 import { numOrZero } from "./phase-scenes";
+import { phasesOf } from "./working-copy";
 
 /** Null for something that is stored in the place of a list and must not be written over. */
 export function coerceEpisodeList(current: unknown): EpisodeOutline[] | null {
@@ -17,20 +20,34 @@ export function coerceEpisodeList(current: unknown): EpisodeOutline[] | null {
 const NO_EPISODES: readonly EpisodeOutline[] = [];
 
 /**
- * In story order. An episode that names no phase is listed with the one before it. The same list as long as the episodes
- * are the same.
+ * In story order. An episode whose phase is not in the outline, or that names none, is listed with the one before it: no
+ * episode is ever out of sight. The same list as long as the episodes and the phases are the same.
  */
-export const episodesForPhase = (episodes: unknown, phaseId: string): readonly EpisodeOutline[] =>
-  (Array.isArray(episodes) && episodesByPhase(episodes).get(phaseId)) || NO_EPISODES;
+export const episodesForPhase = (episodes: unknown, outline: unknown, phaseId: string): readonly EpisodeOutline[] => {
+  const phaseIds = recordOf(outline) ? phaseIdsOf(outline as object) : "";
+  if (known.phaseIds !== phaseIds) known = { phaseIds, listsOf: listsByPhase(phaseIds.split("\n")) };
+  return (Array.isArray(episodes) && known.listsOf(episodes).get(phaseId)) || NO_EPISODES;
+};
 
-const episodesByPhase = oncePerValue((episodes) => {
-  const inOrder = (episodes as EpisodeOutline[]).toSorted((a, b) => numOrZero(a.index) - numOrZero(b.index));
-  let phase = inOrder.find(({ phase_ref }) => phase_ref)?.phase_ref;
-  return groupByKey(inOrder, ({ phase_ref }) => {
-    phase = phase_ref || phase;
-    return phase;
+/** A text, so that the same phases are the same value. */
+const phaseIdsOf = oncePerValue((outline) =>
+  phasesOf(outline)
+    .map(({ id }) => id)
+    .join("\n"),
+);
+
+const listsByPhase = (phaseIds: readonly string[]) =>
+  oncePerValue((episodes) => {
+    const inOrder = (episodes as EpisodeOutline[]).toSorted((a, b) => numOrZero(a.index) - numOrZero(b.index));
+    const phaseOf = ({ phase_ref: id }: EpisodeOutline) => (id && phaseIds.includes(id) ? id : undefined);
+    let phase = inOrder.map(phaseOf).find(isFilledText) ?? phaseIds[0];
+    return groupByKey(inOrder, (episode) => {
+      phase = phaseOf(episode) ?? phase;
+      return phase;
+    });
   });
-});
+
+let known = { phaseIds: "", listsOf: listsByPhase([]) };
 
 // What the stored list becomes; null when nothing is to be written.
 

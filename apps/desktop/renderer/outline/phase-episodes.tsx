@@ -29,7 +29,9 @@ interface PhaseEpisodesProps {
 /** The planned episodes of one phase. There can be a hundred: they stay as they are while the author types elsewhere. */
 export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: PhaseEpisodesProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const episodes = useAppStore((state) => episodesForPhase(state.creativeFields.episode_outlines, phase.id));
+  const episodes = useAppStore(({ creativeFields: { episode_outlines, outline } }) =>
+    episodesForPhase(episode_outlines, outline, phase.id),
+  );
   const isLocked = useAppStore((state) => state.fieldMetadata.episode_outlines?.locked ?? false);
   const isRunning = useAppStore(isProjectRunActive);
   const [editedId, setEditedId] = useState<string>();
