@@ -62,6 +62,16 @@ test("a Western text is no Chinese one, though pairs of its letters would make s
   expect(decodeFileToUtf8(Buffer.from(letter, "latin1"))).toContain("was closed");
 });
 
+test.each([
+  "It\x92s late. He didn\x92t come.",
+  "Er schlo\xdf die T\xfcr. Drau\xdfen fiel Schnee.",
+  "\x93Go,\x94 she said\x97too late.",
+])("a few signs are enough: %s", (letter) => {
+  const signs: Readonly<Record<string, string>> = { "\x92": "’", "\x93": "“", "\x94": "”", "\x97": "—" };
+  const text = letter.replace(/[\x92-\x97]/g, (sign) => signs[sign] ?? "");
+  expect(decodeFileToUtf8(Buffer.from(letter, "latin1"))).toBe(text);
+});
+
 test("one damaged byte does not garble a chapter", () => {
   const prose = [
     "她推开门，雨声忽然近了，灶台边的灯却还亮着。",

@@ -111,20 +111,25 @@ function countCommon(text: string, isCommon: ReadonlySet<string>): { count: numb
   return { count, share: foreign === 0 ? 0 : count / foreign };
 }
 
-/** Accented letters and quotation marks stand among letters of ASCII. Any other sign takes several bytes. */
+/**
+ * Accented letters and quotation marks stand among letters of ASCII, also where there are few of them. Any other sign takes
+ * several bytes.
+ */
 function isWestern(bytes: Uint8Array): boolean {
   let alone = 0;
   let together = 0;
   let length = 0;
+  let letters = 0;
   for (const byte of bytes) {
     if (byte > 0x7f) length++;
-    else if (length > 0) {
+    else {
       if (length === 1) alone++;
-      else together++;
+      else if (length > 1) together++;
       length = 0;
+      letters++;
     }
   }
-  return alone > together + OTHER_LANGUAGE_MIN_SIGNS;
+  return alone > together + OTHER_LANGUAGE_MIN_SIGNS || (alone > together * 2 && letters > alone * 4);
 }
 
 function decodeAs(encoding: string, bytes: Uint8Array): string {

@@ -30,27 +30,29 @@ export function decodeMaterialChunkCraftId(craftId: string): MaterialChunkPlace 
 }
 
 /**
- * The id of the source, whether or not it is registered. The register is keyed over all projects, and a copied project has
- * the same paths as its original: one that another project holds is marked with the project. A source that is away keeps its
- * id, or the other one would get what was said of it.
+ * The id of the source, whether or not it is registered. It keeps the one with which it was registered first, also where it
+ * has been moved since or is away. The register is keyed over all projects, and a copied project has the same paths as its
+ * original, so an id that another source holds is marked.
  */
 export function materialIdAt(db: Database, { scope, projectId }: Lane, relPath: string): string {
   const path = materialSourcePath(scope, relPath);
-  const plainId = materialIdFor(scope, path);
-  if (scope === "global") return plainId;
-  const markedId = materialIdFor(scope, markedPath(path, projectId));
-  const holders = new Map(
+  const marked = markedPath(path, projectId);
+  const find = (condition: string, values: object): string | undefined =>
     db
-      .prepare<{ plainId: string; markedId: string }, [string, string | null]>(
-        `SELECT material_id, project_id FROM tessary_material WHERE material_id IN (@plainId, @markedId)
-         UNION ALL
-         SELECT material_id, project_id FROM tessary_missing_material WHERE material_id IN (@plainId, @markedId)`,
+      .prepare<object, string>(
+        `SELECT material_id FROM tessary_material WHERE ${condition}
+         UNION ALL SELECT material_id FROM tessary_missing_material WHERE ${condition}`,
       )
-      .raw()
-      .all({ plainId, markedId }),
-  );
-  const isFree = !holders.has(markedId) && (holders.get(plainId) ?? projectId) === projectId;
-  return isFree ? plainId : markedId;
+      .pluck()
+      .get(values);
+  const own = "scope = @scope AND project_id IS @projectId AND source_path IN (@path, @marked)";
+  const known = find(own, { scope, projectId, path, marked });
+  if (known !== undefined) return known;
+
+  const isHeld = (materialId: string) => find("material_id = @materialId", { materialId }) !== undefined;
+  let place = path;
+  while (isHeld(materialIdFor(scope, place))) place = place === path ? marked : `${place}@`;
+  return materialIdFor(scope, place);
 }
 
 /** The path under which the register keeps the material. */

@@ -44,6 +44,12 @@ export interface MaterialStoreNeeds {
 
 export type RegisteredSource = Omit<Material, "chunkSpans">;
 
+interface FoundSource {
+  materialId: string;
+  name: string;
+  relPath: string;
+}
+
 /** What a reindex finds out. */
 export type IndexedMaterial = Pick<Material, "materialId" | "chapters" | "chunkSpans" | "quality" | "status">;
 
@@ -253,27 +259,23 @@ export function createMaterialStore({ database, cards, distillLedgers, log }: Ma
       }),
 
     /** The sources of the lane that had this content, also those that are away. */
-    findSourcesByHash({ scope, projectId }: Lane, sourceHash: string): { materialId: string; relPath: string }[] {
+    findSourcesByHash({ scope, projectId }: Lane, sourceHash: string): FoundSource[] {
       const rows = getDb()
-        .prepare<unknown[], { materialId: string; sourcePath: string }>(FIND_BY_HASH)
+        .prepare<unknown[], { materialId: string; name: string; sourcePath: string }>(FIND_BY_HASH)
         .all({ scope, projectId, sourceHash });
       const prefix = materialSourcePath(scope, "").length;
-      return rows.map(({ materialId, sourcePath }) => ({ materialId, relPath: sourcePath.slice(prefix) }));
+      return rows.map(({ sourcePath, ...found }) => ({ ...found, relPath: sourcePath.slice(prefix) }));
     },
 
-    /** For a source that is gone and was found in another place: what was known of it is from now on that one's. */
-    async giveRecordTo(
-      missingId: string,
-      found: Pick<Material, "materialId" | "scope" | "projectId">,
-      relPath: string,
-    ) {
-      getDb().prepare(SET_ASIDE).run(missingId);
-      await removeRows(missingId);
-      const provenance = { sourcePath: materialSourcePath(found.scope, relPath) };
-      database.transaction((db) => {
-        db.prepare(GIVE_RECORD).run({ ...found, missingId, sourcePath: storedSourcePath({ ...found, provenance }) });
-        db.prepare("DELETE FROM tessary_missing_material WHERE material_id = ?").run(missingId);
-      });
+    /** For a source that is gone and was found in another place. What is known of it waits there to be brought back. */
+    async moveMissing(materialId: string, { scope, projectId }: Lane, relPath: string, name: string): Promise<void> {
+      if (getRegisteredSource(materialId)) {
+        getDb().prepare(SET_ASIDE).run(materialId);
+        await removeRows(materialId);
+      }
+      const plainPath = materialSourcePath(scope, relPath);
+      const sourcePath = storedSourcePath({ materialId, scope, projectId, provenance: { sourcePath: plainPath } });
+      getDb().prepare(MOVE_MISSING).run({ materialId, name, plainPath, sourcePath });
     },
 
     /** For a source that is registered for the first time, or again: its cards take it for deleted. */
@@ -348,11 +350,10 @@ const SET_ASIDE = `INSERT OR REPLACE INTO tessary_missing_material (${ALL_COLUMN
 const BRING_BACK = `INSERT OR IGNORE INTO tessary_material (${ALL_COLUMNS})
   SELECT ${ALL_COLUMNS} FROM tessary_missing_material WHERE material_id = ?`;
 const findByHashIn = (table: string): string =>
-  `SELECT material_id AS materialId, json_extract(provenance_json, '$.sourcePath') AS sourcePath FROM ${table}
+  `SELECT material_id AS materialId, name, json_extract(provenance_json, '$.sourcePath') AS sourcePath FROM ${table}
    WHERE scope = @scope AND project_id IS @projectId AND json_valid(provenance_json)
      AND json_extract(provenance_json, '$.sourceHash') = @sourceHash`;
 const FIND_BY_HASH = `${findByHashIn("tessary_material")} UNION ${findByHashIn("tessary_missing_material")}`;
-const GIVE_RECORD = `INSERT OR IGNORE INTO tessary_material (${ALL_COLUMNS})
-  SELECT @materialId, scope, project_id,
-    ${columns.map((column) => (column === "source_path" ? "@sourcePath" : column)).join(", ")}
-  FROM tessary_missing_material WHERE material_id = @missingId`;
+const MOVE_MISSING = `UPDATE tessary_missing_material
+  SET name = @name, source_path = @sourcePath, provenance_json = json_set(provenance_json, '$.sourcePath', @plainPath)
+  WHERE material_id = @materialId`;

@@ -229,7 +229,7 @@ it("follows a source that was renamed, with all that the author has said and cor
   const other = library.write(globalRoot, "b.txt", "别的讲义");
   library.write(globalRoot, "copy.txt", NOVEL);
   const materialId = await library.register(globalLane, "a.txt");
-  const { updateName, backfillGlobalMaterials, listMaterialSummaries } = library.materialIndexer;
+  const { updateName, backfillGlobalMaterials, getMaterialRow, listMaterialSummaries } = library.materialIndexer;
   await backfillGlobalMaterials();
   updateName(materialId, "情绪课");
   const derived = join(globalRoot, ".derived/a.md");
@@ -243,6 +243,14 @@ it("follows a source that was renamed, with all that the author has said and cor
   expect(listMaterialSummaries("global").map(({ name }) => name)).toEqual(["copy", "情绪课", "二"]);
   expect(readFileSync(join(globalRoot, ".derived/讲义/一.md"), "utf8")).toBe(corrected);
   expect(existsSync(derived)).toBe(false);
+
+  library.write(globalRoot, "a.txt", "另一份讲义。");
+  await backfillGlobalMaterials();
+  renameSync(join(globalRoot, "讲义/一.txt"), join(globalRoot, "一.txt"));
+  await backfillGlobalMaterials();
+  expect(getMaterialRow(materialId)).toMatchObject({ name: "情绪课", provenance: { sourcePath: "一.txt" } });
+  const names = listMaterialSummaries("global").map(({ name }) => name);
+  expect(names.sort()).toEqual(["a", "copy", "二", "情绪课"]);
 });
 
 it("tells its cards that a source is there again", async () => {
@@ -267,6 +275,12 @@ it("tells its cards that a source is there again", async () => {
   renameSync(`${file}.away`, file);
   await materialIndexer.backfillGlobalMaterials();
   expect(known()).toEqual(["done", false, true]);
+  const renamed = join(library.globalRoot, "b.txt");
+  renameSync(file, renamed);
+  await materialIndexer.backfillGlobalMaterials();
+  expect(known()).toEqual(["done", false, true]);
+  renameSync(renamed, file);
+  await materialIndexer.backfillGlobalMaterials();
 
   await materialIndexer.deleteMaterialRows(materialId);
   expect(known()).toEqual(["material-deleted", true, true]);

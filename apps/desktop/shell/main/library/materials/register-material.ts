@@ -72,15 +72,18 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     return undefined;
   };
 
-  /** One that was renamed or moved takes along what the author has said of it, and corrected in its text. */
-  const followRenamed = async (lane: Lane, relPath: string, materialId: string): Promise<void> => {
+  /**
+   * The id of one that was renamed or moved: what the author has said of it, corrected in its text and had found in it stays
+   * with it.
+   */
+  const followRenamed = async (lane: Lane, relPath: string): Promise<string | undefined> => {
     const hash = await hashOfSource(lane, relPath);
     const known = hash === undefined ? [] : store.findSourcesByHash(lane, hash);
     const missing = known.find((other) => {
       const size = sizeOfSource(lane, other.relPath);
       return typeof size === "object" && size.reason === "missing";
     });
-    if (!missing) return;
+    if (!missing) return undefined;
     const [formerText = "", text = ""] = [missing.relPath, relPath].map((path) =>
       join(lane.materialsRoot, derivedRelPathFor(path)),
     );
@@ -88,11 +91,10 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
       mkdirSync(dirname(text), { recursive: true });
       renameSync(formerText, text);
     }
-    const { scope, projectId } = lane;
-    await store.giveRecordTo(missing.materialId, { materialId, scope, projectId }, relPath);
     const stemOf = (path: string) => parse(path).name;
-    const { name } = store.getRegisteredSource(materialId) ?? {};
-    if (name === stemOf(missing.relPath)) store.updateName(materialId, stemOf(relPath));
+    const name = missing.name === stemOf(missing.relPath) ? stemOf(relPath) : missing.name;
+    await store.moveMissing(missing.materialId, lane, relPath, name);
+    return missing.materialId;
   };
 
   /** Of a source that has just been read: another project may have taken the id for its source of that path meanwhile. */
@@ -137,10 +139,10 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
       }
       isBack = store.bringBack(materialId);
       if (!isBack && !store.isRegistered(materialId)) {
-        await followRenamed(lane, relPath, materialId);
-        // Meanwhile another project may have taken it for its source of that path.
-        const freeId = store.materialIdAt(lane, relPath);
-        if (freeId !== materialId) return register(lane, relPath, freeId, options);
+        const formerId = await followRenamed(lane, relPath);
+        // Meanwhile another project may have taken the new one for its source of that path.
+        const ownId = formerId ?? store.materialIdAt(lane, relPath);
+        if (ownId !== materialId) return register(lane, relPath, ownId, options);
       }
     }
 

@@ -32,7 +32,7 @@ export function normalizeMaterialRelPath(input: string): string | undefined {
 export const materialSourcePath = (scope: Material["scope"], relPath: string): string =>
   scope === "project" ? `materials/${relPath}` : relPath;
 
-/** A material that is moved or renamed is another one, which gets the record of the former one. */
+/** Of a material that is registered for the first time. */
 export const materialIdFor = (scope: Material["scope"], sourcePath: string): string =>
   `mat-${hashOf(`${scope}\0${sourcePath}`).slice(0, 12)}`;
 
