@@ -86,6 +86,21 @@ it("knows which paragraphs bring their own indent while they are written", () =>
   expect(indented()).toEqual(["", styles.ownIndent]);
 });
 
+test("a pasted table becomes a paragraph a row", () => {
+  const host = { current: { format: "markdown", placeholder: "", spellCheck: false } as const };
+  const text = createTextEditor(host);
+  text.show(document.createElement("div"), host);
+  const { view } = text.editor;
+  const long = "雾".repeat(400);
+  const rows = `<tr><td>人物</td><td>年龄</td></tr><tr><td><p>宋<b>闻</b></p></td><td><p>二十</p><p>上下</p></td></tr>`;
+  const html = `<p>前</p><table><tbody>${rows}</tbody></table><table><tr><td>目录</td><td>${long}</td></tr></table>后`;
+  view.pasteHTML(html, new Event("paste") as ClipboardEvent);
+  expect(documentToMarkdown(view.state.doc)).toBe(
+    ["前", "人物 | 年龄", "宋**闻** | 二十 上下", "目录", long, "后"].join("\n\n"),
+  );
+  text.destroy();
+});
+
 test("undo takes back what was pasted, and leaves what was typed just before", () => {
   const host = { current: { format: "markdown", placeholder: "", spellCheck: false } as const };
   const text = createTextEditor(host);

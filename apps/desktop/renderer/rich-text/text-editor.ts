@@ -11,6 +11,7 @@ import { deliverTypedText } from "./deliver-typed-text";
 import { drawnInPieces } from "./drawn-in-pieces";
 import { textKit } from "./editor-kit";
 import { keptLineEnds } from "./kept-line-ends";
+import { rowsToParagraphs } from "./pasted-tables";
 import { putCaretBack } from "./put-caret-back";
 import { KEEP_WHITE_SPACE, readMarkdown } from "./read-markdown";
 import styles from "./rich-text-editor.module.css";
@@ -58,6 +59,7 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
       // Otherwise undo would take what was typed just before along with what was pasted.
       handlePaste: (view) => view.dispatch(closeHistory(view.state.tr)),
       clipboardTextSerializer: copiedText,
+      transformPastedHTML: rowsToParagraphs,
       handleDOMEvents: { focus: putCaretBack },
     },
   });

@@ -97,6 +97,20 @@ it("sends each edit, and takes the last ones back in any field", async () => {
   expect(messages()).toEqual([]);
 });
 
+it("takes back first what was typed last, though it waits for a pause of the keys", async () => {
+  await open(await makeProject("长夜"));
+  state().updateField("outline", { main_goal: "寻灯" });
+  const stop = registerEditorContentFlush(() => {
+    stop();
+    state().updateField("world_setting", { premise: "边城" });
+  });
+  state().undoField();
+  expect(state().creativeFields).toEqual({ outline: { main_goal: "寻灯" } });
+  state().redoField();
+  expect(state().creativeFields).toMatchObject({ world_setting: { premise: "边城" } });
+  await state().whenFieldsSaved();
+});
+
 it("keeps edits that a document on its way cannot know, and the objects of what did not change", async () => {
   const project = await makeProject("长夜", { premise: "边城" });
   await open(project);

@@ -173,8 +173,15 @@ export const createCreativeFieldsSlice: CreateSlice<CreativeFieldsSlice> = (set,
       const step = { field, before: get().creativeFields[field], after: data, gesture };
       return edit(field, data, withNewEntries(get(), [step]));
     },
-    undoField: () => takeStep(undoLast),
-    redoField: () => takeStep(redoLast),
+    undoField() {
+      // What was typed last is the last step. Stored later, it would end all that can be made again.
+      flushPendingEditorContent();
+      takeStep(undoLast);
+    },
+    redoField() {
+      flushPendingEditorContent();
+      takeStep(redoLast);
+    },
     canUndoField: () => get().fieldUndoStack.length > 0,
     canRedoField: () => get().fieldRedoStack.length > 0,
     forgetFieldSteps() {
