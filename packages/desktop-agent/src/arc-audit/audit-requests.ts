@@ -91,16 +91,17 @@ export function readingOfLongArc(
   { arcRef, span }: AuditedArc,
   beats: readonly ArcBeat[],
   episodeOutlines: unknown,
+  labels: ReadonlyMap<string, string>,
 ): string {
   const { fromEpisodeIndex, toEpisodeIndex } = span;
   const length = toEpisodeIndex - fromEpisodeIndex + 1;
   if (length < LONG_ARC_CHAPTERS) return "";
   const turns = beats.filter((beat) => beat.arcRef === arcRef).map(({ episodeIndex }) => episodeIndex);
   const indexes = [...new Set([fromEpisodeIndex, ...turns, toEpisodeIndex])].sort((one, other) => one - other);
-  const titles = new Map(chaptersIn(span, episodeOutlines).map(({ index, title }) => [index, title]));
+  const chapters = new Map(chaptersIn(span, episodeOutlines).map((chapter) => [chapter.index, chapter]));
   const named = spreadOver(indexes, MOST_NAMED_CHAPTERS).map((index) => {
-    const title = titles.get(index);
-    return `第 ${index + 1} 章${title ? `《${title}》` : ""}`;
+    const { id, title } = chapters.get(index) ?? {};
+    return `${labels.get(String(id)) ?? `第${index + 1}章`}${title ? `《${title}》` : ""}`;
   });
   return [
     `\n这条弧有 ${length} 章，步数不够逐章读，改为这样读：`,

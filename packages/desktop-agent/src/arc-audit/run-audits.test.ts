@@ -144,7 +144,7 @@ it("says so when an audit was due and there is none", async () => {
 it("has of a long volume only the chapters read that moved it", async () => {
   const { requests } = await settle(39, [beat("v1", 0), beat("v1", 12), beat("v1", 39, closes)]);
   expect(requests[0]).toContain("这条弧有 40 章");
-  expect(requests[0]).toContain("点名：第 1 章《题0》、第 13 章《题12》、第 40 章《题39》。");
+  expect(requests[0]).toContain("点名：第1章《题0》、第13章《题12》、第40章《题39》。");
 
   const everywhere = Array.from({ length: 39 }, (_, at) => beat("v1", at));
   const many = await settle(39, [...everywhere, beat("v1", 39, closes)]);
@@ -153,5 +153,5 @@ it("has of a long volume only the chapters read that moved it", async () => {
     ?.match(/点名：(.*)。/)?.[1]
     ?.split("、");
   expect(named).toHaveLength(20);
-  expect([named?.[0], named?.at(-1)]).toEqual(["第 1 章《题0》", "第 40 章《题39》"]);
+  expect([named?.[0], named?.at(-1)]).toEqual(["第1章《题0》", "第40章《题39》"]);
 });

@@ -10,6 +10,7 @@ import { resolveEpisodeIndex } from "../chapter-chain/episode-order";
 import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import type { ChainRunSummary } from "../contracts/chapter-chain";
 import { logger } from "../runs/logger";
+import { readChapterLabels } from "../tools/chapter-labels";
 import { dispatchArcAudit, recordArcAuditViaTool } from "./ask-auditor";
 import {
   type ArcAuditKind,
@@ -124,13 +125,14 @@ async function auditStalledArc(
   ];
 }
 
-function audit(
+async function audit(
   { ctx, autoApplyFlag, episodeOutlines, sceneGraph, outlinePhases }: SettledChapter,
   auditKind: ArcAuditKind,
   arc: AuditedArc,
   beats: readonly ArcBeat[],
   { requirement, chaptersSinceLastBeat }: { requirement: string; chaptersSinceLastBeat?: number },
 ): Promise<ArcAuditResult | undefined> {
+  const labels = await readChapterLabels(ctx.projectPath);
   const story = { episodeOutlines, sceneGraph: readSceneGraph(sceneGraph), outlinePhases };
   return dispatchArcAudit({
     ...arc,
@@ -138,7 +140,7 @@ function audit(
     auditKind,
     autoApplyFlag,
     arcContext: buildArcAuditContext({ ...arc, ...story, chaptersSinceLastBeat }),
-    requirement: requirement + readingOfLongArc(arc, beats, episodeOutlines),
+    requirement: requirement + readingOfLongArc(arc, beats, episodeOutlines, labels),
   });
 }
 

@@ -160,6 +160,12 @@ export function numberInName(chapterId: string): number | null {
   return number === undefined ? null : parseChapterHeadingNumber(number);
 }
 
+/** What a chapter is called where only its file is known. Tools find it by that. */
+export function chapterLabel(chapterId: string): string {
+  const number = numberInName(chapterId);
+  return number === null ? chapterId : `第${number}章`;
+}
+
 interface NumberedEpisode {
   number: number;
   index: number;

@@ -54,10 +54,10 @@ function mapReferences(state: ReducedState, write: (id: string) => string): Redu
 }
 
 /** For those who write the chapter: without what only counting needs, and with a warning where the ledger is behind. */
-export function statesForWriter({ subjects, ...states }: CastStates, outdatedPlaces: readonly number[]): CastStates {
+export function statesForWriter({ subjects, ...states }: CastStates, outdatedChapters: readonly string[]): CastStates {
   return givenFields({
     ...states,
-    留意: outdatedNote(outdatedPlaces),
+    留意: outdatedNote(outdatedChapters),
     subjects: subjects.map(({ state: { presence_scene, ...state }, ...subject }) => ({
       ...subject,
       state: mapReferences(state, (name) => name),
@@ -67,11 +67,9 @@ export function statesForWriter({ subjects, ...states }: CastStates, outdatedPla
 
 const LISTED_CHAPTERS = 5;
 
-/** Places count from 0. */
-function outdatedNote(places: readonly number[]): string | undefined {
-  if (places.length === 0) return undefined;
-  const newestFirst = places.toSorted((one, other) => other - one).map((place) => `第${place + 1}章`);
-  return `${formatIdList(newestFirst, LISTED_CHAPTERS, "章")}改写过，这里记的还是旧文；和新文不一样的，以新文为准。`;
+function outdatedNote(chapters: readonly string[]): string | undefined {
+  if (chapters.length === 0) return undefined;
+  return `${formatIdList(chapters, LISTED_CHAPTERS, "章")}改写过，这里记的还是旧文；和新文不一样的，以新文为准。`;
 }
 
 /** The same choice for what each character knows. */

@@ -64,7 +64,7 @@ test("tells of a long life what touches the others, then what is newest", () => 
   expect(hero?.state).toMatchObject({ hp: 3, lamp: "subject://老秦", 未列出的项数: 20 });
   expect(oldMan).toEqual({ subjectId: "old-qin", name: "老秦", state: { at: "渡口" } });
 
-  const told = statesForWriter(states, [1, 6]);
+  const told = statesForWriter(states, ["第7章", "第2章"]);
   expect(told.subjects[0]?.state).toMatchObject({ hp: 3, lamp: "老秦" });
   expect(told.留意).toMatch(/^第7章、第2章改写过/);
   expect(statesForWriter(states, [])).not.toHaveProperty("留意");

@@ -19,6 +19,7 @@ import {
 } from "@tessary/shared-contracts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
 import { logger } from "../../runs/logger";
+import { readChapterLabels } from "../../tools/chapter-labels";
 import { PREVIOUS_ENDING_KEY } from "../artifact-keys";
 import { chapterStoryTimes } from "../chapter-story-times";
 import { indexByEpisodeId, resolveEpisodeIndex } from "../episode-order";
@@ -145,15 +146,21 @@ async function readCastStates(
   };
   const plan = planInWords(artifacts, episodeId, leaderBrief);
   const places = indexByEpisodeId(episode_outlines);
-  const outdatedPlaces = ({ outdatedEpisodeIds = [] }: WorldStateSnapshot) =>
-    outdatedEpisodeIds.map((id) => places.get(id) ?? Infinity).filter((place) => place < (cast.before ?? 0));
+  const labels = await readChapterLabels(projectPath);
+  /** The latest first. */
+  const outdatedChapters = ({ outdatedEpisodeIds = [] }: WorldStateSnapshot) =>
+    outdatedEpisodeIds
+      .map((id) => ({ id, place: places.get(id) ?? Infinity }))
+      .filter(({ place }) => place < (cast.before ?? 0))
+      .sort((one, other) => other.place - one.place)
+      .map(({ id, place }) => labels.get(id) ?? `第${place + 1}章`);
   const snapshots = (await fetchWorldStateSnapshotsViaTool(projectPath, storyTimes, cast)) ?? [];
   const states = new Map(
     storyTimes.flatMap((storyTime, at) => {
       const snapshot = snapshots[at];
       if (!snapshot) return [];
       const states = castStates(snapshot, asset_cards, plan);
-      return [[storyTime, statesForWriter(states, outdatedPlaces(snapshot))] as const];
+      return [[storyTime, statesForWriter(states, outdatedChapters(snapshot))] as const];
     }),
   );
   const cognition = await fetchCognitionSnapshotViaTool(projectPath, start, cast);

@@ -65,8 +65,8 @@ test("counts for how many chapters the reader has missed somebody", async () => 
   });
   const { intervals } = await fetchAmmoViaTools("/novel", { sceneGraph, episodeOutlines, episodeId: "e6" });
   expect(intervals.map(({ entryId, lastChapter, chaptersAway }) => [entryId, lastChapter, chaptersAway])).toEqual([
-    ["贺四", 4, 2],
-    ["柳三娘", 3, 3],
+    ["贺四", "第4章", 2],
+    ["柳三娘", "第3章", 3],
   ]);
 });
 

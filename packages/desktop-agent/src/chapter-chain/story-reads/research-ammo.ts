@@ -5,6 +5,7 @@ import {
   givenFields,
   type StalledArc,
 } from "@tessary/shared-contracts";
+import { readChapterLabels } from "../../tools/chapter-labels";
 import { indexByEpisodeId, resolveEpisodeIndex } from "../episode-order";
 import { readSceneGraph } from "../story-artifacts";
 import type { VerifierInput } from "../writer/research-chapter";
@@ -25,8 +26,8 @@ export interface ResearchAmmo {
 
 interface Away {
   name?: string;
-  /** The chapter in which it was seen last, counted from 1, and how many chapters ago that was. */
-  lastChapter?: number;
+  /** The chapter in which it was seen last, and how many chapters ago that was. */
+  lastChapter?: string;
   chaptersAway?: number;
 }
 
@@ -50,13 +51,17 @@ export async function fetchAmmoViaTools(
       episodeOutlines,
       episodeId,
     });
+    const labels = await readChapterLabels(projectPath);
     ammo.intervals = stats.map((stat) => {
       const lastIndex = indexes.get(stat.lastEpisodeId ?? "");
       const isPlaced = lastIndex !== undefined && episodeIndex !== undefined;
       return givenFields({
         ...stat,
         name: names.get(stat.entryId),
-        ...(isPlaced && { lastChapter: lastIndex + 1, chaptersAway: episodeIndex - lastIndex }),
+        ...(isPlaced && {
+          lastChapter: labels.get(stat.lastEpisodeId ?? "") ?? `第${lastIndex + 1}章`,
+          chaptersAway: episodeIndex - lastIndex,
+        }),
       });
     });
     ammo.degradedReasons.push(...degradedReasons);

@@ -9,7 +9,7 @@ const INTERVALS_HEADING =
 export function buildAmmoText({ intervals, stagnantArcs, degradedReasons }: ResearchAmmo): string {
   const lines = [OPENING, intervals.length > 0 ? INTERVALS_HEADING : NO_INTERVALS];
   for (const { entryId, name = entryId, lastEpisodeId, lastChapter, chaptersAway, storyTimeGap, basis } of intervals) {
-    const last = lastChapter ? `第${lastChapter}章` : lastEpisodeId;
+    const last = lastChapter ?? lastEpisodeId;
     const lastSeen = last ? `，最后露面 ${last}` : "";
     const note = basis === "patches" ? "（世界状态口径）" : "";
     const away = chaptersAway === undefined ? `距本章开场 storyTime 差 ${storyTimeGap}` : `隔了 ${chaptersAway} 章`;

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import {
+  chapterLabels,
   compareCodeUnits,
   givenFields,
   groupByKey,
@@ -34,7 +35,7 @@ export async function ledgerView(
   { projectId, projectDir, sessionId }: { projectId: string; projectDir: string; sessionId: string },
   query: MentionQuery,
 ): Promise<ToolReply> {
-  const indexOf = await episodeIndices(needs, projectId, projectDir);
+  const { indexOf, labelOf } = await placesOfEpisodes(needs, projectId, projectDir);
   const rows = await readLedgerInTurns(needs, projectId, query, (one, other) => {
     const [place, otherPlace] = [indexOf.get(one) ?? Infinity, indexOf.get(other) ?? Infinity];
     return place === otherPlace ? compareCodeUnits(one, other) : place - otherPlace;
@@ -55,7 +56,7 @@ export async function ledgerView(
       (kept) =>
         [
           `## 出场账：${scopeOf(query)}（${rows.length} 条）`,
-          ...kept.map((row) => ledgerLine(row, indexOf.get(row.episodeId))),
+          ...kept.map((row) => ledgerLine(row, labelOf.get(row.episodeId))),
         ].join("\n"),
       "可传 entry_id、episode_id 或 presence 缩小范围。",
     ),
@@ -71,23 +72,27 @@ export async function ledgerView(
 }
 
 /** Chapters of an imported work have no summary yet, and would otherwise stand behind those that were written last. */
-async function episodeIndices(
+async function placesOfEpisodes(
   { worldStore, projectDocuments, log }: LedgerOrderNeeds,
   projectId: string,
   projectDir: string,
-): Promise<ReadonlyMap<string, number>> {
-  const indices = new Map<string, number>();
+): Promise<{ indexOf: ReadonlyMap<string, number>; labelOf: ReadonlyMap<string, string> }> {
+  const indexOf = new Map<string, number>();
+  const labelOf = new Map<string, string>();
   for (const { episodeId, episodeIndex } of worldStore.listEpisodeStoryTimeWindows(projectId)) {
-    if (episodeIndex !== null) indices.set(episodeId, episodeIndex);
+    if (episodeIndex === null) continue;
+    indexOf.set(episodeId, episodeIndex);
+    labelOf.set(episodeId, `第${episodeIndex + 1}章`);
   }
   try {
     await projectDocuments.readAhead(projectDir);
-    for (const { id, index } of projectDocuments.loadProject(projectDir)?.episode_outlines ?? [])
-      indices.set(id, index);
+    const document = projectDocuments.loadProject(projectDir);
+    for (const { id, index } of document?.episode_outlines ?? []) indexOf.set(id, index);
+    for (const [id, label] of chapterLabels(document ?? {})) labelOf.set(id, label);
   } catch (err) {
     log.warn({ projectDir, err }, "query_mentions: chapters are ordered without the outline");
   }
-  return indices;
+  return { indexOf, labelOf };
 }
 
 /** A long novel has a hundred thousand rows: they are read with a turn of the event loop between. */
@@ -117,8 +122,8 @@ function scopeOf({ entry_id: entryId, episode_id: episodeId }: MentionQuery): st
   return episodeId ? `${episodeId} 的名册` : "全部账行";
 }
 
-function ledgerLine(row: TessaryMentionRow, episodeIndex: number | undefined): string {
-  const place = episodeIndex === undefined ? "" : `（第 ${episodeIndex + 1} 章）`;
+function ledgerLine(row: TessaryMentionRow, label: string | undefined): string {
+  const place = label === undefined ? "" : `（${label.replace(/^第(\d+)章$/, "第 $1 章")}）`;
   const presence = row.presence === "present" ? "登场" : "被提及";
   const source = row.source === "full" ? "含写手申报" : "保守账（无申报）";
   return `- ${row.episodeId}${place} · ${row.entryId} · ${presence}${channelSummary(row)} · ${source}`;

@@ -82,9 +82,9 @@ it("holds what text, plan, world state and writer tell of a chapter's cast", asy
 
   expect((await query({})).output.split("\n")).toEqual([
     "## 出场账：全部账行（3 条）",
-    "- e1（第 2 章） · c-he · 登场（申报、在场记录、状态变化） · 含写手申报",
-    "- e1（第 2 章） · c-lin · 登场（申报、明写名 2 次） · 含写手申报",
-    "- e1（第 2 章） · c-su · 被提及（计划登场） · 含写手申报",
+    "- e1（第 1 章） · c-he · 登场（申报、在场记录、状态变化） · 含写手申报",
+    "- e1（第 1 章） · c-lin · 登场（申报、明写名 2 次） · 含写手申报",
+    "- e1（第 1 章） · c-su · 被提及（计划登场） · 含写手申报",
   ]);
   expect((await query({ view: "signals", episode_id: "e9" })).output.split("\n")).toEqual([
     "## 申报对拍信号（最近 1 章内有记录的章）",
@@ -100,7 +100,7 @@ it("holds what text, plan, world state and writer tell of a chapter's cast", asy
   );
   const { output, metadata } = await query({ entry_id: "c-su", episode_id: "e1", presence: "mentioned" });
   expect(output).toBe(
-    "## 出场账：c-su @ e1（1 条）\n- e1（第 2 章） · c-su · 被提及（明写名 1 次） · 保守账（无申报）",
+    "## 出场账：c-su @ e1（1 条）\n- e1（第 1 章） · c-su · 被提及（明写名 1 次） · 保守账（无申报）",
   );
   expect(metadata).toMatchObject({ count: 1, entryId: "c-su", episodeId: "e1", presence: "mentioned" });
   expect((await query({ entry_id: "c-lin" })).output).toContain("没有匹配的记录（c-lin）");
@@ -248,5 +248,5 @@ it("tells of a life in the order of the book, also where some chapters have no s
   for (const { id } of outlines) await record(id, { draftText: "林晚来了。" });
   await ledgers.call("materialize_chapter_summary", { episodeId: "a-third" });
   const { output } = await query({ entry_id: "c-lin" });
-  expect(output.match(/第 \d+ 章/g)).toEqual(["第 1 章", "第 2 章", "第 3 章"]);
+  expect(output.match(/第 \d+ 章/g)).toEqual(["第 0 章", "第 1 章", "第 2 章"]);
 });

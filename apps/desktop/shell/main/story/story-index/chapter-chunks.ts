@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import {
   buildChunkIndexText,
   type ChapterChunk,
+  chapterLabel,
   characterBoundary,
   type ResolvedModel,
 } from "@tessary/shared-contracts";
@@ -142,7 +143,6 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
       await deleteChapterChunkRows(projectId, chapterId);
       return { outcome: "empty", chunkCount: 0 };
     }
-    const chapterName = episodeIndex === null ? chapterId : `第${episodeIndex + 1}章`;
     const entries = chunks.map((chunk, position): IndexEntry => {
       const indexText = buildChunkIndexText(chunk.text, synopsis);
       const { charStart, charEnd, paraStart, paraEnd } = chunk;
@@ -151,7 +151,7 @@ export function createChapterChunks(needs: ChapterChunksNeeds) {
         id: chapterChunkEntryId(projectId, chapterId, position),
         sourceKind: CHAPTER_SOURCE_KIND,
         type: CHAPTER_SOURCE_KIND,
-        name: `${chapterName}·段${position + 1}`,
+        name: `${chapterLabel(chapterId)}·段${position + 1}`,
         bodyText: chunk.text,
         summary: { text: truncateSynopsisForSummary(synopsis) },
         passage: { chapterId, chapterIndex: episodeIndex, charStart, charEnd, paraStart, paraEnd, indexText },

@@ -1,4 +1,4 @@
-import type { ChapterStateSummary, ResolvedModel } from "@tessary/shared-contracts";
+import { type ChapterStateSummary, chapterLabel, type ResolvedModel } from "@tessary/shared-contracts";
 import { hashOf } from "../../ground/content-hash";
 import { chapterSummaryEntryId, episodeOfSummaryEntry } from "../../ground/database/entry-ids";
 import type { Logger } from "../../ground/logging/process-logger";
@@ -73,7 +73,11 @@ export function createChapterSummaryEntries(needs: ChapterSummaryEntriesNeeds) {
 
     const { episodeIndex, summary } = stored;
     const id = chapterSummaryEntryId(projectId, episodeId);
-    const hash = hashOf({ index: episodeIndex, body: bodyText });
+    const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
+    const chapterId = await snapshot.chapterOfEpisode(episodeId);
+    const place = episodeIndex === null ? `${episodeId} ` : `第${episodeIndex + 1}章`;
+    const label = chapterId === undefined ? place : chapterLabel(chapterId);
+    const hash = hashOf({ index: episodeIndex, body: bodyText, ...(label !== place && { label }) });
     const entry = writer.readStoredEntry(projectId, id);
     const model = resolveModel();
     const isOfOtherModel = model !== undefined && (entry?.model ?? model.modelId) !== model.modelId;
@@ -84,7 +88,7 @@ export function createChapterSummaryEntries(needs: ChapterSummaryEntriesNeeds) {
         id,
         sourceKind: CHAPTER_SUMMARY_SOURCE_KIND,
         type: CHAPTER_SUMMARY_SOURCE_KIND,
-        name: episodeIndex === null ? `${episodeId} 摘要` : `第${episodeIndex + 1}章摘要`,
+        name: `${label}摘要`,
         bodyText,
         summary: { text: truncateSynopsisForSummary(summary.synopsis) },
         hash,
@@ -101,8 +105,6 @@ export function createChapterSummaryEntries(needs: ChapterSummaryEntriesNeeds) {
     );
 
     try {
-      const snapshot = options.snapshot ?? createProjectSnapshot(projectDir, loadProject);
-      const chapterId = await snapshot.chapterOfEpisode(episodeId);
       if (chapterId === undefined) return;
       await chapterChunks.reindexChapter(projectId, projectDir, chapterId, { force, resolveModel, snapshot });
     } catch (err) {

@@ -1,4 +1,10 @@
-import { cutText, type EntryHit, type TessaryStoryQuery, tessaryStoryQuerySchema } from "@tessary/shared-contracts";
+import {
+  chapterLabel,
+  cutText,
+  type EntryHit,
+  type TessaryStoryQuery,
+  tessaryStoryQuerySchema,
+} from "@tessary/shared-contracts";
 import { plainId } from "../../ground/database/stored-ids";
 import { ENTRY_VECTORS } from "../../ground/database/tables/story-entries";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
@@ -107,14 +113,15 @@ function chapterNote(query: string): string {
   return chapter ? `\n\n（检索不按章收窄。读${chapter}的原文用 chapter_read，chapterId 就写「${chapter}」。）` : "";
 }
 
-/** With the id that other tools ask for. Chapters and paragraphs are counted from 1, as the author does. */
+/** With the id that other tools ask for. Chapters go by the number in their name, by which others find them. */
 export function renderHitHeader(hit: EntryHit): string {
-  const { entryId, name, entryType, sourceKind, chapterId, chapterIndex, paraStart, paraEnd } = hit;
+  const { entryId, name, entryType, sourceKind, chapterId, paraStart, paraEnd } = hit;
   if (sourceKind !== "chapter" || !chapterId || paraStart === undefined || paraEnd === undefined) {
     return `## ${name} (${entryType}) id=${entryId}`;
   }
-  const chapter = chapterIndex === undefined ? chapterId : `第${chapterIndex + 1}章`;
-  return `## ${name}（出处：${chapter} 第${paraStart + 1}-${paraEnd}段）`;
+  const chapter = chapterLabel(chapterId);
+  // An entry may be older than the last change of the outline.
+  return `## ${name.replace(/^第\d+章(?=·段)/, chapter)}（出处：${chapter} 第${paraStart + 1}-${paraEnd}段）`;
 }
 
 function relevanceLine({ score, vecDistance }: EntryHit): string {
