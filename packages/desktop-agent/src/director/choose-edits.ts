@@ -56,7 +56,12 @@ export function chooseAtomicEdits(
   }
   return {
     proposals,
-    sceneGraphActions: expansions.flatMap(({ sceneGraphActions }) => sceneGraphActions),
+    // An edit that is proposed once more changes what the first one has added.
+    sceneGraphActions: expansions
+      .flatMap(({ sceneGraphActions }) => sceneGraphActions)
+      .map((action) =>
+        action.op === "add_scene" && existing.has(action.scene.id) ? { ...action, op: "update_scene" } : action,
+      ),
     promiseActions: expansions
       .flatMap(({ promiseActions }) => promiseActions)
       .flatMap((action) => keepRegistered(action, promiseIds)),

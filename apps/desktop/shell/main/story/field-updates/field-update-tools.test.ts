@@ -118,6 +118,24 @@ it("writes the scene graph only when it changes", async () => {
   }
 });
 
+it("writes no scene, edge or line over another one that has its id", async () => {
+  const scene = (id: string, title?: string, more = {}) => ({ op: "add_scene", scene: { id, title, ...more } });
+  const edge = (id: string, from: string, to: string) => ({ op: "add_edge", edge: { id, from, to, type: "CAUSAL" } });
+  const line = (name: string) => ({ op: "add_line", line: { id: "l1", name } });
+  await apply("scene_graph_update", scene("s1", "渡口"), scene("s2", "枯井"), edge("e1", "s1", "s2"), line("密信"));
+  const before = stored()?.scene_graph;
+  const { output } = await apply("scene_graph_update", scene("s1", "雪夜"), edge("e1", "s2", "s3"), line("老秦的船"));
+  expect(output).toMatch(/"s1"（渡口）、"e1"（s1 → s2）、"l1"（密信）/);
+  expect(stored()?.scene_graph).toEqual(before);
+
+  const replaced = [{ op: "remove_edge", id: "e1" }, edge("e1", "s2", "s1")];
+  await apply("scene_graph_update", scene("s1", "渡口", { summary: "船不渡生人" }), ...replaced);
+  expect(stored()?.scene_graph).toMatchObject({
+    nodes: [{ title: "渡口", summary: "船不渡生人" }, {}],
+    edges: [{ from: "s2" }],
+  });
+});
+
 it("branches off from the stored scenes, not from those of the same list", async () => {
   const scene = (id: string) => ({ op: "add_scene", scene: { id, lineTags: ["main"] } });
   const edge = (from: string, to: string) => ({

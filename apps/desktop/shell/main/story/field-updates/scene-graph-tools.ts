@@ -26,6 +26,7 @@ const sceneGraphUpdates: ActionListTool<"scene_graph", SceneGraphAction> = {
   valueSchema: sceneGraphSchema,
   operations: "add_scene/update_scene/remove_scene/add_edge/remove_edge/add_line/update_line/remove_line",
   invalidValue: { name: "结构", hint: "add 边须完整（id/from/to/type），add 线须完整（id/name）。" },
+  refuse: refuseTakenIds,
   /** A branch copies what is stored: scenes that the same list adds are no canon yet. */
   apply: (stored, actions) =>
     applySceneGraphActions(
@@ -48,6 +49,37 @@ const sceneGraphUpdates: ActionListTool<"scene_graph", SceneGraphAction> = {
   }),
   failureHint: "操作已产出但未落盘（链继续）。",
 };
+
+/** By what a scene, an edge or a line is told from another one. */
+const TOLD_BY = { scene: ["title", "summary", "episodeId"], edge: ["from", "to"], line: ["name"] } as const;
+
+/**
+ * Models number what they add anew, and of a long structure they know only a part: under an id that is taken, another scene
+ * would lose its words, and another edge its place.
+ */
+function refuseTakenIds({ nodes, edges, lines }: SceneGraph, actions: readonly SceneGraphAction[]): string | undefined {
+  const byId = (items: readonly { id: string }[]) =>
+    new Map<string, Record<string, unknown>>(items.map((item) => [item.id, item]));
+  const known = { scene: byId(nodes), edge: byId(edges), line: byId(lines) };
+  const taken: string[] = [];
+  const add = (kind: keyof typeof known, item: { id: string } & Record<string, unknown>) => {
+    const other = known[kind].get(item.id) ?? {};
+    const isAnother = TOLD_BY[kind].some((field) => other[field] && item[field] && other[field] !== item[field]);
+    const words = TOLD_BY[kind].map((field) => other[field]).filter(Boolean);
+    if (isAnother) taken.push(`"${item.id}"（${kind === "edge" ? words.join(" → ") : words[0]}）`);
+    known[kind].set(item.id, { ...other, ...item });
+  };
+  for (const action of actions) {
+    if (action.op === "add_scene") add("scene", action.scene);
+    else if (action.op === "add_edge") add("edge", action.edge);
+    else if (action.op === "add_line") add("line", action.line);
+    else if (action.op === "remove_scene") known.scene.delete(action.id);
+    else if (action.op === "remove_edge") known.edge.delete(action.id);
+    else if (action.op === "remove_line") known.line.delete(action.id);
+  }
+  if (taken.length === 0) return undefined;
+  return `这些 id 已经有了：${taken.join("、")}。新加的请另选 id，整份重发；要改已有的场和线，用 update_scene、update_line；要改边，先 remove_edge。`;
+}
 
 const counts = ({ nodes, edges, lines }: SceneGraph) => `${nodes.length} 场、${edges.length} 边、${lines.length} 线`;
 
