@@ -1,5 +1,5 @@
 import { Button as BaseButton } from "@base-ui/react/button";
-import { type ComponentProps, type CSSProperties, useRef, useState } from "react";
+import { type ComponentProps, type CSSProperties, type MouseEvent, useRef, useState } from "react";
 import styles from "./button.module.css";
 import { classNames } from "./class-names";
 import { Icon, type IconName } from "./icon";
@@ -19,6 +19,18 @@ export interface ButtonProps extends Omit<ComponentProps<typeof BaseButton>, "cl
   style?: CSSProperties;
 }
 
+let lastPressed: EventTarget | undefined;
+
+/**
+ * A press often takes away what it answers. The second one of a double click was not meant for the button that has moved
+ * there meanwhile.
+ */
+function isMeant({ detail: presses, currentTarget }: MouseEvent): boolean {
+  const isSecondElsewhere = presses === 2 && lastPressed !== currentTarget;
+  lastPressed = currentTarget;
+  return !isSecondElsewhere;
+}
+
 export function Button({
   primary,
   quiet,
@@ -29,6 +41,7 @@ export function Button({
   className,
   style,
   disabled,
+  onClick,
   children,
   ...rest
 }: ButtonProps) {
@@ -52,6 +65,7 @@ export function Button({
       )}
       style={{ minWidth: held.width, ...style }}
       render={<button type={rest.type ?? "button"} ref={element} />}
+      onClick={(event) => (isMeant(event) ? onClick?.(event) : event.preventDefault())}
       disabled={disabled || busy}
       focusableWhenDisabled={busy || rest.focusableWhenDisabled}
       aria-busy={busy || undefined}

@@ -1,0 +1,32 @@
+// @vitest-environment jsdom
+import { act, useState } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { Button } from "./button";
+
+function Proposals({ onAccept }: { onAccept: (name: string) => void }) {
+  const [waiting, setWaiting] = useState(["甲", "乙", "丙", "丁"]);
+  const accept = (name: string) => {
+    onAccept(name);
+    setWaiting(waiting.filter((other) => other !== name));
+  };
+  return waiting.map((name) => <Button key={name} onClick={() => accept(name)} />);
+}
+
+it("answers one of a list at a double click, though the next has moved up by then", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const accepted: string[] = [];
+  const page = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(page);
+  act(() => root.render(<Proposals onAccept={(name) => accepted.push(name)} />));
+  const press = (detail: number) =>
+    act(() => page.querySelector("button")?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail })));
+  press(1);
+  press(2);
+  expect(accepted).toEqual(["甲"]);
+  // Whoever goes on pressing means it.
+  press(3);
+  press(1);
+  expect(accepted).toEqual(["甲", "乙", "丙"]);
+  act(() => root.unmount());
+});
