@@ -120,8 +120,6 @@ test("whatever the contracts can name has a text", () => {
   const missing = Object.entries(families).flatMap(([family, values]) =>
     values.map((value) => family + value).filter((key) => !english.has(key)),
   );
-  // Tools for background runs are shown by their ids.
-  const shownById = ["spawn_agent_bg", "bg_tasks_status", "bg_task_result", "bg_task_cancel"];
-  expect(missing).toEqual(shownById.map((tool) => `agent.tool.${tool}`));
-  expect(CATALOGUE_ORDER.filter((tool) => !TOOL_ICONS.has(tool))).toEqual(shownById);
+  expect(missing).toEqual([]);
+  expect(CATALOGUE_ORDER.filter((tool) => !TOOL_ICONS.has(tool))).toEqual([]);
 });

@@ -1,7 +1,8 @@
+import { notFoundText } from "@tessary/shared-contracts";
 import { describe, expect, test } from "vitest";
 import { registerBuiltinTools } from "../../../../../packages/desktop-agent/src/built-in-tools/register-built-in-tools";
 import { toolRegistry } from "../../../../../packages/desktop-agent/src/tools/tool-registry";
-import { translate } from "../../locales/translate";
+import { type Lookup, translate } from "../../locales/translate";
 import { roleLabel } from "./role-label";
 import { hasFailed, isToolErrorOutput, toolIcon, toolLabel } from "./tool-label";
 import { refusalText, type ToolResultView, toolSummary } from "./tool-summary";
@@ -14,11 +15,11 @@ const texts: Record<string, string> = {
 const t = (key: string) => texts[key] ?? key;
 
 test("names tools and roles; what has no row or no text is shown by its id", () => {
-  expect(["write_chapter", "read_file", "spawn_agent_bg", "constructor", ""].map((id) => toolLabel(id, t))).toEqual([
+  expect(["write_chapter", "read_file", "my_tool", "constructor", ""].map((id) => toolLabel(id, t))).toEqual([
     "写作章节",
-    ...["read_file", "spawn_agent_bg", "constructor", ""],
+    ...["read_file", "my_tool", "constructor", ""],
   ]);
-  expect(["write_chapter", "spawn_agent_bg"].map(toolIcon)).toEqual(["edit_note", "build"]);
+  expect(["write_chapter", "my_tool"].map(toolIcon)).toEqual(["edit_note", "build"]);
   expect(["draft-writer-agent", "director-agent", "my-skill"].map((role) => roleLabel(role, t))).toEqual([
     "写手",
     ...["director-agent", "my-skill"],
@@ -43,9 +44,10 @@ test("knows a failed call by what it notes of itself, and tells of a wrong reque
   const blocked = { output: "目标 IP 已拦截", metadata: { blocked: true } };
   const unreached = { output: "抓取失败：HTTP 404", metadata: { error: "HTTP 404" } };
   expect([blocked, unreached, { output: "", metadata: { error: "" } }].map(hasFailed)).toEqual([true, true, false]);
-  const chinese = (key: string) => translate("zh-CN", key);
+  const chinese: Lookup = (key, values) => translate("zh-CN", key, values);
   const misused = [
     "Error: filePath must be a string",
+    'Error: outcome is missing ("done" or "aborted")',
     'Skill "polsh" was not found.\n\nAvailable skills:\n- polish',
     "Error: ✖ 无效输入：期望 string，实际接收 undefined\n  → at skill",
     "场景结构更新被拒：操作格式无效（0.op: 无效输入）。可用操作为 add_scene/update_scene。",
@@ -53,7 +55,11 @@ test("knows a failed call by what it notes of itself, and tells of a wrong reque
   ];
   const told = misused.map((output) => refusalText({ output, metadata: { ok: false } }, chinese));
   expect(new Set(told)).toEqual(new Set([chinese("agent.toolMisused")]));
-  expect(refusalText({ output: "没有找到「没有」。", metadata: { ok: false } }, chinese)).toBe("没有找到「没有」。");
+  const unknown = notFoundText("第99章", [{ id: "episode-0003", names: ["第3章"] }]);
+  const unchanged = "弧节拍无变化（空操作），未落盘、未更新版本号。";
+  expect(
+    [unknown, unchanged].map((output) => refusalText({ output, metadata: { ok: output !== unknown } }, chinese)),
+  ).toEqual(["没有找到“第99章”，或者不止一个叫这个名字", "没有什么要改的"]);
 });
 
 describe("one line about a call", () => {

@@ -25,7 +25,7 @@ const MAX_SUMMARY_LENGTH = 60;
 
 /** What a tool answers a model that has called it the wrong way: it names the parameters, for the next try. */
 const MISUSE =
-  /must be an? (?:string|object|array|number|boolean)\b|Invalid (?:input|option)|无效(?:输入|选项)|(?:参数|格式)无效|更新已跳过：|^tool "\w+" not found|^Skill "[^"]*" was not found/;
+  /must be an? (?:string|object|array|number|boolean)\b|Invalid (?:input|option)|无效(?:输入|选项)|(?:参数|格式)无效|更新已跳过：|^未提供任何|^\w+ is missing |^tool "\w+" not found|^Skill "[^"]*" was not found/;
 
 export function toolIdOf({ toolName, toolId }: ToolResultView): string {
   return toolName ?? toolId ?? "";
@@ -63,7 +63,9 @@ export function answerText(result: ToolResultView, t: Lookup): string {
 /** What a call has answered that is no chapter run. One that has failed tells the leader so in codes. */
 export function refusalText(result: ToolResultView, t: Lookup): string {
   const output = isFilledText(result.output) ? result.output : "";
-  if (toolIdOf(result) !== "write_chapter" && !hasFailed(result)) return toldText(output, t, "chapter.") ?? output;
+  if (toolIdOf(result) !== "write_chapter" && !hasFailed(result)) {
+    return toldText(output, t, "chapter.") ?? toldText(output, t, "call.") ?? output;
+  }
   const reason = output.replace(/^\s*Error:\s*/, "");
   return MISUSE.test(reason) ? t("agent.toolMisused") : errorText(reason, t);
 }
