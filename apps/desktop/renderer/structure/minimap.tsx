@@ -115,6 +115,7 @@ function Volumes({ columnCount }: { columnCount: number }) {
 }
 
 const BlockOfEachCard = memo(function BlockOfEachCard({ columnCount }: { columnCount: number }) {
+  const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const { rows, causalSlots, causalPending, chapterTrackCount } = usePageLayout();
   const lines = useSceneGraph()?.lines;
   const nameOf = useMemo(() => new Map(lines?.map(({ id, name }) => [id, name])), [lines]);
@@ -128,7 +129,7 @@ const BlockOfEachCard = memo(function BlockOfEachCard({ columnCount }: { columnC
         left: share((colValue < 0 ? chapterTrackCount : colValue) + (subIndex > 0 ? 0.25 : 0), columnCount),
         width: share(0.75, columnCount),
       }}
-      title={`${nameOf.get(lineId) ?? lineId} · ${title || nodeId}`}
+      title={`${nameOf.get(lineId) ?? t("structure.lane.noLine")} · ${title || nodeId}`}
       data-mm-node={nodeId}
     />
   );

@@ -47,18 +47,20 @@ it("places scenes by line and chapter, in both views", () => {
   const layout = deriveWorkbenchLayout({ nodes, lines }, episodes);
   const chips = deriveChipLayout({ nodes, lines }, episodes);
 
-  expect(layout.rows.map(({ lineId }) => lineId)).toEqual(["main", "a", "side"]);
+  expect(layout.rows.map(({ lineId }) => lineId)).toEqual(["main", "a", "side", ""]);
   expect(layout.cols.map(({ index }) => index)).toEqual([1, 4, 6]);
   expect(layout.chapterTrackCount).toBe(7);
   expect(idsOf(chips.slots)).toEqual({
     "a|1": ["late", "early", "both"],
     "main|1": ["both"],
     "main|4": ["odd", "wide"],
+    "|1": ["nowhere"],
   });
   expect(idsOf(layout.causalSlots)).toEqual({
     "a|1": ["both", "early", "late"],
     "main|1": ["both"],
     "main|4": ["wide", "odd"],
+    "|1": ["nowhere"],
   });
   expect(idsOf(chips.pendingByLine)).toEqual({ a: ["parked"], main: ["parked"] });
   expect(layout.causalPending.get("main|-1")).toMatchObject([{ nodeId: "parked", colValue: -1, multiline: true }]);
@@ -70,6 +72,7 @@ it("places scenes by line and chapter, in both views", () => {
       from: { lineId: "a", colValue: 1, subIndex: 0 },
       to: { lineId: "main", colValue: 4, subIndex: 0 },
     },
+    { edgeId: "E-2", to: { lineId: "", colValue: 1 } },
   ]);
 });
 
@@ -77,7 +80,7 @@ it("takes what was stored incomplete, and no episodes at all", () => {
   const nodes = [{ id: "bare" }, { id: "tagged", lineTags: ["a"] }] as SceneNode[];
   const graph = { nodes, lines: [line("a")] };
   expect(deriveWorkbenchLayout(graph, { not: "a list" })).toMatchObject({ cols: [], chapterTrackCount: 0 });
-  expect(idsOf(deriveChipLayout(graph, { not: "a list" }).pendingByLine)).toEqual({ a: ["tagged"] });
+  expect(idsOf(deriveChipLayout(graph, { not: "a list" }).pendingByLine)).toEqual({ "": ["bare"], a: ["tagged"] });
   expect(episodeTrackCountOf([episode(3), episode(9.5), episode(10_000), null, { id: "x" }])).toBe(10);
 });
 

@@ -76,6 +76,7 @@ export interface LayoutEdge {
 
 /** The scene graph as a grid: a row a line, a column a chapter. Cells are found by `bucketKey`. */
 export interface WorkbenchLayout {
+  /** The last one has neither id nor name, where scenes stand on no line. */
   rows: { lineId: string; name: string }[];
   cols: { index: number; title: string }[];
   /** Also counts chapters that no episode stands for. */
@@ -108,7 +109,9 @@ export function deriveWorkbenchLayout({ nodes, lines }: ScenesAndLines, episodeO
     causalPending: new Map(),
     primaryCellByNode: new Map(),
   };
-  stackCards(layout, nodes, placesOf(nodes, lines, episodes));
+  const places = placesOf(nodes, lines, episodes);
+  if (places.some(({ lineIds }) => lineIds === ON_NO_LINE)) layout.rows.push({ lineId: NO_LINE, name: "" });
+  stackCards(layout, nodes, places);
   return layout;
 }
 
@@ -157,9 +160,15 @@ function placesOf(
   }));
 }
 
+/** A scene whose last line was deleted, or that an agent has put on none, is written like any other, and has to be seen. */
+const NO_LINE = "";
+const ON_NO_LINE: readonly string[] = [NO_LINE];
+
 function linesOf({ lineTags = [] }: StoredScene, known: ReadonlySet<string>): readonly string[] {
   const isOnOneLine = lineTags.length === 1 && lineTags.every((tag) => known.has(tag));
-  return isOnOneLine ? lineTags : [...new Set(lineTags)].filter((tag) => known.has(tag));
+  if (isOnOneLine) return lineTags;
+  const lineIds = [...new Set(lineTags)].filter((tag) => known.has(tag));
+  return lineIds.length > 0 ? lineIds : ON_NO_LINE;
 }
 
 // Scenes are many. Both functions put them in order once, so that a bucket only has to grow, and write records out:

@@ -177,7 +177,8 @@ function LaneLabel({
   openLineMenu,
 }: LaneRowProps & { gridRow: number }) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const { lineId, name, sceneCount } = lane;
+  const { lineId, sceneCount } = lane;
+  const name = lane.name || t("structure.lane.noLine");
   const place = {
     className: classNames(styles.label, lineHueClass(lineId)),
     style: { gridRow, minHeight: height },

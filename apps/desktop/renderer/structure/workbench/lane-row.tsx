@@ -40,8 +40,9 @@ interface LaneRowProps {
 export const LaneRow = memo(function LaneRow(props: LaneRowProps) {
   const { lane, position, placeOf, columns, isInView, columnsToDraw, columnsInPicture, heights, issues, weaving } =
     props;
-  const { lineId, name, cells, pending, columnByNode } = lane;
+  const { lineId, cells, pending, columnByNode } = lane;
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
+  const name = lane.name || t("structure.lane.noLine");
   /** When it stands on this line. */
   const selectedNodeId = useAppStore(({ selectedNodeId: id }) => (id !== null && columnByNode.has(id) ? id : null));
   const gridRow = position + 1;
