@@ -187,6 +187,13 @@ it("says what another program has replaced of the author's latest steps, and put
   useToastStore.getState().toasts[0]?.action?.onClick();
   await state().whenFieldsSaved();
   expect(await stored()).toMatchObject({ asset_cards: [card], world_setting: { premise: "海岛上没有灯" } });
+
+  // Somebody goes on writing behind the author's words.
+  useToastStore.setState({ toasts: [] });
+  writeFileSync(file, readFileSync(file, "utf8").replace("海岛上没有灯", "海岛上没有灯，只有雾"));
+  await refresh();
+  expect(state().creativeFields.world_setting).toMatchObject({ premise: "海岛上没有灯，只有雾" });
+  expect(messages()).toEqual([]);
 });
 
 it("brings back the card in which the author writes while others delete it, and says so", async () => {

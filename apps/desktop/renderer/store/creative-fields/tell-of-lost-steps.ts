@@ -3,11 +3,14 @@ import {
   type CreativeFieldKey,
   carryOver,
   carryOverWriting,
+  changedRange,
   creativeFieldKeys,
   editsBetween,
+  editsWithFormer,
   FIELD_TO_KEY,
   saysTheSame,
   type ValueEdit,
+  valuesAlong,
 } from "@tessary/shared-contracts";
 import { translate } from "../../locales/translate";
 import type { AppStore } from "../app-store";
@@ -26,7 +29,7 @@ export function tellOfLostSteps({ getState }: Pick<AppStore, "getState">, former
   const { creativeFields, fieldUndoStack } = getState();
   const isLost = (step: FieldUndoEntry) => {
     const [before, now] = [former[step.field], creativeFields[step.field]];
-    return before !== now && isIn(step, before) && !isIn(step, now);
+    return before !== now && isIn(step, before) && !isIn(step, now) && !keepsWords(step, now);
   };
   const lost = fieldUndoStack.filter(isLost);
   if (lost.length === 0) return;
@@ -82,3 +85,18 @@ export function offerToPutBack(
 
 const isIn = ({ before, after }: FieldUndoEntry, value: unknown): boolean =>
   saysTheSame(carryOver(before, after, value), value);
+
+/** Whoever has gone on writing in the author's text has lost nothing of it. */
+function keepsWords({ before, after }: FieldUndoEntry, value: unknown): boolean {
+  return editsWithFormer(before, after).every((edit) => {
+    const there = valuesAlong(edit.path, value)[edit.path.length];
+    if (typeof edit.value !== "string" || typeof there !== "string") {
+      return saysTheSame(applyEdits(value, [edit]).value, value);
+    }
+    const former = typeof edit.former === "string" ? edit.former : "";
+    const { from, formerEnd, end } = changedRange([...former], [...edit.value]);
+    const words = [...edit.value].slice(from, end).join("");
+    if (words) return there.includes(words) && !former.includes(words);
+    return !there.includes([...former].slice(from, formerEnd).join(""));
+  });
+}
