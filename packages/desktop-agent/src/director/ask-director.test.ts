@@ -1,4 +1,9 @@
-import { assembleChapterChainArtifacts, type SceneNodeWrite, sceneGraphSchema } from "@tessary/shared-contracts";
+import {
+  assembleChapterChainArtifacts,
+  promiseRegistrySchema,
+  type SceneNodeWrite,
+  sceneGraphSchema,
+} from "@tessary/shared-contracts";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type AgentRuntimeInTest, says, startAgentRuntime } from "../../../../tests/support/agent-runtime";
 import { useShippedPrompts } from "../../../../tests/support/shipped-prompts";
@@ -44,10 +49,14 @@ const PLAN = {
     lines: [{ id: "line-1", name: "密信", topology_role: "side" }],
   }),
   info_release_map: { entries: [planned], version: 1, updatedBy: "user" as const },
+  promise_registry: promiseRegistrySchema.parse({
+    promises: [{ id: "letter", title: "谁送的信", summary: "信没有落款" }],
+    beats: [{ id: "b1", promiseId: "letter", sceneRef: "ep7-s2", kind: "payoff" }],
+  }),
 };
 const CARDS = [{ id: "he-si", name: "贺四" }];
 const OUTLINES = [
-  { id: "ep7", index: 7 },
+  { id: "ep7", index: 7, title: "对信", payoffs: ["谁送的信"] },
   { id: "ep6", index: 6 },
 ];
 
@@ -89,6 +98,9 @@ it("plans a chapter for the run at once, and leaves all that is stored to the au
   expect(request).toContain(JSON.stringify([{ dimension: "连续性", ...finding }]));
   expect(request).toContain('"title":"渡口","cast":[{"id":"he-si","name":"贺四"}]');
   expect(request).toContain('{"pov":"贺四"}');
+  expect(request).toContain('{"payoffs":["谁送的信"]}');
+  expect(request).toContain('"title":"谁送的信","summary":"信没有落款","beatKind":"payoff"');
+  expect(request).not.toContain("{{");
   expect(tools).not.toContain("info_release_map_update");
 
   expect(outcome).toMatchObject({

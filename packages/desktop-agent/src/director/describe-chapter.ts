@@ -7,7 +7,13 @@ import {
   scenesForPrompt,
 } from "@tessary/shared-contracts";
 import { fetchLatestArcAuditFindings, formatArcFeedback } from "../arc-audit/read-ledger";
-import { isValidEmotionCurve, isValidInfoReleaseMap } from "../chapter-chain/story-artifacts";
+import { compilePromiseTasks } from "../chapter-chain/brief/promise-tasks";
+import {
+  episodePlanForPrompt,
+  isValidEmotionCurve,
+  isValidInfoReleaseMap,
+  isValidPromiseRegistry,
+} from "../chapter-chain/story-artifacts";
 import {
   formatAuditFindingsFromReview,
   formatCompletenessFeedback,
@@ -33,15 +39,19 @@ export interface DirectedChapter {
 export async function describeChapter(chapter: DirectedChapter): Promise<Record<string, string>> {
   const { episodeId, projectPath, brief = {}, scenes, sceneIds, artifacts, autoApply, episodeOutlines } = chapter;
   const { goal = "", doNotWrite = "", emotionTarget } = brief;
-  const { info_release_map, emotion_curve, story_decisions } = artifacts;
+  const { info_release_map, emotion_curve, promise_registry, story_decisions } = artifacts;
   const feedback = await resolvePrevEpisodeFeedback(episodeId, episodeOutlines, projectPath);
   const entries = isValidInfoReleaseMap(info_release_map) ? info_release_map.entries : [];
   const points = isValidEmotionCurve(emotion_curve) ? emotion_curve.points : [];
+  const registry = isValidPromiseRegistry(promise_registry) ? promise_registry : undefined;
+  const promises = compilePromiseTasks(registry, episodeId, sceneIds);
   return {
     episodeId,
     chapterScenes: JSON.stringify(scenesForPrompt(scenes, artifacts.asset_cards)),
     existingInfoRelease: planForPrompt(entries, ({ sceneRef }) => sceneIds.has(sceneRef)),
     existingEmotionCurve: planForPrompt(points, ({ refId }) => sceneIds.has(refId)),
+    episodePlan: episodePlanForPrompt({ episode_outlines: episodeOutlines, chapter_brief_input: { episodeId } }),
+    promiseTasks: promises.length > 0 ? JSON.stringify(promises) : "",
     briefGoal: goal,
     briefParams: briefParams(brief),
     briefDoNotWrite: doNotWrite,

@@ -76,6 +76,8 @@ it("tells who is on stage after a chapter, who left it, and what is owed", async
   expect(listed.output).toMatch(
     /^## 章节摘要\n- e5 \[#5] — 终态 2 · 休眠 1 · 关系 1 · 伏笔 1 · 新实体 1 · 未决 2 · 下章回收 1（≈\d+ tokens）\n/,
   );
+  const named = await ledgers.call("query_chapter_summary", { episodeIds: ["e5", "e9"] });
+  expect(named.output).toContain("\n- e9 — 没有摘要");
   const [lin, friend, events] = listed.output
     .split("\n")
     .slice(2)

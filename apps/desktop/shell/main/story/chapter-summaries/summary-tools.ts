@@ -103,7 +103,13 @@ export function createSummaryTools(needs: SummaryToolsNeeds): ToolHandlers {
         }
         const summaries = await listSummariesInTurns(worldStore, projectId, query);
         const fits = fitsConversation(sessionId, summaries);
-        const heading = ["## 章节摘要", ...summaries.map(summaryLine), ...(fits ? [] : [TOO_LONG])];
+        const missing = query.episodeIds?.filter((id) => !summaries.some(({ episodeId }) => episodeId === id)) ?? [];
+        const heading = [
+          "## 章节摘要",
+          ...summaries.map(summaryLine),
+          ...missing.map((id) => `- ${id} — 没有摘要：还没有写，或者写了还没有读进台账`),
+          ...(fits ? [] : [TOO_LONG]),
+        ];
         const lineOf = onceEach(contentLine);
         const list = latestWithinBounds(
           contentsOf(summaries),
