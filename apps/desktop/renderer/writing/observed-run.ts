@@ -31,8 +31,9 @@ export function chapterOfRun(
 ): ChapterRecord | undefined {
   const { chapterId: written, episodeId } = chainRunBySession[sessionId] ?? {};
   const chapterId = pausedReviewBySession[sessionId]?.chapterId ?? written;
-  if (chapterId !== undefined) return novelChapters.find(({ id }) => id === chapterId);
-  return episodeId === undefined ? undefined : novelChapters.find((chapter) => chapter.episodeId === episodeId);
+  const known = chapterId === undefined ? undefined : novelChapters.find(({ id }) => id === chapterId);
+  // Its file may have another name by now, and with it the chapter another id.
+  return known ?? (episodeId ? novelChapters.find((chapter) => chapter.episodeId === episodeId) : undefined);
 }
 
 /** The only name of a chapter that the story does not have yet. */

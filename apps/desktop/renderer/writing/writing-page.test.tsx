@@ -118,6 +118,13 @@ it("opens the review once for each pause, and again when the run breaks off inst
   expect(isReviewOpen()).toBe(false);
 });
 
+it("knows the chapter of a run by its episode, when its file has another name by now", async () => {
+  await change({ pausedReviewBySession: { s1: review }, novelChapters: [{ ...chapter, id: "c9", episodeId: "e1" }] });
+  const written = { episodeId: "e1", title: "靠岸" };
+  await tell("chain-node-done", { nodeId: "route-agent", status: "done", chapter: written });
+  expect(find("h1")?.textContent).toBe("第 1 章 · 灯油");
+});
+
 it("asks for a decision on a pause that brings nothing to decide on, after a while", async () => {
   await endRun("paused");
   expect(find("[data-kind]")?.dataset.kind).toBe("pending");

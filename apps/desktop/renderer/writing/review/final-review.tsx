@@ -8,7 +8,7 @@ import { RichTextEditor } from "../../rich-text/rich-text-editor";
 import { formatCount } from "../../shell/format-count";
 import { useAppStore } from "../../store/use-app-store";
 import { useLatestFlush } from "../../store/use-latest-flush";
-import { isWritten } from "../observed-run";
+import { chapterOfRun, isWritten } from "../observed-run";
 import { countChars } from "../timeline/run-times";
 import type { FinalReviewCardProps } from "./card-props";
 import { countEditRegions } from "./edit-regions";
@@ -47,9 +47,7 @@ function FinalReview({ sessionId, review, chapterTitle, t }: FinalReviewProps) {
   const draft = review.draftContent ?? "";
   const edited = useAppStore((state) => state.reviewedTextBySession[sessionId]);
   const [firstText] = useState(edited ?? draft);
-  const replacesText = useAppStore(({ novelChapters }) =>
-    isWritten(novelChapters.find(({ id }) => id === review.chapterId)),
-  );
+  const replacesText = useAppStore((state) => isWritten(chapterOfRun(state, sessionId)));
   const [overlays, setOverlays] = useState(NO_OVERLAYS);
   const show = (overlay: Overlay, isOpen: boolean) => setOverlays((open) => ({ ...open, [overlay]: isOpen }));
   const closeAll = () => setOverlays(NO_OVERLAYS);
