@@ -1,4 +1,4 @@
-import { type ChapterBrief, isSceneInEpisode, recordOf, recordsIn } from "@tessary/shared-contracts";
+import { type ChapterBrief, recordOf, recordsIn, scenesOfEpisode } from "@tessary/shared-contracts";
 import { readSceneGraph } from "../chapter-chain/story-artifacts";
 import { askAgent } from "../child-agents/ask-agent";
 import type { ToolContext } from "../contracts/tool";
@@ -27,7 +27,7 @@ export async function dispatchDirectorAndAuthorInfoRelease(
 ): Promise<DirectorOutcome | undefined> {
   if (!context.skillExecutor) return undefined;
   const sceneGraph = readSceneGraph(initialArtifacts.scene_graph);
-  const scenes = sceneGraph?.nodes.filter((scene) => isSceneInEpisode(scene, episodeId)) ?? [];
+  const scenes = scenesOfEpisode(sceneGraph, episodeId);
   const chapter = { episodeId, sceneIds: new Set(scenes.map(({ id }) => id)) };
   const { content: reply } = await askAgent(context, "director-agent", {
     variables: await describeChapter({

@@ -3,10 +3,10 @@ import {
   findSettingCoverageGaps,
   findUnanchoredCharacterProgressions,
   isFilledText,
-  isSceneInEpisode,
   recordOf,
   recordsIn,
   type SceneGraph,
+  scenesOfEpisode,
 } from "@tessary/shared-contracts";
 
 const GAP_LINE_CAP = 5;
@@ -31,7 +31,7 @@ function missingCardLines(
   cards: readonly Pick<AssetCard, "id">[],
   episodeId: string,
 ): string[] {
-  const scenes = sceneGraph?.nodes.filter((scene) => isSceneInEpisode(scene, episodeId)) ?? [];
+  const scenes = scenesOfEpisode(sceneGraph, episodeId);
   if (scenes.length === 0) return [];
   const own = new Set(scenes.map(({ id }) => id));
   const gaps = findSettingCoverageGaps(sceneGraph, cards).filter(

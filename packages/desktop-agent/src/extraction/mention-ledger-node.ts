@@ -3,9 +3,9 @@ import {
   castDeclarationSchema,
   givenFields,
   isFilledText,
-  isSceneInEpisode,
   listOf,
   recordOf,
+  scenesOfEpisode,
 } from "@tessary/shared-contracts";
 import { DRAFT_KEY, resolveEpisodeId } from "../chapter-chain/artifact-keys";
 import { readSceneGraph } from "../chapter-chain/story-artifacts";
@@ -120,7 +120,7 @@ function readDeclaration(castDeclaration: unknown): CastDeclaration | undefined 
 
 /** The cards that the plan puts into the chapter's scenes. Undefined when there are none. */
 function collectPlannedAssetRefs(sceneGraph: unknown, episodeId: string): string[] | undefined {
-  const scenes = readSceneGraph(sceneGraph)?.nodes.filter((scene) => isSceneInEpisode(scene, episodeId)) ?? [];
+  const scenes = scenesOfEpisode(readSceneGraph(sceneGraph), episodeId);
   const refs = new Set(scenes.flatMap(({ assetRefs = [] }) => assetRefs).filter(isFilledText));
   return refs.size > 0 ? [...refs].sort() : undefined;
 }

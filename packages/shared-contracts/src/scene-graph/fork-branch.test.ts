@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { sketchGraph } from "../../../../tests/support/sketch-graph";
 import { computeCanonDownstream, expandForkBranch } from "./fork-branch";
-import { applySceneGraphActions } from "./scene-actions";
+import { applySceneGraphActions, type SceneGraphAction } from "./scene-actions";
+import { scenesOfEpisode } from "./scene-queries";
 import { type SceneGraph, sceneGraphSchema } from "./scene-records";
 import { validateSceneGraph } from "./structure-checks";
 
@@ -49,6 +50,13 @@ test("a fork copies what follows on the main line and joins it to the fork", () 
     { id: "fork__B__if", from: "F", to: "B__if", type: "SUSPENSE" },
   ]);
   expect(validateSceneGraph(forked).filter((issue) => issue.code.startsWith("if-branch"))).toEqual([]);
+});
+
+test("a chapter of the book tells nothing of a branch, and a chapter of the branch does", () => {
+  const own: SceneGraphAction = { op: "update_scene", scene: { id: "B__if", episodeId: "e2" } };
+  const forked = applySceneGraphActions(applied(story), [own]);
+  const told = ["e1", "e2"].map((episodeId) => scenesOfEpisode(forked, episodeId).map(({ id }) => id));
+  expect(told).toEqual([["C"], ["B__if"]]);
 });
 
 test("forking again sets the copies back, but keeps what was written for them alone", () => {

@@ -32,8 +32,20 @@ export function isSceneInEpisode(scene: SceneNode, episodeId: string): boolean {
   return scene.episodeId === episodeId || !!scene.presentationSpans?.some((span) => span.episodeId === episodeId);
 }
 
-export function scenesOfEpisode(graph: SceneGraph | undefined, episodeId: string | undefined): SceneNode[] {
-  return graph && episodeId ? graph.nodes.filter((scene) => isSceneInEpisode(scene, episodeId)) : [];
+/**
+ * The scenes that a chapter tells. The copies that an IF branch makes of them carry the same episode, and what happens there
+ * instead is no part of the book; but an episode may be the branch's own.
+ */
+export function scenesOfEpisode(
+  graph: (Pick<SceneGraph, "nodes"> & Partial<Pick<SceneGraph, "lines">>) | null | undefined,
+  episodeId: string | undefined,
+): SceneNode[] {
+  if (!graph || !episodeId) return [];
+  const scenes = graph.nodes.filter((scene) => isSceneInEpisode(scene, episodeId));
+  const branches = new Set(graph.lines?.filter((line) => line.topology_role === "if-branch").map(({ id }) => id));
+  const isOfBranch = ({ lineTags }: SceneNode) => lineTags?.length > 0 && lineTags.every((tag) => branches.has(tag));
+  const told = branches.size > 0 ? scenes.filter((scene) => !isOfBranch(scene)) : scenes;
+  return told.length > 0 ? told : scenes;
 }
 
 /** What an agent has to know of a scene: when it stands where, what happens, and who takes part. */
@@ -55,7 +67,7 @@ export function scenesForPrompt(scenes: readonly SceneNode[], cards: unknown): P
 }
 
 export function selectScenesForEpisode(graph: SceneGraph | undefined, episodeId: string | undefined): SceneSelection[] {
-  return selectScenes(graph, episodeId, isSceneInEpisode);
+  return scenesOfEpisode(graph, episodeId).map((scene) => select(scene, SELECTED_SCENE_FIELDS));
 }
 
 export function scenesByAssetRef(graph: SceneGraph | undefined, cardId: string | undefined): SceneSelection[] {

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { nonEmptyText } from "../../record-rules/field-rules";
-import { isSceneInEpisode } from "../../scene-graph/scene-queries";
+import { scenesOfEpisode } from "../../scene-graph/scene-queries";
 import type { SceneGraph } from "../../scene-graph/scene-records";
 
 /** How far outside its scenes a chapter may reach before it counts as drift. */
@@ -28,8 +28,7 @@ export function computeChapterSceneWindow(
 ): StoryTimeWindow | undefined {
   if (!sceneGraph || !episodeId) return undefined;
   let window: StoryTimeWindow | undefined;
-  for (const scene of sceneGraph.nodes) {
-    if (!isSceneInEpisode(scene, episodeId)) continue;
+  for (const scene of scenesOfEpisode(sceneGraph, episodeId)) {
     const { min, max } = window ?? { min: scene.storyTime, max: scene.storyTime };
     window = { min: Math.min(min, scene.storyTime), max: Math.max(max, scene.storyTime) };
   }

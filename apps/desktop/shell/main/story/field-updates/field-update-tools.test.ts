@@ -40,6 +40,8 @@ it("reads back what is planned for a scene", async () => {
   const entry = { id: "r1", sceneRef: "s1", episodeId: "e1", reveal: ["灯是空的"] };
   const other = { id: "r2", sceneRef: "s2", episodeId: "e1" };
   await apply("info_release_map_update", { op: "add_entry", entry }, { op: "add_entry", entry: other });
+  const taken = { op: "add_entry", entry: { ...other, id: "r1" } };
+  expect((await apply("info_release_map_update", taken)).output).toContain('"r1"（场景 s1）');
   expect(await call("info_release_map_read", { sceneId: "s1", episodeId: "" })).toEqual({
     title: "info_release_map_read (1)",
     output: JSON.stringify({ entries: [entry] }, null, 2),

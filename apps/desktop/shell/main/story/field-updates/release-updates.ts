@@ -1,6 +1,7 @@
 import {
   applyInfoReleaseActions,
   type InfoReleaseAction,
+  type InfoReleaseMap,
   infoReleaseActionSchema,
   infoReleaseMapSchema,
 } from "@tessary/shared-contracts";
@@ -15,6 +16,7 @@ export const releaseUpdates: ActionListTool<"info_release_map", InfoReleaseActio
   valueSchema: infoReleaseMapSchema,
   operations: "add_entry/update_entry（携带完整条目：id + sceneRef 必填）/ remove_entry（携带 entryId）",
   invalidValue: { name: "计划", hint: "add/update 须携带完整条目（id + sceneRef 必填）。" },
+  refuse: refuseTakenIds,
   apply: applyInfoReleaseActions,
   applied: ({ value: { entries } }) => ({
     output: `信息释放计划已生效（共 ${entries.length} 条，已写入项目设定）。`,
@@ -25,3 +27,15 @@ export const releaseUpdates: ActionListTool<"info_release_map", InfoReleaseActio
   }),
   failureHint: "Director 的操作已产出但未落盘（链继续）。",
 };
+
+/** Models number what they add anew: the plan of another scene would be lost. */
+function refuseTakenIds({ entries }: InfoReleaseMap, actions: readonly InfoReleaseAction[]): string | undefined {
+  const removed = new Set(actions.flatMap((action) => (action.op === "remove_entry" ? action.entryId : [])));
+  const taken = actions.flatMap((action) => {
+    if (action.op !== "add_entry" || removed.has(action.entry.id)) return [];
+    const other = entries.find(({ id }) => id === action.entry.id);
+    return other && other.sceneRef !== action.entry.sceneRef ? `"${other.id}"（场景 ${other.sceneRef}）` : [];
+  });
+  if (taken.length === 0) return undefined;
+  return `这些 id 已经是别的场景的条目：${taken.join("、")}。请另选 id，整份重发；要改已有的条目，用 update_entry。`;
+}

@@ -139,6 +139,25 @@ it("tells of the arcs by where their chapters stand now", async () => {
   expect(await places()).toEqual([["e0", 1]]);
 });
 
+it("writes no promise over another one that has its id, and no beat over that of another scene", async () => {
+  const own = promiseBeat("灯", "s1", { id: "b1", note: "作者写的" });
+  await apply("promise_ledger_update", { type: "add_promise", promise: promise("灯") }, ...addBeats(own));
+  const before = stored()?.promise_registry?.promises;
+  const another = { id: "灯", title: "断剑", summary: "另一半在谁手里" };
+  expect((await apply("promise_ledger_update", { type: "add_promise", promise: another })).output).toMatch(
+    /"灯"（灯）/,
+  );
+  expect(stored()?.promise_registry?.promises).toEqual(before);
+
+  const renamed = { ...promise("灯"), title: "灯塔" };
+  const beat = promiseBeat("灯", "s2", { id: "b1" });
+  await apply("promise_ledger_update", { type: "add_promise", promise: renamed }, ...addBeats(beat));
+  expect(stored()?.promise_registry).toMatchObject({
+    promises: [{ title: "灯塔" }],
+    beats: [own, { id: "灯::s2", sceneRef: "s2" }],
+  });
+});
+
 it("shows a model the promises that the story dealt with last", async () => {
   const ids = Array.from({ length: 400 }, (_, at) => `灯${at}`);
   const scene = (id: string, at: number) => ({ id, storyTime: at, presentationOrder: { chapter: 400 - at, pos: 0 } });

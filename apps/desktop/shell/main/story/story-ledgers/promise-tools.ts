@@ -31,7 +31,12 @@ const promiseUpdates: ActionListTool<"promise_registry", PromiseAction> = {
     name: "台账",
     hint: "Promise 须完整（id + title + summary），节拍须完整（promiseId + sceneRef + kind）。",
   },
-  apply: applyPromiseActions,
+  refuse: refuseTakenIds,
+  apply: (stored, actions) =>
+    applyPromiseActions(
+      stored,
+      actions.map((action) => withFreeBeatId(stored, action)),
+    ),
   applied: ({ value: { promises, beats } }) => ({
     output: `Promise 台账已生效（${promises.length} 条 Promise、${beats.length} 条节拍，已写入项目设定）。`,
     metadata: { ok: true, applied: true, promiseCount: promises.length, beatCount: beats.length },
@@ -41,6 +46,28 @@ const promiseUpdates: ActionListTool<"promise_registry", PromiseAction> = {
   }),
   failureHint: "涌现登记的操作已产出但未落盘（链继续）。",
 };
+
+/** Adding to a promise changes what is given. One that shares neither title nor summary with it is another promise. */
+function refuseTakenIds({ promises }: PromiseRegistry, actions: readonly PromiseAction[]): string | undefined {
+  const removed = new Set(actions.flatMap((action) => (action.type === "remove_promise" ? action.promiseId : [])));
+  const taken = actions.flatMap((action) => {
+    if (action.type !== "add_promise" || removed.has(action.promise.id)) return [];
+    const { id, title, summary } = action.promise;
+    const other = promises.find((promise) => promise.id === id);
+    return other && other.title !== title && other.summary !== summary ? `"${id}"（${other.title}）` : [];
+  });
+  if (taken.length === 0) return undefined;
+  return `这些 id 已经是别的伏笔：${taken.join("、")}。新伏笔请另选 id，整份重发；要改写已有的那条，一次只改 title 或 summary。`;
+}
+
+/** A beat is known by its promise and scene. Under an id that a model has chosen, it could replace that of another scene. */
+function withFreeBeatId({ beats }: PromiseRegistry, action: PromiseAction): PromiseAction {
+  if (action.type !== "add_beat") return action;
+  const { id, promiseId, sceneRef } = action.beat;
+  const other = beats.find((beat) => beat.id === id);
+  const isSame = !other || (other.promiseId === promiseId && other.sceneRef === sceneRef);
+  return isSame ? action : { ...action, beat: { ...action.beat, id: undefined } };
+}
 
 const filter = z.string().min(1).optional().catch(undefined);
 const filtersSchema = z.object({ sceneId: filter, episodeId: filter }).catch({});
