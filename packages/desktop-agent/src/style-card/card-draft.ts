@@ -59,7 +59,7 @@ export function draftStyleCard(
       before: current ?? "",
       after: applied.content,
       created: isNew,
-      summary: `${STYLE_CARD_FILE} · ${isNew ? "新建" : "整卡替换"} · ${action.op}`,
+      summary: STYLE_CARD_FILE,
     },
   };
 }

@@ -81,7 +81,7 @@ it("proposes a document, and writes it as soon as it may", async () => {
       filePath,
       before: "",
       created: true,
-      summary: "settings/灯塔.md · 新建 · create_file×1",
+      summary: "settings/灯塔.md",
       actions: [create("灯塔")],
     },
   });
@@ -97,7 +97,7 @@ it("proposes a document, and writes it as soon as it may", async () => {
       filePath,
       appliedCount: 1,
       indexed: true,
-      summary: "settings/灯塔.md · create_file×1",
+      summary: "settings/灯塔.md",
     },
   });
   expect(textOf("settings/灯塔.md")).toBe(proposed.metadata?.after);
@@ -140,7 +140,7 @@ it("edits a document where the author keeps it, under the name that they gave it
   project.write("settings/渡口.md", "---\nid: harbour\n---\n灯塔是空的。");
   for (const [at, settingId] of ["雾江 地理（旧）", "harbour"].entries()) {
     const { metadata } = await update({ settingId, actions: [replace("空", "满")] });
-    expect(metadata).toMatchObject({ created: false, summary: `${files[at]} · 编辑 · replace_span×1` });
+    expect(metadata).toMatchObject({ created: false, summary: files[at] });
     await update({ settingId, actions: [replace("空", "满")], autoApply: true });
   }
   expect(files.map(textOf)).toEqual(["灯塔是满的。", "---\nid: harbour\n---\n灯塔是满的。"]);

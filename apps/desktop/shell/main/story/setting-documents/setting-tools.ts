@@ -94,7 +94,7 @@ async function save(needs: SettingSaveNeeds, { projectDir, settingId, actions }:
         filePath,
         appliedCount,
         indexed,
-        summary: `${shownFile(projectDir, filePath)} · ${done}`,
+        summary: shownFile(projectDir, filePath),
       },
     };
   } catch (err) {
@@ -131,7 +131,7 @@ function propose(
       before: current.content ?? "",
       after: applied.content,
       created,
-      summary: `${file} · ${created ? "新建" : "编辑"} · ${proposed}`,
+      summary: file,
     },
   };
 }
