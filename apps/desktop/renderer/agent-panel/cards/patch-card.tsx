@@ -1,3 +1,4 @@
+import { leadingFrontmatterBlock, stripChapterFrontmatter } from "@tessary/shared-contracts";
 import { type ReactNode, useState } from "react";
 import { Button } from "../../kit/button";
 import { Icon } from "../../kit/icon";
@@ -22,17 +23,23 @@ interface PatchCardProps<Patch> {
 export function SettingMdPatchCard({ patch, ...rest }: PatchCardProps<SettingMdPatch>) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const { settingId, summary, before, after } = patch;
+  const [file] = (summary ?? `settings/${settingId}.md`).split(" · ");
   return (
     <PatchCard
       {...rest}
       toolId="setting_md_update"
       title={`${toolLabel("setting_md_update", t)} · ${settingId}`}
-      note={summary}
-      fileName={summary ?? `settings/${settingId}.md`}
-      before={before}
-      after={after}
+      fileName={file ?? ""}
+      {...withoutFrontMatter({ before, after })}
     />
   );
+}
+
+/** What the program notes at the head of a document is shown only where it changes. */
+function withoutFrontMatter({ before, after }: Pick<SettingMdPatch, "before" | "after">) {
+  if (before !== "" && leadingFrontmatterBlock(before) !== leadingFrontmatterBlock(after)) return { before, after };
+  const textOf = (document: string) => stripChapterFrontmatter(document).trimStart();
+  return { before: textOf(before), after: textOf(after) };
 }
 
 /** A note about the author, kept for all projects. */
@@ -91,8 +98,6 @@ function Answers({ sessionId, id }: { sessionId: string; id: string }) {
 interface PatchProps {
   toolId: string;
   title: string;
-  /** In the header while the patch waits. */
-  note?: string;
   fileName: string;
   before: string;
   after: string;
@@ -101,7 +106,7 @@ interface PatchProps {
   children?: ReactNode;
 }
 
-function PatchCard({ toolId, title, note, fileName, before, after, outcome, answers, children }: PatchProps) {
+function PatchCard({ toolId, title, fileName, before, after, outcome, answers, children }: PatchProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   return (
     <section className={styles.card}>
@@ -110,13 +115,7 @@ function PatchCard({ toolId, title, note, fileName, before, after, outcome, answ
         <span className={styles.name} title={title}>
           {title}
         </span>
-        {answers ? (
-          <span className={styles.note} title={note}>
-            {note}
-          </span>
-        ) : (
-          <OutcomeMark outcome={outcome} t={t} />
-        )}
+        {!answers && <OutcomeMark outcome={outcome} t={t} />}
       </header>
       <div className={styles.content}>
         {children}

@@ -90,6 +90,12 @@ describe("one line about a call", () => {
     ["60 characters of a summary", { metadata: { summary: "字".repeat(60) } }, "字".repeat(60)],
     ["the beginning of a longer one", { metadata: { summary: "字".repeat(61) } }, `${"字".repeat(60)}…`],
     ["never half a character", { metadata: { summary: `${"字".repeat(59)}😀😀` } }, `${"字".repeat(59)}…`],
+    [
+      "a change of a document",
+      { metadata: { summary: "settings/灯塔.md · replace_span×2 · insert_after×1" } },
+      "settings/灯塔.md",
+    ],
+    ["a change that holds already", { metadata: { summary: "creative_brief · genre 已更新（自动应用）" } }, "已经写入"],
     ["a Windows path", { metadata: { filePath: "D:\\书\\大纲.md" } }, "大纲.md"],
     ["a search", { metadata: { query: "林晚", count: 3 } }, '"林晚"'],
     [

@@ -41,7 +41,7 @@ export function toolSummary(result: ToolResultView, t: Lookup): string | undefin
   const { paths, count } = metadata;
   return (
     chapterRunSummary(result, t) ||
-    namedTarget(metadata) ||
+    namedTarget(metadata, t) ||
     fileName(listOf(paths)[0]) ||
     (typeof count === "number" ? String(count) : undefined)
   );
@@ -92,10 +92,10 @@ function chapterRunSummary(result: ToolResultView, t: Lookup): string | undefine
 }
 
 /** The first value that is there at all decides; when it is empty, nothing is named. */
-function namedTarget(metadata: Record<string, unknown>): string | undefined {
+function namedTarget(metadata: Record<string, unknown>, t: Lookup): string | undefined {
   const { summary, fileName: name, filePath, chapterId, field, query } = metadata;
   const named =
-    (isFilledText(summary) ? shortened(summary) : undefined) ??
+    (isFilledText(summary) ? shortened(withoutCodes(summary, t)) : undefined) ??
     fileName(name) ??
     fileName(filePath) ??
     chapterId ??
@@ -103,6 +103,10 @@ function namedTarget(metadata: Record<string, unknown>): string | undefined {
     (typeof query === "string" ? `"${query}"` : undefined);
   return typeof named === "string" ? named : undefined;
 }
+
+/** The leader also notes by which operations a document was changed: "settings/灯塔.md · replace_span×2". */
+const withoutCodes = (summary: string, t: Lookup): string =>
+  toldText(summary, t, "call.") ?? summary.replace(/( · [a-z_]+(×\d+)?)+$/, "");
 
 function shortened(summary: string): string {
   return summary.length > MAX_SUMMARY_LENGTH
