@@ -1,4 +1,5 @@
 import {
+  cardNames,
   chaptersByEpisode,
   type EmotionCurve,
   type EpisodeOutline,
@@ -31,6 +32,8 @@ export interface BatchProject {
   promiseRegistry?: PromiseRegistry;
   emotionCurve?: EmotionCurve;
   infoReleaseMap?: InfoReleaseMap;
+  /** Of the setting cards, by id. */
+  cardNames: ReadonlyMap<string, string>;
   /** As it was stored, unchecked. */
   creativeBrief?: object;
 }
@@ -49,6 +52,7 @@ export async function loadBatchProjectInput(projectPath: string): Promise<BatchP
     promiseRegistry: promisesIn(project, projectPath),
     emotionCurve: fieldIn(project.emotion_curve, emotionCurveSchema),
     infoReleaseMap: fieldIn(project.info_release_map, infoReleaseMapSchema),
+    cardNames: cardNames(project.asset_cards),
     creativeBrief: objectOf(project.creative_brief),
   });
 }

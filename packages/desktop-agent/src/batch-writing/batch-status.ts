@@ -90,7 +90,7 @@ async function describe(
       ...(remaining.length > 0
         ? [
             `剩余 ${remaining.length} 场：`,
-            ...signals.map((signal) => formatSignalDigest(signal, sceneGraph)),
+            ...signals.map((signal) => formatSignalDigest(signal, project)),
             "续跑：逐场判轻重（重点场停下问 / 非重点调 write_chapter 带这一场的 episodeId）——协议见下。",
           ]
         : []),

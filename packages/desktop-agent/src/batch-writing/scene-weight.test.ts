@@ -37,6 +37,7 @@ const sources: SignalSources = {
       { id: "1", from: "s2", to: "s1", type: "CAUSAL" },
       { id: "2", from: "s1", to: "elsewhere", type: "SUSPENSE" },
     ],
+    lines: [{ id: "main", name: "主线", topology_role: "side" }],
   }),
   episodeOutlines: episodeOutlinesSchema.parse([
     { id: "e3", index: 3, title: "三" },
@@ -87,12 +88,13 @@ const sources: SignalSources = {
 
 it("tells plain facts of each scene, in records and in two lines", () => {
   const signals = assembleSceneWeightSignals(sources, ["s1", "gone", "s2", "s3"], { s1: "第05章" });
+  const cardNames = new Map([["card-b", "贺四"]]);
   expect(signals.map((signal) => sceneWeightSignalSchema.parse(signal))).toEqual(signals);
   expect(signals.map(({ outlineRichness }) => outlineRichness)).toEqual(["rich", "none", "sparse"]);
-  expect(signals.map((signal) => formatSignalDigest(signal, sources.sceneGraph)).join("\n")).toBe(
+  expect(signals.map((signal) => formatSignalDigest(signal, { ...sources, cardNames })).join("\n")).toBe(
     [
-      "  · s1「雨夜」 episodeId=e5 chapterId=第05章 线=main/side",
-      "    锚点=core-anchor；因果边=2；张弛=peak；Promise节拍=plant:债b/payoff:lost；Promise到期=债a；情绪目标=-(2角色)；信息释放=2条[-]；world-state在场=card-b；大纲=rich",
+      "  · s1「雨夜」 episodeId=e5 chapterId=第05章 线=主线/side",
+      "    锚点=core-anchor；因果边=2；张弛=peak；Promise节拍=plant:债b/payoff:lost；Promise到期=债a；情绪目标=-(2角色)；信息释放=2条[-]；world-state在场=贺四；大纲=rich",
       "  · s2「s2」 episodeId=e9（还没有章节）",
       "    因果边=1；Promise到期=债d；大纲=none",
       "  · s3「贺四没有上船」 episodeId=e5（还没有章节）",

@@ -161,10 +161,15 @@ function outlineRichness(
 const countTrue = (facts: readonly unknown[]): number => facts.filter(Boolean).length;
 
 /** The signal in two lines for the leader. */
-export function formatSignalDigest(signal: SceneWeightSignal, graph: SceneGraph | undefined): string {
+export function formatSignalDigest(
+  signal: SceneWeightSignal,
+  { sceneGraph: graph, cardNames }: Pick<BatchProject, "sceneGraph" | "cardNames">,
+): string {
   const { sceneId, episodeId, chapterId, lineTags, anchorType, causalEdgeCount, outcomeType, pacingRole } = signal;
   const { promiseBeats, promiseDueTitles, emotion, infoRelease, worldStateSubjects, outlineRichness } = signal;
   const name = sceneDisplayName(graph?.nodes.find(({ id }) => id === sceneId));
+  const lineNames = new Map(graph?.lines.map((line) => [line.id, line.name]));
+  const lines = lineTags.map((id) => lineNames.get(id) ?? id);
   const told = [episodeId && ` episodeId=${episodeId}`, chapterId ? ` chapterId=${chapterId}` : "（还没有章节）"];
   const facts = [
     anchorType && `锚点=${anchorType}`,
@@ -180,12 +185,12 @@ export function formatSignalDigest(signal: SceneWeightSignal, graph: SceneGraph 
     infoRelease && `信息释放=${infoRelease.entryCount}条[${infoRelease.modes.join("/") || "-"}]`,
     listed(
       "world-state在场=",
-      worldStateSubjects.map(({ subjectId }) => subjectId),
+      worldStateSubjects.map(({ subjectId }) => cardNames.get(subjectId) ?? subjectId),
     ),
     `大纲=${outlineRichness}`,
   ];
   return [
-    `  · ${sceneId}「${name}」${told.filter(isFilledText).join("")}${listed(" 线=", lineTags)}`,
+    `  · ${sceneId}「${name}」${told.filter(isFilledText).join("")}${listed(" 线=", lines)}`,
     `    ${facts.filter(isFilledText).join("；")}`,
   ].join("\n");
 }

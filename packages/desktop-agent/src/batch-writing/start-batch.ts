@@ -143,7 +143,7 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
     output: [
       `批量已启动（batchId=${batch.batchId}，档位=${batch.gear}，${orderedSceneIds.length} 场 / ${chapterCount} 章，目标锚点=${targetAnchorSceneId}）：`,
       "有序场列表（因果拓扑序）+ 每场权重信号卡（L1 机械事实——判轻重归你，对照题材承诺与作者意图）：",
-      ...signals.map((signal) => formatSignalDigest(signal, sceneGraph)),
+      ...signals.map((signal) => formatSignalDigest(signal, project)),
       ...(genreCommitments.length > 0
         ? [
             "题材承诺（GenreContract，判「同信号在这个题材里算多重」的对照底料）：",
