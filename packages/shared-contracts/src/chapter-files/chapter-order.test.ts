@@ -24,8 +24,10 @@ test.each([
 });
 
 test.each([
-  "后记 第1章 第2章 第2.5章 第2.10章 第3章 第10章",
-  "Afterword Chapter-1 Chapter-2 Chapter-2.5 Chapter-3 Prologue",
+  "楔子 第1章 第2章 第2.5章 第2.10章 第3章 第10章 后记",
+  "Prologue Chapter-1 Chapter-2 Chapter-2.5 Chapter-3 Afterword",
+  "第一卷第一章 第一卷第三章 第一卷第十章 第二卷第一章 第十卷第一章",
+  "一、雪 二、灯 三、夜 十、井 十一、河 番外",
   "12.5 12.30 2026.12.31",
   "第一章 第二章 第三章 第九章 第十章 第十一章",
 ])("chapters stand as their numbers tell, interludes behind them, also where none has an order: %s", (order) => {

@@ -1,3 +1,4 @@
+import { HANZI_NUMERAL_CLASS, parseChapterHeadingNumber } from "../text-segments/heading-number";
 import { numberInName } from "./episode-chapters";
 
 /** A chapter file as far as its place in the book depends on it. */
@@ -12,7 +13,10 @@ let byFileName: Intl.Collator | undefined;
 
 /** The order of the book: files with an explicit order first, then the others by name. */
 export function sortChapterOrderingEntries<Entry extends ChapterOrderingEntry>(entries: readonly Entry[]): Entry[] {
-  return [...entries].sort(compareEntries);
+  return entries
+    .map((entry) => ({ entry, order: entry.explicitOrder ?? Number.POSITIVE_INFINITY, name: sortedName(entry) }))
+    .sort((one, other) => (one.order === other.order ? compareNames(one.name, other.name) : one.order - other.order))
+    .map(({ entry }) => entry);
 }
 
 /**
@@ -52,17 +56,34 @@ function numberOf({ fileName }: ChapterOrderingEntry): number | null {
 
 function isNumberedBefore(one: NumberedEntry, other: NumberedEntry): boolean {
   if (one.number === null || other.number === null) return false;
-  return one.number < other.number || (one.number === other.number && compareNames(one.entry, other.entry) < 0);
+  return (
+    one.number < other.number ||
+    (one.number === other.number && compareNames(sortedName(one.entry), sortedName(other.entry)) < 0)
+  );
 }
 
-function compareEntries(one: ChapterOrderingEntry, other: ChapterOrderingEntry): number {
-  const oneOrder = one.explicitOrder ?? Number.POSITIVE_INFINITY;
-  const otherOrder = other.explicitOrder ?? Number.POSITIVE_INFINITY;
-  if (oneOrder !== otherOrder) return oneOrder < otherOrder ? -1 : 1;
-  return compareNames(one, other);
+/** What a name counts by: "第二卷 第十章", "卷二" or "十、归途". */
+const HANZI_COUNT = new RegExp(
+  `(?<=^|第\\s*|[卷部册集篇辑])[${HANZI_NUMERAL_CLASS}]{1,8}(?=\\s*[卷部章回节集话幕场篇辑册]|[、．.\\s_-])`,
+  "g",
+);
+const BEFORE_THE_FIRST =
+  /^(?:楔子|引子|序(?:章|言|幕|[\s._-])|前言|引言|开篇|卷首|prologue|preface|foreword|introduction)/i;
+const BEHIND_THE_LAST = /^(?:尾声|终章|最终章|后记|番外|外传|附录|完本|完结|epilogue|afterword|appendix)/i;
+
+interface SortedName {
+  name: string;
+  /** Where a book has it, whatever letter it begins with. */
+  part: number;
 }
 
-function compareNames(one: ChapterOrderingEntry, other: ChapterOrderingEntry): number {
+/** With figures, since Chinese numerals are sorted like any other characters. */
+function sortedName({ fileName }: ChapterOrderingEntry): SortedName {
+  const part = BEFORE_THE_FIRST.test(fileName) ? -1 : BEHIND_THE_LAST.test(fileName) ? 1 : 0;
+  return { name: fileName.replace(HANZI_COUNT, (count) => String(parseChapterHeadingNumber(count) ?? count)), part };
+}
+
+function compareNames(one: SortedName, other: SortedName): number {
   byFileName ??= new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
-  return byFileName.compare(one.fileName, other.fileName);
+  return one.part - other.part || byFileName.compare(one.name, other.name);
 }
