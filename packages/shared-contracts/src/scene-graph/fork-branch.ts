@@ -22,7 +22,11 @@ export function expandForkBranch(graph: SceneGraph, action: ForkBranchAction): S
   const scenesById = new Map(graph.nodes.map((scene) => [scene.id, scene]));
   for (const id of downstream) {
     const scene = scenesById.get(id);
-    if (scene) actions.push({ op: "add_scene", scene: branchCopy(scene, copyOf(id), branchId) });
+    if (!scene) continue;
+    const copy = branchCopy(scene, copyOf(id), branchId);
+    // A new copy goes by the name of its scene, or the author would read its id. Later it may have one of its own.
+    if (scene.title && !scenesById.has(copy.id)) copy.title = scene.title;
+    actions.push({ op: "add_scene", scene: copy });
   }
 
   const ledToInsideBranch = new Set<string>();
