@@ -353,6 +353,29 @@ it("leaves the chapter that an agent registers while an older list is on its way
   ]);
 });
 
+it("reads a chapter anew that gets another name while the list is on its way, without a word", async () => {
+  await openBook(3);
+  const [first, ...others] = await storedChapters();
+  if (!first) throw new Error("There are no chapters");
+  const file = (id: string) => join(project, "chapters", `${id}.md`);
+  const send = sync;
+  sync = async (...request) => {
+    sync = send;
+    renameSync(file(first.id), file("新名"));
+    const sections = first.sections.map((section) => ({ ...section, content_file: "chapters/新名.md" }));
+    await send(project, [{ ...first, id: "新名", sections }, ...others.map(({ id }) => ({ id }))]);
+    return send(...request);
+  };
+  const { title, summary } = first;
+  const text = `---\norder: 1\n---\n# ${title}\n\n雨停了。`;
+  writeFileSync(file(first.id), text);
+  await refreshChapterList(window.store, project);
+  await expect
+    .poll(async () => (await storedChapters())[0])
+    .toMatchObject({ id: "新名", title, summary, sections: [{ word_count: text.replace(/\s/g, "").length }] });
+  expect(useToastStore.getState().toasts).toEqual([]);
+});
+
 it("gives a chapter that was away its notes back, also after a restart, and none to another text of that name", async () => {
   await openBook(3);
   const before = await storedChapters();

@@ -44,11 +44,19 @@ export function createChapterWriteBack(set: SetState, get: GetState, desktop: Br
     const isDocumentKnown = await knownVersion.holds(projectPath);
     // A newer list has a write of its own waiting.
     if (!isStillOpen() || get().novelChapters !== novelChapters) return;
-    if (isDocumentKnown) {
+    const failure = isDocumentKnown ? await persist(novelChapters, projectPath) : undefined;
+    if (!isStillOpen()) {
+      if (failure) tellFailure(failure.reason);
+      return;
+    }
+    if (isDocumentKnown && !failure) {
       rereads = 0;
-      const isWritten = await persistOrTell(novelChapters, projectPath);
-      if (isWritten && isStillOpen()) storedChapters.remember(projectPath, { chapters: novelChapters });
+      storedChapters.remember(projectPath, { chapters: novelChapters });
+    } else if (failure && (await knownVersion.holds(projectPath))) {
+      rereads = 0;
+      tellFailure(failure.reason);
     } else if (rereads < MAX_REREADS) {
+      // Also where a chapter got another name while the list was on its way.
       rereads += 1;
       void refreshProjectDocument({ getState: get, setState: set, desktop }, projectPath, { hydrate: false });
     } else {
@@ -59,16 +67,17 @@ export function createChapterWriteBack(set: SetState, get: GetState, desktop: Br
     }
   }
 
-  /** Tells the author of a failure, and answers whether the list was written. */
-  async function persistOrTell(chapters: readonly ChapterRecord[], projectPath: string): Promise<boolean> {
+  /** Answers why the list was not written. */
+  async function persist(
+    chapters: readonly ChapterRecord[],
+    projectPath: string,
+  ): Promise<{ reason: unknown } | undefined> {
     try {
       const { chapters: stored } = storedChapters.of(projectPath);
       const answer = await persistChaptersMeta(desktop, chapters, projectPath, stored);
-      if (!answer.ok) tellFailure(answer.error);
-      return answer.ok;
+      return answer.ok ? undefined : { reason: answer.error };
     } catch (error) {
-      tellFailure(error);
-      return false;
+      return { reason: error };
     }
   }
   const tellFailure = (error: unknown) =>
