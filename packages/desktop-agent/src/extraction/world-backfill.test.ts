@@ -36,7 +36,7 @@ it("reads chapter after chapter, and says of each what came of it", async () => 
     episodesWritten: 2,
     totalWrites: 4,
     totalPatches: 10,
-    totalSubjects: 0,
+    totalSubjects: 2,
     episodes: [
       { episodeId: "ep1", writes: 2, skipped: false },
       { episodeId: "", writes: 0, skipped: true, reason: "episodeId empty (avoid cross-chapter slice.id collision)" },

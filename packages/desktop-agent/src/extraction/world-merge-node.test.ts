@@ -111,7 +111,7 @@ it("goes on after a slice that could not be written, and tells of it", async () 
       { sliceId: "ep1-13:13", storyTime: 13, title: "渡口", patchCount: 1, subjectCount: 1 },
     ],
     totalPatches: 4,
-    totalSubjects: 2,
+    totalSubjects: 1,
     writeErrors: [{ sliceId: "ep1-13:12", error: "disk full" }],
   });
   expect(calls).toEqual([]);

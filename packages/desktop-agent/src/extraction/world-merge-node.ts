@@ -93,10 +93,10 @@ export function failedAxesOf(perAxis: ExtractionsByAxis): WorldPatchAxis[] {
 }
 
 export function countWrites(writes: readonly MergedWrite[]): Pick<WorldStateEvents, "totalPatches" | "totalSubjects"> {
-  return {
-    totalPatches: writes.reduce((total, { patches }) => total + patches.length, 0),
-    totalSubjects: writes.reduce((total, { subjects }) => total + subjects.length, 0),
-  };
+  const patches = writes.flatMap((write) => write.patches);
+  // Others are only referred to.
+  const changed = new Set(patches.map(({ subjectId }) => subjectId));
+  return { totalPatches: patches.length, totalSubjects: changed.size };
 }
 
 /** One after the other; answers those that failed. */

@@ -45,13 +45,13 @@ function withoutFrontMatter({ before, after }: Pick<SettingMdPatch, "before" | "
 /** A note about the author, kept for all projects. */
 export function AuthorProfilePatchCard({ patch, ...rest }: PatchCardProps<AuthorProfilePatch>) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
-  const { note, filePath, before, after } = patch;
+  const { note, before, after } = patch;
   return (
     <PatchCard
       {...rest}
       toolId="author_profile_update"
       title={t("agent.authorProfile.cardTitle")}
-      fileName={filePath ?? t("agent.authorProfile.fileName")}
+      fileName={t("agent.authorProfile.fileName")}
       before={before}
       after={after}
     >
