@@ -109,6 +109,17 @@ it("keeps emphasis, struck-out text and the blank lines between scenes", async (
   expect(await markdownOf([`他走了。${ruled}${ruled}`, "雪停了。"])).toBe(
     "他走了。\n\n他睡了。\n\n他睡了。\n\n---\n\n雪停了。",
   );
+  const styled = '"/><w:pBdr><w:bottom w:val="single"/></w:pBdr><w:jc w:val="left';
+  writeFileSync(
+    docx,
+    wordFile([
+      [`Heading1${styled}`, "第一章"],
+      [`TextBody${styled}`, "他睡了。"],
+      ["TextBody", "雪停了。"],
+    ]),
+  );
+  const drawn = await ask("project:docx-to-markdown", docx, folder);
+  expect(readFileSync(drawn ?? "", "utf8")).toBe("# 第一章\n\n他睡了。\n\n---\n\n雪停了。");
   const spaced = ["雨停了。", "", "他走了。", "", "", "第二天。", "", "* * *", "", "雪。"];
   expect(await markdownOf(spaced)).toBe("雨停了。\n\n他走了。\n\n\n第二天。\n\n* * *\n\n雪。");
 });

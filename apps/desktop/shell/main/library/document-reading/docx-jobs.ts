@@ -45,6 +45,7 @@ export const docxToMarkdownJob: TextJob<string, string> = {
     converter.addRule("rows", { filter: "tr", replacement: (text) => `\n\n${text.trim()}\n\n` });
     const html = (await convertDocxToHtml(path, { ignoreEmptyParagraphs: false }))
       .replace(BREAKS_AT_EDGES, "")
+      .replace(RULES_BELOW_HEADINGS, "")
       .replaceAll(SOFT_HYPHEN, "");
     yield converter.turndown(markScenes(html)).replaceAll(`${BLANK_LINE}\n\n`, "\n");
   },
@@ -66,6 +67,7 @@ function cellText(text: string, cell: HTMLElement): string {
 /** Mostly those that begin a page, in the heading of its chapter. */
 const BREAKS_AT_EDGES =
   /(?<=<(?:p|h[1-6])>(?:<(?:em|strong|s)>)*)(?:<br \/>)+|(?:<br \/>)+(?=(?:<\/(?:em|strong|s)>)*<\/(?:p|h[1-6])>)/g;
+const RULES_BELOW_HEADINGS = /(?<=<\/h[1-6]>)<p>---<\/p>/g;
 /** Is not seen, and hides its word from every search. */
 const SOFT_HYPHEN = "\u00AD";
 const BACK_TO_TEXT = "↑";

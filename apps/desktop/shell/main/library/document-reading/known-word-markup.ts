@@ -10,8 +10,8 @@ const FORMER_PROPERTIES = /<w:pPrChange .*?<\/w:pPrChange>/gs;
 const OTHER_BREAKS = /<w:(?:cr|br w:type="page") ?\/>/g;
 /** What becomes of "---" or "***" as the author types it: a line of its own, or one below the paragraph before. */
 const DRAWN_RULE = /<w:pict>\s*<v:rect [^>]*o:hr="t"[^>]*\/>\s*<\/w:pict>/g;
-const RULED_PARAGRAPH =
-  /<w:pPr>(?:(?!<w:pStyle |<\/w:pPr>).)*?<w:pBdr>\s*<w:bottom (?!w:val="n)[^>]*>\s*<\/w:pBdr>.*?<\/w:p>/.source;
+const RULED_PARAGRAPH = /<w:pPr>(?:(?!<\/w:pPr>).)*?<w:pBdr>\s*<w:bottom (?!w:val="n)[^>]*>\s*<\/w:pBdr>.*?<\/w:p>/
+  .source;
 /** Word draws the line below the last one, for example where the author has divided the paragraph since. */
 const RULED_PARAGRAPHS = new RegExp(`${RULED_PARAGRAPH}(?:\\s*<w:p(?: [^>]*)?>\\s*${RULED_PARAGRAPH})*`, "gs");
 const LIST = /<w:numPr>.*?<\/w:numPr>/s;

@@ -89,6 +89,18 @@ it.each(["7", "- 7 -", "7/340", "第 7 页 / 共 340 页", "第7页，共340页"
   expect(joinLines(pages)).toBe("雪落了一夜。\n\n雪落了一夜。\n\n雪落了一夜。");
 });
 
+it("leaves out what a browser prints around each page, although it writes that first", () => {
+  const linesOf = (name: string) => [..."雪雨风夜灯火"].map((sign) => `${name}${sign}落了城里没有人`);
+  const pages = [..."甲乙丙"].map((name, page) =>
+    linesOfPage([
+      piece("12/31/26 长夜", 0, 800),
+      piece(`https://example.com ${page + 1}/3`, 0, 20),
+      ...linesOf(name).map((text, at) => piece(text, 0, 700 - at * 15)),
+    ]),
+  );
+  expect(joinLines(pages)).toBe([..."甲乙丙"].flatMap(linesOf).join(""));
+});
+
 it("leaves out what is printed above each page, but for the first name of a chapter", () => {
   const textOf = (page: string) => [`${page}雪落了一夜城里没有`, "人出门他把灯拨亮她没", `有说话只有更夫走过${page}`];
   const pages = [..."甲乙丙丁戊己"].map((name, page) =>

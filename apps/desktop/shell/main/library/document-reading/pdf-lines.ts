@@ -138,7 +138,8 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
   const areIndented = areMostly((_, next) => isIndented(next), pairs);
   const areApart = areMostly(isApart, onOnePage);
   const goesOn = (line: PdfLine, next: PdfLine) =>
-    (!SENTENCE_END.test(line.text) || ((areIndented || areApart) && !readHeading(next.text))) &&
+    (!SENTENCE_END.test(line.text) ||
+      ((areIndented || (areApart && line.column === next.column)) && !readHeading(next.text))) &&
     !hadRoomFor(next, line) &&
     !isIndented(next) &&
     !(areApart && isApart(line, next)) &&
@@ -203,8 +204,13 @@ function meetInWords(line: PdfLine, next: PdfLine): boolean {
   return !areTied && !WITHOUT_BLANKS.test(last + first);
 }
 
-const edgesOf = (lines: readonly PdfLine[]): PdfLine[] =>
-  [...new Set([lines[0], lines.at(-1)])].flatMap((line) => line ?? []);
+/** Some programs write what is printed above and below a page before its text, or behind it. */
+const downThePage = (lines: readonly PdfLine[]): PdfLine[] => lines.toSorted((one, other) => other.y - one.y);
+
+const edgesOf = (lines: readonly PdfLine[]): PdfLine[] => {
+  const sorted = downThePage(lines);
+  return [...new Set([sorted[0], sorted.at(-1)])].flatMap((line) => line ?? []);
+};
 
 /** Page numbers grow with the pages. Other numbers may be headings. */
 function withoutPageNumbers(pages: readonly (readonly PdfLine[])[]): PdfLine[][] {
@@ -251,19 +257,24 @@ function withoutRunningTitles(pages: readonly (readonly PdfLine[])[]): PdfLine[]
 
 const withoutBlanks = (text: string): string => text.replace(/[^\S\n]+/g, "");
 
-/** "12 长夜" and "长夜 13" name the book on their pages, but "Chapter 1" and "Chapter 2" are two names. */
-const printedName = ({ text }: PdfLine): string => (readHeading(text) ? text : text.replace(/^\d+\s+|\s+\d+$/g, ""));
+/** "12 长夜", "长夜 13" and "长夜 14/99" name the book on their pages, but "Chapter 1" and "Chapter 2" are two names. */
+const printedName = ({ text }: PdfLine): string =>
+  readHeading(text) ? text : text.replace(/^\d+\s+|\s+\d+(?:\/\d+)?$/g, "");
 
 const APART_MIN_GAPS = 1.4;
 
-/** The first and the last line, where more room than usual or another size of type parts them from the text. */
+/** The highest and the lowest line, where more room than usual or another size of type parts them from the text. */
 function linesApart(lines: readonly PdfLine[]): PdfLine[] {
-  const gapAt = (at: number) => Math.abs((lines[at]?.y ?? 0) - (lines[at - 1]?.y ?? 0));
-  const usual = median(lines.slice(1).map((_, at) => gapAt(at + 1)));
-  const isApart = (line: PdfLine | undefined, neighbour: PdfLine | undefined, gap: number) =>
-    line && neighbour && (gap > usual * APART_MIN_GAPS || Math.abs(line.size - neighbour.size) >= 1) ? line : [];
   if (lines.length < 3) return [];
-  return [isApart(lines[0], lines[1], gapAt(1)), isApart(lines.at(-1), lines.at(-2), gapAt(lines.length - 1))].flat();
+  const usual = median(lines.slice(1).map((line, at) => Math.abs(line.y - (lines[at]?.y ?? 0))));
+  const isApart = (line: PdfLine | undefined, neighbour: PdfLine | undefined) =>
+    line &&
+    neighbour &&
+    (Math.abs(line.y - neighbour.y) > usual * APART_MIN_GAPS || Math.abs(line.size - neighbour.size) >= 1)
+      ? line
+      : [];
+  const sorted = downThePage(lines);
+  return [isApart(sorted[0], sorted[1]), isApart(sorted.at(-1), sorted.at(-2))].flat();
 }
 
 const withoutNumber = ({ text }: PdfLine): string => text.replace(/\d+/g, "");
