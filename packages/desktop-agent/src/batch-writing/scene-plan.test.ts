@@ -9,6 +9,7 @@ function graph(scenes: readonly Scene[], edges: readonly string[] = []): SceneGr
     lines: [
       { id: "main", name: "主线" },
       { id: "empty", name: "空线" },
+      { id: "if", name: "若她没走", topology_role: "if-branch" },
     ],
     nodes: scenes.map((scene) => ({
       lineTags: ["main"],
@@ -47,6 +48,7 @@ const story = graph(
     { id: "s3", storyTime: 3, role: "fork-point" },
     { id: "s4", storyTime: 4 },
     { id: "aside", storyTime: 0, lineTags: [] },
+    { id: "s1__if", storyTime: 1, lineTags: ["if"] },
   ],
   ["s1>s2"],
 );
@@ -55,6 +57,7 @@ it.each<[BatchSelection, string[], string, string?]>([
   [{ lineTag: "main" }, ["s1", "s2", "s3"], "s3", "main"],
   [{ lineTag: "main", targetAnchorSceneId: "s4" }, ["s1", "s2", "s3", "s4"], "s4", "main"],
   [{ targetAnchorSceneId: "s1" }, ["aside", "s1"], "s1"],
+  [{ targetAnchorSceneId: "s4" }, ["aside", "s1", "s2", "s3", "s4"], "s4"],
   [{ sceneIds: ["s4", "s3", "s2", "s2"], lineTag: "main" }, ["s2", "s3"], "s3"],
   [{ sceneIds: ["s4", "s1"], targetAnchorSceneId: "s4" }, ["s1", "s4"], "s4"],
 ])("%o gives the scenes up to its anchor", (selection, orderedSceneIds, targetAnchorSceneId, lineTag) => {

@@ -5,6 +5,7 @@ import {
   type SceneGraph,
   type SceneNode,
   type SceneNodeRole,
+  withoutBranches,
 } from "@tessary/shared-contracts";
 
 /** A scene in one of these roles closes a batch. */
@@ -77,7 +78,10 @@ function select(
     if (lines.some(({ id }) => id === lineTag)) return new Set(scenesOnLine(nodes, lineTag));
     return refuse("line-not-found", `scene_graph 中不存在线「${lineTag}」（检查 lineTag 拼写，或先建线）`);
   }
-  if (targetAnchorSceneId) return known;
+  if (targetAnchorSceneId) {
+    const book = new Set(withoutBranches({ nodes, lines }).map(({ id }) => id));
+    return book.has(targetAnchorSceneId) ? book : known;
+  }
   return refuse("no-selector", "start_batch 需要 lineTag / targetAnchorSceneId / sceneIds 至少一个");
 }
 

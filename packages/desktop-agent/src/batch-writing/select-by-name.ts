@@ -6,6 +6,7 @@ import {
   namedScenes,
   notFoundText,
   type SceneGraph,
+  scenesOfEpisode,
 } from "@tessary/shared-contracts";
 import type { BatchProject } from "./batch-project";
 import { resolveSceneEpisodeCandidates } from "./scene-chapters";
@@ -28,7 +29,9 @@ export function selectByName(
     const { found: scene, nearest } = findNamed(scenes, name);
     if (scene) return [scene.id];
     const episode = findNamed(episodes, name, { isNumbered: true }).found;
-    const own = sceneGraph.nodes.filter((node) => episode && resolveSceneEpisodeCandidates(node).includes(episode.id));
+    const own = scenesOfEpisode(sceneGraph, episode?.id).filter(
+      (node) => episode && resolveSceneEpisodeCandidates(node).includes(episode.id),
+    );
     if (own.length === 0) unknown.push(notFoundText(name, nearest));
     else isByChapter = true;
     return inOrder(own.map(({ id }) => id));

@@ -37,7 +37,7 @@ test("a fork copies what follows on the main line and joins it to the fork", () 
   expect(forked.nodes.find((scene) => scene.id === "A__if")).toEqual({
     id: "A__if",
     origin_ref: "A",
-    title: "雨夜",
+    title: "雨夜 · 若她没走",
     lineTags: ["if"],
     role: "normal",
     storyTime: 0,

@@ -24,8 +24,8 @@ export function expandForkBranch(graph: SceneGraph, action: ForkBranchAction): S
     const scene = scenesById.get(id);
     if (!scene) continue;
     const copy = branchCopy(scene, copyOf(id), branchId);
-    // A new copy goes by the name of its scene, or the author would read its id. Later it may have one of its own.
-    if (scene.title && !scenesById.has(copy.id)) copy.title = scene.title;
+    // Without a name the author would read its id. Later it may have one of its own.
+    if (scene.title && !scenesById.has(copy.id)) copy.title = `${scene.title} · ${line?.name ?? branchName}`;
     actions.push({ op: "add_scene", scene: copy });
   }
 

@@ -32,20 +32,25 @@ export function isSceneInEpisode(scene: SceneNode, episodeId: string): boolean {
   return scene.episodeId === episodeId || !!scene.presentationSpans?.some((span) => span.episodeId === episodeId);
 }
 
+/** Lines may be missing from a graph that was read unchecked. */
+type Scenes = Pick<SceneGraph, "nodes"> & Partial<Pick<SceneGraph, "lines">>;
+
 /**
  * The scenes that a chapter tells. The copies that an IF branch makes of them carry the same episode, and what happens there
  * instead is no part of the book; but an episode may be the branch's own.
  */
-export function scenesOfEpisode(
-  graph: (Pick<SceneGraph, "nodes"> & Partial<Pick<SceneGraph, "lines">>) | null | undefined,
-  episodeId: string | undefined,
-): SceneNode[] {
+export function scenesOfEpisode(graph: Scenes | null | undefined, episodeId: string | undefined): SceneNode[] {
   if (!graph || !episodeId) return [];
   const scenes = graph.nodes.filter((scene) => isSceneInEpisode(scene, episodeId));
-  const branches = new Set(graph.lines?.filter((line) => line.topology_role === "if-branch").map(({ id }) => id));
-  const isOfBranch = ({ lineTags }: SceneNode) => lineTags?.length > 0 && lineTags.every((tag) => branches.has(tag));
-  const told = branches.size > 0 ? scenes.filter((scene) => !isOfBranch(scene)) : scenes;
+  const told = withoutBranches({ ...graph, nodes: scenes });
   return told.length > 0 ? told : scenes;
+}
+
+/** The scenes that lie on other lines than those of IF branches, or on none. */
+export function withoutBranches({ nodes, lines = [] }: Scenes): SceneNode[] {
+  const branches = new Set(lines.filter((line) => line.topology_role === "if-branch").map(({ id }) => id));
+  if (branches.size === 0) return nodes;
+  return nodes.filter(({ lineTags }) => !lineTags?.length || lineTags.some((tag) => !branches.has(tag)));
 }
 
 /** What an agent has to know of a scene: when it stands where, what happens, and who takes part. */
