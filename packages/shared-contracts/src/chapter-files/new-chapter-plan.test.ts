@@ -38,6 +38,21 @@ test("a new chapter takes no other's file, and is counted on from the chapters a
 });
 
 test.each([
+  [["Prologue", "Chapter 1 - The Ferry"], "Low Water", "Chapter 2 - Low Water"],
+  [["Chapter 01"], "", "Chapter 02"],
+  [[], "Low Water", "Chapter 01 - Low Water"],
+  [["第01章-渡口"], "Low Water", "第02章-Low Water"],
+  [[], "A计划", "第01章-A计划"],
+  [[], "1984", "第01章-1984"],
+])("behind %j the chapter %j is called %j", (ids, title, stem) => {
+  const episodes = [...ids, "new"].map((_, index) => ({ id: `e${index}`, index }));
+  const pairs = Object.fromEntries(ids.map((id, index) => [`e${index}`, id]));
+  const novel = { chapters: ids.map((id, sort_order) => ({ id, sort_order })), episode_chapters: pairs };
+  const book = { episode_outlines: episodes, novel };
+  expect(planAutoCreateChapter({ episodeId: `e${ids.length}`, document: book, title })?.stem).toBe(stem);
+});
+
+test.each([
   ["雨夜:归来", "雨夜归来"],
   ["雨夜：归来", "雨夜：归来"],
   [" 雨夜\u3000 归来 .", "雨夜 归来"],

@@ -7,6 +7,7 @@ import {
   episodeIdsByChapter,
   episodeNumbering,
   inReadingOrder,
+  numberInName,
   withEpisodeChapters,
 } from "./episode-chapters";
 
@@ -38,9 +39,8 @@ export function planAutoCreateChapter(request: NewChapterRequest): NewChapterPla
   const episodeOf = episodeIdsByChapter(document);
   if (!episode || [...episodeOf.values()].includes(episodeId)) return undefined;
 
-  const number = `第${String(episodeNumbering(document)(episode)).padStart(2, "0")}章`;
   const segment = sanitizeChapterStemSegment(title);
-  const name = segment ? `${number}-${segment}` : number;
+  const { number, name } = namesOf(episodeNumbering(document)(episode), segment, document);
   const chapters = (document.novel?.chapters ?? []).toSorted((a, b) => (a.sort_order ?? 0) - (b.sort_order ?? 0));
   // A file that is gone may come back to its own episode.
   const ofOthers = Object.entries(document.novel?.episode_chapters ?? {}).filter(([id]) => id !== episodeId);
@@ -52,6 +52,16 @@ export function planAutoCreateChapter(request: NewChapterRequest): NewChapterPla
   const next = chapters.findIndex(({ id }) => later.has(episodeOf.get(id) ?? ""));
   const previous = chapters[(next === -1 ? chapters.length : next) - 1];
   return { stem, episodeIndex: episode.index, title: segment || number, ...(previous && { previousId: previous.id }) };
+}
+
+/** Books of other languages say "Chapter 3": like the chapters before it, or where there are none, like its title. */
+function namesOf(count: number, segment: string, { novel }: EpisodesAndChapters): { number: string; name: string } {
+  const numbered = novel?.chapters.filter(({ id }) => numberInName(id) !== null).at(-1)?.id;
+  const isLatin =
+    numbered === undefined ? /^(?=.*\p{L})[\P{L}\p{Script=Latin}]+$/u.test(segment) : /^ch/i.test(numbered);
+  const digits = /\d+/.exec(numbered ?? "")?.[0].length ?? 2;
+  const number = isLatin ? `Chapter ${String(count).padStart(digits, "0")}` : `第${String(count).padStart(2, "0")}章`;
+  return { number, name: segment ? `${number}${isLatin ? " - " : "-"}${segment}` : number };
 }
 
 /** The title as it can stand in the name of a chapter file; empty when nothing of it can. */
