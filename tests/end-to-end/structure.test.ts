@@ -26,7 +26,8 @@ async function openStructurePage(fields: object = {}, chapters = 6) {
   await openProject(page, folder);
   await page.getByRole("button", { name: "结构" }).click();
   const stored = (sceneId: string | null) => storedPlan().scene_graph?.nodes.find(({ id }) => id === sceneId);
-  return { page, idAt, storedScene: stored };
+  const storedLine = (lineId: string) => storedPlan().scene_graph?.lines.find(({ id }) => id === lineId);
+  return { page, idAt, storedScene: stored, storedLine };
 }
 
 test("a scene is made, dragged into another chapter and brought back; the plan of the work follows", async () => {
@@ -120,6 +121,24 @@ test("by keyboard, a scene's menu and its form lead back to the scene", async ()
   await page.keyboard.press("Escape");
   await expect.poll(isFocused).toBe(true);
   await expect.poll(() => storedScene("S-2")?.title).toBe("缆绳断了");
+});
+
+test("a line is hidden until a scene, which the author calls by its title", async () => {
+  const { page, storedLine } = await openStructurePage({ scene_graph: PLAN });
+  const ask = async () => {
+    await page
+      .getByRole("region", { name: "因果骨架" })
+      .getByRole("button", { name: /守灯人/ })
+      .click({ button: "right" });
+    await page.getByRole("menuitem", { name: "隐藏直到…" }).click();
+  };
+  const point = page.getByRole("textbox", { name: "隐藏直到：" });
+  await ask();
+  await point.fill("缆绳少了一根");
+  await point.press("Enter");
+  await expect.poll(() => storedLine("L-1")?.visibility).toEqual({ status: "hidden-until", target: "S-2" });
+  await ask();
+  expect(await point.inputValue()).toBe("缆绳少了一根");
 });
 
 test("the wheel zooms around the scene under the pointer", async () => {
