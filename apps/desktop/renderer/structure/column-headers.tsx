@@ -60,7 +60,8 @@ export const ColumnHeaders = memo(function ColumnHeaders(props: ColumnHeadersPro
               aria-label={addLabel}
               title={addLabel}
               data-action="add-scene"
-              onClick={() => addSceneInChapter(index)}
+              // At the second press of a double click, the form of the new scene is open.
+              onClick={({ detail: presses }) => presses < 2 && addSceneInChapter(index)}
             >
               ＋
             </button>

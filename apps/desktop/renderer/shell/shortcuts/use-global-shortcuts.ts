@@ -8,6 +8,12 @@ export type Shortcuts = Readonly<Record<string, () => unknown>>;
 /** Whoever edits text undoes in that text. */
 const EDITOR_OWNED_KEYS = new Set(["z", "Shift+z", "y"]);
 
+/** Whatever else a key would change behind a question, its answer could then be about something else. */
+const SAVING_KEYS = new Set(["s", "Shift+s"]);
+
+const isQuestion = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest("[role=alertdialog]") !== null;
+
 export const isEditableTarget = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement && (target.matches("textarea, input") || target.isContentEditable);
 
@@ -23,7 +29,7 @@ export function useGlobalShortcuts(shortcuts: Shortcuts): void {
       const run = Object.hasOwn(shortcuts, name) && shortcuts[name];
       if (!run) return;
       event.preventDefault();
-      run();
+      if (!isQuestion(event.target) || SAVING_KEYS.has(name)) run();
     };
     window.addEventListener("keydown", hearKey);
     return () => window.removeEventListener("keydown", hearKey);
