@@ -136,6 +136,10 @@ it("writes no scene, edge or line over another one that has its id", async () =>
     nodes: [{ title: "渡口", summary: "船不渡生人" }, {}],
     edges: [{ from: "s2" }],
   });
+
+  await apply("scene_graph_update", { op: "update_scene", scene: { id: "s1", lineTags: ["l1", "side"] } });
+  await apply("scene_graph_update", { op: "remove_scene", id: "s2" }, { op: "remove_line", id: "l1" });
+  expect(stored()?.scene_graph).toMatchObject({ nodes: [{ id: "s1", lineTags: ["side"] }], edges: [], lines: [] });
 });
 
 it("branches off from the stored scenes, not from those of the same list", async () => {

@@ -29,9 +29,12 @@ const sceneGraphUpdates: ActionListTool<"scene_graph", SceneGraphAction> = {
   refuse: refuseTakenIds,
   /** A branch copies what is stored: scenes that the same list adds are no canon yet. */
   apply: (stored, actions) =>
-    applySceneGraphActions(
-      stored,
-      actions.flatMap((action) => (action.op === "fork_branch" ? expandForkBranch(stored, action) : [action])),
+    withoutLooseEnds(
+      applySceneGraphActions(
+        stored,
+        actions.flatMap((action) => (action.op === "fork_branch" ? expandForkBranch(stored, action) : [action])),
+      ),
+      actions,
     ),
   applied: ({ value }) => ({
     output: `场景结构已生效（${counts(value)}，已写入项目设定）。`,
@@ -49,6 +52,24 @@ const sceneGraphUpdates: ActionListTool<"scene_graph", SceneGraphAction> = {
   }),
   failureHint: "操作已产出但未落盘（链继续）。",
 };
+
+/** The edges of a removed scene go with it, and scenes leave a removed line: the author would find them as faults. */
+function withoutLooseEnds(graph: SceneGraph, actions: readonly SceneGraphAction[]): SceneGraph {
+  const removed = new Set(
+    actions.flatMap((action) => (action.op === "remove_scene" || action.op === "remove_line" ? action.id : [])),
+  );
+  for (const { id } of [...graph.nodes, ...graph.lines]) removed.delete(id);
+  if (removed.size === 0) return graph;
+  return {
+    ...graph,
+    edges: graph.edges.filter(({ from, to }) => !removed.has(from) && !removed.has(to)),
+    nodes: graph.nodes.map((scene) =>
+      scene.lineTags.some((tag) => removed.has(tag))
+        ? { ...scene, lineTags: scene.lineTags.filter((tag) => !removed.has(tag)) }
+        : scene,
+    ),
+  };
+}
 
 /** By what a scene, an edge or a line is told from another one. */
 const TOLD_BY = { scene: ["title", "summary", "episodeId"], edge: ["from", "to"], line: ["name"] } as const;
