@@ -4,7 +4,7 @@ import type {
   SubagentCompletion,
   SubagentDispatchResult,
 } from "../contracts/child-agents";
-import { loadAgentPrompt, renderTemplate } from "../model-calls/agent-prompts";
+import { loadAgentPrompt, renderTask } from "../model-calls/agent-prompts";
 import { assignmentCallOptions, resolveTaskModelForAgent, taskSlotOfAgent } from "../model-calls/task-slots";
 import { loadAgentDefinition } from "../runtime/agent-definitions";
 import { buildRuntimeSystemPrompt, joinPrompts, registeredTools } from "../runtime/run-configuration";
@@ -67,7 +67,7 @@ export async function runChildAgentWithExplicitSystem(
     role,
     session,
     systemPrompt: joinPrompts(system, await buildRuntimeSystemPrompt(session, parts.externalSkillRoots)),
-    request: `You are the **${role}** agent.\n\n${renderTemplate(userTemplate, variables)}`,
+    request: `You are the **${role}** agent.\n\n${renderTask(userTemplate, variables)}`,
     tools: registeredTools(allowedTools),
     modelOptions: () => ({
       ...assignmentCallOptions(resolveTaskModelForAgent(role)),

@@ -46,5 +46,6 @@ it.each([
   ["【上一章】Прилив ушёл за третий камень, и старик долго молчал.", false],
   ["【上一章】潮が引いて、老人はしばらく黙っていた。", false],
 ])("asks for the language of the book: %s", (materials, isChinese) => {
-  expect(renderTask("写下一章。{{materials}}", { materials }).includes("不是用中文写的")).toBe(!isChinese);
+  const task = renderTask("写下一章。{{materials}}{{craftGuide}}", { materials, craftGuide: "先抑后扬。".repeat(99) });
+  expect(task.includes("不是用中文写的")).toBe(!isChinese);
 });

@@ -73,7 +73,9 @@ const OTHER_LANGUAGE = `这本书不是用中文写的。正文和你写的每�
 /** What a role is to do with the story's texts, in the language of the story. */
 export function renderTask(template: string, variables: Parameters<typeof renderTemplate>[1]): string {
   const task = renderTemplate(template, variables);
-  return isChinese(Object.values(variables).join("\n")) ? task : `${task.trimEnd()}\n\n${OTHER_LANGUAGE}\n`;
+  // Guides to the craft are Chinese in any book.
+  const materials = Object.entries(variables).flatMap(([name, text]) => (name.endsWith("Guide") ? [] : text));
+  return isChinese(materials.join("\n")) ? task : `${task.trimEnd()}\n\n${OTHER_LANGUAGE}\n`;
 }
 
 /** Materials have Chinese headings and English field names in any language, so single words do not count for much. */
