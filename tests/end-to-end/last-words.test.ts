@@ -50,6 +50,19 @@ test("what was typed last is on the disk after the window closes, and a save tha
   // As soon as the disk takes it, and without a word from the author.
   await second.page.getByText("已保存").waitFor();
   expect(readFileSync(chapter, "utf8")).toBe("雨停了。她还站在桥上。灯灭了。");
+
+  // Fields that take what was typed when they are left.
+  const typeInto = async (name: string, text: string) => {
+    await second.page.getByRole("button", { name: "总览", exact: true }).click();
+    await second.page.getByRole("textbox", { name }).fill(text);
+  };
+  await second.page.keyboard.press("Control+W");
+  await typeInto("世界规则", "死去的人不会回来");
+  await second.page.keyboard.press("Control+Shift+T");
+  await editor(second.page).waitFor();
+  await typeInto("题材标签", "悬疑");
   await closeWindow(second.page);
   expect(await second.exited).toBe(0);
+  const plan = readFileSync(join(folder, "project.yaml"), "utf8");
+  expect([plan.includes("死去的人不会回来"), plan.includes("悬疑")]).toEqual([true, true]);
 });

@@ -8,6 +8,7 @@ import { App } from "./shell/app";
 import { installCloseGuard } from "./shell/close-guard";
 import { ConfirmDialog } from "./shell/dialogs/confirm-dialog";
 import { ErrorBoundary } from "./shell/error-boundary";
+import { installFieldLeaving } from "./shell/leave-field";
 import { loadLastProject } from "./store/project/last-project";
 import { installProjectSubscription } from "./store/project/project-subscription";
 import { installProposalKeeping } from "./store/proposals/keep-proposals";
@@ -16,6 +17,7 @@ import { useAppStore } from "./store/use-app-store";
 /** The frame of the window is not kept waiting for longer. */
 const LIMIT_MS = 150;
 
+installFieldLeaving(useAppStore);
 installCloseGuard(useAppStore);
 installProjectSubscription(useAppStore);
 installProposalKeeping(useAppStore);

@@ -17,6 +17,7 @@ import { KEEP_WHITE_SPACE, readMarkdown } from "./read-markdown";
 import styles from "./rich-text-editor.module.css";
 import type { RichTextEditorProps } from "./rich-text-editor-props";
 import { selectionInSight } from "./selection-in-sight";
+import { beginStepWithSentence } from "./sentence-steps";
 
 /** What the component that shows an editor wants of it. */
 export interface EditorHost extends RichTextEditorProps {
@@ -55,12 +56,16 @@ export function createTextEditor(firstHost: { current: EditorHost }): TextEditor
     ],
     editorProps: {
       attributes: () => elementAttributes(host.current),
-      handleKeyDown: (_view, event) => undoOrRedo(editor, event),
+      handleKeyDown(view, event) {
+        if (undoOrRedo(editor, event)) return true;
+        if (event.key.length === 1 && !event.ctrlKey && !event.metaKey) beginStepWithSentence(view, event.key);
+        return false;
+      },
       // Otherwise undo would take what was typed just before along with what was pasted.
       handlePaste: (view) => view.dispatch(closeHistory(view.state.tr)),
       clipboardTextSerializer: copiedText,
       transformPastedHTML: rowsToParagraphs,
-      handleDOMEvents: { focus: putCaretBack },
+      handleDOMEvents: { focus: putCaretBack, compositionstart: (view) => beginStepWithSentence(view) },
     },
   });
   const { state, schema } = editor;

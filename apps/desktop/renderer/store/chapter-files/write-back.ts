@@ -61,6 +61,7 @@ export function createChapterWriteBack(set: SetState, get: GetState, desktop: Br
       void refreshProjectDocument({ getState: get, setState: set, desktop }, projectPath, { hydrate: false });
     } else {
       rereads = 0;
+      if (failure) tellFailure(failure.reason);
       console.warn(
         "[chapter-files] the project document keeps changing: its chapters are written with the next change",
       );
