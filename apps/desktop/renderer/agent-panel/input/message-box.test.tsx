@@ -43,6 +43,27 @@ it("sends on Enter, and never while an input method confirms its word with it", 
   expect(draft()).toBe("");
 });
 
+it("sends at a double click, and does not stop the answer with its second press", async () => {
+  const cancelAgent = vi.fn();
+  useAppStore.setState({ cancelAgent });
+  sendAgentMessage.mockImplementation(async () => {
+    useAppStore.setState({ activeSessionRunning: true });
+    return true;
+  });
+  type("灯油不对。");
+  const click = (detail: number) =>
+    act(async () => {
+      const [button] = [...document.querySelectorAll("button")].slice(-1);
+      button?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
+    });
+  await click(1);
+  await click(2);
+  expect([sendAgentMessage.mock.calls.length, cancelAgent.mock.calls.length]).toEqual([1, 0]);
+  await click(1);
+  expect(cancelAgent).toHaveBeenCalledOnce();
+  useAppStore.setState({ activeSessionRunning: false });
+});
+
 it("sends nothing without words or while a document is still read, and breaks no line either", async () => {
   type(" \n ");
   expect(await press("Enter")).toBe(false);

@@ -72,7 +72,8 @@ export function MessageBox({ isBusy }: { isBusy: boolean }) {
             icon="stop"
             label={t("agent.stop")}
             placement="top"
-            onClick={() => useAppStore.getState().cancelAgent()}
+            // The second press of a double click was meant for the button to send, which stood here.
+            onClick={({ detail: presses }) => presses !== 2 && useAppStore.getState().cancelAgent()}
           />
         ) : (
           <IconButton icon="send" label={t("agent.send")} placement="top" primary disabled={!canSend} onClick={send} />
