@@ -133,10 +133,10 @@ it("tells of a reply without a picture, and keeps the prompt", async () => {
   generatePictures(page, slot);
   await model.asked[0]?.answer(reply({ url: "https://example.com/a.png" }));
   await vi.waitFor(() =>
-    expect(state().bgTasks[0]).toMatchObject({ status: "failed", error: "后端未返回 base64 图像" }),
+    expect(state().bgTasks[0]).toMatchObject({ status: "failed", error: "没有收到图片，请再试一次，或换一个模型" }),
   );
   expect([gallery().error, gallery().runs, state().imageGenPrompt]).toEqual([
-    "后端未返回 base64 图像",
+    "没有收到图片，请再试一次，或换一个模型",
     0,
     " Red fox, at dusk! ",
   ]);

@@ -161,7 +161,7 @@ it("shows the conversation that was asked for last, whichever answer comes last"
 
   changed = {};
   await state().switchAgentSession("gone");
-  expect(state()).toMatchObject({ agentSessionId: first, agentError: "Session not found", sessionSwitching: false });
+  expect(state()).toMatchObject({ agentSessionId: first, agentError: "agent.sessionGone", sessionSwitching: false });
 });
 
 it("cuts a conversation at the author's own message, which the main process knows by another id", async () => {

@@ -76,7 +76,7 @@ export function createSwitchSessionActions(parts: SessionParts): SwitchSessionAc
       let session: LoadedSession | null;
       try {
         session = await requests.fetchAgentSession(sessionId, path);
-        if (!session) throw new Error("Session not found");
+        if (!session) throw new Error("agent.sessionGone");
       } catch (error) {
         if (!isWanted() || !isStillOpen()) return;
         set(autoResume ? BLANK_VIEW : { agentError: errorMessage(error), sessionSwitching: false });
