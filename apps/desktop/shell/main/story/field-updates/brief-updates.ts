@@ -3,12 +3,14 @@ import {
   creativePreferencesSchema,
   FIELD_TO_KEY,
   type FieldValue,
+  listOf,
   unplannedValue,
 } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { refusal } from "../../workspace/tool-calls/tool-replies";
+import { noteOfLeftOut } from "./left-out";
 import { type ProjectedFieldNeeds, type Projection, writeOrPropose } from "./projected-field";
 import { readPlan } from "./stored-field";
 import { withWaitingPlan } from "./waiting-plan";
@@ -124,8 +126,10 @@ function merge<Field extends "creative_brief" | "creative_preferences">(
   const isGiven = (value: unknown) => value !== undefined && !(typeof value === "string" && value.trim() === "");
   const updatedFields = members.filter((member) => isGiven(updates[member]));
   const given = Object.fromEntries(updatedFields.map((member) => [member, updates[member]]));
-  const merged = schema.safeParse({ ...(document[FIELD_TO_KEY[field]] ?? unplannedValue(field)), ...given });
-  if (merged.success) return { value: merged.data, document, updatedFields };
+  const stored: Record<string, unknown> = document[FIELD_TO_KEY[field]] ?? unplannedValue(field);
+  const merged = schema.safeParse({ ...stored, ...given });
+  const note = updatedFields.map((member) => noteOfLeftOut(listOf(stored[member]), listOf(given[member]))).join("");
+  if (merged.success) return { value: merged.data, document, updatedFields, note };
   // What is stored has passed the same schema.
   const [issue] = merged.error.issues;
   const fault = `${String(issue?.path[0] ?? "?")}：${issue?.message ?? "未知"}`;

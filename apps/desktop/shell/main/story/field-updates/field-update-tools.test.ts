@@ -201,7 +201,8 @@ it("changes the named values of the brief, and points to the tool for the others
     output: "创作简报已直接生效（本次更新字段：genre, taboos；版本号随之更新）。",
     metadata: { ok: true, applied: true, updatedFields: ["genre", "taboos"] },
   });
-  await brief({ taboos: ["系统"] });
+  // Whoever meant to add to the list learns that it was replaced.
+  expect((await brief({ taboos: ["系统"] })).output).toMatch(/原有的「穿越」不在新的列表里/);
   expect(stored()?.creative_brief).toMatchObject({ genre: "悬疑", taboos: ["系统"], rawRequirement: "" });
   expect((await brief({ genre: null })).output).toMatch(/数据校验失败（genre：.*）。出问题的部分是本次更新传入的值。$/);
 

@@ -1,6 +1,7 @@
 import { isFilledText, recordOf, recordsIn, unplannedValue } from "@tessary/shared-contracts";
 import type { ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
 import { refusal } from "../../workspace/tool-calls/tool-replies";
+import { noteOfLeftOut } from "../field-updates/left-out";
 import { fieldPatch, unchanged } from "../field-updates/projected-field";
 import type { StoredFieldNeeds } from "../field-updates/stored-field";
 import { withWaitingPlan } from "../field-updates/waiting-plan";
@@ -57,9 +58,15 @@ export const genreContractUpdateHandler =
     const changes = [fieldPatch(document, "creative_brief", brief), fieldPatch(document, "world_setting", world)];
     const [change, worldPatch] = changes.filter(({ data }) => data.length > 0);
     if (!change) return { title, ...unchanged("题材承诺") };
+    const note = [
+      genre_tags && noteOfLeftOut(document.creative_brief?.genre_tags, genre_tags),
+      commitments &&
+        noteOfLeftOut(document.creative_brief?.commitments, commitments, { keyOf: ({ content }) => content }),
+      world_constitution && noteOfLeftOut(worldSetting.world_constitution, world_constitution),
+    ];
     return {
       title,
-      output: `题材承诺更新已备好（${parts.join("、")}）。请在补丁面板审阅——确认后写入项目设定。`,
+      output: `题材承诺更新已备好（${parts.join("、")}）。请在补丁面板审阅——确认后写入项目设定。${note.filter(Boolean).join("")}`,
       metadata: { ...change, ...(worldPatch && { worldConstitutionPatch: worldPatch }) },
     };
   };

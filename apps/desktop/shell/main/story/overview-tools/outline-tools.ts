@@ -1,12 +1,13 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { decodeFileToUtf8, readRegularFile } from "@tessary/desktop-agent";
-import { type OutlineV2, outlineV2Schema, validationIssues } from "@tessary/shared-contracts";
+import { outlineV2Schema, validationIssues } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { PROJECT_FILE } from "../../workspace/project-document/document-store";
 import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolCall, ToolHandler, ToolReply } from "../../workspace/tool-calls/tool-handler";
 import { beginningWithinBounds, MOST_OUTPUT_CHARACTERS, refusal } from "../../workspace/tool-calls/tool-replies";
+import { noteOfLeftOut } from "../field-updates/left-out";
 import { proposeField } from "../field-updates/projected-field";
 import { consultField, type StoredFieldNeeds } from "../field-updates/stored-field";
 import { withWaitingPlan } from "../field-updates/waiting-plan";
@@ -40,18 +41,14 @@ export const outlineUpdateHandler = (needs: StoredFieldNeeds) =>
     const checked = outlineV2Schema.safeParse(Object.fromEntries(laidOver.filter(([name]) => !isCleared.has(name))));
     if (!checked.success)
       return refusal(title, `大纲更新被拒：${validationIssues(checked.error).join("; ")}。`, "refused");
-    return proposeField(title, { field: "outline", label: "大纲" }, { ...reading, value: checked.data }, () => ({
-      output: `大纲更新已备好（共 ${checked.data.phases.length} 个阶段）。请在大纲面板审阅——确认后写入项目设定。${leftOut(reading.value.phases, checked.data.phases)}`,
+    const note = noteOfLeftOut(reading.value.phases, checked.data.phases, {
+      keyOf: ({ id }) => id,
+      nameOf: (phase) => phase.title,
+    });
+    return proposeField(title, { field: "outline", label: "大纲" }, { ...reading, value: checked.data, note }, () => ({
+      output: `大纲更新已备好（共 ${checked.data.phases.length} 个阶段）。请在大纲面板审阅——确认后写入项目设定。`,
     }));
   });
-
-/** Lists are replaced whole, and a model that adds a phase may send that one alone. */
-function leftOut(stored: OutlineV2["phases"], proposed: OutlineV2["phases"]): string {
-  const kept = new Set(proposed.map(({ id }) => id));
-  const missing = stored.filter(({ id }) => !kept.has(id)).map(({ title }) => `「${title}」`);
-  if (missing.length === 0) return "";
-  return `\n注意：已有的${missing.join("、")}不在新的 phases 里，采纳后就没有了。若不是有意删去，把它们照原样带上，整份重发。`;
-}
 
 export async function projectMetaHandler({ projectDir }: ToolCall): Promise<ToolReply> {
   const file = join(projectDir, PROJECT_FILE);

@@ -72,7 +72,7 @@ it("reads the outline back as it is stored, and proposes only the members that w
     reason: "no_change",
   });
   const { output } = await call("outline_update", { outline: { phases: [{ ...phase, id: "p2" }] } });
-  expect(output).toMatch(/已有的「[^」]+」不在新的 phases 里，采纳后就没有了/);
+  expect(output).toMatch(/原有的「离岛」不在新的列表里/);
   // Arguments that were cut off arrive as an empty record.
   for (const params of [{}, { outline: [outline] }])
     await expect(call("outline_update", params)).rejects.toThrow("outline must be an object");
