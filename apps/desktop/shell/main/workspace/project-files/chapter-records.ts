@@ -15,7 +15,12 @@ export async function episodesToldIn(documents: ChapterDocuments, projectDir: st
   await documents.readAhead(projectDir);
   const document = documents.loadProject(projectDir);
   const files = new Map(document?.novel?.chapters.map(({ id, sections }) => [id, sections[0]?.content_file]));
-  return [...chaptersByEpisode(document ?? {})].flatMap(([episodeId, chapterId]) =>
+  // An episode that has left the outline is still known to the ledgers.
+  const told = new Map([
+    ...Object.entries(document?.novel?.episode_chapters ?? {}),
+    ...chaptersByEpisode(document ?? {}),
+  ]);
+  return [...told].flatMap(([episodeId, chapterId]) =>
     isIn(target, resolve(projectDir, files.get(chapterId) ?? "")) ? [episodeId] : [],
   );
 }

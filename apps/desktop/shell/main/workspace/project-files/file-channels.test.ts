@@ -443,6 +443,15 @@ describe("chapters", () => {
     expect(novel()?.episode_chapters).toEqual({ e1: "第01章", e2: "第02章" });
   });
 
+  it("leave the ledgers also when their episode has left the outline before", async () => {
+    const document = projectDocuments.loadProject(project);
+    if (!document) throw new Error("no document");
+    projectDocuments.saveProject(project, { ...document, episode_outlines: [episode("e1", 0)] });
+    forgetChapter.mockClear();
+    await ask("delete-entry", inProject("chapters/第02章.md"));
+    expect(forgetChapter.mock.calls).toEqual([[expect.any(String), "e2"]]);
+  });
+
   it("lie in a folder that keeps its name", async () => {
     expect(await ask("rename-entry", inProject("chapters"), inProject("正文"))).toBe(false);
     expect(existsSync(inProject("chapters/第01章.md"))).toBe(true);
