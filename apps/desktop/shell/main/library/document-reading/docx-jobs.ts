@@ -115,7 +115,10 @@ const HOLDS_WORDS = /^word\/(?:document\d*|footnotes|endnotes)\.xml$/;
  * The same file without compression. The thread's limit does not count what is unpacked, and a small file can unpack to
  * any size, also one that it does not admit to: here a part never grows beyond the size that the file gives for it.
  */
-export function unpackedDocx(docx: Uint8Array, isWanted: (name: string) => boolean = () => true): Buffer {
+export function unpackedDocx(
+  docx: Uint8Array,
+  { isWanted = () => true, areListsKept = true }: { isWanted?(name: string): boolean; areListsKept?: boolean } = {},
+): Buffer {
   const isArchive = docx[0] === "P".charCodeAt(0);
   if (!isArchive && Buffer.from(docx).includes(ENCRYPTED_PART)) throw new Error(DOCX_LOCKED);
   let size = 0;
@@ -130,7 +133,10 @@ export function unpackedDocx(docx: Uint8Array, isWanted: (name: string) => boole
     },
   });
   const textOf = (name: string) => Buffer.from(parts[name] ?? []).toString();
-  const numberOf = createWordNumbering(textOf("word/numbering.xml"), textOf("word/styles.xml"));
+  const numbering = textOf("word/numbering.xml");
+  const numberOf = createWordNumbering(numbering, textOf("word/styles.xml"), areListsKept);
+  // The converter would count the paragraphs of these styles once more.
+  if (numbering) parts["word/numbering.xml"] = Buffer.from(numbering.replace(/<w:pStyle [^>]*>/g, ""));
   for (const name of Object.keys(parts)) {
     if (HOLDS_WORDS.test(name)) parts[name] = Buffer.from(inKnownWordMarkup(textOf(name), numberOf));
   }

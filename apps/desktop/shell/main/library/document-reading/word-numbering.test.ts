@@ -16,7 +16,7 @@ it("writes the numbers that Word counts by itself", () => {
   expect([style("1"), own(1), own(2), style("b"), own(1), style("a"), own(1)].map(numberOf)).toEqual([
     "第一卷 ",
     "第一-1章 ",
-    "",
+    "1. ",
     "",
     "第一-2章 ",
     "第二卷 ",
@@ -31,6 +31,27 @@ it("writes the numbers that Word counts by itself", () => {
     "第一百零九卷 ",
   ]);
   expect(createWordNumbering("", "")(own(0))).toBe("");
+});
+
+it("writes every count as the author sees it, but for those that a list has anyway", () => {
+  const formats = [
+    ["decimal", "%1."],
+    ["chineseCounting", "%1、"],
+    ["lowerLetter", "(%1)"],
+    ["upperRoman", "%1."],
+    ["decimalEnclosedCircleChinese", "%1"],
+  ] as const;
+  const lists = formats.map(
+    ([format, text], at) => `<w:abstractNum w:abstractNumId="${at}">${level(0, format, text)}</w:abstractNum>
+      <w:num w:numId="${at}"><w:abstractNumId w:val="${at}"/></w:num>`,
+  );
+  const inList = (id: number) => `<w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="${id}"/></w:numPr></w:pPr>`;
+  const countsOf = (areListsKept: boolean) => {
+    const numberOf = createWordNumbering(lists.join(""), "", areListsKept);
+    return formats.map((_, id) => [1, 2, 3, 4].map(() => numberOf(inList(id))).at(-1));
+  };
+  expect(countsOf(true)).toEqual(["", "四、", "(d) ", "IV. ", "④ "]);
+  expect(countsOf(false)[0]).toBe("4. ");
 });
 
 it("counts anew where the author says so, and leaves bullets to their lists", () => {

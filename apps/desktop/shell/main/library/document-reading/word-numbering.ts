@@ -16,19 +16,23 @@ interface Place {
   level: number;
 }
 
-const HAS_WORDS = /\p{L}/u;
-
 /** What stands before a paragraph although nobody has typed it, by the properties of the paragraph. */
 export type NumberOfParagraph = (properties: string) => string;
 
+/** A list of Markdown counts like this, whatever its inner lists do. */
+const isPlainList = (levels: ReadonlyMap<number, Level>): boolean => {
+  const { format, text } = levels.get(0) ?? {};
+  return format === "decimal" && text === "%1.";
+};
+const HAS_WORDS = /\p{L}/u;
+
 /**
- * Word counts chapters by itself where their headings are numbered, and "第一章" is nowhere in the text. To be asked for all
- * paragraphs in their order. Of a mere "1." the converter makes a list.
+ * Word counts by itself where the author has numbered headings or typed "一、", and the numbers are nowhere in the text. To be
+ * asked for all paragraphs in their order. `areListsKept` leaves a list that counts "1." to the converter.
  */
-export function createWordNumbering(numbering: string, styles: string): NumberOfParagraph {
+export function createWordNumbering(numbering: string, styles: string, areListsKept = true): NumberOfParagraph {
   const lists = readLists(numbering);
-  const texts = [...lists.values()].flatMap(({ levels }) => [...levels.values()]);
-  if (!texts.some(({ text }) => HAS_WORDS.test(text))) return () => "";
+  if (lists.size === 0) return () => "";
   const placeOfStyle = readStyles(styles);
   const counts = new Map<ReadonlyMap<number, Level>, number[]>();
 
@@ -46,12 +50,14 @@ export function createWordNumbering(numbering: string, styles: string): NumberOf
     numbers[at] = restarts.get(at) ?? (numbers[at] ?? level.start - 1) + 1;
     restarts.delete(at);
     counts.set(levels, numbers);
-    if (!HAS_WORDS.test(level.text)) return "";
+    const isKept = areListsKept && own !== "" && isPlainList(levels) && !HAS_WORDS.test(level.text);
+    if (level.text.trim() === "" || isKept) return "";
     const numberAt = (place: number) => {
       const { format = "", start = 1 } = levels.get(place) ?? {};
       return written(numbers[place] ?? start, format);
     };
-    return `${level.text.replace(/%(\d)/g, (_, place) => numberAt(Number(place) - 1)).trim()} `;
+    const count = level.text.replace(/%(\d)/g, (_, place) => numberAt(Number(place) - 1)).trim();
+    return /[、，．）】]$/.test(count) ? count : `${count} `;
   };
 }
 
@@ -113,8 +119,42 @@ const HANZI_FORMATS = /^(?:chinese|japanese|taiwanese|ideograph)/;
 const HANZI_DIGITS = "零一二三四五六七八九";
 const HANZI_UNITS = ["", "十", "百", "千"];
 
+const ROMAN_DIGITS: readonly (readonly [string, number])[] = [
+  ["m", 1000],
+  ["cm", 900],
+  ["d", 500],
+  ["cd", 400],
+  ["c", 100],
+  ["xc", 90],
+  ["l", 50],
+  ["xl", 40],
+  ["x", 10],
+  ["ix", 9],
+  ["v", 5],
+  ["iv", 4],
+  ["i", 1],
+];
+
 function written(number: number, format: string): string {
-  if (!HANZI_FORMATS.test(format) || number > 9999) return String(number);
+  if (format === "none") return "";
+  if (/^upper/.test(format)) return written(number, format.replace("upper", "lower")).toUpperCase();
+  // Behind "z" comes "aa".
+  if (format === "lowerLetter") return String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
+  if (format === "lowerRoman") return romanOf(number);
+  if (/Circle/.test(format) && number <= 20) return String.fromCharCode("①".charCodeAt(0) + number - 1);
+  return HANZI_FORMATS.test(format) && number <= 9999 ? hanziOf(number) : String(number);
+}
+
+function romanOf(number: number): string {
+  let rest = Math.min(number, 9999);
+  let roman = "";
+  for (const [digits, value] of ROMAN_DIGITS) {
+    for (; rest >= value; rest -= value) roman += digits;
+  }
+  return roman;
+}
+
+function hanziOf(number: number): string {
   const digits = [...String(number)].map(Number);
   return digits
     .map((digit, at) => (digit === 0 ? "零" : HANZI_DIGITS.charAt(digit) + HANZI_UNITS[digits.length - 1 - at]))

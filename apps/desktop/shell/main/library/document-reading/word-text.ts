@@ -7,7 +7,7 @@ const withoutPictures = mammoth.images.imgElement(async () => ({ src: "" }));
 
 /** Headings come as Markdown, and footnotes behind the text. */
 export async function extractDocxText(bytes: Uint8Array): Promise<string> {
-  const buffer = unpackedDocx(bytes, isTextOfDocx);
+  const buffer = unpackedDocx(bytes, { isWanted: isTextOfDocx, areListsKept: false });
   const options = { convertImage: withoutPictures, styleMap: headingStyleMap(buffer) };
   const { value: html } = await mammoth.convertToHtml({ buffer }, options);
   return epubHtmlToText(withPlainNotes(withPlainContents(html)));
