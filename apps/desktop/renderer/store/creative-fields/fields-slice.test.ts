@@ -162,6 +162,33 @@ it("takes back and saves the author's own changes alone, whoever else writes the
   expect(messages()).toEqual([]);
 });
 
+it("has the plan that was saved here last when its file is gone at the next start", async () => {
+  const project = await makeProject("长夜", { premise: "边城" });
+  await window.desktop.gitCreateNode(project.path, "初稿");
+  const startWithoutPlan = async () => {
+    window.application.quit();
+    rmSync(join(project.path, "project.yaml"));
+    window = await startStoreInMemory(home);
+    installProjectSubscription(window.store);
+    useToastStore.setState({ toasts: [] });
+  };
+
+  await window.desktop.syncField(project.path, "outline", { main_goal: "寻灯" });
+  await startWithoutPlan();
+  const [version] = await window.desktop.gitLog(project.path);
+  await window.desktop.gitRestoreVersion(project.path, version?.oid ?? "", "恢复");
+  expect(textsInHistory(project)).toContain("寻灯");
+
+  await window.desktop.syncField(project.path, "outline", { main_goal: "灭灯" });
+  await window.desktop.writeFile(join(project.path, "001.md"), "雨停了。");
+  await startWithoutPlan();
+  await open(project);
+  await expect.poll(messages).toEqual([expect.stringContaining("without your latest changes in")]);
+  useToastStore.getState().toasts[0]?.action?.onClick();
+  expect(await state().whenFieldsSaved()).toEqual([]);
+  expect(await stored()).toMatchObject({ outline_v2: { main_goal: "灭灯" }, world_setting: { premise: "边城" } });
+});
+
 it("says what another program has replaced of the author's latest steps, and puts it back at their word", async () => {
   const project = await makeProject("长夜", { premise: "边城里有很多盏灯。".repeat(100) });
   await open(project);

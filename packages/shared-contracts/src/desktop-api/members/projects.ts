@@ -53,7 +53,7 @@ export const projectsMembers = {
    * soon.
    */
   loadStoredChapters: request("project:load-stored-chapters").as<(projectDir: string) => StoredChapterList | null>(),
-  /** What the author planned here last, where another program has put a plan without it in its place since. Only once. */
+  /** What the author planned here last, where another program has since put a plan without it in its place, or none. Only once. */
   takeReplacedPlan: request("project:take-replaced-plan").as<(projectDir: string) => ProjectDocument | null>(),
   /**
    * The files, from the project folder on, that another program has deleted or filled with another text since the last start,

@@ -175,7 +175,11 @@ export function createDocumentStore(needs: DocumentStoreNeeds) {
     },
 
     /** The author has returned to another version of the plan, which no later start takes for a replaced one. */
-    notePlanChosen: (projectDir: string): void => lastPlans.keep(fileOf(projectDir)),
+    notePlanChosen(projectDir: string): void {
+      const file = fileOf(projectDir);
+      replacedPlans.giveWay(file);
+      lastPlans.keep(file);
+    },
 
     /** Of a long plan, so that nobody has to load it for its page. */
     documentForPage: (projectDir: string) => forPage.whole(fileOf(projectDir)),

@@ -1,7 +1,8 @@
-import { readFileSync, type Stats, statSync } from "node:fs";
+import { existsSync, readFileSync, type Stats, statSync } from "node:fs";
 import { dirname } from "node:path";
 import type { ProjectDocument } from "@tessary/shared-contracts";
-import { moveIntoHistory } from "../local-history/local-history";
+import { listableEntries } from "../../ground/path-safety/folder-listing";
+import { holdsText, moveIntoHistory } from "../local-history/local-history";
 import { seal } from "./checked-document";
 import type { LastPlans } from "./last-plans";
 import { isSound, readDocument, readDocumentFile } from "./read-document";
@@ -23,13 +24,23 @@ export function createReplacedPlans(lastPlans: LastPlans, readStoredMeta: Stored
     return isOther ? undefined : { replaced, version: meta?.version ?? 0 };
   };
 
+  const keep = (file: string, present?: ProjectDocument): void => {
+    const { replaced, version = 0 } = find(file, present) ?? {};
+    if (!replaced) return;
+    // Each change raises the version. Where there is no plan any more, the author begins an empty one.
+    const lacksChanges = present ? present.meta.version <= version : !existsSync(file);
+    if (lacksChanges) toOffer.set(file, readFileSync(replaced));
+    moveIntoHistory(dirname(file), file, replaced);
+  };
+
   return {
-    keep(file: string, present?: ProjectDocument): void {
-      const { replaced, version = 0 } = find(file, present) ?? {};
-      if (!replaced) return;
-      // Each change raises the version.
-      if (present && present.meta.version <= version) toOffer.set(file, readFileSync(replaced));
-      moveIntoHistory(dirname(file), file, replaced);
+    keep,
+
+    /** The author has put another plan there. What was saved last may lie in their home alone. */
+    giveWay(file: string): void {
+      const replaced = lastPlans.findReplaced(file);
+      const folder = dirname(file);
+      if (replaced && !holdsText(folder, file, readFileSync(replaced))) moveIntoHistory(folder, file, replaced);
     },
 
     /** For a damaged file. One that has lost little is not worth the seconds that a long plan takes. */
@@ -42,6 +53,8 @@ export function createReplacedPlans(lastPlans: LastPlans, readStoredMeta: Stored
 
     /** What the window offers to the author. Only once. */
     take(file: string): ProjectDocument | null {
+      // Gone, and not only for as long as its disk is away: that leaves an empty folder.
+      if (!existsSync(file) && listableEntries(dirname(file)).length > 0) keep(file);
       const reading = readDocument(toOffer.get(file)?.toString() ?? "");
       toOffer.delete(file);
       return isSound(reading) ? reading.document : null;
