@@ -20,6 +20,7 @@ import { type StoreInMemory, startStoreInMemory } from "../../../../../tests/sup
 import { rememberSessionProject } from "../../agent-panel/events/session-memory";
 import { installProjectSubscription } from "../project/project-subscription";
 import { useToastStore } from "../toasts";
+import { createLatestFlush } from "../use-latest-flush";
 import { savesOf } from "./pending-patches";
 import { proposedIssues } from "./proposed-structure";
 
@@ -227,6 +228,18 @@ it("takes over what only the main process can work out", async () => {
   stage({ ...patch("outline", undefined, "delete"), fieldVersion: 20 });
   expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ outline: false });
   expect(state().creativeFields.outline).toEqual(book.outline_v2);
+});
+
+it("puts what is accepted over what was typed just before, which is a step of its own", async () => {
+  const outline = book.outline_v2;
+  stage(change("outline", { ...outline, main_goal: "寻灯" }));
+  const typing = createLatestFlush<string>((text) => state().updateField("outline", { ...outline, main_goal: text }));
+  typing.hold("寻父");
+  expect(await endsOf(state().applySelectedPatches("s1"))).toEqual({ outline: true });
+  const goals = () => state().creativeFields.outline;
+  expect(goals()).toMatchObject({ main_goal: "寻灯" });
+  state().undoField();
+  expect(goals()).toMatchObject({ main_goal: "寻父" });
 });
 
 it("has what no longer fits wait on, and says why", async () => {

@@ -9,6 +9,7 @@ import { getSessionProject, rememberSessionProject } from "../../agent-panel/eve
 import { tellKeptDrafts } from "../chapter-review/tell-kept-drafts";
 import { waitsForReview } from "../chapter-review/waits-for-review";
 import type { CreateSlice } from "../create-slice";
+import { flushPendingEditorContent } from "../file-tabs/editor-flush";
 import { withoutKey } from "../keyed-records";
 import { sameProjectPath } from "../project/project-paths";
 import { stillOpen } from "../project/still-open";
@@ -156,6 +157,8 @@ export const createPendingPatches =
       },
 
       applySelectedPatches(sessionId = get().agentSessionId ?? "", excludeFields = []) {
+        // What was typed just before would otherwise be written over what is accepted.
+        flushPendingEditorContent();
         const entry = get().pendingPatchBySession[sessionId];
         if (!entry) return null;
         const { patch } = entry;
