@@ -125,6 +125,16 @@ it("lists a folder, and says how much it left out", async () => {
   await expect(list({ dirPath: "chapters/2.md" })).rejects.toThrow("不是目录：chapters/2.md");
 });
 
+it("lists a long book in its order, and never more of it than a model can take", async () => {
+  const names = Array.from({ length: 1200 }, (_, at) => `第${at + 1}章 ${"雨".repeat(60)}.md`);
+  for (const name of names) write(`chapters/${name}`, "");
+  const { output, metadata } = await run(listFilesHandler, { dirPath: "chapters" });
+  expect(metadata).toMatchObject({ count: names.length });
+  expect(output.length).toBeLessThanOrEqual(60_000);
+  const listed = output.split("\n").slice(0, -1);
+  expect(listed).toEqual(names.slice(-listed.length).map((name) => `chapters/${name}`));
+});
+
 it("searches the texts of the project line by line", async () => {
   write("chapters/001.md", "# 第一章\n\n  Rain fell.  \n第二章未到\n");
   write("旧稿.txt", Uint8Array.from([0xb5, 0xda, 0xd2, 0xbb, 0xd5, 0xc2]));

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { openFolder } from "../../workspace/project-files/folder-walk";
 import { checkedHandler, textParameter } from "../../workspace/tool-calls/checked-handler";
+import { latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
 import { type FileToolReply, resolveInProject } from "./tool-call";
 
 const parameters = z.object({
@@ -41,5 +42,6 @@ export const listFilesHandler = checkedHandler(parameters, ({ dirPath, recursive
   } catch (error) {
     throw new Error(`目录读不动：${dirPath}（${(error as Error).message}）`);
   }
-  return { title: `list: ${dirPath}`, output: names.join("\n"), metadata: { count: names.length, skipped } };
+  const output = latestWithinBounds(names, (kept) => kept.join("\n"), "可传 dirPath 只看一个文件夹。");
+  return { title: `list: ${dirPath}`, output, metadata: { count: names.length, skipped } };
 });

@@ -1,9 +1,10 @@
 import { type Dirent, readdirSync } from "node:fs";
 import { join } from "node:path";
+import { compareFileNames } from "@tessary/shared-contracts";
 import { isSafePath } from "../../ground/path-safety/containment";
 
 export interface WalkedFolder {
-  /** In the order of the file system. */
+  /** As a reader counts: where only the first can be shown, they are those of the first chapters. */
   entries: Dirent[];
   /** How many links there are, and folders whose real place is outside the project. */
   skipped: number;
@@ -16,6 +17,7 @@ export function openFolder(projectDir: string, dir: string): WalkedFolder {
     if (entry.isSymbolicLink()) return false;
     return !entry.isDirectory() || entryWithinProject(projectDir, dir, entry.name);
   });
+  entries.sort((one, other) => compareFileNames(one.name, other.name));
   return { entries, skipped: visible.length - entries.length };
 }
 

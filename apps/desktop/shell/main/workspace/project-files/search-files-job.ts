@@ -2,7 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import { join, relative } from "node:path";
 import { decodeFileToUtf8, sniffBomlessUtf16 } from "@tessary/desktop-agent";
-import { compareFileNames, type SearchHit } from "@tessary/shared-contracts";
+import type { SearchHit } from "@tessary/shared-contracts";
 import type { TextJob } from "../../ground/text-thread/text-job";
 import { openFolder, type WalkedFolder } from "./folder-walk";
 
@@ -79,8 +79,7 @@ function* filesBelow(projectDir: string, dir: string, nameEnd: string, search: P
     return;
   }
   search.skipped += folder.skipped;
-  // Only the first hits are shown: they are to come from the first chapters, not from the hundredth on.
-  for (const entry of folder.entries.sort((one, other) => compareFileNames(one.name, other.name))) {
+  for (const entry of folder.entries) {
     const path = join(dir, entry.name);
     if (entry.isFile()) {
       if (entry.name.endsWith(nameEnd)) yield path;
