@@ -23,6 +23,20 @@ it("makes room for a chapter, in the part of the outline that it is put into", (
   expect(moved.nodes.map(({ presentationOrder }) => presentationOrder.chapter)).toEqual([1, 3, 999_999]);
 });
 
+it("lets a new chapter tell a scene that stretches over its place", () => {
+  const episodes = [0, 1, 2].map((index) => ({ id: `ep-${index}`, index }));
+  const spans = [0, 1].map((index) => ({ episodeId: `ep-${index}`, pos: 0 }));
+  const scene = { id: "S-1", presentationOrder: { chapter: 0, pos: 0 }, presentationSpans: spans };
+  const spansAfter = (insertAt: number) => {
+    const { sceneActions } = buildInsertChapterActions([scene], episodes, insertAt, { id: "ep-9", title: "新章" });
+    const [action] = sceneActions;
+    return action?.op === "update_scene"
+      ? action.scene.presentationSpans?.map(({ episodeId }) => episodeId)
+      : undefined;
+  };
+  expect([0, 1, 2].map(spansAfter)).toEqual([undefined, ["ep-0", "ep-9", "ep-1"], undefined]);
+});
+
 it("gives a new episode no id under which a chapter was written", () => {
   expect(newEpisodeId([{ id: "ep-2" }, { id: "ep-x" }])).toBe("ep-3");
   expect(newEpisodeId([{ id: "ep-2" }], { "ep-7": "第07章" })).toBe("ep-8");

@@ -60,13 +60,24 @@ export function buildInsertChapterActions(
     }),
   });
 
+  const laterIds = new Set(later.map(({ id }) => id));
   const sceneActions: SceneGraphAction[] = [];
-  for (const { id, presentationOrder: order } of scenes) {
+  for (const { id, presentationOrder: order, presentationSpans: spans = [] } of scenes) {
     if (!Number.isFinite(order?.chapter)) continue;
     const present = clampStoryTime(order?.chapter);
-    if (present < chapter || present === PENDING_CHAPTER_SENTINEL) continue;
-    const moved = { chapter: present + 1, pos: clampStoryTime(order?.pos) };
-    sceneActions.push({ op: "update_scene", scene: { id, presentationOrder: moved } });
+    const isMoved = present >= chapter && present !== PENDING_CHAPTER_SENTINEL;
+    const rest = spans.findIndex((span) => laterIds.has(span.episodeId));
+    // A scene that stretches over the place is also told in the new chapter.
+    const isWider = rest > 0;
+    if (!isMoved && !isWider) continue;
+    sceneActions.push({
+      op: "update_scene",
+      scene: {
+        id,
+        ...(isMoved && { presentationOrder: { chapter: present + 1, pos: clampStoryTime(order?.pos) } }),
+        ...(isWider && { presentationSpans: spans.toSpliced(rest, 0, { episodeId, pos: 0 }) }),
+      },
+    });
   }
   return { episodeActions, sceneActions };
 }
