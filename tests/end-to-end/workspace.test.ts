@@ -72,7 +72,7 @@ test("a work stays safe through versions, copies, renames, a crash and damage", 
   );
   expect(document).toMatchObject({
     meta: { name: "长明", project_id: "00001" },
-    creative_brief: { rawRequirement: "长夜" },
+    creative_brief: { rawRequirement: "长明" },
     novel: { chapters: [{ title: "雨", sections: [section] }] },
   });
 });

@@ -51,7 +51,12 @@ export const textKit = [
         return each.name === "codeBlock" ? each.extend({ addInputRules: onlyForBackticks }) : each;
       });
     },
-  }).configure({ underline: false, link: { autolink: false, linkOnPaste: false, openOnClick: false } }),
+  }).configure({
+    underline: false,
+    link: { autolink: false, linkOnPaste: false, openOnClick: false },
+    // Sentences, mostly: an afternoon's work.
+    undoRedo: { depth: 500 },
+  }),
   TaskList,
   TaskItem.configure({ nested: true }),
   sceneBreak,

@@ -101,6 +101,21 @@ test("a pasted table becomes a paragraph a row", () => {
   text.destroy();
 });
 
+test("undo takes back a sentence at a time from whoever writes without a pause", () => {
+  const host = { current: { format: "markdown", placeholder: "", spellCheck: false } as const };
+  const text = createTextEditor(host);
+  text.show(document.createElement("div"), host);
+  const { editor } = text;
+  const { view } = editor;
+  for (const key of "“走。”她说。Mr. Li left.") {
+    view.someProp("handleKeyDown", (handle) => handle(view, new KeyboardEvent("keydown", { key })));
+    view.dispatch(view.state.tr.insertText(key));
+  }
+  const left = ["“走。”她说。Mr. ", "“走。”她说。", "“走。”", ""];
+  expect(left.map(() => editor.commands.undo() && editor.getText())).toEqual(left);
+  text.destroy();
+});
+
 test("undo takes back what was pasted, and leaves what was typed just before", () => {
   const host = { current: { format: "markdown", placeholder: "", spellCheck: false } as const };
   const text = createTextEditor(host);
