@@ -133,6 +133,10 @@ test("a chapter that is written before its predecessors waits through a crash wi
   await page.getByRole("button", { name: "确认并重跑" }).click();
   await page.getByText("审阅卡已保留").waitFor();
   roles.downFrom = undefined;
+  // What was wanted of the passage still stands there.
+  await draft.getByText("他把信纸折了起来。").click({ clickCount: 3 });
+  await page.getByRole("button", { name: "指挥精修" }).click();
+  expect(await page.getByRole("textbox", { name: "精修选段" }).inputValue()).toBe("慢一点");
   await application.kill();
 
   await start();

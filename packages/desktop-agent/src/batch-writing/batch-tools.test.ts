@@ -70,13 +70,17 @@ const told = async (...given: Parameters<typeof call>) => (await call(...given))
 const batchOf = ({ metadata }: ToolResult) => metadata?.batch as BatchRunState;
 
 it("writes a line anchor by anchor, and says what is left", async () => {
-  const started = await call("start_batch", { lineTag: "main", targetAnchorSceneId: "", sceneIds: [] });
+  const [started, second] = await Promise.all([
+    call("start_batch", { lineTag: "main", targetAnchorSceneId: "", sceneIds: [] }),
+    call("start_batch", { lineTag: "main" }),
+  ]);
   expect(started.title).toBe("start_batch: main");
   expect(started.output).toMatch(/^批量已启动（batchId=batch-\w+-\w{6}，档位=smart，4 场 \/ 2 章，目标锚点=s4）：/);
   expect(started.output).toContain("  · [结局] 圆满");
   expect(batchOf(started)).toEqual(loadBatchRuns(projectPath)?.[0]);
   expect(batchOf(started)).toMatchObject({ lineTag: "main", chapterMap: { s1: "c0", s2: "c0", s3: "c1", s4: "c1" } });
   const refused = { output: expect.stringMatching(/^已有活跃批量（/), metadata: { ok: false } };
+  expect(second).toMatchObject(refused);
   expect(await call("start_batch", { lineTag: "main" })).toMatchObject(refused);
   expect(await told("batch_status")).toContain("：0/4 场已完成。");
 

@@ -136,6 +136,9 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
 
   const signals = await weighScenes(projectPath, { ...project, sceneGraph }, orderedSceneIds, chapterMap);
   const genreCommitments = extractGenreCommitments(project.creativeBrief);
+  // Another call of the same step may have opened one meanwhile.
+  const refusal = refuseOpenBatch(context);
+  if (refusal) return refusal;
   const batch = openBatch({ lineTag, targetAnchorSceneId, orderedSceneIds, chapterMap }, gear, context);
   const chapterCount = new Set(Object.values(chapterMap)).size;
   return {

@@ -78,9 +78,12 @@ describe("one line about a call", () => {
       "靠岸 · 通过 · 3 字",
     ],
     [
-      "the route's decision where no review has judged",
-      { toolId: "write_chapter", metadata: { summary: { ...run, routeDecision: { decision: "auto_revise" } } } },
-      "需修改",
+      "the route's decision, whatever the review has said",
+      {
+        toolId: "write_chapter",
+        metadata: { summary: { ...run, reviewVerdict: "revise", routeDecision: { decision: "accept_as_truth" } } },
+      },
+      "接受",
     ],
     [
       "a run that tells nothing",

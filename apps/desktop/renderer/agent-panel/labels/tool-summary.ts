@@ -80,7 +80,8 @@ function chapterRunSummary(result: ToolResultView, t: Lookup): string | undefine
   const run = chapterRunOf(result);
   if (!run) return undefined;
   const { draftTitle, reviewVerdict, routeDecision, draftWordCount, draftText } = run;
-  const verdict = reviewVerdict ?? recordOf(routeDecision)?.decision;
+  // A chapter may be accepted with faults that a reviewer has found.
+  const verdict = recordOf(routeDecision)?.decision ?? reviewVerdict;
   const length = draftWordCount ?? (isFilledText(draftText) ? draftText.replace(/\s/g, "").length : undefined);
   return [
     draftTitle,

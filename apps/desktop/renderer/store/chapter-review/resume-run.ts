@@ -76,6 +76,7 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
       if (status === "paused") {
         const { review, findings } = shownPause(answer, paused);
         if (action === "redo" || decision.feedback) get().setRedoNotes(sessionId, "");
+        if (decision.revisionIntent) get().setPassageWish(sessionId, "");
         get().setPausedReview(sessionId, review);
         if (isNewDraft() || findings) setFindings(findings);
         return;
@@ -107,6 +108,7 @@ export const createResumeRun: CreateSlice<(sessionId: string, decision: ReviewDe
       }
       get().clearPausedReviewFor(sessionId);
       get().setRedoNotes(sessionId, "");
+      get().setPassageWish(sessionId, "");
       if (isNewDraft()) setFindings(null);
       const { patches, toasts } = runOutcome({ sessionId, action, answer, locale: get().resolvedLocale });
       for (const patch of patches) get().setPendingPatch(sessionId, patch);

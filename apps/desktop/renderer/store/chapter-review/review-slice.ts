@@ -22,6 +22,8 @@ interface ReviewMaps {
   reviewedTextBySession: Record<string, string>;
   /** What the next draft is to do better: until there is one, or the chapter is decided. */
   redoNotesBySession: Record<string, string>;
+  /** What the author wants of a selected passage, until it is rewritten. */
+  passageWishBySession: Record<string, string>;
   reviewResumingBySession: Record<string, boolean>;
   reviewSelectionBySession: Record<string, ReviewSelection>;
   compiledIntentBySession: Record<string, RevisionIntent>;
@@ -46,6 +48,7 @@ export interface ChapterReviewSlice extends ReviewMaps {
   stopDecidedRun(sessionId: string): Promise<void>;
   setReviewedText(sessionId: string, text: string): void;
   setRedoNotes(sessionId: string, notes: string): void;
+  setPassageWish(sessionId: string, wish: string): void;
   /** What the author makes of the findings that the run could not judge. */
   setDispositions(sessionId: string, picks: EscalateFindingsEntry["picks"]): void;
   /** Stores the text that the author sees, and answers whether the disk took it. Every decision does it first. */
@@ -79,6 +82,7 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
       pausedReviewBySession: kept(state.pausedReviewBySession),
       reviewedTextBySession: kept(state.reviewedTextBySession),
       redoNotesBySession: kept(state.redoNotesBySession),
+      passageWishBySession: kept(state.passageWishBySession),
       reviewResumingBySession: kept(state.reviewResumingBySession),
       reviewSelectionBySession: kept(state.reviewSelectionBySession),
       compiledIntentBySession: kept(state.compiledIntentBySession),
@@ -109,6 +113,7 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
     pausedReviewBySession: {},
     reviewedTextBySession: {},
     redoNotesBySession: {},
+    passageWishBySession: {},
     reviewResumingBySession: {},
     reviewSelectionBySession: {},
     compiledIntentBySession: {},
@@ -125,6 +130,8 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
       set((state) => ({ reviewedTextBySession: { ...state.reviewedTextBySession, [sessionId]: text } })),
     setRedoNotes: (sessionId, notes) =>
       set((state) => ({ redoNotesBySession: withEntry(state.redoNotesBySession, sessionId, notes || null) })),
+    setPassageWish: (sessionId, wish) =>
+      set((state) => ({ passageWishBySession: withEntry(state.passageWishBySession, sessionId, wish || null) })),
     setDispositions: (sessionId, picks) =>
       set(({ escalateFindingsBySession }) => {
         const findings = escalateFindingsBySession[sessionId];
@@ -138,6 +145,7 @@ export const createChapterReviewSlice: CreateSlice<ChapterReviewSlice> = (set, g
     clearReviewLocalStateFor: (sessionId) =>
       set((state) => ({
         redoNotesBySession: withoutKey(state.redoNotesBySession, sessionId),
+        passageWishBySession: withoutKey(state.passageWishBySession, sessionId),
         reviewResumingBySession: withoutKey(state.reviewResumingBySession, sessionId),
         reviewSelectionBySession: withoutKey(state.reviewSelectionBySession, sessionId),
         compiledIntentBySession: withoutKey(state.compiledIntentBySession, sessionId),

@@ -42,8 +42,6 @@ function ChapterReview({ sessionId, review, t }: ChapterReviewProps) {
   const { inFlight, isCompiling } = useReviewState(sessionId);
   /** The guarded pause at which the author went back to the draft, for another instruction. */
   const [rewordedAt, setRewordedAt] = useState<PausedReview>();
-  /** Outlasts a change from one pause to the next. */
-  const [instruction, setInstruction] = useState("");
   const { stage, researchSuspension, revisionGuard } = review;
   const isGuarded = !researchSuspension && stage === "revision-guard";
   const isRewording = isGuarded && rewordedAt === review;
@@ -70,14 +68,7 @@ function ChapterReview({ sessionId, review, t }: ChapterReviewProps) {
       )}
       <div className={card.decisions}>
         {showsDraft && (stage === "draft" || isRewording) && (
-          <PassageRevision
-            sessionId={sessionId}
-            draft={review.draftContent ?? ""}
-            chapterContext={brief}
-            instruction={instruction}
-            onInstructionChange={setInstruction}
-            t={t}
-          />
+          <PassageRevision sessionId={sessionId} draft={review.draftContent ?? ""} chapterContext={brief} t={t} />
         )}
         {isGuarded ? (
           <GuardDecisions

@@ -169,12 +169,11 @@ interface PassageOverlaysProps {
 
 /** From a selected passage to the intent that rewrites it. */
 function PassageOverlays({ sessionId, text, isOpen, onOpenChange, t }: PassageOverlaysProps): ReactNode {
-  const { selection, compiledIntent, compileError, isCompiling, inFlight } = useReviewState(sessionId);
-  const [instruction, setInstruction] = useState("");
-  const { setReviewSelection, confirmRedoWithIntent, clearCompiledIntent } = useAppStore.getState();
+  const { selection, instruction, compiledIntent, compileError, isCompiling, inFlight } = useReviewState(sessionId);
+  const { setReviewSelection, setPassageWish, confirmRedoWithIntent, clearCompiledIntent } = useAppStore.getState();
   const leave = () => {
     onOpenChange(false);
-    setInstruction("");
+    setPassageWish(sessionId, "");
   };
   if (compiledIntent) {
     return (
@@ -182,7 +181,7 @@ function PassageOverlays({ sessionId, text, isOpen, onOpenChange, t }: PassageOv
         compiledIntent={compiledIntent}
         inFlight={inFlight}
         onConfirm={(intent) => {
-          leave();
+          onOpenChange(false);
           void confirmRedoWithIntent(intent, sessionId);
         }}
         onCancel={() => {
@@ -220,7 +219,7 @@ function PassageOverlays({ sessionId, text, isOpen, onOpenChange, t }: PassageOv
             hint={t("writing.review.final.escHint")}
             passage={selection?.text ?? ""}
             instruction={instruction}
-            onInstructionChange={setInstruction}
+            onInstructionChange={(wish) => setPassageWish(sessionId, wish)}
             placeholder={t("writing.review.final.intentPlaceholder")}
             disabled={inFlight}
           >

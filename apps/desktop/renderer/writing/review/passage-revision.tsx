@@ -10,16 +10,13 @@ interface PassageRevisionProps {
   sessionId: string;
   draft: string;
   chapterContext: string;
-  instruction: string;
-  onInstructionChange: (instruction: string) => void;
   t: Lookup;
 }
 
 /** One passage of the draft is to be rewritten: the author's wish, then what was understood of it. */
-export function PassageRevision(props: PassageRevisionProps) {
-  const { sessionId, draft, chapterContext, instruction, onInstructionChange, t } = props;
-  const { selection, compiledIntent, compileError, inFlight } = useReviewState(sessionId);
-  const { setReviewSelection, confirmRedoWithIntent, clearCompiledIntent } = useAppStore.getState();
+export function PassageRevision({ sessionId, draft, chapterContext, t }: PassageRevisionProps) {
+  const { selection, instruction, compiledIntent, compileError, inFlight } = useReviewState(sessionId);
+  const { setReviewSelection, setPassageWish, confirmRedoWithIntent, clearCompiledIntent } = useAppStore.getState();
   return (
     <>
       {selection?.text && (
@@ -27,7 +24,7 @@ export function PassageRevision(props: PassageRevisionProps) {
           title={t("agent.selectionHint")}
           passage={selection.text}
           instruction={instruction}
-          onInstructionChange={onInstructionChange}
+          onInstructionChange={(wish) => setPassageWish(sessionId, wish)}
           placeholder={t("agent.instructionInputPlaceholder")}
           disabled={inFlight}
         >
@@ -60,10 +57,7 @@ export function PassageRevision(props: PassageRevisionProps) {
         <RevisionIntentConfirmCard
           compiledIntent={compiledIntent}
           inFlight={inFlight}
-          onConfirm={(intent) => {
-            onInstructionChange("");
-            void confirmRedoWithIntent(intent, sessionId);
-          }}
+          onConfirm={(intent) => void confirmRedoWithIntent(intent, sessionId)}
           onCancel={() => clearCompiledIntent(sessionId)}
         />
       )}

@@ -3,11 +3,13 @@ import { useAppStore } from "../../store/use-app-store";
 /** What the author has begun to decide about a paused run. While `inFlight`, nothing else can be decided. */
 export function useReviewState(sessionId: string) {
   const selection = useAppStore((state) => state.reviewSelectionBySession[sessionId]);
+  const instruction = useAppStore((state) => state.passageWishBySession[sessionId] ?? "");
   const compiledIntent = useAppStore((state) => state.compiledIntentBySession[sessionId]);
   const compileError = useAppStore((state) => state.intentCompileErrorBySession[sessionId]);
   const isResuming = useAppStore((state) => state.reviewResumingBySession[sessionId] === true);
   const isCompiling = useAppStore((state) => state.intentCompilingBySession[sessionId] === true);
-  return { selection, compiledIntent, compileError, isResuming, isCompiling, inFlight: isResuming || isCompiling };
+  const inFlight = isResuming || isCompiling;
+  return { selection, instruction, compiledIntent, compileError, isResuming, isCompiling, inFlight };
 }
 
 interface Wish {
