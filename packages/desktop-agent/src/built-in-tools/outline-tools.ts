@@ -101,7 +101,7 @@ export const outlineTools: readonly ToolDefinition[] = [
         .array(episodeActionSchema)
         .min(1)
         .describe(
-          "按顺序执行。add_episode：带完整的一集，id 已存在或同批重复会被拒绝。update_episode：episodeId + patch，只改给出的字段，id 不能改；phase_ref 传 null 表示脱离所属卷。remove_episode：不存在则忽略；场景结构、伏笔台账、成长弧里仍指向它的地方会在回复里列出，由你接着清理。",
+          "按顺序执行。add_episode：带完整的一集，id 已存在或同批重复、index 已有别的集，都会被拒绝。update_episode：episodeId + patch，只改给出的字段，id 不能改；phase_ref 传 null 表示脱离所属卷。remove_episode：不存在则忽略；场景结构、伏笔台账、成长弧里仍指向它的地方会在回复里列出，由你接着清理。",
         ),
       ...reviewedWrite("plan"),
     }),

@@ -5,6 +5,7 @@ import {
   episodeActionSchema,
   episodeOutlinesSchema,
   formatIdList,
+  groupByKey,
 } from "@tessary/shared-contracts";
 import type { ActionListTool, EditedField } from "./action-list-tool";
 import {
@@ -26,7 +27,7 @@ export const episodeUpdates: ActionListTool<"episode_outlines", EpisodeAction> =
   emptyListHint: `add_episode（episode：id + index + title 必填）/ ${UPDATE} / ${REMOVE}`,
   operations: `add_episode（episode：完整集，id + index + title 必填）/ ${UPDATE} / ${REMOVE}`,
   invalidValue: { name: "集纲", hint: "add 须携带完整集（id + index + title 必填），update 的 patch 须合法。" },
-  refuse: refuseTakenIds,
+  refuse: (stored, actions) => refuseTakenIds(stored, actions) ?? refuseTakenPlaces(stored, actions),
   apply: applyEpisodeActions,
   applied(edited) {
     const { value, actions } = edited;
@@ -65,6 +66,27 @@ function refuseTakenIds(stored: readonly EpisodeOutline[], actions: readonly Epi
   if (repeated === undefined) return undefined;
   const count = added.filter((id) => id === repeated).length;
   return `同一批次内有 ${count} 条 add_episode 使用了同一 id "${repeated}"（未应用任何操作）。请只添加一次，后续改动用 ${UPDATE}。`;
+}
+
+/** Two episodes of one place would share a chapter, and neither could be written into its own. */
+function refuseTakenPlaces(stored: readonly EpisodeOutline[], actions: readonly EpisodeAction[]): string | undefined {
+  const placed = new Set(
+    actions.flatMap((action) => {
+      if (action.op === "add_episode") return action.episode.id;
+      return action.op === "update_episode" && action.patch.index !== undefined ? action.episodeId : [];
+    }),
+  );
+  const edited = applyEpisodeActions(stored, actions);
+  const shared = [...groupByKey(edited, ({ index }) => index).values()].filter(
+    (episodes) => episodes.length > 1 && episodes.some(({ id }) => placed.has(id)),
+  );
+  if (shared.length === 0) return undefined;
+  const named = shared.map(([first, ...others]) => {
+    const titles = [first, ...others].map(({ id, title }) => `${id}「${title}」`);
+    return `index ${first.index}：${titles.join("、")}`;
+  });
+  const last = edited.reduce((greatest, { index }) => Math.max(greatest, index), 0);
+  return `一个 index 只能有一集（${formatIdList(named, 5, "处")}）。接着全书往后排，就从 ${last + 1} 编起；要插在中间，同一批里用 update_episode 把后面各集的 index 都加 1，集太多就请作者在结构页的章号上右键插入新章，再用 ${UPDATE}填写它。`;
 }
 
 interface PhaseWarning {

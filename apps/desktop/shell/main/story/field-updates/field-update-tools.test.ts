@@ -155,7 +155,12 @@ it("branches off from the stored scenes, not from those of the same list", async
 });
 
 it("warns of what points at a removed episode or a missing phase, and refuses ids that are taken", async () => {
-  const episode = (id: string, phase_ref?: string) => ({ id, index: 1, title: `第${id}集`, phase_ref });
+  const episode = (id: string, phase_ref?: string) => ({
+    id,
+    index: Number(id.slice(1)),
+    title: `第${id}集`,
+    phase_ref,
+  });
   const add = (id: string, phase?: string) => ({ op: "add_episode", episode: episode(id, phase) });
   const remove = (episodeId: string) => ({ op: "remove_episode", episodeId });
   const turning_points = [{ turning_point: "灯灭", linked_episode_ids: ["e1"] }];
@@ -171,6 +176,8 @@ it("warns of what points at a removed episode or a missing phase, and refuses id
   expect(await refused(add("e2"), add("e2"))).toMatch(
     /同一批次内有 2 条 add_episode 使用了同一 id "e2"（未应用任何操作）/,
   );
+  const between = { op: "add_episode", episode: { ...episode("e5"), index: 1 } };
+  expect(await refused(between)).toMatch(/一个 index 只能有一集（index 1：e1「第e1集」、e5「第e5集」）.*从 2 编起/);
   expect(stored()?.episode_outlines).toHaveLength(1);
 
   const replaced = await apply("episode_outlines_update", add("e2", "p9"), remove("e1"), add("e1"), remove("none"));
