@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
@@ -94,20 +94,4 @@ it("lets the writer go on from a text that was stopped before it had a chapter",
   const data = { chapterId: "ep-0", episodeId: "ep-0", candidate: { content: "船沉了。" } };
   keepWaitingChapter(folder, { sessionId: "s", createdAt: new Date().toISOString(), data });
   expect(await fetchPreviousEnding(folder, outlines, "ep-1")).toBe("船沉了。");
-});
-
-it("lets the writer go on from a chapter as it was written anew, unless the author has changed it since", async () => {
-  const text = "船靠了岸。";
-  const tool = { id: "chapter_read", execute: async () => ({ title: "", output: text }) };
-  vi.spyOn(toolRegistry, "get").mockReturnValue(tool as never);
-  const folder = mkdtempSync(join(tmpdir(), "previous-ending-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const file = join(folder, "chapters", "第1章.md");
-  mkdirSync(join(folder, "chapters"));
-  writeFileSync(file, text);
-  const data = { chapterId: "第1章", episodeId: "ep-0", candidate: { content: "船沉了。" } };
-  keepWaitingChapter(folder, { sessionId: "s", createdAt: new Date(Date.now() + 1000).toISOString(), data });
-  expect(await fetchPreviousEnding(folder, outlines, "ep-1")).toBe("船沉了。");
-  utimesSync(file, new Date(), new Date(Date.now() + 60_000));
-  expect(await fetchPreviousEnding(folder, outlines, "ep-1")).toBe(text);
 });

@@ -1,5 +1,3 @@
-import { statSync } from "node:fs";
-import { join } from "node:path";
 import {
   hasProse,
   inReadingOrder,
@@ -7,9 +5,7 @@ import {
   novelSchema,
   stripChapterFrontmatter,
   textUnlessBlank,
-  type WaitingChapter,
 } from "@tessary/shared-contracts";
-import { findKeptRun } from "../../chapter-candidates/kept-runs";
 import { findWaitingChapter } from "../../chapter-candidates/waiting-chapters";
 import { callTool } from "../../tools/call-tool";
 import { readProjectFor } from "../../tools/read-project";
@@ -33,10 +29,10 @@ export async function fetchPreviousEnding(
   const planned = episodes.find((episode) => episode.index === index - 1);
   const previous = planned?.id ?? (await chapterWithoutPlan(projectPath, episodes, index));
   if (previous === undefined) return undefined;
-  const waiting = findWaitingChapter(projectPath, { chapterId: previous, episodeId: previous });
-  const written = (waiting && newerText(projectPath, waiting)) ?? (await readChapter(projectPath, previous));
   // A run that was stopped leaves a text, which may have no chapter yet.
-  const told = written ?? waiting?.data.candidate.content;
+  const told =
+    (await readChapter(projectPath, previous)) ??
+    findWaitingChapter(projectPath, { chapterId: previous, episodeId: previous })?.data.candidate.content;
   if (!told) return planned && planOf(planned);
   const text = stripChapterFrontmatter(told).trim();
   const paragraph = text.indexOf("\n", text.length - ENDING_LENGTH);
@@ -54,17 +50,6 @@ async function readChapter(projectPath: string, chapterId: string): Promise<stri
     },
   );
   return isFilledText(output) && metadata?.ok !== false && hasProse(output) ? output : undefined;
-}
-
-/**
- * A chapter that was written anew waits for the author, while its former text still stands in its file: the ledgers know
- * the new one. What the author has changed in the file since is theirs.
- */
-function newerText(projectPath: string, { createdAt, data }: WaitingChapter): string | undefined {
-  const { chapterId, episodeId = chapterId, candidate } = data;
-  if (findKeptRun(projectPath, episodeId)) return undefined;
-  const file = statSync(join(projectPath, "chapters", `${chapterId}.md`), { throwIfNoEntry: false });
-  return file && file.mtimeMs > Date.parse(createdAt) ? undefined : candidate.content;
 }
 
 function planOf({ title, summary }: PlacedEpisode): string | undefined {

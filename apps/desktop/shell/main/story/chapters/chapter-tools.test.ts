@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { keepWaitingChapter } from "@tessary/desktop-agent";
 import type { ChapterStateSummary, ToolEvent } from "@tessary/shared-contracts";
@@ -28,9 +37,9 @@ beforeEach(async () => {
 });
 afterEach(() => projects.close());
 
-async function call(toolId: string, params: unknown = {}) {
+async function call(toolId: string, params: unknown = {}, sessionId = "s") {
   const abort = new AbortController().signal;
-  const reply = await tools.get(toolId)?.({ params, projectDir: project.folder, sessionId: "s", abort });
+  const reply = await tools.get(toolId)?.({ params, projectDir: project.folder, sessionId, abort });
   return reply ?? expect.fail(toolId);
 }
 const write = (chapterId: string, content?: string) => call("chapter_write", { chapterId, content });
@@ -106,6 +115,19 @@ it("reads a chapter that waits for the author, as long as its file has no prose"
   expect(await read()).toBe("【这一章写好了，作者还没有采纳，文字可能还会改】\n\n船靠了岸。");
   writeFileSync(file, "# 靠岸\n\n船沉了。");
   expect(await read()).toBe("# 靠岸\n\n船沉了。");
+});
+
+it("reads a chapter as it was written anew for those who write others, unless the author has changed it since", async () => {
+  mkdirSync(join(project.folder, "chapters"));
+  const file = join(project.folder, "chapters/第03章.md");
+  writeFileSync(file, "船沉了。");
+  const data = { chapterId: "第03章", episodeId: "ep-3", candidate: { content: "船靠了岸。" } };
+  const createdAt = new Date(Date.now() + 1000).toISOString();
+  keepWaitingChapter(project.folder, { sessionId: "s", createdAt, isReadBack: true, data });
+  const read = async (sessionId: string) => (await call("chapter_read", { chapterId: "第03章" }, sessionId)).output;
+  expect([await read("leader"), await read("")]).toEqual(["船沉了。", expect.stringMatching(/采纳.*\n\n船靠了岸。$/)]);
+  utimesSync(file, new Date(), new Date(Date.now() + 60_000));
+  expect(await read("")).toBe("船沉了。");
 });
 
 it("hands a rewritten passage to the author", async () => {

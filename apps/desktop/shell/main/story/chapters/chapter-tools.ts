@@ -1,6 +1,7 @@
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import { listWaitingChapters } from "@tessary/desktop-agent";
-import { hasProse } from "@tessary/shared-contracts";
+import { hasProse, type WaitingChapter } from "@tessary/shared-contracts";
 import { z } from "zod";
 import { assertWithinProject } from "../../ground/path-safety/containment";
 import type { UnsavedTexts } from "../../workspace/project-files/unsaved-texts";
@@ -34,8 +35,11 @@ async function listHandler(needs: ChapterCatalogueNeeds, projectDir: string): Pr
 }
 
 const createReadHandler = (texts: ChapterToolsNeeds["unsavedTexts"]) =>
-  checkedHandler(z.object({ chapterId: chapterIdParameter }), ({ chapterId }, { projectDir }): ToolReply => {
-    const output = readChapter(texts, projectDir, chapterId);
+  checkedHandler(z.object({ chapterId: chapterIdParameter }), ({ chapterId }, { projectDir, sessionId }): ToolReply => {
+    // Only the writing of chapters asks without a conversation.
+    const output =
+      (sessionId === "" ? overtakingText(texts, projectDir, chapterId) : undefined) ??
+      readChapter(texts, projectDir, chapterId);
     if (output === undefined) throw new Error(`未找到章节：${chapterId}`);
     return { title: `chapter: ${chapterId}`, output };
   });
@@ -47,13 +51,35 @@ function readChapter({ typedInto }: ChapterToolsNeeds["unsavedTexts"], projectDi
   return written !== undefined && hasProse(written) ? written : (waitingText(projectDir, chapterId) ?? written);
 }
 
+/**
+ * Of a chapter that was written anew, the ledgers know the text that waits for the author and no longer the one in its
+ * file. What the author has changed there since is theirs.
+ */
+function overtakingText(
+  { typedInto }: ChapterToolsNeeds["unsavedTexts"],
+  projectDir: string,
+  chapterId: string,
+): string | undefined {
+  const waiting = findWaiting(projectDir, chapterId);
+  if (!waiting?.isReadBack) return undefined;
+  const file = join(projectDir, CHAPTERS_DIR, `${waiting.data.chapterId}.md`);
+  assertWithinProject(projectDir, file);
+  const writtenAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const isChangedSince = typedInto(projectDir, file) !== undefined || writtenAt > Date.parse(waiting.createdAt);
+  return isChangedSince ? undefined : withNote(waiting);
+}
+
 /** Whoever writes the next chapter has to go on from this one, also before the author has accepted it. */
 function waitingText(projectDir: string, chapterId: string): string | undefined {
-  const waiting = listWaitingChapters(projectDir).find(({ data }) =>
-    [data.chapterId, data.episodeId].includes(chapterId),
-  );
-  return waiting && `【这一章写好了，作者还没有采纳，文字可能还会改】\n\n${waiting.data.candidate.content}`;
+  const waiting = findWaiting(projectDir, chapterId);
+  return waiting && withNote(waiting);
 }
+
+const findWaiting = (projectDir: string, chapterId: string): WaitingChapter | undefined =>
+  listWaitingChapters(projectDir).find(({ data }) => [data.chapterId, data.episodeId].includes(chapterId));
+
+const withNote = ({ data }: WaitingChapter): string =>
+  `【这一章写好了，作者还没有采纳，文字可能还会改】\n\n${data.candidate.content}`;
 
 const optionalText = z.string().optional().catch(undefined);
 
