@@ -51,6 +51,7 @@ const headings: [line: string, format: string, title: string | null][] = [
   ["3.14", "1. 标题（数字加点/顿号独立行）", "14"],
   ["XIV", "罗马数字 I/II/III", null],
   ["XV.", "罗马数字 I/II/III", null],
+  ["TWENTY-ONE", "英文数字独立行", null],
   ["Ⅻ", "罗马数字 Ⅰ/Ⅱ/Ⅲ", null],
 ];
 
@@ -85,6 +86,8 @@ test.each([
   "300 人走进了城，没有人说话",
   "- 第三章 要改",
   "Chapters of my life",
+  "Chapter 3 of his book was lost.",
+  "One of them left",
 ])("%s is prose", (line) => {
   expect(readHeading(line)).toBeUndefined();
 });

@@ -99,6 +99,10 @@ function anyCase(words: string): string {
   return words.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
 }
 
+const ENGLISH_FORMAT = "Chapter N";
+/** "Chapter 3 of his book was lost." */
+const SENTENCE_BEHIND_NUMBER = /^\p{Ll}.*[.!?…]["”’]?$|。$/u;
+
 const BODY_FORMAT = "正文（正文起卷标记）";
 const STAR_FORMAT = "☆、标题";
 /** What such a line says may be a whole heading. */
@@ -128,7 +132,7 @@ const ROWS: PatternRow[] = [
   row("zhengwen", BODY_FORMAT, "正", `正文${TITLED_TAIL}`, "volume"),
   row(
     "chapter-en",
-    "Chapter N",
+    ENGLISH_FORMAT,
     "Cc",
     `(?:Chapter|chapter|CHAPTER)[ \\t]+(?:[${DIGITS}IVXLCivxlc]+|${ENGLISH_NUMBER})(?:[.:]|${TITLED_TAIL})`,
     "chapter",
@@ -160,6 +164,7 @@ const ROWS: PatternRow[] = [
     "small",
   ),
   row("num-dot", "1. 标题（数字加点/顿号独立行）", DIGITS, `[${DIGITS}]+[．.、]${DIRECT_TAIL}`, "small"),
+  row("en-standalone", "英文数字独立行", "OTFSENotfsen", `(?:${ENGLISH_NUMBER})`, "small"),
   row("roman-latin", "罗马数字 I/II/III", "IVXLCDM", "[IVXLCDM]{1,6}\\.?", "small"),
   row("roman-unicode", "罗马数字 Ⅰ/Ⅱ/Ⅲ", "ⅠⅡⅢⅣⅤⅥⅦⅧⅨⅩⅪⅫ", "[ⅠⅡⅢⅣⅤⅥⅦⅧⅨⅩⅪⅫ]{1,3}", "small"),
 ];
@@ -290,6 +295,7 @@ function matchLine(text: string): MatchedLine | undefined {
     const numbering = line.slice(0, titleStart);
     // "第二回，他输了。" is a sentence.
     if (title && /[，,]\s*$/.test(numbering) && SENTENCE_END.test(title)) return undefined;
+    if (title && format === ENGLISH_FORMAT && SENTENCE_BEHIND_NUMBER.test(title)) return undefined;
     return { level: level ?? LEVEL_OF_UNIT.get(UNIT.exec(numbering)?.[0] ?? "") ?? "small", format, numbering, title };
   }
   return undefined;
