@@ -4,6 +4,7 @@ import {
   isFilledText,
   isRecord,
   itemId,
+  type ProjectDocument,
   recordOf,
   recordsIn,
   validationIssues,
@@ -37,7 +38,7 @@ export interface ActionListTool<Field extends CreativeFieldKey, Action> extends 
   invalidValue: { name: string; hint: string };
   /** The refusal of actions that do not fit the stored value. */
   refuse?(stored: FieldValue<Field>, actions: readonly Action[]): string | undefined;
-  apply(stored: FieldValue<Field>, actions: readonly Action[]): FieldValue<Field>;
+  apply(stored: FieldValue<Field>, actions: readonly Action[], document: ProjectDocument): FieldValue<Field>;
   applied(edited: EditedField<Field, Action>): Answer;
   ready(edited: EditedField<Field, Action>): Answer;
   /** Follows the reason for which nothing was written. */
@@ -90,7 +91,7 @@ function project<Field extends CreativeFieldKey, Action>(
   const { value: stored, document, state } = reading;
   const refusal = tool.refuse?.(stored, actions);
   if (refusal) return `${label}更新被拒：${refusal}`;
-  const checked = checkChanges(tool.valueSchema, tool.apply(stored, actions), stored);
+  const checked = checkChanges(tool.valueSchema, tool.apply(stored, actions, document), stored);
   if (!checked.success) {
     const reason = validationIssues(checked.error).join("; ");
     return `${label}更新被拒：投影后的${invalidValue.name}数据校验失败（${reason}）。${invalidValue.hint}`;

@@ -142,6 +142,24 @@ it("writes no scene, edge or line over another one that has its id", async () =>
   expect(stored()?.scene_graph).toMatchObject({ nodes: [{ id: "s1", lineTags: ["side"] }], edges: [], lines: [] });
 });
 
+it("puts a scene last in the chapter that tells it, unless its place is given", async () => {
+  const episodes = [0, 1, 2].map((index) => episodeOutlineSchema.parse({ id: `e${index}`, index, title: "章" }));
+  plan({ episode_outlines: episodes });
+  const add = (id: string, episodeId: string, more = {}) => ({ op: "add_scene", scene: { id, episodeId, ...more } });
+  const at = (chapter: number, pos: number) => ({ presentationOrder: { chapter, pos } });
+  await apply("scene_graph_update", add("a", "e1", { storyTime: 40, ...at(1, 3) }), add("b", "e1"), add("c", "e2"));
+  const places = () =>
+    stored()?.scene_graph?.nodes.map(({ id, storyTime, presentationOrder: { chapter, pos } }) =>
+      [id, storyTime, chapter, pos].join(" "),
+    );
+  expect(places()).toEqual(["a 40 1 3", "b 40 1 4", "c 40 2 0"]);
+  const move = (id: string, episodeId: string) => ({ op: "update_scene", scene: { id, episodeId } });
+  await apply("scene_graph_update", move("a", "e2"), move("b", "e1"), { op: "add_scene", scene: { id: "d" } });
+  expect(places()).toEqual(["a 40 2 1", "b 40 1 4", "c 40 2 0", "d 0 0 0"]);
+  await apply("scene_graph_update", move("d", "e1"));
+  expect(places()?.at(-1)).toBe("d 40 1 5");
+});
+
 it("branches off from the stored scenes, not from those of the same list", async () => {
   const scene = (id: string) => ({ op: "add_scene", scene: { id, lineTags: ["main"] } });
   const edge = (from: string, to: string) => ({

@@ -13,6 +13,7 @@ import { checkedHandler } from "../../workspace/tool-calls/checked-handler";
 import type { ToolHandler } from "../../workspace/tool-calls/tool-handler";
 import { latestWithinBounds } from "../../workspace/tool-calls/tool-replies";
 import { type ActionListTool, actionListTool } from "./action-list-tool";
+import { placeScenes } from "./place-scenes";
 import type { ProjectedFieldNeeds } from "./projected-field";
 import { inReadingOrder } from "./reading-order";
 import { consultField, type StoredFieldNeeds } from "./stored-field";
@@ -28,11 +29,13 @@ const sceneGraphUpdates: ActionListTool<"scene_graph", SceneGraphAction> = {
   invalidValue: { name: "结构", hint: "add 边须完整（id/from/to/type），add 线须完整（id/name）。" },
   refuse: refuseTakenIds,
   /** A branch copies what is stored: scenes that the same list adds are no canon yet. */
-  apply: (stored, actions) =>
+  apply: (stored, actions, { episode_outlines }) =>
     withoutLooseEnds(
       applySceneGraphActions(
         stored,
-        actions.flatMap((action) => (action.op === "fork_branch" ? expandForkBranch(stored, action) : [action])),
+        placeScenes(stored, actions, episode_outlines).flatMap((action) =>
+          action.op === "fork_branch" ? expandForkBranch(stored, action) : [action],
+        ),
       ),
       actions,
     ),
