@@ -30,7 +30,8 @@ export function Chip({ icon, className, title, onRemove, removeLabel, disabled, 
             className={styles.remove}
             aria-label={removeLabel}
             disabled={disabled}
-            onClick={onRemove}
+            // The next chip has moved up by the second press of a double click.
+            onClick={({ detail: presses }) => presses !== 2 && onRemove()}
           >
             <Icon name="close" />
           </button>

@@ -17,6 +17,9 @@ export interface IconButtonProps extends Omit<ButtonProps, "quiet" | "small" | "
   placement?: Placement;
 }
 
+/** After the first press, the next of a list has moved up: the second one of a double click would take it away, too. */
+const TAKE_AWAY: ReadonlySet<IconName> = new Set(["close", "delete"]);
+
 /** One icon that can be pressed. Quiet, unless it is the primary step. */
 export function IconButton({
   icon,
@@ -29,6 +32,7 @@ export function IconButton({
   busy = false,
   className,
   disabled,
+  onClick,
   ...rest
 }: IconButtonProps) {
   return (
@@ -45,6 +49,7 @@ export function IconButton({
           !large && styles.small,
           className,
         )}
+        onClick={(event) => (event.detail === 2 && TAKE_AWAY.has(icon) ? undefined : onClick?.(event))}
         disabled={disabled || busy}
         focusableWhenDisabled={busy || rest.focusableWhenDisabled}
         aria-busy={busy || undefined}
