@@ -22,6 +22,21 @@ it("puts chapters together, each with its title once", () => {
   );
 });
 
+it("knows a chapter's title above its text, also where that says more or has no mark", () => {
+  const chapters = [
+    { title: "楔子", body: "# 楔子\n\n雪。" },
+    { title: "风起", body: "# 第一章 风起\n\n雨。" },
+    { title: "灯", body: "灯\n\n灯灭了。" },
+    { title: "第三章", body: "第三章 归来\n\n　　他回来了。" },
+    { title: "夜", body: "夜里下了雪。" },
+    { title: "尾声", body: "天亮了。" },
+  ];
+  expect(buildPlainTextManuscript(chapters)).toBe(
+    "楔子\n\n雪。\n\n第一章 风起\n\n雨。\n\n第2章 灯\n\n灯灭了。\n\n第三章 归来\n\n　　他回来了。\n\n第4章 夜\n\n夜里下了雪。\n\n尾声\n\n天亮了。",
+  );
+  expect(buildMarkdownManuscript(chapters.slice(1, 3))).toBe("# 第一章 风起\n\n雨。\n\n---\n\n# 灯\n\n灯灭了。");
+});
+
 it.each([
   [
     ["", "第十二回 夜泊", "第二天的话", "GAME OVER"],

@@ -1,4 +1,4 @@
-import { stripChapterFrontmatter } from "@tessary/shared-contracts";
+import { readHeading, stripChapterFrontmatter } from "@tessary/shared-contracts";
 
 export interface ManuscriptChapter {
   title: string;
@@ -8,7 +8,8 @@ export interface ManuscriptChapter {
 
 export const buildMarkdownManuscript = (chapters: readonly ManuscriptChapter[]): string =>
   chapters
-    .map(({ title, body }) => withTitleLine(`# ${title}`, trimLayout(stripLeadingHeading(body, title))))
+    .map(withTitleOnce)
+    .map(({ title, body }) => withTitleLine(`# ${title}`, trimLayout(body)))
     .join("\n\n---\n\n");
 
 export const withTitleLine = (titleLine: string, body: string): string =>
@@ -19,12 +20,18 @@ export const trimLayout = (text: string): string => text.replace(/^[ \t\r\n]+/, 
 
 /** A "#" alone on its line parts scenes and is no heading. */
 const LEADING_HEADING = /^(?:[^\S\n]*\n)*#[^\S\n]+(\S[^\n]*)(?:\n(?:[^\S\n]*\n)*|$)/;
+const LEADING_LINE = /^(?:[^\S\n]*\n)*[^\S\n]*(\S[^\n]*)(?:\n(?:[^\S\n]*\n)*|$)/;
 
-/** The chapter's text without front matter and without a heading that says what its title says. */
-export function stripLeadingHeading(body: string, title: string): string {
+/** Without front matter. Where the text begins with its title, the longer one of the two counts: "风起" or "第一章 风起". */
+export function withTitleOnce({ title, body }: ManuscriptChapter): ManuscriptChapter {
   const text = stripChapterFrontmatter(body);
-  const [line, written = ""] = LEADING_HEADING.exec(text) ?? [];
-  if (line === undefined) return text;
-  const heading = written.replace(/\s*#*\s*$/, "").replace(/\\([!-/:-@[-`{-~])/g, "$1");
-  return title.includes(heading) || heading.includes(title) ? text.slice(line.length) : text;
+  const [line = "", written = ""] = LEADING_HEADING.exec(text) ?? LEADING_LINE.exec(text) ?? [];
+  const isMarked = LEADING_HEADING.test(line);
+  const heading = isMarked ? written.replace(/\s*#*\s*$/, "").replace(/\\([!-/:-@[-`{-~])/g, "$1") : written.trim();
+  // Texts from other programs have their headings without a mark.
+  if (!isMarked && heading !== title.trim() && !readHeading(heading)?.text.includes(title.trim() || heading)) {
+    return { title, body: text };
+  }
+  if (title.includes(heading)) return { title, body: text.slice(line.length) };
+  return heading.includes(title) ? { title: heading, body: text.slice(line.length) } : { title, body: text };
 }

@@ -1,5 +1,6 @@
+import { readHeading } from "@tessary/shared-contracts";
 import { htmlToPlain } from "./html-to-plain";
-import { type ManuscriptChapter, stripLeadingHeading, trimLayout, withTitleLine } from "./markdown-manuscript";
+import { type ManuscriptChapter, trimLayout, withTitleLine, withTitleOnce } from "./markdown-manuscript";
 
 export const buildPlainTextManuscript = (chapters: readonly ManuscriptChapter[]): string =>
   plainChapters(chapters).join(BETWEEN_CHAPTERS);
@@ -8,9 +9,16 @@ export const BETWEEN_CHAPTERS = "\n\n";
 
 export function plainChapters(chapters: readonly ManuscriptChapter[]): string[] {
   const isEnglish = hasEnglishTitles(chapters);
-  return chapters.map(({ title, body }, at) =>
-    withTitleLine(normalizeChapterTitle(title, at, isEnglish), stripMarkdownToText(stripLeadingHeading(body, title))),
-  );
+  let number = 0;
+  return chapters.map(withTitleOnce).map(({ title, body }) => {
+    // "楔子" and "Epilogue" are no first or last chapter.
+    const isNamed = readHeading(title.trim())?.level === "named";
+    if (!isNamed) number++;
+    return withTitleLine(
+      isNamed ? title.trim() : normalizeChapterTitle(title, number, isEnglish),
+      stripMarkdownToText(body),
+    );
+  });
 }
 
 /** "GAME OVER" alone makes no Chinese book English. */
@@ -20,14 +28,14 @@ const hasEnglishTitles = (chapters: readonly ManuscriptChapter[]): boolean =>
 
 const COUNTS_ITSELF = /^(?:第.+章|第[\d零〇一二两三四五六七八九十百千]+[回节集话]|chapter\s+\w)/i;
 
-/** "第3章 风起", or "Chapter 3: Fog" in an English book, unless the title counts by itself. `at`: from 0. */
-function normalizeChapterTitle(title: string, at: number, isEnglish: boolean): string {
+/** "第3章 风起", or "Chapter 3: Fog" in an English book, unless the title counts by itself. */
+function normalizeChapterTitle(title: string, count: number, isEnglish: boolean): string {
   const name = title
     .trim()
     .replace(/^#+\s*/, "")
     .trim();
   if (COUNTS_ITSELF.test(name)) return name;
-  const [number, separator] = isEnglish ? [`Chapter ${at + 1}`, ": "] : [`第${at + 1}章`, " "];
+  const [number, separator] = isEnglish ? [`Chapter ${count}`, ": "] : [`第${count}章`, " "];
   return name === "" ? number : number + separator + name;
 }
 
