@@ -158,6 +158,12 @@ it("puts a scene last in the chapter that tells it, unless its place is given", 
   expect(places()).toEqual(["a 40 2 1", "b 40 1 4", "c 40 2 0", "d 0 0 0"]);
   await apply("scene_graph_update", move("d", "e1"));
   expect(places()?.at(-1)).toBe("d 40 1 5");
+
+  const inserted = episodeOutlineSchema.parse({ id: "new", index: 1, title: "章" });
+  const later = ["e1", "e2"].map((episodeId, at) => ({ op: "update_episode", episodeId, patch: { index: at + 2 } }));
+  await apply("episode_outlines_update", ...later, { op: "add_episode", episode: inserted });
+  await apply("scene_graph_update", add("e", "new"));
+  expect(places()?.at(-1)).toBe("e 0 1 0");
 });
 
 it("branches off from the stored scenes, not from those of the same list", async () => {

@@ -12,7 +12,16 @@ export function placeScenes(
   episodes: readonly EpisodeOutline[] = [],
 ): SceneGraphAction[] {
   const chapterOf = new Map(episodes.map(({ id, index }) => [id, index]));
-  const places = new Map<string, Place>(nodes.map((scene) => [scene.id, scene]));
+  // Episodes that have moved up for a new one did not take the places of their scenes along.
+  const placeOf = ({ id, storyTime, presentationOrder: order, episodeId = "" }: SceneNode): Place => {
+    return {
+      id,
+      storyTime,
+      episodeId,
+      presentationOrder: { ...order, chapter: chapterOf.get(episodeId) ?? order.chapter },
+    };
+  };
+  const places = new Map(nodes.map((scene) => [scene.id, placeOf(scene)]));
   return actions.map((action) => {
     if (action.op !== "add_scene" && action.op !== "update_scene") return action;
     const { scene } = action;
