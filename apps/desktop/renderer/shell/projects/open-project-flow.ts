@@ -51,7 +51,7 @@ export function projectFromMeta(path: string, meta: StoredProjectMeta | null): P
     projectId: meta?.projectId,
     name: meta?.name || baseName(path) || "Project",
     path,
-    type: meta?.type ?? "script",
+    type: meta?.type ?? "novel",
     logline: meta?.logline || undefined,
     synopsis: meta?.synopsis || undefined,
     genre: meta?.genre || undefined,

@@ -90,7 +90,7 @@ it("opens a folder without a document under its own name, and a known one under 
   writeFileSync(join(folder, "开头.md"), "雨停了。");
   outside.picked = folder;
   await openProjectFlow(window.store);
-  expect(state().currentProject).toMatchObject({ name: "散稿", type: "script", path: folder });
+  expect(state().currentProject).toMatchObject({ name: "散稿", type: "novel", path: folder });
   expect(existsSync(join(folder, "project.yaml"))).toBe(true);
   const { projectId } = state().currentProject ?? {};
   expect(await window.desktop.loadProjectMeta(folder)).toMatchObject({ projectId });
@@ -98,7 +98,7 @@ it("opens a folder without a document under its own name, and a known one under 
   expect(told).toContainEqual(expect.stringContaining("Chapters"));
 
   expect(
-    await changeName(window.store, "rename", { name: "散稿", path: folder, type: "script" }, "雨季"),
+    await changeName(window.store, "rename", { name: "散稿", path: folder, type: "novel" }, "雨季"),
   ).toBeUndefined();
   await state().closeProject();
   await openProjectFlow(window.store);
