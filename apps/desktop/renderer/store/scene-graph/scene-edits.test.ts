@@ -54,6 +54,20 @@ describe("edits", () => {
     });
   });
 
+  it("lets a new scene happen when its chapter ends, not after the rest of the story", () => {
+    const graph = graphOf([
+      { id: "S-1", ...at(1), storyTime: 5 },
+      { id: "S-2", ...at(1, 1), storyTime: 3 },
+      { id: "S-3", ...at(3), storyTime: 70 },
+      { id: "S-4", ...at(999_999), storyTime: 80 },
+    ]);
+    const storyTimes = [0, 1, 2, 3].map((chapter) => {
+      const action = buildNewSceneAtChapterAction(graph, chapter, { episodes });
+      return action.op === "add_scene" && action.scene.storyTime;
+    });
+    expect(storyTimes).toEqual([0, 5, 5, 81]);
+  });
+
   it("leaves nothing behind that names what was removed", () => {
     const edges = [
       { id: "E-1", from: "S-1", to: "S-2", type: "CAUSAL" },

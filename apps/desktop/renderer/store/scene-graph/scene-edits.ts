@@ -1,6 +1,7 @@
 import {
   clampStoryTime,
   nextIdWithPrefix,
+  PENDING_CHAPTER_SENTINEL,
   type PresentationOrder,
   type SceneEdge,
   type SceneEdgeType,
@@ -41,7 +42,7 @@ export function buildAddSceneAction(
   };
 }
 
-/** A scene that comes last in its chapter and last in story time. */
+/** A scene that comes last in its chapter, and happens when that ends. */
 export function buildNewSceneAtChapterAction(
   graph: SceneGraphParts,
   chapter: number,
@@ -49,7 +50,7 @@ export function buildNewSceneAtChapterAction(
 ): SceneGraphAction {
   const lineId = resolveDefaultLineId(graph, focusedLineId);
   const scene = {
-    storyTime: nextStoryTime(graph),
+    storyTime: storyTimeAtEnd(graph, chapter, episodes),
     lineTags: lineId === undefined ? [] : [lineId],
     presentationOrder: { chapter, pos: countScenesInChapter(graph, chapter, episodes) },
   };
@@ -109,13 +110,32 @@ export function buildAddEdgeAction(
 export function countScenesInChapter({ nodes }: SceneGraphParts, chapter: number, episodeOutlines?: unknown): number {
   if (!Number.isFinite(chapter)) return 0;
   const column = clampStoryTime(chapter);
-  const lookups = Array.isArray(episodeOutlines) && episodeLookups(storedEpisodes(episodeOutlines));
-  const chapterOf = (scene: StoredScene) =>
-    lookups ? resolveSceneChapterRange(scene, ...lookups)?.colStart : scene.presentationOrder?.chapter;
+  const chapterOf = chapterReader(episodeOutlines);
   const positions = (nodes as StoredScene[])
     .filter((scene) => chapterOf(scene) === column)
     .map((scene) => Math.floor(scene.presentationOrder?.pos ?? Number.NaN));
   return greatest(positions) + 1;
+}
+
+function chapterReader(episodeOutlines: unknown): (scene: StoredScene) => number | undefined {
+  const lookups = Array.isArray(episodeOutlines) && episodeLookups(storedEpisodes(episodeOutlines));
+  return (scene) =>
+    lookups ? resolveSceneChapterRange(scene, ...lookups)?.colStart : scene.presentationOrder?.chapter;
+}
+
+/**
+ * Only behind the last chapter is it later than everything. What is added to an earlier one happens before the rest of the
+ * story: its writer is told how things stand then, and what it changes counts from then on.
+ */
+function storyTimeAtEnd(graph: SceneGraphParts, chapter: number, episodeOutlines: unknown): number {
+  const chapterOf = chapterReader(episodeOutlines);
+  const placed = graph.nodes.flatMap((scene) => {
+    const place = chapterOf(scene);
+    return place === undefined || place === PENDING_CHAPTER_SENTINEL ? [] : { place, storyTime: scene.storyTime };
+  });
+  if (!placed.some(({ place }) => place > chapter)) return nextStoryTime(graph);
+  const nearest = greatest(placed.map(({ place }) => place).filter((place) => place <= chapter));
+  return greatest(placed.filter(({ place }) => place === nearest).map(({ storyTime }) => storyTime));
 }
 
 export const countScenesOnLine = ({ nodes }: SceneGraphParts, lineId: string): number =>
