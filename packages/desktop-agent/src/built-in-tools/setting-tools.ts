@@ -16,7 +16,7 @@ export const settingTools: readonly ToolDefinition[] = [
         .array(assetCardActionSchema)
         .min(1)
         .describe(
-          "按顺序执行。add_card：带完整的卡，id、type、name 必填，其余按需填，没想好的留空；id 已存在会被拒绝，改已有的卡用 update_card。update_card：cardId + patch，patch 只写要改的字段，组里（如 personality）也只写要改的那几项，没给出的都保留；列表要给全，会整份替换；写 null 是删去；id 和 type 不能改。remove_card：不存在则跳过。",
+          "按顺序执行。add_card：带完整的卡，id、type、name 必填，其余按需填，没想好的留空；id 已存在、或同一型里已有这个名字，会被拒绝，改已有的卡用 update_card。update_card：cardId + patch，patch 只写要改的字段，组里（如 personality）也只写要改的那几项，没给出的都保留；列表要给全，会整份替换；写 null 是删去；id 和 type 不能改。remove_card：不存在则跳过。",
         ),
       ...reviewedWrite("settings"),
     }),

@@ -1,9 +1,11 @@
 import {
+  type AssetCard,
   type AssetCardAction,
   applyAssetCardActions,
   assetCardActionSchema,
   assetCardsSchema,
   assetCardTypeSchema,
+  cardAliases,
 } from "@tessary/shared-contracts";
 import type { ActionListTool } from "./action-list-tool";
 
@@ -22,14 +24,7 @@ export const cardUpdates: ActionListTool<"asset_cards", AssetCardAction> = {
     name: "卡",
     hint: "add_card 须携带完整卡（id + type + name 必填），update_card 的 patch 须可合并进合法卡。",
   },
-  /** Also where the same list removes the card first: what is meant is a change of it. */
-  refuse(stored, actions) {
-    const ids = new Set(stored.map(({ id }) => id));
-    const added = actions.flatMap((action) => (action.op === "add_card" ? [action.card.id] : []));
-    const taken = added.find((id) => ids.has(id));
-    if (taken === undefined) return undefined;
-    return `add_card 的 id "${taken}" 已存在。请改用 update_card（cardId + patch）修改它，或另选一个新 id。`;
-  },
+  refuse: (stored, actions) => refuseTakenIds(stored, actions) ?? refuseTakenNames(stored, actions),
   apply: applyAssetCardActions,
   applied: ({ value, actions }) => ({
     output: `资产卡已生效（${actions.length} 项操作 → 调整后共 ${value.length} 张卡，已写入项目设定并同步更新检索）。\n${actions.map(actionLine).join("\n")}`,
@@ -58,3 +53,29 @@ function actionLine(action: AssetCardAction): string {
       return `- 移除 ${action.cardId}`;
   }
 }
+
+/** Also where the same list removes the card first: what is meant is a change of it. */
+function refuseTakenIds(stored: readonly AssetCard[], actions: readonly AssetCardAction[]): string | undefined {
+  const ids = new Set(stored.map(({ id }) => id));
+  const taken = cardsAddedBy(actions).find(({ id }) => ids.has(id));
+  if (taken === undefined) return undefined;
+  return `add_card 的 id "${taken.id}" 已存在。请改用 update_card（cardId + patch）修改它，或另选一个新 id。`;
+}
+
+/** Of a long story, models do not know all people, and make a second card for one who has been there for long. */
+function refuseTakenNames(stored: readonly AssetCard[], actions: readonly AssetCardAction[]): string | undefined {
+  const removed = new Set(actions.flatMap((action) => (action.op === "remove_card" ? action.cardId : [])));
+  const present = stored.filter(({ id, status }) => !removed.has(id) && status !== "deprecated");
+  const owners = new Map(
+    present.flatMap((card) => [card.name, ...cardAliases(card)].map((name) => [`${card.type} ${name.trim()}`, card])),
+  );
+  const known = cardsAddedBy(actions).flatMap(({ type, name }) => {
+    const card = owners.get(`${type} ${name.trim()}`);
+    return card ? `「${name}」（${card.id}）` : [];
+  });
+  if (known.length === 0) return undefined;
+  return `这些已经有卡：${known.join("、")}。要补充或修改，用 update_card（cardId + patch）；确实是另一个，就在 name 里写出区别。`;
+}
+
+const cardsAddedBy = (actions: readonly AssetCardAction[]): AssetCard[] =>
+  actions.flatMap((action) => (action.op === "add_card" ? action.card : []));

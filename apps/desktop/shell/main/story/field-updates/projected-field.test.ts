@@ -42,6 +42,15 @@ it("proposes what is new, and writes it only for a plain true", async () => {
   expect(next.metadata).toMatchObject({ fieldVersion: 2 });
 });
 
+it("makes no second card for somebody who has one, under another name as well", async () => {
+  const qin = { id: "qin", type: "character", name: "秦三", basics: { aliases: ["老秦"] } };
+  plan({ asset_cards: [assetCardSchema.parse(qin)] });
+  const add = (type: string, name: string) => ({ op: "add_card", card: { id: `new-${name}`, type, name } });
+  expect((await update({ actions: [add("character", "老秦")], autoApply: true })).output).toMatch(/「老秦」（qin）/);
+  await update({ actions: [add("location", "老秦"), add("character", "秦四")], autoApply: true });
+  expect(stored()?.asset_cards?.map(({ id }) => id)).toEqual(["qin", "new-老秦", "new-秦四"]);
+});
+
 it("proposes more for what still waits in the conversation, and writes nothing that rests on it", async () => {
   const { metadata } = await update({ actions: [addRope] });
   const patch = fieldPatchEntrySchema.parse({ ...metadata, generatedBy: title });
@@ -107,6 +116,8 @@ it("begins no new plan where none can be read", async () => {
 
 it("loses none of several updates that run at the same time", async () => {
   const ids = Array.from({ length: 10 }, (_, number) => `card-${number}`);
-  await Promise.all(ids.map((id) => update({ actions: [{ op: "add_card", card: { ...lamp, id } }], autoApply: true })));
+  await Promise.all(
+    ids.map((id) => update({ actions: [{ op: "add_card", card: { ...lamp, id, name: id } }], autoApply: true })),
+  );
   expect(stored()?.asset_cards?.map(({ id }) => id)).toEqual(["lamp", ...ids]);
 });
