@@ -27,7 +27,7 @@ it("knows a chapter's title above its text, also where that says more or has no 
     { title: "楔子", body: "# 楔子\n\n雪。" },
     { title: "风起", body: "# 第一章 风起\n\n雨。" },
     { title: "灯", body: "灯\n\n灯灭了。" },
-    { title: "第三章", body: "第三章 归来\n\n　　他回来了。" },
+    { title: "第三章", body: "## 第三章 归来\n\n　　他回来了。" },
     { title: "夜", body: "夜里下了雪。" },
     { title: "尾声", body: "天亮了。" },
   ];

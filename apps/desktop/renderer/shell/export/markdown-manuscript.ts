@@ -18,20 +18,17 @@ export const withTitleLine = (titleLine: string, body: string): string =>
 /** The wide blanks before the first paragraph are its indentation and stay. */
 export const trimLayout = (text: string): string => text.replace(/^[ \t\r\n]+/, "").replace(/[ \t\r\n]+$/, "");
 
-/** A "#" alone on its line parts scenes and is no heading. */
-const LEADING_HEADING = /^(?:[^\S\n]*\n)*#[^\S\n]+(\S[^\n]*)(?:\n(?:[^\S\n]*\n)*|$)/;
-const LEADING_LINE = /^(?:[^\S\n]*\n)*[^\S\n]*(\S[^\n]*)(?:\n(?:[^\S\n]*\n)*|$)/;
+/** A "#" alone on its line parts scenes and marks no heading. */
+const LEADING_LINE = /^(?:[^\S\n]*\n)*[^\S\n]*(#{1,6}[^\S\n]+)?(\S[^\n]*)(?:\n(?:[^\S\n]*\n)*|$)/;
 
 /** Without front matter. Where the text begins with its title, the longer one of the two counts: "风起" or "第一章 风起". */
 export function withTitleOnce({ title, body }: ManuscriptChapter): ManuscriptChapter {
   const text = stripChapterFrontmatter(body);
-  const [line = "", written = ""] = LEADING_HEADING.exec(text) ?? LEADING_LINE.exec(text) ?? [];
-  const isMarked = LEADING_HEADING.test(line);
-  const heading = isMarked ? written.replace(/\s*#*\s*$/, "").replace(/\\([!-/:-@[-`{-~])/g, "$1") : written.trim();
-  // Texts from other programs have their headings without a mark.
-  if (!isMarked && heading !== title.trim() && !readHeading(heading)?.text.includes(title.trim() || heading)) {
-    return { title, body: text };
-  }
+  const [line = "", mark = "", written = ""] = LEADING_LINE.exec(text) ?? [];
+  const heading = mark ? written.replace(/\s*#*\s*$/, "").replace(/\\([!-/:-@[-`{-~])/g, "$1") : written.trim();
+  // In texts from other programs it has another mark or none, and may as well be the first sentence.
+  const isTitle = mark.trim() === "#" || heading === title.trim() || readHeading(heading)?.text.includes(title.trim());
+  if (!isTitle) return { title, body: text };
   if (title.includes(heading)) return { title, body: text.slice(line.length) };
   return heading.includes(title) ? { title: heading, body: text.slice(line.length) } : { title, body: text };
 }

@@ -101,6 +101,14 @@ it("leaves out what a browser prints around each page, although it writes that f
   expect(joinLines(pages)).toBe([..."甲乙丙"].flatMap(linesOf).join(""));
 });
 
+it("measures the lines of a page without what is printed beyond their edges", () => {
+  const linesOf = (name: string) => [..."雪雨风夜灯火"].map((sign) => `${name}${sign}落了城里没有人`);
+  const pages = [..."甲乙丙"].map((name) =>
+    linesOfPage([piece("长夜", -20, 800, 130), ...linesOf(name).map((text, at) => piece(text, 0, 700 - at * 15))]),
+  );
+  expect(joinLines(pages)).toBe([..."甲乙丙"].flatMap(linesOf).join(""));
+});
+
 it("leaves out what is printed above each page, but for the first name of a chapter", () => {
   const textOf = (page: string) => [`${page}雪落了一夜城里没有`, "人出门他把灯拨亮她没", `有说话只有更夫走过${page}`];
   const pages = [..."甲乙丙丁戊己"].map((name, page) =>

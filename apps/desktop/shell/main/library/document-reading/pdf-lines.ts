@@ -114,7 +114,7 @@ export function linesAsGiven(text: string): PdfLine[] {
 
 /** Sentences go on behind the end of a line, and of a page. */
 export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): string {
-  const pages = withoutRunningTitles(withoutPageNumbers(numberedPages));
+  const pages = inTheirColumns(withoutRunningTitles(withoutPageNumbers(numberedPages)));
   const columnWidth = median(
     [...new Set(pages.flat().map(({ column }) => column))].map(({ left, right }) => right - left),
   );
@@ -162,6 +162,16 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
     }
   }
   return parts.join("");
+}
+
+/** What was printed around the text may have been wider. */
+function inTheirColumns(pages: readonly (readonly PdfLine[])[]): PdfLine[][] {
+  const columns = new Map<Column, Column>();
+  for (const { column, x, end } of pages.flat()) {
+    const { left, right } = columns.get(column) ?? { left: column.right, right: column.left };
+    columns.set(column, { left: Math.min(left, x), right: Math.max(right, end) });
+  }
+  return pages.map((lines) => lines.map((line) => ({ ...line, column: columns.get(line.column) ?? line.column })));
 }
 
 const BEGINS_NO_LINE = "，。、；：？！…—”’“‘」』）》〉】";
