@@ -16,6 +16,10 @@ const schema = z.object({
 
 it.each([
   [{ chapterId: 37 }, { chapterId: "37" }],
+  [
+    { chapter_id: "灯", tag: "悬疑" },
+    { chapterId: "灯", tags: ["悬疑"] },
+  ],
   [{ tags: "悬疑" }, { tags: ["悬疑"] }],
   [{ tags: '["悬疑","群像"]' }, { tags: ["悬疑", "群像"] }],
   [{ brief: '{"goal":"靠岸"}' }, { brief: { goal: "靠岸" } }],
@@ -29,6 +33,7 @@ it.each([
   { actions: [{ op: "move", id: "灯", place: "后面" }] },
   { brief: "把船靠岸" },
   { tags: "" },
+  { chapter: "灯", chapterId: "雨", chapter_id: "风" },
   { autoApply: "true" },
   { actions: [{ op: "add" }] },
   "不是参数",

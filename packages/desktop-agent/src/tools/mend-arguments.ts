@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from "@tessary/shared-contracts";
-import type { z } from "zod";
+import { z } from "zod";
 
 /** A mended list can show what is wrong with its items, and those with their members. */
 const MOST_ROUNDS = 4;
@@ -9,7 +9,7 @@ const MOST_ROUNDS = 4;
  * is put right; everything else stays as it came, for the tool to refuse. Nothing becomes true: only a plain true may write.
  */
 export function mendArguments(schema: z.ZodType, given: unknown): unknown {
-  let mended = given;
+  let mended = withKnownNames(schema, given);
   for (let round = 0; round < MOST_ROUNDS; round++) {
     const { error } = schema.safeParse(mended);
     const faults = error?.issues.flatMap((issue) => (issue.code === "invalid_type" ? issue : [])) ?? [];
@@ -19,6 +19,22 @@ export function mendArguments(schema: z.ZodType, given: unknown): unknown {
   }
   return mended;
 }
+
+/** A filter under another tool's spelling would be passed over, and the whole list taken for what was asked for. */
+function withKnownNames(schema: z.ZodType, given: unknown): unknown {
+  if (!(schema instanceof z.ZodObject) || !isRecord(given)) return given;
+  const names = Object.keys(schema.shape);
+  const open = names.filter((name) => !Object.hasOwn(given, name));
+  const renamed = Object.entries(given).map(([name, value]): [string, unknown] => {
+    const [only, another] = names.includes(name) ? [] : open.filter((known) => spelling(known) === spelling(name));
+    return [only !== undefined && another === undefined ? only : name, value];
+  });
+  const isChanged = renamed.some(([name]) => !Object.hasOwn(given, name));
+  return isChanged ? Object.fromEntries(renamed) : given;
+}
+
+/** "entryId", "entry_id" and "entry_ids" are one name. */
+const spelling = (name: string): string => name.toLowerCase().replaceAll("_", "").replace(/s$/, "");
 
 function asExpected(value: unknown, expected: string): unknown {
   const isText = typeof value === "string";

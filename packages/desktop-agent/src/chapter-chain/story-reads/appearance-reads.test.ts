@@ -37,7 +37,7 @@ test("dates each appearance by its chapter, with 50 chapters asked for at once",
     ["柳三娘", "mention", 91],
   ]);
   expect(degradedReasons).toEqual([]);
-  const assetCards = [{ id: "断剑", type: "location" }];
+  const assetCards = [{ id: "断剑", type: "location" }, { id: "柳三娘" }];
   const { stats: missed } = await fetchAppearanceGapStatsViaTools("/novel", 121, { minGap: 2, cap: 1, assetCards });
   expect(missed.map(({ entryId }) => entryId)).toEqual(["柳三娘"]);
   const asked = calls.filter(({ id }) => id === "query_chapter_summary");

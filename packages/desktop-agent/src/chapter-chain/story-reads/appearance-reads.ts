@@ -76,8 +76,11 @@ export async function fetchAppearanceGapStatsViaTools(
     })
     // Nobody misses whom the chapter before has shown.
     .filter(({ lastEpisodeId }) => indexOf(lastEpisodeId) < chapterIndex - 1);
-  const places = new Set(recordsIn(assetCards).flatMap(({ id, type }) => (type === "location" ? [id] : [])));
-  return { stats: mostMissed(stats, { rows: rows ?? [], places, cap }), degradedReasons };
+  const cards = new Map(recordsIn(assetCards).map(({ id, type }) => [id, type]));
+  // The ledger counts cards alone: the others are deleted.
+  const present = stats.filter(({ basis, entryId }) => basis === "patches" || cards.size === 0 || cards.has(entryId));
+  const places = new Set([...cards].flatMap(([id, type]) => (type === "location" ? [id] : [])));
+  return { stats: mostMissed(present, { rows: rows ?? [], places, cap }), degradedReasons };
 }
 
 interface Missed {

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { type AppearanceGapStat, buildAppearanceGapStats, type TessaryMentionRow } from "@tessary/shared-contracts";
+import type { ProjectDocuments } from "../../workspace/project-document/project-documents";
 import type { ToolReply } from "../../workspace/tool-calls/tool-handler";
 import type { LastPatchFact } from "../world-state/world-statistics";
 import type { WorldStore } from "../world-state/world-store";
@@ -11,13 +12,20 @@ const GAP_STATS_UNRESOLVED_EPISODE_MARKER = "";
 
 const SUBJECTS_PER_TURN = 50;
 
+const LISTED_GAPS = 12;
+
 export interface GapViewNeeds extends LedgerViewNeeds {
+  projectDocuments: Pick<ProjectDocuments, "readAhead" | "loadProject">;
   mentionStore: Pick<MentionStore, "listRecordedEpisodeIds" | "queryMentionLedger" | "aggregateMentionAppearance">;
   worldStore: Pick<WorldStore, "listEpisodeStoryTimeWindows" | "listChangedSubjectIds" | "listLastPatchFacts">;
 }
 
 /** Whom the reader has not met for longest. */
-export async function gapView(needs: GapViewNeeds, projectId: string, query: MentionQuery): Promise<ToolReply> {
+export async function gapView(
+  needs: GapViewNeeds,
+  { projectId, projectDir }: { projectId: string; projectDir: string },
+  query: MentionQuery,
+): Promise<ToolReply> {
   const { mentionStore, worldStore } = needs;
   const entryId = query.entry_id;
   const patches = await lastPatches(worldStore, projectId, entryId);
@@ -40,12 +48,21 @@ export async function gapView(needs: GapViewNeeds, projectId: string, query: Men
     ? await readLedgerInTurns(needs, projectId, query)
     : (await mentionStore.aggregateMentionAppearance(projectId)).flatMap(buildGapStatsMentionRows);
   await nextTurn();
-  const stats = buildAppearanceGapStats(mentions, patches, windows, anchorStoryTime);
+  const known = await cardIds(needs, projectDir);
+  const stats = buildAppearanceGapStats(mentions, patches, windows, anchorStoryTime, Infinity)
+    // The ledger counts cards alone. Nobody has to bring back whom the author has deleted.
+    .filter(({ basis, entryId }) => basis === "patches" || known.size === 0 || known.has(entryId))
+    .slice(0, LISTED_GAPS);
   return {
     title: `query_mentions: gap_stats (${stats.length})`,
     output: gapOutput(stats, anchorStoryTime, entryId),
     metadata: { ok: true, view: "gap_stats", anchorStoryTime, stats },
   };
+}
+
+async function cardIds({ projectDocuments }: GapViewNeeds, projectDir: string): Promise<ReadonlySet<string>> {
+  await projectDocuments.readAhead(projectDir);
+  return new Set(projectDocuments.loadProject(projectDir)?.asset_cards?.map(({ id }) => id));
 }
 
 async function lastPatches(

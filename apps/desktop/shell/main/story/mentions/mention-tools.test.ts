@@ -219,6 +219,10 @@ it("finds whom the story has forgotten, by their chapters or else by their last 
     { entryId: "c-lin", chapterCount: 2, lastEpisodeId: "e2" },
     { entryId: "c-su", chapterCount: 2, lastEpisodeId: "e1" },
   ]);
+
+  // Nobody has to bring back whom the author has deleted.
+  mentionStore.upsertEpisodeMentions(projectId, "e0", [row("deleted")]);
+  expect((await query({ view: "gap_stats" })).output).not.toContain("deleted");
 });
 
 it("lists the signals of three chapters, past rows that cannot be read", async () => {

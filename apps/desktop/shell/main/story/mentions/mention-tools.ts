@@ -36,7 +36,7 @@ export function createMentionTools(needs: MentionToolsNeeds): ToolHandlers {
       failure: { output: "出场账查询失败", reason: "query_failed" },
       work({ view, ...filter }, { projectId, projectDir, sessionId }) {
         if (view === "signals") return signalsView(needs, projectId);
-        if (view === "gap_stats") return gapView(needs, projectId, filter);
+        if (view === "gap_stats") return gapView(needs, { projectId, projectDir }, filter);
         return ledgerView(needs, { projectId, projectDir, sessionId }, filter);
       },
     }),
