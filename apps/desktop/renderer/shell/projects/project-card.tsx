@@ -39,9 +39,25 @@ export function ProjectCard({ project, typeLabel, onOpen, onMenuRequest, context
       name={project.name}
       kind={typeLabel}
       aria-haspopup="menu"
-      onClick={() => onOpen(project)}
+      onClick={() => {
+        skipSecondPress();
+        onOpen(project);
+      }}
       onContextMenu={openMenu}
       onKeyDown={openMenuByKey}
     />
   );
+}
+
+/**
+ * Many open things by a double click. The second press would meet what stands there by then: another project, as the one
+ * that was opened last moves to the front, or something in the opened one.
+ */
+function skipSecondPress(): void {
+  const skip = (event: globalThis.MouseEvent) => {
+    if (event.detail !== 2) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  window.addEventListener("click", skip, { capture: true, once: true });
 }
