@@ -32,7 +32,7 @@ export const curveTools: readonly ToolDefinition[] = [
         .array(joinAlikeActions(pacingCurveActionSchema))
         .min(1)
         .describe(
-          "按顺序执行，同一个 refId 以最后一条为准。add_point / update_point：写入或整个替换这个 refId 的点；refId 是集、章或场的 id，intensity 必填；informationDensity 信息密度、actionLevel 动作强度、recoveryLevel 喘息程度都是 0 到 10，note 写为什么。remove_point：删除 refId 的点。",
+          "按顺序执行，同一个 refId 以最后一条为准。add_point：写入或整个替换这个 refId 的点；update_point：没有给的项留着不动；refId 是集、章或场的 id，intensity 必填；informationDensity 信息密度、actionLevel 动作强度、recoveryLevel 喘息程度都是 0 到 10，note 写为什么。remove_point：删除 refId 的点。",
         ),
       ...reviewedWrite("plan"),
     }),

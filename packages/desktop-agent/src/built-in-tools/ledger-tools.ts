@@ -62,7 +62,7 @@ export const ledgerTools: readonly ToolDefinition[] = [
       actions: z
         .array(joinAlikeActions(infoReleaseActionSchema))
         .describe(
-          "按顺序执行。add_entry / update_entry：带完整条目，id 已存在就整条覆盖，要保留的字段一并带上。remove_entry：不存在则跳过。条目：sceneRef 场景 id，reveal 揭示什么，withhold 瞒住什么，dramaticIrony 读者知道而人物不知道的事。directive.mode：reveal_first 先告诉读者，sustain_unknown 一直瞒着，method_foreseen 手法已知只等结果，subjective_mislead 引向错误判断；actions：plant 埋、withhold 瞒、release 放、dramatic_irony 反讽；target 操控的是哪件事；forbiddenMoves 这一场不能漏的口风。",
+          "按顺序执行。add_entry：带完整条目。update_entry：id 和 sceneRef 必填，没有给的项留着不动。remove_entry：不存在则跳过。条目：sceneRef 场景 id，reveal 揭示什么，withhold 瞒住什么，dramaticIrony 读者知道而人物不知道的事。directive.mode：reveal_first 先告诉读者，sustain_unknown 一直瞒着，method_foreseen 手法已知只等结果，subjective_mislead 引向错误判断；actions：plant 埋、withhold 瞒、release 放、dramatic_irony 反讽；target 操控的是哪件事；forbiddenMoves 这一场不能漏的口风。",
         ),
     }),
   }),

@@ -16,7 +16,16 @@ export const pacingUpdates: ActionListTool<"pacing_curve", PacingCurveAction> = 
   emptyListHint: "add_point / update_point（point：refId + intensity 必填）/ remove_point（refId）",
   operations: "add_point/update_point（携带完整节奏点：refId + intensity 必填）/ remove_point（携带 refId）",
   invalidValue: { name: "曲线", hint: "add/update 须携带完整节奏点（refId + intensity 0-10 必填）。" },
-  apply: applyPacingCurveActions,
+  /** Whoever raises the tension of a chapter leaves the author's note on it alone. */
+  apply: (curve, actions) =>
+    applyPacingCurveActions(
+      curve,
+      actions.map((action) => {
+        if (action.op !== "update_point") return action;
+        const stored = curve.points.find(({ refId }) => refId === action.point.refId);
+        return { ...action, point: { ...stored, ...action.point } };
+      }),
+    ),
   applied: ({ value, actions }) => ({
     output: `节奏曲线已生效（共 ${value.points.length} 个节奏点，已写入项目设定）。\n${actions.map(actionLine).join("\n")}`,
     metadata: {

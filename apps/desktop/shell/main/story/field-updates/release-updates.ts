@@ -17,7 +17,16 @@ export const releaseUpdates: ActionListTool<"info_release_map", InfoReleaseActio
   operations: "add_entry/update_entry（携带完整条目：id + sceneRef 必填）/ remove_entry（携带 entryId）",
   invalidValue: { name: "计划", hint: "add/update 须携带完整条目（id + sceneRef 必填）。" },
   refuse: refuseTakenIds,
-  apply: applyInfoReleaseActions,
+  /** What an update does not name stays as the author has planned it. */
+  apply: (map, actions) =>
+    applyInfoReleaseActions(
+      map,
+      actions.map((action) => {
+        if (action.op !== "update_entry") return action;
+        const stored = map.entries.find(({ id }) => id === action.entry.id);
+        return { ...action, entry: { ...stored, ...action.entry } };
+      }),
+    ),
   applied: ({ value: { entries } }) => ({
     output: `信息释放计划已生效（共 ${entries.length} 条，已写入项目设定）。`,
     metadata: { ok: true, applied: true, entryCount: entries.length },
