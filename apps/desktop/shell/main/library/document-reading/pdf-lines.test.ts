@@ -19,6 +19,8 @@ it("reads a line in its order, whatever font its parts are set in", () => {
   expect(row(piece("第一章", 0, 0), piece("井底", 32.5, 0), piece("夜", 53, 0))).toEqual(["第一章 井底夜"]);
   expect(row(piece("the", 0, 0, 12), piece("sea", 14.2, 0, 26), piece("海", 28.2, 0))).toEqual(["the sea 海"]);
   expect(row(piece("停 在 院 子 里", 0, 0, 55))).toEqual(["停在院子里"]);
+  expect(row(piece("那是 12 月 24 日，Tom 走了", 0, 0))).toEqual(["那是12月24日，Tom 走了"]);
+  expect(row(piece("第 12 章 1984 年", 0, 0))).toEqual(["第 12 章 1984 年"]);
 });
 
 it("goes on behind a line from which a character was taken along by its punctuation", () => {

@@ -62,10 +62,16 @@ export function linesOfPage(pieces: readonly PdfPiece[]): PdfLine[] {
     if (above && longest.y > above.y) column = { left: Infinity, right: 0 };
     column.left = Math.min(column.left, x);
     column.right = Math.max(column.right, end);
-    lines.push({ text: textOfRow(row), x, end, y: longest.y, size: longest.size, column });
+    lines.push({ text: withoutSetGaps(textOfRow(row)), x, end, y: longest.y, size: longest.size, column });
   }
   return lines;
 }
+
+/** Around figures in a Chinese text, programs leave a little room where nobody has typed a blank: "5 月 16 日". */
+const SET_GAP = /(?<=\p{Script=Han}) (?=\d)|(?<=\p{Script=Han} ?\d+) (?=\p{Script=Han})/gu;
+
+const withoutSetGaps = (text: string): string =>
+  text.includes(" ") && !readHeading(text) ? text.replace(SET_GAP, "") : text;
 
 function textOfRow(row: readonly PdfPiece[]): string {
   const pieces = row.toSorted((one, other) => one.x - other.x || other.end - one.end);
