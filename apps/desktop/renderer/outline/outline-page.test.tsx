@@ -80,6 +80,19 @@ it("takes back the words that were typed a moment ago", () => {
   expect(field("Main Goal").value).toBe("活下去");
 });
 
+it("asks the leader for a field of this very phase, also while it is empty", () => {
+  const sendAgentMessage = vi.fn(async () => true);
+  act(() => useAppStore.setState({ sendAgentMessage }));
+  for (const goal of ["点灯", ""]) {
+    type("Phase Goal", goal);
+    press("Polish with AI: Phase Goal");
+  }
+  expect(sendAgentMessage.mock.calls).toEqual([
+    [expect.stringMatching(/"Phase Goal \(phase 1: 卷一\)": its current value is "点灯"/)],
+    [expect.stringMatching(/"Phase Goal \(phase 1: 卷一\)" is still empty/)],
+  ]);
+});
+
 it("stores a phase whose title is being replaced under its last one", () => {
   type("Phase Title", "");
   type("Phase Goal", "点灯");

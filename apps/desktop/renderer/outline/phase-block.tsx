@@ -81,7 +81,12 @@ export function PhaseBlock(props: PhaseBlockProps) {
         <>
           <FormGrid className={styles.pairs}>
             {PROPERTIES.map(({ name, labelKey }) => (
-              <PolishedField key={name} label={t(labelKey)} value={phase[name] ?? ""}>
+              <PolishedField
+                key={name}
+                label={t(labelKey)}
+                fullName={t("outline.fieldOfPhase", { field: t(labelKey), n: position + 1, phase: phase.title })}
+                value={phase[name] ?? ""}
+              >
                 <TextArea
                   rows={1}
                   value={phase[name] ?? ""}

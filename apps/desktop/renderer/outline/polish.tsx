@@ -11,16 +11,19 @@ export const useIsOutlineLocked = (): boolean => useAppStore((state) => state.fi
 interface PolishedFieldProps {
   label: string;
   value: string;
+  /** How the leader is told of it, where the label alone does not say which one it is. */
+  fullName?: string;
   /** The control. */
   children: ReactNode;
 }
 
 /** A text that the leader can be asked to sharpen. */
-export function PolishedField({ label, value, children }: PolishedFieldProps) {
+export function PolishedField({ label, value, fullName: field = label, children }: PolishedFieldProps) {
   const { t } = useI18n(useAppStore((state) => state.resolvedLocale));
   const isLocked = useIsOutlineLocked();
   const isRunning = useAppStore(isProjectRunActive);
   const { sendAgentMessage } = useAppStore.getState();
+  const request = value.trim() ? "outline.polishFieldMessage" : "outline.fillFieldMessage";
   return (
     <div className={styles.polished}>
       <Field label={label}>{children}</Field>
@@ -29,7 +32,7 @@ export function PolishedField({ label, value, children }: PolishedFieldProps) {
         label={t("common.labelled", { label: t("outline.aiPolish"), text: label })}
         tooltip={t(isLocked ? "outline.lockedAiHint" : "outline.aiPolish")}
         disabled={isLocked || isRunning}
-        onClick={() => void sendAgentMessage(t("outline.polishFieldMessage", { field: label, value }))}
+        onClick={() => void sendAgentMessage(t(request, { field, value }))}
       />
     </div>
   );
