@@ -60,10 +60,11 @@ interface NavButtonProps extends ComponentProps<"button"> {
   label: string;
 }
 
-function NavButton({ icon, label, ...rest }: NavButtonProps) {
+/** The second press of a double click would take back what the first has opened. */
+function NavButton({ icon, label, onClick, ...rest }: NavButtonProps) {
   return (
     <Tooltip label={label}>
-      <button type="button" aria-label={label} {...rest}>
+      <button type="button" aria-label={label} {...rest} onClick={(event) => event.detail !== 2 && onClick?.(event)}>
         <Icon name={icon} />
       </button>
     </Tooltip>
