@@ -4,6 +4,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { useAppStore } from "../store/use-app-store";
 import { latestChangedEpisodePhase, latestChangedPhaseId } from "./active-phase";
+import { addEpisode } from "./add-episode";
 import { OutlineEditor } from "./outline-page";
 import { removeEpisode } from "./remove-episode";
 
@@ -166,6 +167,35 @@ it("closes the gap of a removed episode, unless chapters behind it are written",
   act(() => setNovelChapters([written]));
   act(() => removeEpisode("e1"));
   expect(places()).toEqual([0, 2]);
+});
+
+it("adds an episode where its phase ends, unless chapters behind it are written", () => {
+  const outline = { phases: ["p1", "p2", "p3", "p4"].map((id) => ({ id, title: id })) };
+  const phases = ["p1", "p1", "p3"];
+  const episode_outlines = phases.map((phase_ref, index) => ({ id: `e${index}`, index, title: "集", phase_ref }));
+  const nodes = [{ id: "s1", episodeId: "e2", presentationOrder: { chapter: 2, pos: 0 } }];
+  const planned = { outline, episode_outlines, scene_graph: { nodes, lines: [], edges: [] } };
+  const { undoField, setNovelChapters } = useAppStore.getState();
+  const order = () => {
+    const episodes = useAppStore.getState().creativeFields.episode_outlines as typeof episode_outlines;
+    return episodes.toSorted((a, b) => a.index - b.index).map(({ index, phase_ref }) => `${phase_ref} ${index}`);
+  };
+  act(() => useAppStore.setState({ creativeFields: planned }));
+  act(() => addEpisode("p1", "新集"));
+  expect(order()).toEqual(["p1 0", "p1 1", "p1 2", "p3 3"]);
+  expect(useAppStore.getState().creativeFields.scene_graph).toMatchObject({
+    nodes: [{ presentationOrder: { chapter: 3 } }],
+  });
+  act(undoField);
+  expect(useAppStore.getState().creativeFields).toMatchObject(planned);
+  act(() => addEpisode("p2", "新集"));
+  act(() => addEpisode("p4", "新集"));
+  expect(order()).toEqual(["p1 0", "p1 1", "p2 2", "p3 3", "p4 4"]);
+
+  const written = { id: "第04章", title: "", sortOrder: 0, status: "draft" as const, sections: [], episodeId: "e2" };
+  act(() => setNovelChapters([written]));
+  act(() => addEpisode("p1", "新集"));
+  expect(order().at(-1)).toBe("p1 5");
 });
 
 it("leaves the typed text of one project out of the next", () => {

@@ -15,7 +15,8 @@ import { requestConfirm } from "../shell/dialogs/request-confirm";
 import { isProjectRunActive } from "../store/agent/run-records";
 import { type Texts, useTypedTexts } from "../store/creative-fields/use-typed-texts";
 import { useAppStore } from "../store/use-app-store";
-import { episodesForPhase, projectEpisodeAdd, projectEpisodeUpdate } from "./episode-edits";
+import { addEpisode } from "./add-episode";
+import { episodesForPhase, projectEpisodeUpdate } from "./episode-edits";
 import styles from "./outline.module.css";
 import { numOrZero } from "./phase-scenes";
 import { removeEpisode } from "./remove-episode";
@@ -47,7 +48,7 @@ export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: Pha
         small
         icon="add"
         disabled={isLocked}
-        onClick={() => writeEpisodes((stored) => projectEpisodeAdd(stored, phase.id, t("outline.newEpisodeTitle")))}
+        onClick={() => addEpisode(phase.id, t("outline.newEpisodeTitle"))}
       >
         {t("outline.addEpisode")}
       </Button>

@@ -18,7 +18,7 @@ export function removeEpisode(episodeId: string): void {
   const episodes = coerceEpisodeList(creativeFields.episode_outlines);
   const episode = episodes?.find(({ id }) => id === episodeId);
   if (!episodes || !episode) return;
-  const graph = isSceneGraphLike(creativeFields.scene_graph) ? (creativeFields.scene_graph as SceneGraph) : undefined;
+  const graph = storedGraph();
   const { episodeActions, sceneActions } = buildRemoveChapterActions(graph?.nodes ?? [], episodes, episode);
   const gesture = {};
   if (!canMoveChapters(episodes, episode.index, sceneActions.length > 0)) {
@@ -28,7 +28,13 @@ export function removeEpisode(episodeId: string): void {
   }
 }
 
-function canMoveChapters(
+export function storedGraph(): SceneGraph | undefined {
+  const { scene_graph } = useAppStore.getState().creativeFields;
+  return isSceneGraphLike(scene_graph) ? (scene_graph as SceneGraph) : undefined;
+}
+
+/** Whether the chapters from there on are only planned, and nothing keeps their scenes from moving with them. */
+export function canMoveChapters(
   episodes: readonly { id: string; index: number }[],
   from: number,
   movesScenes: boolean,

@@ -29,22 +29,23 @@ export interface ChapterInsertion {
   sceneActions: SceneGraphAction[];
 }
 
-type NewEpisode = Pick<EpisodeOutline, "id" | "title"> & Partial<Pick<EpisodeOutline, "status">>;
+type NewEpisode = Pick<EpisodeOutline, "id" | "title"> & Partial<Pick<EpisodeOutline, "status" | "phase_ref">>;
 type PlacedEpisode = Pick<EpisodeOutline, "id" | "index"> & Partial<EpisodeOutline>;
 
 /**
  * Makes room for a chapter: episodes and scenes from there on move up by one, and written chapters with their episodes.
- * The new one belongs to the same part of the outline as the one that it is put before.
+ * Unless it is said, the new one belongs to the same part of the outline as the one that it is put before.
  */
 export function buildInsertChapterActions(
   scenes: readonly (Pick<SceneNode, "id"> & Partial<SceneNode>)[],
   episodes: readonly PlacedEpisode[],
   insertAt: number,
-  { id: episodeId, title, status = "planned" }: NewEpisode,
+  { id: episodeId, title, status = "planned", phase_ref }: NewEpisode,
 ): ChapterInsertion {
   const chapter = clampStoryTime(insertAt);
   const later = episodes.filter(({ index }) => index >= chapter);
   const [next] = later.toSorted((one, other) => one.index - other.index);
+  const phase = phase_ref ?? next?.phase_ref;
 
   const episodeActions = later.map(
     ({ id, index }): EpisodeAction => ({ op: "update_episode", episodeId: id, patch: { index: index + 1 } }),
@@ -55,7 +56,7 @@ export function buildInsertChapterActions(
       id: episodeId,
       index: chapter,
       title,
-      ...(next?.phase_ref && { phase_ref: next.phase_ref }),
+      ...(phase && { phase_ref: phase }),
       status,
     }),
   });
