@@ -5,6 +5,7 @@ export const DRAFT_KEY = "draft.initial";
 
 /** The last paragraphs of the chapter before this one, if it is written. */
 export const PREVIOUS_ENDING_KEY = "previous_ending";
+export const NEXT_OPENING_KEY = "next_opening";
 
 /** The newest review of the draft. */
 export const REVIEW_KEY = "review.latest";

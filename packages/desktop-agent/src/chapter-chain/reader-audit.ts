@@ -18,7 +18,7 @@ import { z } from "zod";
 import type { ChainNode, NodeContract, RunSnapshot } from "../contracts/chapter-chain";
 import { extractJson } from "../model-calls/extract-json";
 import { logger } from "../runs/logger";
-import { DRAFT_KEY, PREVIOUS_ENDING_KEY, REVIEW_KEY, resolveEpisodeId } from "./artifact-keys";
+import { DRAFT_KEY, NEXT_OPENING_KEY, PREVIOUS_ENDING_KEY, REVIEW_KEY, resolveEpisodeId } from "./artifact-keys";
 import { askForJson, type JsonCallDependencies, MAX_ATTEMPTS } from "./ask-for-json";
 import { filterPromiseRegistryForChapter } from "./brief/promise-tasks";
 import { selectDecided } from "./decided-decisions";
@@ -139,6 +139,7 @@ export function buildReaderAuditVars(
     castCards: castCardsForPrompt({ artifacts }),
     storyPlan: JSON.stringify(scenes),
     previousEnding: String(artifacts[PREVIOUS_ENDING_KEY] ?? ""),
+    nextOpening: String(artifacts[NEXT_OPENING_KEY] ?? ""),
     briefIntent,
     // The brief tells it too, unless it had to be shortened.
     worldStateContext: isInBrief ? "就是任务卡里第一场的 stateAtT" : worldState,

@@ -20,11 +20,11 @@ import {
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
 import { logger } from "../../runs/logger";
 import { readChapterLabels } from "../../tools/chapter-labels";
-import { PREVIOUS_ENDING_KEY } from "../artifact-keys";
+import { NEXT_OPENING_KEY, PREVIOUS_ENDING_KEY } from "../artifact-keys";
 import { chapterStoryTimes } from "../chapter-story-times";
 import { indexByEpisodeId, resolveEpisodeIndex } from "../episode-order";
 import { isValidInfoReleaseMap, isValidPromiseRegistry, readSceneGraph } from "../story-artifacts";
-import { fetchPreviousEnding } from "../story-reads/previous-ending";
+import { fetchNextOpening, fetchPreviousEnding } from "../story-reads/previous-ending";
 import { fetchCognitionSnapshotViaTool, fetchWorldStateSnapshotsViaTool } from "../story-reads/world-reads";
 import { castCognition, castStates, statesForWriter } from "./cast-states";
 import { chapterCast, planInWords } from "./chapter-cast";
@@ -52,7 +52,14 @@ export const BRIEF_COMPILER_CONTRACT = {
   inputSchemaName: "chapterBriefInput",
   outputSchemaName: "chapterBriefSchema",
   requiredArtifactKeys: ["chapter_brief_input", "scene_graph"],
-  producedArtifactKeys: [CHAPTER_BRIEF_KEY, COMPILE_REPORT_KEY, WORLD_STATE_KEY, COGNITION_KEY, PREVIOUS_ENDING_KEY],
+  producedArtifactKeys: [
+    CHAPTER_BRIEF_KEY,
+    COMPILE_REPORT_KEY,
+    WORLD_STATE_KEY,
+    COGNITION_KEY,
+    PREVIOUS_ENDING_KEY,
+    NEXT_OPENING_KEY,
+  ],
   sideEffects: [],
 } as const satisfies NodeContract;
 
@@ -69,11 +76,9 @@ export function createBriefCompilerNode(): ChainNode {
     async run({ requirement, run }) {
       const input = resolveBriefInput(run.artifacts.chapter_brief_input, requirement);
       const { artifacts, projectPath } = run;
-      artifacts[PREVIOUS_ENDING_KEY] = await fetchPreviousEnding(
-        projectPath,
-        artifacts.episode_outlines,
-        input.episodeId,
-      );
+      const place = [projectPath, artifacts.episode_outlines, input.episodeId] as const;
+      artifacts[PREVIOUS_ENDING_KEY] = await fetchPreviousEnding(...place);
+      artifacts[NEXT_OPENING_KEY] = await fetchNextOpening(...place);
       const compiled = chapterBriefSchema.safeParse(await compileBrief(run, input));
       if (!compiled.success) {
         const message = `brief schema reject: ${validationIssues(compiled.error).join("; ")}`;

@@ -7,7 +7,7 @@ import { answerTools } from "../../../../../tests/support/tools-in-memory";
 import { keepWaitingChapter } from "../../chapter-candidates/waiting-chapters";
 import { loadAgentPrompt } from "../../model-calls/agent-prompts";
 import { toolRegistry } from "../../tools/tool-registry";
-import { fetchPreviousEnding } from "../story-reads/previous-ending";
+import { fetchNextOpening, fetchPreviousEnding } from "../story-reads/previous-ending";
 import { castRelations } from "./cast-relations";
 import { buildDraftWriterVars } from "./single-shot-writer";
 
@@ -85,6 +85,20 @@ it("lets the writer go on from chapters that were brought along, for which nothi
   writeFileSync(join(folder, "project.yaml"), JSON.stringify({ novel: { chapters: chapters.toReversed() } }));
   await fetchPreviousEnding(folder, [{ id: "ep-3", index: 2 }], "ep-3");
   expect(asked.map(({ parameters }) => parameters)).toEqual([{ chapterId: "第2章 夜船" }]);
+});
+
+it("shows the writer how the next chapter begins, where it is written", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "next-opening-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const chapters = ["第1章", "第2章"].map((id, sort_order) => ({ id, title: id, sort_order, sections: [] }));
+  const novel = { chapters, episode_chapters: { "ep-0": "第1章", "ep-1": "第2章" } };
+  writeFileSync(join(folder, "project.yaml"), JSON.stringify({ novel }));
+  const output = `# 夜船\n\n船靠了岸。\n\n${"雾".repeat(900)}`;
+  const execute = vi.fn(async () => ({ title: "", output }));
+  vi.spyOn(toolRegistry, "get").mockReturnValue({ id: "chapter_read", execute } as never);
+  expect(await fetchNextOpening(folder, outlines, "ep-0")).toBe("# 夜船\n\n船靠了岸。");
+  expect(await fetchNextOpening(folder, outlines, "ep-1")).toBeUndefined();
+  expect(execute.mock.calls).toEqual([[{ chapterId: "ep-1" }, expect.anything()]]);
 });
 
 it("lets the writer go on from a text that was stopped before it had a chapter", async () => {

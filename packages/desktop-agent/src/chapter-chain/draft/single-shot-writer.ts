@@ -1,6 +1,6 @@
 import { recordOf } from "@tessary/shared-contracts";
 import type { ChainNode, NodeContract, RunSnapshot } from "../../contracts/chapter-chain";
-import { DRAFT_KEY, PREVIOUS_ENDING_KEY } from "../artifact-keys";
+import { DRAFT_KEY, NEXT_OPENING_KEY, PREVIOUS_ENDING_KEY } from "../artifact-keys";
 import type { JsonCallDependencies } from "../ask-for-json";
 import { decidedInWords } from "../decided-decisions";
 import { createLlmNode } from "../model-node";
@@ -44,6 +44,7 @@ export function buildDraftWriterVars({ artifacts }: Pick<RunSnapshot, "artifacts
     castCards: castCardsForPrompt({ artifacts }),
     castRelations: String(artifacts.cast_relations ?? ""),
     previousEnding: String(artifacts[PREVIOUS_ENDING_KEY] ?? ""),
+    nextOpening: String(artifacts[NEXT_OPENING_KEY] ?? ""),
     projectContext: String(artifacts.settings_context ?? ""),
     styleContext: String(artifacts.style_context ?? ""),
     revisionFeedback: formatRevisionFeedback(artifacts.revision_feedback),

@@ -1,4 +1,5 @@
 import {
+  chaptersByEpisode,
   hasProse,
   inReadingOrder,
   isFilledText,
@@ -39,13 +40,33 @@ export async function fetchPreviousEnding(
   return text.length <= ENDING_LENGTH ? text : text.slice(paragraph === -1 ? -ENDING_LENGTH : paragraph).trim();
 }
 
+/** In characters. */
+const OPENING_LENGTH = 600;
+
+/** The first paragraphs of the chapter behind this one, where it is written already: this one has to lead up to it. */
+export async function fetchNextOpening(
+  projectPath: string,
+  episodeOutlines: unknown,
+  episodeId: string | undefined,
+): Promise<string | undefined> {
+  const episodes = placedEpisodes(episodeOutlines);
+  const index = episodes.find(({ id }) => id === episodeId)?.index;
+  const next = episodes.find((episode) => index !== undefined && episode.index === index + 1);
+  const project = next && (await readProjectFor("the chapter behind this one", projectPath));
+  const { data: novel } = novelSchema.pick({ chapters: true, episode_chapters: true }).safeParse(project?.novel);
+  if (!next || !chaptersByEpisode({ episode_outlines: episodes, novel }).has(next.id)) return undefined;
+  const text = stripChapterFrontmatter((await readChapter(projectPath, next.id)) ?? "").trim();
+  const paragraph = text.lastIndexOf("\n", OPENING_LENGTH);
+  return text.length <= OPENING_LENGTH ? text : text.slice(0, paragraph > 0 ? paragraph : OPENING_LENGTH).trim();
+}
+
 async function readChapter(projectPath: string, chapterId: string): Promise<string | undefined> {
   const { output, metadata } = await callTool(
     "chapter_read",
     { chapterId },
     {
       projectPath,
-      warning: "the chapter before this one could not be read → the writer looks it up",
+      warning: "a chapter beside this one could not be read → the writer looks it up",
       details: { chapterId },
     },
   );
