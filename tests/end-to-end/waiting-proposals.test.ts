@@ -56,7 +56,7 @@ async function ask(text: string, ...replies: ScriptedReply[]) {
 }
 
 test("what the leader proposes waits over a crash, and its cards say what became of it", async () => {
-  const card = { id: "xman", type: "character", name: "祝小满", summary: "守灯人。" };
+  const card = { id: "xman", type: "character", name: "陆小鸣", summary: "守灯人。" };
   const page1 = { op: "create_file", title: "灯塔", content: "灯在江底。" };
   await ask(
     "加一张卡，写一页灯塔。",
@@ -82,6 +82,6 @@ test("what the leader proposes waits over a crash, and its cards say what became
   const answered = ["更新资产卡: ✓ 已应用", "更新设定文档 · 灯塔: ✓ 已应用", proposed[1]];
   await expect.poll(cards).toEqual(answered);
   const document = await application.ask("loadProjectDocument", folder);
-  expect(document?.asset_cards).toContainEqual(expect.objectContaining({ name: "祝小满" }));
+  expect(document?.asset_cards).toContainEqual(expect.objectContaining({ name: "陆小鸣" }));
   expect(readFileSync(join(folder, "settings", "灯塔.md"), "utf8")).toContain("灯在江底。");
 });
