@@ -36,4 +36,8 @@ it("reads the chapters in their order, with what is typed, and leaves none out u
 
   store.setState({ novelChapters: [chapter("三", 3, section("bad.md"))] });
   await expect(collectChapters(store.getState, desktop)).rejects.toThrow("打开文档失败：bad.md");
+
+  const isGone = { ...section("gone.md"), wordCount: 3000 };
+  store.setState({ novelChapters: [chapter("四", 4, isGone)] });
+  await expect(collectChapters(store.getState, desktop)).rejects.toThrow("打开文档失败：gone.md");
 });
