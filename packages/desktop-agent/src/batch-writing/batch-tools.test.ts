@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { BatchRunState } from "@tessary/shared-contracts";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -170,6 +170,21 @@ it("writes the chapters that are asked for by their names, to their end", async 
     "s6",
   ]);
   expect(await told("start_batch", { sceneIds: ["第30章"] })).toMatch(/^没有找到/);
+});
+
+it("writes a flashback in its chapter, not before the others", async () => {
+  const file = join(projectPath, "project.yaml");
+  const project = JSON.parse(readFileSync(file, "utf8"));
+  for (const scene of project.scene_graph.nodes)
+    scene.storyTime = ["s3", "s5"].includes(scene.id) ? 0 : scene.storyTime + 1;
+  writeFileSync(file, JSON.stringify(project));
+  const scenesOf = async (parameters: object) => {
+    const { orderedSceneIds } = batchOf(await call("start_batch", parameters));
+    await call("end_batch", { outcome: "aborted" });
+    return orderedSceneIds.join(" ");
+  };
+  expect(await scenesOf({ lineTag: "main" })).toBe("s1 s2 s3 s4");
+  expect(await scenesOf({ sceneIds: ["第3章", "第二章"] })).toBe("s3 s4 s5 s6");
 });
 
 it("says so when nothing is left to write", async () => {

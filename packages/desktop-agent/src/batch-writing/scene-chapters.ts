@@ -48,6 +48,26 @@ function episodesInOrder(scene: SceneNode, outlineById: OutlineById): string[] {
   return resolveSceneEpisodeCandidates(scene).sort((one, other) => placeOf(one) - placeOf(other));
 }
 
+/**
+ * Chapters are written whole, each from the end of the one before. A flashback happens earlier than it is told: it waits for
+ * its chapter, and for another batch when that comes after the last one of this stretch.
+ */
+export function inChapterOrder(
+  { nodes }: SceneGraph,
+  sceneIds: readonly string[],
+  episodeOutlines: readonly EpisodeOutline[],
+  lastSceneId?: string,
+): string[] {
+  const outlineById = outlinesById(episodeOutlines);
+  const places = new Map(
+    nodes.map((scene) => [scene.id, outlineById.get(resolveSceneEpisode(scene, outlineById) ?? "")?.index]),
+  );
+  const end = places.get(lastSceneId ?? "") ?? Number.MAX_VALUE;
+  return sceneIds
+    .filter((id) => (places.get(id) ?? 0) <= end)
+    .sort((one, other) => (places.get(one) ?? Number.MAX_VALUE) - (places.get(other) ?? Number.MAX_VALUE));
+}
+
 export interface ChapterGrouping {
   /** From scene to chapter, or to the episode as long as that has none. A chapter is written once, with all its scenes. */
   chapterMap: Record<string, string>;

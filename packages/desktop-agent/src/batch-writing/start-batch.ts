@@ -17,7 +17,7 @@ import { defineTool } from "../tools/define-tool";
 import { withParameters } from "../tools/with-parameters";
 import { type BatchProject, loadBatchProjectInput } from "./batch-project";
 import { loadOpenBatches, weighScenes } from "./open-batches";
-import { findLandedChapters, groupScenesByChapter, sceneDisplayName } from "./scene-chapters";
+import { findLandedChapters, groupScenesByChapter, inChapterOrder, sceneDisplayName } from "./scene-chapters";
 import { type BatchSelection, resolveBatchScenePlan, type ScenePlan } from "./scene-plan";
 import { extractGenreCommitments, formatSignalDigest } from "./scene-weight";
 import { selectByName } from "./select-by-name";
@@ -35,7 +35,11 @@ const startBatchFields = z.object({
     .optional()
     .describe("沿哪条线批量（Line.id）——解析「到下一 typed 锚点（含）」的有序场列表"),
   targetAnchorSceneId: z.string().min(1).optional().describe("显式目标锚点场（SceneNode.id）——批量截到此场（含）"),
-  sceneIds: z.array(z.string().min(1)).min(1).optional().describe("显式场列表（全控边界；顺序仍解析为因果拓扑序）"),
+  sceneIds: z
+    .array(z.string().min(1))
+    .min(1)
+    .optional()
+    .describe("显式场列表（全控边界；顺序仍由代码定：按章，章内按因果）"),
   gear: participationGearSchema.optional().describe("本批量参与档位（缺省用会话当前档位；提供则同步更新会话档位）"),
 });
 type Parameters = z.output<typeof startBatchFields>;
@@ -120,7 +124,9 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
   const plan = resolveBatchScenePlan({ ...selection, sceneGraph: { ...sceneGraph, nodes } });
   if (!plan.ok) return refuse(boundaryUnclear(plan, written));
 
-  const { orderedSceneIds, targetAnchorSceneId, lineTag } = plan;
+  const { targetAnchorSceneId, lineTag } = plan;
+  const end = selection.sceneIds ? undefined : targetAnchorSceneId;
+  const orderedSceneIds = inChapterOrder(sceneGraph, plan.orderedSceneIds, episodeOutlines, end);
   if (orderedSceneIds.length > BATCH_SCENE_CAP) {
     return refuse(
       `批量场数 ${orderedSceneIds.length} 超过上限 ${BATCH_SCENE_CAP}。请换更近的锚点（targetAnchorSceneId）或显式传 sceneIds 缩小范围。这段的第 ${BATCH_SCENE_CAP} 场是 ${orderedSceneIds[BATCH_SCENE_CAP - 1]}。`,
@@ -145,7 +151,7 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
     title: `start_batch: ${lineTag ?? targetAnchorSceneId}`,
     output: [
       `批量已启动（batchId=${batch.batchId}，档位=${batch.gear}，${orderedSceneIds.length} 场 / ${chapterCount} 章，目标锚点=${targetAnchorSceneId}）：`,
-      "有序场列表（因果拓扑序）+ 每场权重信号卡（L1 机械事实——判轻重归你，对照题材承诺与作者意图）：",
+      "有序场列表（按章，章内按因果）+ 每场权重信号卡（L1 机械事实——判轻重归你，对照题材承诺与作者意图）：",
       ...signals.map((signal) => formatSignalDigest(signal, project)),
       ...(genreCommitments.length > 0
         ? [
