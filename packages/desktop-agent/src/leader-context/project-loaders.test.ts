@@ -93,9 +93,15 @@ test("tells how far the book is written, and what comes next", async () => {
   const promise_registry = { promises, beats };
   expect(await loadManuscriptForLeader(project({ episode_outlines, novel, promise_registry }))).toEqual({
     chapterCount: 2,
+    skipped: [],
     last: "第2章 渡口",
     next: { episodeId: "ep-2", name: "第3章 银杏树下", summary: "银杏树下的事" },
     duePromises: ["取灯"],
+  });
+  const third = { chapters: [chapter("第1章", 0), chapter("第3章", 1)] };
+  expect(await loadManuscriptForLeader(project({ episode_outlines, novel: third }))).toMatchObject({
+    last: "第3章 银杏树下",
+    skipped: [{ episodeId: "ep-1", name: "第2章 渡口" }],
   });
   expect(await loadManuscriptForLeader(project({ novel }))).toMatchObject({ chapterCount: 2, last: "第2章 渡口" });
   expect(await loadManuscriptForLeader(project({ episode_outlines, novel: { chapters: [planned] } }))).toBeNull();

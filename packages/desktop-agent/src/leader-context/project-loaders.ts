@@ -117,8 +117,10 @@ export const loadManuscriptForLeader = createBlockLoader("manuscript", (project)
   const episodes = namedEpisodes(book);
   const lastWritten = episodes.findLastIndex(({ id }) => written.has(chapterOf.get(id) ?? ""));
   const next = episodes[lastWritten + 1];
+  const skipped = episodes.slice(0, lastWritten + 1).filter(({ id }) => !written.has(chapterOf.get(id) ?? ""));
   return {
     chapterCount: written.size,
+    skipped: skipped.map(({ id, names: [name = id] }) => ({ episodeId: id, name })),
     last: episodes[lastWritten]?.names[0] ?? [...written.values()].at(-1) ?? "",
     ...(next && {
       next: givenFields({

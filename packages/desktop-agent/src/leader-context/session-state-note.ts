@@ -73,7 +73,10 @@ async function takeStock(session: AgentSession): Promise<SessionState> {
     openDecisionsTotal: decisions?.total,
     arcCoverage: (await loadArcCoverageForLeader(projectPath)) ?? undefined,
     pipelineStage: (await loadPipelineStageForLeader(projectPath)) ?? undefined,
-    manuscript,
+    manuscript: manuscript && {
+      ...manuscript,
+      skipped: manuscript.skipped.filter(({ episodeId }) => !waiting.includes(episodeId)),
+    },
     waitingChapters: waiting.map(nameOf),
     isNextWaiting: !manuscript || waiting.includes(manuscript.next?.episodeId ?? ""),
     brokenOffChapter: brokenOff && nameOf(brokenOff),

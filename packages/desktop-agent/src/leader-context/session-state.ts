@@ -54,6 +54,8 @@ export interface SessionState {
 export interface Manuscript {
   chapterCount: number;
   last: string;
+  /** Planned chapters before the last one that are not written, by their episodes. */
+  skipped: { episodeId: string; name: string }[];
   /** The next one of the outline. */
   next?: { episodeId: string; name: string; summary?: string };
   /** The titles of promises that have to be kept by then, and are not even planned to be. */

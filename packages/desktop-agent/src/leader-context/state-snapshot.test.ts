@@ -19,7 +19,10 @@ test("an empty project gets the first question and nothing to choose", () => {
 });
 
 test("an author who brings a written book along is not asked for an idea", () => {
-  const journey = snapshot({ ...stage({}), manuscript: { chapterCount: 12, last: "第12章", duePromises: [] } });
+  const journey = snapshot({
+    ...stage({}),
+    manuscript: { chapterCount: 12, last: "第12章", skipped: [], duePromises: [] },
+  });
   expect(journey).toContain("作者带来了写好的正文");
   expect(journey).not.toContain("项目刚开始");
 });

@@ -80,20 +80,26 @@ function chosenAxes({ outline_depth, arc_timing, world_depth, character_depth }:
 }
 
 const LISTED_PROMISES = 5;
+const LISTED_GAPS = 5;
 /** In characters. */
 const LONGEST_SUMMARY = 400;
 
 /** A long book has too many chapters to list them for a single one. */
 export function manuscriptSection({ manuscript }: SessionState): string[] {
   if (!manuscript) return [];
-  const { chapterCount, last, next, duePromises } = manuscript;
+  const { chapterCount, last, next, skipped, duePromises } = manuscript;
+  const gaps = formatIdList(
+    skipped.map(({ name }) => `「${name}」`),
+    LISTED_GAPS,
+    "章",
+  );
   const due = formatIdList(
     duePromises.map((title) => `「${title}」`),
     LISTED_PROMISES,
     "条",
   );
   return [
-    paragraph`正文进度：已有 ${chapterCount} 章，写到「${last}」。
+    paragraph`正文进度：已有 ${chapterCount} 章，写到「${last}」。${gaps && `前面还没有写的：${gaps}。`}
       ${next ? `下一章是「${next.name}」（episodeId：${next.episodeId}）。` : "大纲里没有排下一章。"}
       ${next?.summary ? `大纲里它写的是“${cutText(next.summary, LONGEST_SUMMARY).replace(/[。.]$/, "")}”。` : ""}
       ${due && `写到这一章该兑现、却还没有安排的伏笔：${due}；动笔前和作者定好怎么还。`}
