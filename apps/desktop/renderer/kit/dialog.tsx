@@ -58,12 +58,14 @@ export function Dialog({
       modal={!unasked}
       onOpenChange={(next, { reason, event, cancel, allowPropagation }) => {
         if (reason === "focus-out") return;
+        // Who opens things by a double click presses beside the dialog that the first press has opened.
+        const isStillOpening = reason === "outside-press" && event instanceof MouseEvent && event.detail === 2;
         const asked = reason === "escape-key" ? "escape" : reason === "outside-press" ? "press-beside" : undefined;
         if (asked && !isForThis(event)) {
           // Something above the dialog waits for it, perhaps further out than the dialog listens.
           cancel();
           allowPropagation();
-        } else if (!next && !busy && (!asked || closesOn === "both" || closesOn === asked)) {
+        } else if (!next && !busy && !isStillOpening && (!asked || closesOn === "both" || closesOn === asked)) {
           onClose();
         }
       }}

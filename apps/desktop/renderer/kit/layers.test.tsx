@@ -35,3 +35,19 @@ test("Escape closes the uppermost of two dialogs that know nothing of each other
   await pressEscape();
   expect(closed).toEqual(["question", "settings"]);
 });
+
+test("a dialog stays open at the second press of the double click that has opened it", async () => {
+  const onClose = vi.fn();
+  await act(() => root.render(<Dialog open title="设置" onClose={onClose} />));
+  const beside = document.querySelector('[class*="dimmed"]');
+  const press = (detail: number) =>
+    act(() => {
+      for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click"]) {
+        beside?.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));
+      }
+    });
+  await press(2);
+  expect(onClose).not.toHaveBeenCalled();
+  await press(1);
+  expect(onClose).toHaveBeenCalledOnce();
+});

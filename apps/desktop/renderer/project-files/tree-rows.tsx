@@ -138,7 +138,8 @@ function Entry({ entry, level, top, at, of, view }: EntryProps) {
         }
         unsaved={!renaming && view.unsaved.has(path) ? t("projectTree.unsaved") : undefined}
         drop={isDropTarget}
-        onClick={() => onPress(entry)}
+        // A folder that is opened by a double click stays open.
+        onClick={({ detail: presses }) => !(isDir && presses === 2) && onPress(entry)}
         onFocus={() => view.onFocus(entry)}
         onKeyDown={(event) => pressByKey(event, () => onPress(entry))}
         onContextMenu={(event) => view.onMenu(event, entry)}
