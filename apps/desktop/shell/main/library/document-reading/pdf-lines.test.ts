@@ -103,6 +103,18 @@ it("leaves out what a browser prints around each page, although it writes that f
   expect(joinLines(pages)).toBe([..."甲乙丙"].flatMap(linesOf).join(""));
 });
 
+it("goes on behind words that end many pages of a long book", () => {
+  const pages = [..."甲乙丙丁戊己庚辛壬"].map((name, page) =>
+    linesOfPage([
+      piece(`${name}推开门雪落了一夜`, 0, 700),
+      piece(`${name}城里没有人出门走`, 0, 685),
+      piece(page % 3 ? `${name}他没有说话` : "了。", 0, 670),
+    ]),
+  );
+  expect(joinLines(pages).split("了。")).toHaveLength(4);
+  expect(joinLines(pages)).not.toMatch(/\n了。/);
+});
+
 it("measures the lines of a page without what is printed beyond their edges", () => {
   const linesOf = (name: string) => [..."雪雨风夜灯火"].map((sign) => `${name}${sign}落了城里没有人`);
   const pages = [..."甲乙丙"].map((name) =>

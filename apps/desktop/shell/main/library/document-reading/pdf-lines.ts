@@ -23,6 +23,7 @@ export interface PdfLine extends PdfPiece {
 const BLANK_MIN_SIZES = 0.2;
 /** A line that ends further from its column's edge does so on purpose. */
 const SHORT_LINE_MIN_SIZES = 1.5;
+const FULL_LINE_MIN_SHARE = 0.8;
 /** A single sign in front of its line takes half a size. */
 const INDENTATION_MIN_SIZES = 0.8;
 /** What stands at the edge of so many pages is their number or title. */
@@ -37,6 +38,8 @@ const PARAGRAPHS_MIN_COUNT = 10;
 
 /** Between two paragraphs that stand apart. */
 const PARAGRAPH_MIN_GAPS = 1.35;
+/** The lines of a large heading are further apart than those of the text. */
+const PARAGRAPH_MIN_SIZES = 1.45;
 
 const SENTENCE_END = /[。！？!?….][”’」』）)"']*$/;
 const ONLY_CHINESE = /^[\p{Script=Han}，。、；：？！…“”《》（）]+$/u;
@@ -127,6 +130,8 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
   const isRunningTitle = runningTitlesOf(pages);
   const hadRoomFor = (next: PdfLine, { end, size, column: { left, right } }: PdfLine) =>
     end < Math.max(right, left + columnWidth) - Math.max(size * SHORT_LINE_MIN_SIZES, widthOfBeginning(next));
+  /** Words that belong together, such as "Mr. Hale", may have gone to the next line as one. */
+  const isNearlyFull = ({ end, column: { left } }: PdfLine) => end > left + columnWidth * FULL_LINE_MIN_SHARE;
   const isIndented = ({ x, size, column }: PdfLine) => x > column.left + size * INDENTATION_MIN_SIZES;
   const pairs = pages.flat().flatMap((next, at, all) => (at > 0 ? { line: all[at - 1] as PdfLine, next } : []));
   const onOnePage = pairs.filter(({ line, next }) => line.column === next.column);
@@ -135,7 +140,8 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
   );
   const usualGap = median(withinParagraphs.map(({ line, next }) => line.y - next.y)) || Infinity;
   const isApart = (line: PdfLine, next: PdfLine) =>
-    line.column === next.column && line.y - next.y > usualGap * PARAGRAPH_MIN_GAPS;
+    line.column === next.column &&
+    line.y - next.y > Math.max(usualGap * PARAGRAPH_MIN_GAPS, line.size * PARAGRAPH_MIN_SIZES);
   const areMostly = (isMarked: (line: PdfLine, next: PdfLine) => boolean, among: typeof pairs) => {
     const behindRoom = among.filter(({ line, next }) => hadRoomFor(next, line));
     const marked = behindRoom.filter(({ line, next }) => isMarked(line, next));
@@ -146,7 +152,7 @@ export function joinLines(numberedPages: readonly (readonly PdfLine[])[]): strin
   const goesOn = (line: PdfLine, next: PdfLine) =>
     (!SENTENCE_END.test(line.text) ||
       ((areIndented || (areApart && line.column === next.column)) && !readHeading(next.text))) &&
-    !hadRoomFor(next, line) &&
+    (!hadRoomFor(next, line) || (areApart && isNearlyFull(line) && line.column === next.column)) &&
     !isIndented(next) &&
     !(areApart && isApart(line, next)) &&
     Math.abs(line.size - next.size) < 1 &&
@@ -251,21 +257,16 @@ function withoutRunningTitles(pages: readonly (readonly PdfLine[])[]): PdfLine[]
   const apart = pages.flatMap((lines, page) => linesApart(lines).map((line) => ({ line, page })));
   const printed = new Set<PdfLine>();
   /** A chapter has its heading on its first page, above which mostly nothing is printed. */
-  const isWrittenBefore = ({ line, page }: { line: PdfLine; page: number }) => {
+  const isWrittenBefore = ({ line, page }: LineOfPage) => {
     const before = pages.slice(Math.max(0, page - 1), page + 1).flat();
     const text = before.map((other) => (other === line ? "\n" : other.text)).join("");
     return withoutBlanks(text).includes(withoutBlanks(line.text));
   };
   for (const found of groupByKey(apart, ({ line }) => printedName(line)).values()) {
-    let run: { line: PdfLine; page: number }[] = [];
-    for (const [at, title] of found.entries()) {
-      run.push(title);
-      const next = found[at + 1];
-      if (next && next.page - title.page <= 2) continue;
+    for (const run of runsOfPages(found)) {
       const [first] = run;
       const isName = first && readHeading(first.line.text) && !isWrittenBefore(first);
       if (run.length >= RUNNING_TITLE_MIN_PAGES) for (const { line } of run.slice(isName ? 1 : 0)) printed.add(line);
-      run = [];
     }
   }
   return pages.map((lines) => lines.filter((line) => !printed.has(line)));
@@ -295,10 +296,30 @@ function linesApart(lines: readonly PdfLine[]): PdfLine[] {
 
 const withoutNumber = ({ text }: PdfLine): string => text.replace(/\d+/g, "");
 
+/** A long book has many pages that end in "了。", but not one after the other. */
 function runningTitlesOf(pages: readonly (readonly PdfLine[])[]): (line: PdfLine) => boolean {
-  const edges = pages.flatMap(edgesOf);
-  const counts = new Map<string, number>();
-  for (const line of edges) counts.set(withoutNumber(line), (counts.get(withoutNumber(line)) ?? 0) + 1);
-  const titles = new Set(edges.filter((line) => (counts.get(withoutNumber(line)) ?? 0) >= RUNNING_TITLE_MIN_PAGES));
+  const edges = pages.flatMap((lines, page) => edgesOf(lines).map((line) => ({ line, page })));
+  const titles = new Set<PdfLine>();
+  for (const found of groupByKey(edges, ({ line }) => withoutNumber(line)).values()) {
+    for (const run of runsOfPages(found)) {
+      if (run.length >= RUNNING_TITLE_MIN_PAGES) for (const { line } of run) titles.add(line);
+    }
+  }
   return (line) => titles.has(line);
+}
+
+interface LineOfPage {
+  line: PdfLine;
+  page: number;
+}
+
+/** Lines of one page after the other, or of every other page. */
+function runsOfPages(found: readonly LineOfPage[]): LineOfPage[][] {
+  const runs: LineOfPage[][] = [];
+  for (const next of found) {
+    const run = runs.at(-1);
+    if (run && next.page - (run.at(-1)?.page ?? 0) <= 2) run.push(next);
+    else runs.push([next]);
+  }
+  return runs;
 }
