@@ -94,6 +94,24 @@ it("asks the leader for a field of this very phase, also while it is empty", () 
   ]);
 });
 
+it("has the episodes of this very phase refined, whatever others are called", () => {
+  const sendAgentMessage = vi.fn(async (_text: string) => true);
+  const ask = () => {
+    act(() =>
+      [...document.querySelectorAll("button")].find((one) => one.textContent?.includes("Refine episodes"))?.click(),
+    );
+    return sendAgentMessage.mock.lastCall?.[0];
+  };
+  const episodes = [{ id: "e1", index: 0, title: "灯油", phase_ref: "p1" }];
+  act(() =>
+    useAppStore.setState({ sendAgentMessage, creativeFields: { outline: stored(), episode_outlines: episodes } }),
+  );
+  expect(ask()).toContain('the volume "卷一",');
+  const phases = ["p1", "p2"].map((id) => ({ id, title: "卷一" }));
+  act(() => useAppStore.setState({ creativeFields: { outline: { phases } } }));
+  expect(ask()).toContain('the volume "卷一 (phase 1)",');
+});
+
 it("stores a phase whose title is being replaced under its last one", () => {
   type("Phase Title", "");
   type("Phase Goal", "点灯");

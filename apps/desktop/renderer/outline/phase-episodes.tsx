@@ -20,6 +20,7 @@ import { episodesForPhase, projectEpisodeUpdate } from "./episode-edits";
 import styles from "./outline.module.css";
 import { numOrZero } from "./phase-scenes";
 import { removeEpisode } from "./remove-episode";
+import { phasesOf } from "./working-copy";
 
 interface PhaseEpisodesProps {
   phase: OutlinePhase;
@@ -80,7 +81,7 @@ export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: Pha
           small
           icon="auto_awesome"
           disabled={isLocked || isRunning}
-          onClick={() => void sendAgentMessage(t("outline.refineEpisodesMessage", { phase: phase.title }))}
+          onClick={() => void sendAgentMessage(t("outline.refineEpisodesMessage", { phase: tellingName(phase, t) }))}
         >
           {t("outline.refineEpisodes")}
         </Button>
@@ -88,6 +89,14 @@ export const PhaseEpisodes = memo(function PhaseEpisodes({ phase, isShown }: Pha
     </div>
   );
 });
+
+/** Its title, and its number where others are called the same or it has none. */
+function tellingName({ id, title }: OutlinePhase, t: Lookup): string {
+  const phases = phasesOf(useAppStore.getState().creativeFields.outline);
+  const isTelling = title.trim() !== "" && !phases.some((other) => other.id !== id && other.title === title);
+  const n = phases.findIndex((other) => other.id === id) + 1;
+  return isTelling ? title : t("outline.numberedPhase", { phase: title, n }).trim();
+}
 
 /** A screen takes no more; the others follow it. */
 const ROWS_AT_FIRST = 16;

@@ -1,3 +1,4 @@
+import { isRecord } from "@tessary/shared-contracts";
 import { Button } from "../../kit/button";
 import { Icon } from "../../kit/icon";
 import { useI18n } from "../../locales/use-i18n";
@@ -23,7 +24,7 @@ export function AgentConfirmCard() {
           {t("agent.confirm")}: <b>{toolLabel(confirm.name, t)}</b>
         </span>
       </header>
-      <pre>{JSON.stringify(confirm.input, null, 2)}</pre>
+      <p>{inWords(confirm.input)}</p>
       <footer>
         <Button small primary onClick={() => void confirmPendingTool(sessionId)}>
           {t("agent.accept")}
@@ -34,4 +35,11 @@ export function AgentConfirmCard() {
       </footer>
     </section>
   );
+}
+
+/** A skill's question with its choices, or what the tool would be given. The names of its parameters tell an author nothing. */
+function inWords(input: unknown): string {
+  if (typeof input === "string" || typeof input === "number") return String(input);
+  if (Array.isArray(input)) return input.map((item) => `· ${inWords(item)}`).join("\n");
+  return isRecord(input) ? Object.values(input).map(inWords).filter(Boolean).join("\n") : "";
 }

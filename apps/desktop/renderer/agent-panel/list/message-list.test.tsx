@@ -4,6 +4,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { useAppStore } from "../../store/use-app-store";
 import type { AgentMessage, ChainRunState } from "../records";
+import { AgentConfirmCard } from "./confirm-card";
 import { AgentMessages } from "./message-list";
 
 // The window's store takes it over when it is loaded.
@@ -92,4 +93,12 @@ it("draws a line where the leader's summary ends, and keeps what stands above it
   act(() => useAppStore.setState({ agentSummarizedThrough: note.id }));
   show([says("user", "查灯制"), says("assistant", "查到了。"), note, says("user", "接着查")]);
   expect(text()).toMatch(/查灯制.*查到了。.*摘要.*接着查/s);
+});
+
+it("puts a skill's question in words", () => {
+  const confirm = { sessionId: "s", callId: "c", name: "ask_user", createdAt: 1 };
+  const input = { question: "用哪一个？", choices: ["雨", "雪"] };
+  useAppStore.setState({ pendingToolConfirmBySession: { s: { ...confirm, input } } });
+  act(() => root.render(<AgentConfirmCard />));
+  expect(text()).toContain("确认: 技能的提问用哪一个？\n· 雨\n· 雪接受");
 });
