@@ -22,13 +22,19 @@ export const trimLayout = (text: string): string => text.replace(/^[ \t\r\n]+/, 
 const LEADING_LINE = /^(?:[^\S\n]*\n)*[^\S\n]*(#{1,6}[^\S\n]+)?(\S[^\n]*)(?:\n(?:[^\S\n]*\n)*|$)/;
 
 /** Without front matter. Where the text begins with its title, the longer one of the two counts: "风起" or "第一章 风起". */
-export function withTitleOnce({ title, body }: ManuscriptChapter): ManuscriptChapter {
+export function withTitleOnce({ title: given, body }: ManuscriptChapter): ManuscriptChapter {
+  const title = withoutEmphasis(given);
   const text = stripChapterFrontmatter(body);
   const [line = "", mark = "", written = ""] = LEADING_LINE.exec(text) ?? [];
-  const heading = mark ? written.replace(/\s*#*\s*$/, "").replace(/\\([!-/:-@[-`{-~])/g, "$1") : written.trim();
+  const heading = withoutEmphasis(
+    mark ? written.replace(/\s*#*\s*$/, "").replace(/\\([!-/:-@[-`{-~])/g, "$1") : written.trim(),
+  );
   // In texts from other programs it has another mark or none, and may as well be the first sentence.
   const isTitle = mark.trim() === "#" || heading === title.trim() || readHeading(heading)?.text.includes(title.trim());
   if (!isTitle) return { title, body: text };
   if (title.includes(heading)) return { title, body: text.slice(line.length) };
   return heading.includes(title) ? { title: heading, body: text.slice(line.length) } : { title, body: text };
 }
+
+/** Many titles that come from Word are bold as a whole. */
+const withoutEmphasis = (title: string): string => title.replace(/^(\*{1,3}|_{1,3})(?=[^\s*_])([^*_]+)\1$/, "$2");
