@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { getBgTaskRegistry, openSqlite } from "@tessary/desktop-agent";
@@ -76,6 +76,20 @@ it("makes an open project searchable, and keeps up with its files until it is cl
   expect(existsSync(folder)).toBe(false);
   await new Promise((resolve) => setTimeout(resolve, 800));
   expect(found("灯已经灭了")).toHaveLength(1);
+});
+
+it("leaves a deleted text in the history also when another program has taken the plan away", async () => {
+  const project = await ask("project:create-directory", undefined, "长夜");
+  await ask("project:ensure-document", project, { name: "长夜" });
+  const chapter = join(project, "chapters", "001.md");
+  await ask("project:write-file", chapter, "雨停了。");
+  await ask("project:watch", project);
+  rmSync(join(project, "project.yaml"));
+  await ask("project:write-file", chapter, "雨停了。灯灭了。");
+  expect(await ask("project:delete-entry", chapter)).toBe(true);
+  const history = join(project, ".brimel", "history", "chapters", "001.md");
+  const texts = readdirSync(history).map((name) => readFileSync(join(history, name), "utf8"));
+  expect(texts).toContain("雨停了。灯灭了。");
 });
 
 it("stops the background work of every project that was open, once the last one is closed", async () => {

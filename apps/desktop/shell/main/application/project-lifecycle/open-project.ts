@@ -8,6 +8,7 @@ import type { IndexWatchers } from "../../story/story-index/index-watchers";
 import { findRenewableProject } from "../../story/story-index/renewable-projects";
 import type { StoryIndex } from "../../story/story-index/story-index";
 import type { ProjectWatcher } from "../../workspace/folder-watching/project-watcher";
+import { rememberProjectRoot } from "../../workspace/local-history/find-project-root";
 import type { ProjectRepository } from "../../workspace/project-registry/project-repository";
 import { projectFollowers } from "./project-followers";
 
@@ -91,6 +92,7 @@ export function createOpenProject(needs: OpenProjectNeeds) {
       const folder = resolve(projectDir);
       openFolder = folder;
       watchedProjectDirs.add(folder);
+      rememberProjectRoot(folder);
 
       for (const follower of followers) follower.start(projectDir);
 
