@@ -99,6 +99,7 @@ it("has the episode planner go on behind the last episode, however many there ar
   const warn = vi.spyOn(logger, "warn");
   story.plan({ episode_outlines: episodes(1000).reverse() });
   const [example] = await examplesOf("episode-planner-agent");
+  for (const { episode } of example.actions) if (episode) episode.index += 1000;
   agents.generate
     .mockResolvedValueOnce(calls("episode_outlines_update", example))
     .mockResolvedValueOnce(says("排好了"));
