@@ -57,6 +57,11 @@ const KNOWN_FAULTS: readonly (readonly [message: RegExp, key: string])[] = [
   [/unknown loop verdict|未知判决值/, "errors.withoutVerdict"],
   [/定位失败（.+）.*请重选后重试/, "errors.passageMoved"],
   [/draft 缺 .*passageText/, "errors.passageUnwritten"],
+  // Why a proposal no longer fits its setting document.
+  [/^span anchor ".*" not found in the doc/, "errors.quoteGone"],
+  [/^span anchor ".*" matches multiple places/, "errors.quoteRepeated"],
+  [/^create_file requires the doc to NOT exist/, "errors.documentThere"],
+  [/^\w+ requires an existing doc/, "errors.documentGone"],
   [/^保义裁判失败/, "errors.meaningUnchecked"],
   [/Unterminated string in JSON/, "errors.answerCut"],
   [

@@ -1,4 +1,4 @@
-import { BRIEF_READINESS_GAP, DiskNameViolationError } from "@tessary/shared-contracts";
+import { applySettingMdActions, BRIEF_READINESS_GAP, DiskNameViolationError } from "@tessary/shared-contracts";
 import { expect, test } from "vitest";
 import { errorText } from "./error-text";
 import { resolveLocale } from "./resolve-locale";
@@ -140,4 +140,21 @@ test("what the main process has written is told in the language of the window", 
   const answer = "灯灭了。\n\n（回答太长，到这里停下了。）";
   expect(toldText(answer, t("en-US"), "answer.")).toBe("灯灭了。\n\n(The answer was too long and stops here.)");
   expect(toldText("标题不能为空", t("en-US"), "answer.")).toBeUndefined();
+});
+
+test("says in words why a proposal no longer fits its setting document", () => {
+  const quoting = (quote: string) => ({ op: "remove_span", anchor: { quote } }) as const;
+  const created = { op: "create_file", title: "灯塔", content: "灯" } as const;
+  const refused = [
+    applySettingMdActions("灯，灯", [quoting("雾")]),
+    applySettingMdActions("灯，灯", [quoting("灯")]),
+    applySettingMdActions("灯，灯", [created]),
+    applySettingMdActions(undefined, [quoting("灯")]),
+  ];
+  expect(refused.map((answer) => !answer.ok && errorText(answer.reason, t("zh-CN")))).toEqual([
+    "文档里没有要修改的这段文字",
+    "要修改的这段文字在文档里不止一处",
+    "这份文档已经存在",
+    "没有这份文档",
+  ]);
 });

@@ -3,6 +3,7 @@ import { describe, expect, test } from "vitest";
 import { registerBuiltinTools } from "../../../../../packages/desktop-agent/src/built-in-tools/register-built-in-tools";
 import { toolRegistry } from "../../../../../packages/desktop-agent/src/tools/tool-registry";
 import { type Lookup, translate } from "../../locales/translate";
+import { producerLabel } from "./producer-label";
 import { roleLabel } from "./role-label";
 import { hasFailed, isToolErrorOutput, toolIcon, toolLabel } from "./tool-label";
 import { refusalText, type ToolResultView, toolSummary } from "./tool-summary";
@@ -23,6 +24,21 @@ test("names tools and roles; what has no row or no text is shown by its id", () 
   expect(["draft-writer-agent", "director-agent", "my-skill"].map((role) => roleLabel(role, t))).toEqual([
     "写手",
     ...["director-agent", "my-skill"],
+  ]);
+});
+
+test("names who proposed a change in the language of the window", () => {
+  const english: Lookup = (key, values) => translate("en-US", key, values);
+  const producers = [
+    "outline_update",
+    "outline_update（episode-planner-agent 子代理）",
+    "director-agent",
+    "story-sync-agent",
+  ];
+  const outline = english("agent.tool.outline_update");
+  expect(producers.map((id) => producerLabel(id, english))).toEqual([
+    outline,
+    ...[`${outline} · Episode Planner`, "Director", "Story sync"],
   ]);
 });
 

@@ -18,8 +18,8 @@ import { proposedIssues } from "../../store/creative-fields/proposed-structure";
 import type { PendingPatchEntry, WaitingPatch } from "../../store/creative-fields/staged-patches";
 import type { ProjectRecord } from "../../store/project/project-record";
 import { useAppStore } from "../../store/use-app-store";
+import { producerLabel } from "../labels/producer-label";
 import { textOr } from "../labels/text-or";
-import { toolLabel } from "../labels/tool-label";
 import { applySelected } from "./apply-patches";
 import { SeverityBadges } from "./issue-badges";
 import { isStructuredDiffable } from "./outline-diff";
@@ -121,7 +121,7 @@ function PatchRow({ patch, onToggle, isOpen, onOpen, issueCounts, t }: PatchRowP
             <b>{t(`creative.tabs.${field}`)}</b>
             <span>{textOr(action, `creative.patch.${action}`, t)}</span>
             <small className={styles.producer}>
-              {names.join(t("common.listSeparator")) || toolLabel(generatedBy, t)}
+              {names.join(t("common.listSeparator")) || producerLabel(generatedBy, t)}
             </small>
           </span>
           {field === "scene_graph" && action !== "delete" && (
