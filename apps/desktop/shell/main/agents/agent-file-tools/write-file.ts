@@ -4,6 +4,7 @@ import { atomicWriteFileSync, decodeFileToUtf8, readRegularFileSync } from "@tes
 import { z } from "zod";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { assertNotManaged } from "../../ground/path-safety/project-paths";
+import { assertKeepsProse } from "../../story/chapters/write-chapter";
 import { snapshotToLocalHistory } from "../../workspace/local-history/local-history";
 import { chapterIdOfChapterFilePath } from "../../workspace/project-files/chapter-file-path";
 import { checkedHandler, textParameter } from "../../workspace/tool-calls/checked-handler";
@@ -23,10 +24,11 @@ export function createWriteFileHandler(
     mkdirSync(dirname(fullPath), { recursive: true });
     const existedBefore = existsSync(fullPath);
     const previousContent = existedBefore ? decodeFileToUtf8(readRegularFileSync(fullPath)) : null;
+    const chapterId = chapterIdOfChapterFilePath(fullPath, projectDir);
+    if (chapterId !== undefined) assertKeepsProse(previousContent, content);
     snapshotToLocalHistory(projectDir, fullPath);
     atomicWriteFileSync(fullPath, content);
     notifyUI({ type: "file:changed", projectPath: projectDir, path: filePath });
-    const chapterId = chapterIdOfChapterFilePath(fullPath, projectDir);
     if (chapterId !== undefined) await degradeMentionLedgerForChapterFile?.(projectDir, chapterId);
     return {
       title: filePath,

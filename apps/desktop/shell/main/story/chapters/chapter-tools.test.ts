@@ -76,8 +76,8 @@ it("writes a chapter under the notes that stand above it, and keeps the former t
     "第 12 章内容已是最新（约 18 字），无需改动——可以继续下一章了。",
   );
   expect(told).toEqual([]);
-  await write("ch-012", "");
-  expect(textOf("chapters/ch-012.md")).toBe("---\norder: 12\n---\n");
+  for (const nothing of ["", "# 雨夜\n"]) await expect(write("ch-012", nothing)).rejects.toThrow("没有写入");
+  expect(textOf("chapters/ch-012.md")).toBe("---\norder: 12\n---\n雨　停了。");
 });
 
 it("changes nothing for a call that was cut off or leads out of the project", async () => {

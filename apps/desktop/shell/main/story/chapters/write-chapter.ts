@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { atomicWriteFileSync, decodeFileToUtf8, readRegularFileSync } from "@tessary/desktop-agent";
-import { preserveChapterFrontmatter } from "@tessary/shared-contracts";
+import { hasProse, preserveChapterFrontmatter } from "@tessary/shared-contracts";
 import { z } from "zod";
 import type { ToolEvents } from "../../ground/channels/tool-events";
 import { assertWithinProject } from "../../ground/path-safety/containment";
@@ -48,6 +48,7 @@ async function writeChapter(
 
   const existedBefore = existsSync(file);
   const previousContent = existedBefore ? decodeFileToUtf8(readRegularFileSync(file)) : null;
+  assertKeepsProse(previousContent, content);
   const text = preserveChapterFrontmatter(previousContent ?? undefined, content);
   const wordCount = text.replace(/\s+/g, "").length;
   const reply = (output: string): WrittenChapter => ({
@@ -66,6 +67,14 @@ async function writeChapter(
   toolEvents.notifyUI({ type: "file:changed", projectPath: projectDir, path });
   await degradeMentionLedgerForChapterFile?.(projectDir, chapterId);
   return reply(`${name}已写入并保存（约 ${wordCount} 字），可以继续下一章了。`);
+}
+
+/** Arguments that were cut off arrive empty, and would empty the chapter. */
+export function assertKeepsProse(former: string | null, content: string): void {
+  if (former === null || !hasProse(former) || hasProse(content)) return;
+  throw new Error(
+    "没有写入：content 里没有正文，而这一章现在有。请把整章正文重新发一遍；作者真要清空它，请作者自己删。",
+  );
 }
 
 /** "第 7 章" for ch-007; authors name their files as they like. */
