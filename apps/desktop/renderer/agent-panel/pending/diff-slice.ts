@@ -1,6 +1,5 @@
 import type { SelectionAnchor } from "@tessary/shared-contracts";
-import { errorText } from "../../locales/error-text";
-import { type Lookup, translate } from "../../locales/translate";
+import { translate } from "../../locales/translate";
 import type { CreateSlice } from "../../store/create-slice";
 import { filterKeyed, withEntry, withoutKey } from "../../store/keyed-records";
 import { baseName } from "../../store/project/project-paths";
@@ -131,8 +130,7 @@ export const createAgentDiffSlice: CreateSlice<AgentDiffSlice> = (set, get, desk
         return;
       }
       const key = proposal.kind === "profile" ? "agent.authorProfile.applyFailed" : "agent.settingMd.reapplyFailed";
-      const t: Lookup = (name, values) => translate(get().resolvedLocale, name, values);
-      const text = t(key, { reason: errorText(answer.reason ?? "unknown", t) });
+      const text = translate(get().resolvedLocale, key, { reason: answer.reason ?? "unknown" });
       useToastStore.getState().showToast(text, "error");
     });
 
