@@ -185,6 +185,8 @@ it("writes a flashback in its chapter, not before the others", async () => {
   };
   expect(await scenesOf({ lineTag: "main" })).toBe("s1 s2 s3 s4");
   expect(await scenesOf({ sceneIds: ["第3章", "第二章"] })).toBe("s3 s4 s5 s6");
+  // Up to a flashback, all chapters before it are written too.
+  expect(await scenesOf({ targetAnchorSceneId: "s5" })).toBe("s1 s2 s3 s4 s5");
 });
 
 it("says so when nothing is left to write", async () => {

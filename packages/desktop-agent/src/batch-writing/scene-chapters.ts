@@ -49,23 +49,27 @@ function episodesInOrder(scene: SceneNode, outlineById: OutlineById): string[] {
 }
 
 /**
- * Chapters are written whole, each from the end of the one before. A flashback happens earlier than it is told: it waits for
- * its chapter, and for another batch when that comes after the last one of this stretch.
+ * Chapters are written whole, each from the end of the one before: a flashback waits for its chapter, and what is told ahead
+ * of its time does not. A scene without a chapter stays behind all those that happen before it.
  */
 export function inChapterOrder(
   { nodes }: SceneGraph,
   sceneIds: readonly string[],
   episodeOutlines: readonly EpisodeOutline[],
-  lastSceneId?: string,
 ): string[] {
+  const scenes = new Map(nodes.map((scene) => [scene.id, scene]));
   const outlineById = outlinesById(episodeOutlines);
-  const places = new Map(
-    nodes.map((scene) => [scene.id, outlineById.get(resolveSceneEpisode(scene, outlineById) ?? "")?.index]),
-  );
-  const end = places.get(lastSceneId ?? "") ?? Number.MAX_VALUE;
+  let furthest = -1;
   return sceneIds
-    .filter((id) => (places.get(id) ?? 0) <= end)
-    .sort((one, other) => (places.get(one) ?? Number.MAX_VALUE) - (places.get(other) ?? Number.MAX_VALUE));
+    .map((id) => {
+      const scene = scenes.get(id);
+      const episodeId = scene && resolveSceneEpisode(scene, outlineById);
+      const place = outlineById.get(episodeId ?? "")?.index ?? furthest;
+      furthest = Math.max(furthest, place);
+      return { id, place };
+    })
+    .sort((one, other) => one.place - other.place)
+    .map(({ id }) => id);
 }
 
 export interface ChapterGrouping {

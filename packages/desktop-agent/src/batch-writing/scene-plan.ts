@@ -1,12 +1,14 @@
 import {
   adjacencyOver,
   compareCodeUnits,
+  type EpisodeOutline,
   forwardEdges,
   type SceneGraph,
   type SceneNode,
   type SceneNodeRole,
   withoutBranches,
 } from "@tessary/shared-contracts";
+import { inChapterOrder } from "./scene-chapters";
 
 /** A scene in one of these roles closes a batch. */
 export const ANCHOR_ROLES: ReadonlySet<SceneNodeRole> = new Set(["core-anchor", "secondary-anchor", "fork-point"]);
@@ -34,16 +36,17 @@ export type ScenePlan =
 /** The scenes of a batch in the order in which they are written, up to and including its anchor. */
 export function resolveBatchScenePlan({
   sceneGraph,
+  episodeOutlines,
   lineTag,
   targetAnchorSceneId,
   sceneIds = [],
-}: BatchSelection & { sceneGraph: SceneGraph }): ScenePlan {
+}: BatchSelection & { sceneGraph: SceneGraph; episodeOutlines?: readonly EpisodeOutline[] }): ScenePlan {
   const line = sceneIds.length === 0 && lineTag ? lineTag : undefined;
   const selected = select(sceneGraph, { lineTag: line, targetAnchorSceneId, sceneIds });
   if ("ok" in selected) return selected;
   if (selected.size === 0) return refuse("empty-selection", line ? `线「${line}」上没有场` : "选定范围为空");
 
-  const ordered = topoSortSelected(sceneGraph, selected);
+  const ordered = inWritingOrder(sceneGraph, selected, episodeOutlines);
   const anchor = targetAnchorSceneId || firstAnchor(sceneGraph, ordered);
   if (!anchor) {
     const where = line ? `线「${line}」上` : "所选场里";
@@ -91,6 +94,15 @@ const scenesOnLine = (nodes: readonly SceneNode[], lineTag: string): string[] =>
 function firstAnchor({ nodes }: SceneGraph, ordered: readonly string[]): string | undefined {
   const anchors = new Set(nodes.filter(({ role }) => ANCHOR_ROLES.has(role)).map(({ id }) => id));
   return ordered.find((id) => anchors.has(id));
+}
+
+/** Chapter by chapter, and within one causes before their effects. */
+export function inWritingOrder(
+  graph: SceneGraph,
+  selected: ReadonlySet<string>,
+  episodeOutlines: readonly EpisodeOutline[] = [],
+): string[] {
+  return inChapterOrder(graph, topoSortSelected(graph, selected), episodeOutlines);
 }
 
 /**

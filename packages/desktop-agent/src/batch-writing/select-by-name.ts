@@ -10,7 +10,7 @@ import {
 } from "@tessary/shared-contracts";
 import type { BatchProject } from "./batch-project";
 import { resolveSceneEpisodeCandidates } from "./scene-chapters";
-import { type BatchSelection, topoSortSelected } from "./scene-plan";
+import { type BatchSelection, inWritingOrder } from "./scene-plan";
 
 /**
  * The leader calls lines and scenes as the author does. A chapter stands for its scenes, and chapters that are asked for
@@ -36,7 +36,7 @@ export function selectByName(
     else isByChapter = true;
     return inOrder(own.map(({ id }) => id));
   };
-  const inOrder = (ids: readonly string[]) => topoSortSelected(sceneGraph, new Set(ids));
+  const inOrder = (ids: readonly string[]) => inWritingOrder(sceneGraph, new Set(ids), episodeOutlines);
 
   const line = lineTag ? findNamed(namedLines(sceneGraph), lineTag) : undefined;
   if (lineTag && !line?.found) unknown.push(notFoundText(lineTag, line?.nearest ?? []));

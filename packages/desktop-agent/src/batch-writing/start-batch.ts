@@ -17,7 +17,7 @@ import { defineTool } from "../tools/define-tool";
 import { withParameters } from "../tools/with-parameters";
 import { type BatchProject, loadBatchProjectInput } from "./batch-project";
 import { loadOpenBatches, weighScenes } from "./open-batches";
-import { findLandedChapters, groupScenesByChapter, inChapterOrder, sceneDisplayName } from "./scene-chapters";
+import { findLandedChapters, groupScenesByChapter, sceneDisplayName } from "./scene-chapters";
 import { type BatchSelection, resolveBatchScenePlan, type ScenePlan } from "./scene-plan";
 import { extractGenreCommitments, formatSignalDigest } from "./scene-weight";
 import { selectByName } from "./select-by-name";
@@ -60,7 +60,7 @@ export const startBatchTool = defineTool({
   id: title,
   class: "read",
   description: `启动批量写作（线/幕级，leader 驱动）：作者要你连写一段（一条线、一幕、写到某个节点）时用它，只写一章用 write_chapter。
-边界由代码定，不用你挑场：沿因果拓扑序往后排，截到下一个 typed 锚点（含），已有正文的场跳过；sceneIds 点名的场照写。按章归组，一批最多 ${BATCH_SCENE_CAP} 场，状态存在 .brimel/batches.json，中断后可以接着写。
+边界由代码定，不用你挑场：按章往后排，截到下一个 typed 锚点（含），已有正文的场跳过；sceneIds 点名的场照写。按章归组，一批最多 ${BATCH_SCENE_CAP} 场，状态存在 .brimel/batches.json，中断后可以接着写。
 返回有序场列表和每场一张权重信号卡，卡上只有机械事实：锚点、伏笔节拍、情绪目标、信息释放、world-state 在场、大纲丰富度。这场重不重，由你对照题材承诺判断。
 拿到以后按回复末尾的批量写作协议走：先通报走向单；逐场判轻重，重点场停下来问创作选择，其余调 write_chapter；遇到上报一律停；到锚点调 end_batch 收口。`,
   parameters: startBatchParams,
@@ -121,12 +121,10 @@ async function start({ gear, ...named }: Parameters, context: ToolContext): Prom
     return refuse(`目标锚点「${target}」已经写好。请换一个后面的锚点；要重写已写好的场，用 sceneIds 点名。`);
   }
   const nodes = sceneGraph.nodes.filter(({ id }) => !written.sceneIds.has(id));
-  const plan = resolveBatchScenePlan({ ...selection, sceneGraph: { ...sceneGraph, nodes } });
+  const plan = resolveBatchScenePlan({ ...selection, sceneGraph: { ...sceneGraph, nodes }, episodeOutlines });
   if (!plan.ok) return refuse(boundaryUnclear(plan, written));
 
-  const { targetAnchorSceneId, lineTag } = plan;
-  const end = selection.sceneIds ? undefined : targetAnchorSceneId;
-  const orderedSceneIds = inChapterOrder(sceneGraph, plan.orderedSceneIds, episodeOutlines, end);
+  const { orderedSceneIds, targetAnchorSceneId, lineTag } = plan;
   if (orderedSceneIds.length > BATCH_SCENE_CAP) {
     return refuse(
       `批量场数 ${orderedSceneIds.length} 超过上限 ${BATCH_SCENE_CAP}。请换更近的锚点（targetAnchorSceneId）或显式传 sceneIds 缩小范围。这段的第 ${BATCH_SCENE_CAP} 场是 ${orderedSceneIds[BATCH_SCENE_CAP - 1]}。`,

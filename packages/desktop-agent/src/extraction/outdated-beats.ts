@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { groupByKey, isFilledText, recordsIn } from "@tessary/shared-contracts";
 import { locateQuote } from "../chapter-chain/locate-quote";
 import { callTool } from "../tools/call-tool";
@@ -19,6 +20,8 @@ export async function removeOutdatedBeats(
   const { query, update } = LEDGERS[ledger];
   const outdated: string[] = [];
   for (const episodeId of episodeIds) {
+    // With a folder, a whole book may go at once.
+    await nextTurn();
     const warning = `${query} failed → beats of a former text may stay`;
     const { metadata } = await callTool(query, { episodeId }, { projectPath, warning });
     const told = groupByKey(recordsIn(metadata?.beats), (beat) => beat.episodeId).get(episodeId) ?? [];

@@ -68,7 +68,7 @@ export function renderTemplate(
 }
 
 /** The roles' prompts are Chinese, and so would be what they write. */
-const OTHER_LANGUAGE = `这本书不是用中文写的。正文和你写的每一句话，都用这本书的语言；字段名和规定好的取值照旧。`;
+const OTHER_LANGUAGE = `这本书不是用中文写的。正文和你写的每一句话，都用这本书的语言；字段名、规定好的标题、开头和取值照旧。`;
 
 /** What a role is to do with the story's texts, in the language of the story. */
 export function renderTask(template: string, variables: Parameters<typeof renderTemplate>[1]): string {

@@ -156,6 +156,9 @@ it("writes no promise over another one that has its id, and no beat over that of
     promises: [{ title: "灯塔" }],
     beats: [own, { id: "灯::s2", sceneRef: "s2" }],
   });
+  const { promiseId: _, ...firstBeat } = promiseBeat("断剑", "s3", { id: "b1" });
+  await apply("promise_ledger_update", { type: "add_promise", promise: promise("断剑"), firstBeat });
+  expect(stored()?.promise_registry?.beats).toMatchObject([own, {}, { id: "断剑::s3" }]);
 });
 
 it("shows a model the promises that the story dealt with last", async () => {

@@ -62,11 +62,14 @@ function refuseTakenIds({ promises }: PromiseRegistry, actions: readonly Promise
 
 /** A beat is known by its promise and scene. Under an id that a model has chosen, it could replace that of another scene. */
 function withFreeBeatId({ beats }: PromiseRegistry, action: PromiseAction): PromiseAction {
-  if (action.type !== "add_beat") return action;
-  const { id, promiseId, sceneRef } = action.beat;
-  const other = beats.find((beat) => beat.id === id);
-  const isSame = !other || (other.promiseId === promiseId && other.sceneRef === sceneRef);
-  return isSame ? action : { ...action, beat: { ...action.beat, id: undefined } };
+  const withFreeId = <Beat extends { id?: string; sceneRef: string }>(beat: Beat, promiseId: string): Beat => {
+    const other = beats.find(({ id }) => id === beat.id);
+    const isSame = !other || (other.promiseId === promiseId && other.sceneRef === beat.sceneRef);
+    return isSame ? beat : { ...beat, id: undefined };
+  };
+  if (action.type === "add_beat") return { ...action, beat: withFreeId(action.beat, action.beat.promiseId) };
+  if (action.type !== "add_promise" || !action.firstBeat) return action;
+  return { ...action, firstBeat: withFreeId(action.firstBeat, action.promise.id) };
 }
 
 const filter = z.string().min(1).optional().catch(undefined);
