@@ -74,7 +74,7 @@ function refuseTakenNames(stored: readonly AssetCard[], actions: readonly AssetC
     return card ? `「${name}」（${card.id}）` : [];
   });
   if (known.length === 0) return undefined;
-  return `这些已经有卡：${known.join("、")}。要补充或修改，用 update_card（cardId + patch）；确实是另一个，就在 name 里写出区别。`;
+  return `这些已经有卡：${known.join("、")}。要补充或修改，用 update_card（cardId + patch）；确实是另一个，就在 name 里写出区别。这一批都还没有写入，改好以后整份重发。`;
 }
 
 const cardsAddedBy = (actions: readonly AssetCardAction[]): AssetCard[] =>
