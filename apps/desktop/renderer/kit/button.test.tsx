@@ -20,12 +20,16 @@ it("answers one of a list at a double click, though the next has moved up by the
   const accepted: string[] = [];
   const page = document.body.appendChild(document.createElement("div"));
   const root = createRoot(page);
+  const hearAround = vi.fn();
+  document.body.addEventListener("click", hearAround);
   act(() => root.render(<Proposals onAccept={(name) => accepted.push(name)} />));
   const press = (detail: number) =>
     act(() => page.querySelector("button")?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail })));
   press(1);
   press(2);
   expect(accepted).toEqual(["甲"]);
+  // Such as the toast around it, which goes at a press.
+  expect(hearAround).toHaveBeenCalledTimes(1);
   // Whoever goes on pressing means it.
   press(3);
   press(1);
@@ -36,6 +40,8 @@ it("answers one of a list at a double click, though the next has moved up by the
 it("takes one of a list away at a double click, though its place goes to the next", () => {
   const removed: string[] = [];
   const page = document.body.appendChild(document.createElement("div"));
+  const hearAround = vi.fn();
+  document.body.addEventListener("click", hearAround);
   const root = createRoot(page);
   act(() =>
     root.render(
@@ -54,5 +60,7 @@ it("takes one of a list away at a double click, though its place goes to the nex
     }
   }
   expect(removed).toEqual(["甲", "乙", "乙", "丙"]);
+  // The tab around the next × would otherwise come to the front.
+  expect(hearAround.mock.calls.filter(([{ target }]) => target.getAttribute("aria-label") === "甲")).toHaveLength(1);
   act(() => root.unmount());
 });

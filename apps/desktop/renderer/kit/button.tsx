@@ -65,7 +65,12 @@ export function Button({
       )}
       style={{ minWidth: held.width, ...style }}
       render={<button type={rest.type ?? "button"} ref={element} />}
-      onClick={(event) => (isMeant(event) ? onClick?.(event) : event.preventDefault())}
+      onClick={(event) => {
+        if (isMeant(event)) return onClick?.(event);
+        event.preventDefault();
+        // Nor is it meant for what is around the button: a toast would go, with all that it offers.
+        event.stopPropagation();
+      }}
       disabled={disabled || busy}
       focusableWhenDisabled={busy || rest.focusableWhenDisabled}
       aria-busy={busy || undefined}

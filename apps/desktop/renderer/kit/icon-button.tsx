@@ -49,7 +49,11 @@ export function IconButton({
           !large && styles.small,
           className,
         )}
-        onClick={(event) => (event.detail === 2 && TAKE_AWAY.has(icon) ? undefined : onClick?.(event))}
+        onClick={(event) => {
+          if (event.detail !== 2 || !TAKE_AWAY.has(icon)) onClick?.(event);
+          // Nor is it meant for the tab or row around the button.
+          else event.stopPropagation();
+        }}
         disabled={disabled || busy}
         focusableWhenDisabled={busy || rest.focusableWhenDisabled}
         aria-busy={busy || undefined}

@@ -4,6 +4,7 @@ import {
   buildInsertChapterActions,
   type EpisodeOutline,
 } from "@tessary/shared-contracts";
+import { flushPendingEditorContent } from "../store/file-tabs/editor-flush";
 import { useAppStore } from "../store/use-app-store";
 import { coerceEpisodeList, episodesForPhase, projectEpisodeAdd } from "./episode-edits";
 import { numOrZero } from "./phase-scenes";
@@ -15,6 +16,8 @@ import { phasesOf } from "./working-copy";
  * numbers of their files hold, and the new one comes at the end of the book.
  */
 export function addEpisode(phaseId: string, title: string): void {
+  // A phase that was added a moment ago has no place in the stored outline yet.
+  flushPendingEditorContent();
   const { creativeFields, updateField } = useAppStore.getState();
   const episodes = coerceEpisodeList(creativeFields.episode_outlines);
   if (!episodes) return;

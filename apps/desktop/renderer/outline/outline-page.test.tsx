@@ -216,6 +216,17 @@ it("adds an episode where its phase ends, unless chapters behind it are written"
   expect(order().at(-1)).toBe("p1 5");
 });
 
+it("adds the first episode of a phase that was added a moment ago behind all others", () => {
+  const episode_outlines = [{ id: "e0", index: 0, title: "集", phase_ref: "p1" }];
+  act(() => useAppStore.setState({ creativeFields: { outline: stored(), episode_outlines } }));
+  const pressLast = (text: string) =>
+    act(() => [...document.querySelectorAll("button")].findLast((one) => one.textContent?.endsWith(text))?.click());
+  pressLast("Add Phase");
+  act(() => [...document.querySelectorAll<HTMLElement>("[aria-expanded][aria-label='New Phase']")].at(-1)?.click());
+  pressLast("Add episode");
+  expect(useAppStore.getState().creativeFields.episode_outlines).toMatchObject([{ id: "e0", index: 0 }, { index: 1 }]);
+});
+
 it("leaves the typed text of one project out of the next", () => {
   act(() => openProject("/空", undefined));
   type("Main Goal", "活下去");

@@ -4,7 +4,7 @@ const BETWEEN_CELLS = " | ";
 
 /**
  * The editor has no tables, and would write their cells in one go: each row becomes a paragraph, as in an imported document,
- * but for those that lay out a page. What comes from an editor of this window has none.
+ * but for those that lay out a page or frame a text. What comes from an editor of this window has none.
  */
 export function rowsToParagraphs(html: string): string {
   if (html.includes("data-pm-slice") || !/<table\b/i.test(html)) return html;
@@ -12,7 +12,7 @@ export function rowsToParagraphs(html: string): string {
   // From the innermost outwards: a cell can hold a table.
   for (const row of Array.from(body.querySelectorAll("tr")).reverse()) {
     const cells = [...row.cells];
-    const isPage = cells.some(({ textContent }) => textContent.trim().length > CELL_MAX_CHARS);
+    const isPage = cells.length === 1 || cells.some(({ textContent }) => textContent.trim().length > CELL_MAX_CHARS);
     row.replaceWith(...(isPage ? cells.map((cell) => renamed(cell, "div")) : [paragraphOf(cells)]));
   }
   const around = "table, thead, tbody, tfoot, caption";

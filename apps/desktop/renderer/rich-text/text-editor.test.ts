@@ -93,10 +93,12 @@ test("a pasted table becomes a paragraph a row", () => {
   const { view } = text.editor;
   const long = "雾".repeat(400);
   const rows = `<tr><td>人物</td><td>年龄</td></tr><tr><td><p>宋<b>闻</b></p></td><td><p>二十</p><p>上下</p></td></tr>`;
-  const html = `<p>前</p><table><tbody>${rows}</tbody></table><table><tr><td>目录</td><td>${long}</td></tr></table>后`;
+  const letter = "<table><tr><td><p>林晚：</p><p>灯灭了。</p></td></tr></table>";
+  const page = `<table><tr><td>目录</td><td>${long}</td></tr></table>`;
+  const html = `<p>前</p><table><tbody>${rows}</tbody></table>${letter}${page}后`;
   view.pasteHTML(html, new Event("paste") as ClipboardEvent);
   expect(documentToMarkdown(view.state.doc)).toBe(
-    ["前", "人物 | 年龄", "宋**闻** | 二十 上下", "目录", long, "后"].join("\n\n"),
+    ["前", "人物 | 年龄", "宋**闻** | 二十 上下", "林晚：", "灯灭了。", "目录", long, "后"].join("\n\n"),
   );
   text.destroy();
 });

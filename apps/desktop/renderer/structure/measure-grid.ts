@@ -139,7 +139,7 @@ export function collectStackBands(grid: HTMLElement | null): StackBands {
     const { lineId } = card.dataset;
     const chapter = card.closest<HTMLElement>("[data-chapter]")?.dataset.chapter;
     const column = chapter === "pending" ? PENDING_COLUMN_SENTINEL : Number(chapter || Number.NaN);
-    if (!lineId || !Number.isInteger(column)) continue;
+    if (lineId === undefined || !Number.isInteger(column)) continue;
     const rect = card.getBoundingClientRect();
     const band = { top: (rect.top - outline.top) / scale, height: rect.height / scale };
     if (!isUsableBand(band)) continue;

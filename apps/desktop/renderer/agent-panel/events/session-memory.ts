@@ -42,7 +42,7 @@ export function forgetSessionTrack(sessionId: string): void {
   lastHeardBySession.delete(sessionId);
 }
 
-/** For a new project: what the conversations of a former one in its place have left must not show in it. */
+/** For a project that is new at its place: what conversations of a former one there have left must not show in it. */
 export function forgetProjectSessions(projectPath: string): void {
   for (const [sessionId, path] of projectBySession) {
     if (sameProjectPath(path, projectPath)) projectBySession.delete(sessionId);

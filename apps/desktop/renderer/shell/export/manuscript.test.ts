@@ -31,10 +31,11 @@ it("knows a chapter's title above its text, also where that says more or has no 
     { title: "第四章 夜", body: "**第四章 夜**\n\n夜里下了雪。" },
     { title: "**第五章 井**", body: "# **第五章 井**\n\n井底有光。" },
     { title: "夜", body: "夜里下了雪。" },
+    { title: "雪", body: "3月5日 夜里下了雪。\n\n他没有睡。" },
     { title: "尾声", body: "天亮了。" },
   ];
   expect(buildPlainTextManuscript(chapters)).toBe(
-    "楔子\n\n雪。\n\n第一章 风起\n\n雨。\n\n第2章 灯\n\n灯灭了。\n\n第三章 归来\n\n　　他回来了。\n\n第四章 夜\n\n夜里下了雪。\n\n第五章 井\n\n井底有光。\n\n第6章 夜\n\n夜里下了雪。\n\n尾声\n\n天亮了。",
+    "楔子\n\n雪。\n\n第一章 风起\n\n雨。\n\n第2章 灯\n\n灯灭了。\n\n第三章 归来\n\n　　他回来了。\n\n第四章 夜\n\n夜里下了雪。\n\n第五章 井\n\n井底有光。\n\n第6章 夜\n\n夜里下了雪。\n\n第7章 雪\n\n3月5日 夜里下了雪。\n\n他没有睡。\n\n尾声\n\n天亮了。",
   );
   expect(buildMarkdownManuscript(chapters.slice(1, 3))).toBe("# 第一章 风起\n\n雨。\n\n---\n\n# 灯\n\n灯灭了。");
 });

@@ -1,4 +1,4 @@
-import { readHeading, stripChapterFrontmatter } from "@tessary/shared-contracts";
+import { looksLikeTitle, readHeading, stripChapterFrontmatter } from "@tessary/shared-contracts";
 
 export interface ManuscriptChapter {
   title: string;
@@ -30,10 +30,16 @@ export function withTitleOnce({ title: given, body }: ManuscriptChapter): Manusc
     mark ? written.replace(/\s*#*\s*$/, "").replace(/\\([!-/:-@[-`{-~])/g, "$1") : written.trim(),
   );
   // In texts from other programs it has another mark or none, and may as well be the first sentence.
-  const isTitle = mark.trim() === "#" || heading === title.trim() || readHeading(heading)?.text.includes(title.trim());
+  const isTitle = mark.trim() === "#" || heading === title.trim() || isHeadingOf(title.trim(), heading);
   if (!isTitle) return { title, body: text };
   if (title.includes(heading)) return { title, body: text.slice(line.length) };
   return heading.includes(title) ? { title: heading, body: text.slice(line.length) } : { title, body: text };
+}
+
+/** "3月5日 夜里下了雪。" is a sentence, also in a chapter called "雪". */
+function isHeadingOf(title: string, line: string): boolean {
+  const heading = readHeading(line);
+  return heading?.title === title || (heading?.text.includes(title) === true && looksLikeTitle(line));
 }
 
 /** Many titles that come from Word are bold as a whole. */

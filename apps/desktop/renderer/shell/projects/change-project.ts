@@ -1,6 +1,8 @@
 import type { ProjectRefusal } from "@tessary/shared-contracts";
+import { forgetProjectSessions } from "../../agent-panel/events/session-memory";
 import { type Lookup, translate } from "../../locales/translate";
 import type { AppStore } from "../../store/app-store";
+import { sameProjectPath } from "../../store/project/project-paths";
 import type { ProjectRecord } from "../../store/project/project-record";
 import { useToastStore } from "../../store/toasts";
 import { toProjectMeta } from "./refresh-projects";
@@ -26,6 +28,7 @@ export async function changeName(
   try {
     const answer = await (action === "duplicate" ? duplicateProject : renameProject)(path, name);
     if (!answer.ok) return getProjectOperationError(answer.error, action, t);
+    if (!sameProjectPath(answer.project.path, path)) forgetProjectSessions(answer.project.path);
     store.getState().addRecentProject(toProjectMeta(answer.project));
     useToastStore.getState().showToast(t(`projects.${action}Success`, { name: answer.project.name }), "success");
     return undefined;

@@ -130,35 +130,42 @@ it("says what stands in the way of a name, and changes nothing", async () => {
   expect(state().recentProjects).toEqual([]);
 });
 
-it.each(["deleted", "renamed by another program"])(
-  "shows nothing of a work that was %s in a new one of its name",
-  async (fate) => {
-    installProjectSubscription(window.store);
-    await make("长夜");
-    const project = { name: "长夜", path: folderOf("长夜"), type: "novel" } as const;
-    rememberSessionProject("s1", project.path);
-    const patch = {
-      field: "chapter_candidate",
-      action: "set",
-      data: {},
-      fieldVersion: 1,
-      generatedBy: "test",
-    } as const;
-    state().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] });
-    window.store.setState({ chainRunAnchorByProject: { [project.path]: "s1" } });
-    await state().closeProject();
-    expect(state().pendingPatchBySession).toHaveProperty("s1");
+it.each([
+  ["deleted", "new one"],
+  ["deleted", "copy of another"],
+  ["renamed by another program", "new one"],
+])("shows nothing of a work that was %s in a %s of its name", async (fate, successor) => {
+  installProjectSubscription(window.store);
+  await make("晴日");
+  await make("长夜");
+  const project = { name: "长夜", path: folderOf("长夜"), type: "novel" } as const;
+  rememberSessionProject("s1", project.path);
+  const patch = {
+    field: "chapter_candidate",
+    action: "set",
+    data: {},
+    fieldVersion: 1,
+    generatedBy: "test",
+  } as const;
+  state().setPendingPatch("s1", { runId: "s1", createdAt: "", patches: [patch] });
+  window.store.setState({ chainRunAnchorByProject: { [project.path]: "s1" } });
+  await state().closeProject();
+  expect(state().pendingPatchBySession).toHaveProperty("s1");
 
-    if (fate === "deleted") expect(await deleteProject(window.store, project)).toBe(true);
-    else renameSync(project.path, folderOf("旧夜"));
-    await make("长夜");
-    const { pendingPatchBySession, chainRunAnchorByProject } = state();
-    expect({ pendingPatchBySession, chainRunAnchorByProject }).toEqual({
-      pendingPatchBySession: {},
-      chainRunAnchorByProject: {},
-    });
-  },
-);
+  if (fate === "deleted") expect(await deleteProject(window.store, project)).toBe(true);
+  else renameSync(project.path, folderOf("旧夜"));
+  if (successor === "new one") await make("长夜");
+  else {
+    const original = { name: "晴日", path: folderOf("晴日"), type: "novel" } as const;
+    expect(await changeName(window.store, "duplicate", original, "长夜")).toBeUndefined();
+    await state().openProject(project);
+  }
+  const { pendingPatchBySession, chainRunAnchorByProject } = state();
+  expect({ pendingPatchBySession, chainRunAnchorByProject }).toEqual({
+    pendingPatchBySession: {},
+    chainRunAnchorByProject: {},
+  });
+});
 
 it("lists the projects that are there, most recently opened first, with covers that exist", async () => {
   await make("甲");
