@@ -34,7 +34,7 @@ it("writes growth arcs and curve points into a plan that has none", async () => 
     { refId: "e1", intensity: 7, note: "给读者喘口气" },
     { refId: "e1", intensity: 4 },
   ];
-  for (const point of points) await apply("pacing_curve_update", { op: "update_point", point });
+  await apply("pacing_curve_update", ...points.map((point) => ({ op: "update_point", point })));
   expect(stored()?.pacing_curve?.points).toEqual([{ ...points[0], intensity: 4 }]);
 });
 
@@ -56,9 +56,10 @@ it("reads back what is planned for a scene", async () => {
   expect(await call("info_release_map_read", { sceneId: "s1", episodeId: "e2" })).toMatchObject({
     output: "未找到匹配的信息释放计划条目（filter: sceneId=s1 / episodeId=e2）。",
   });
-  const noted = { op: "update_entry", entry: { id: "r1", sceneRef: "s1", notes: "灯要先亮" } };
-  await apply("info_release_map_update", noted);
-  expect(stored()?.info_release_map?.entries).toEqual([{ ...entry, notes: "灯要先亮" }, other]);
+  const more = [{ notes: "灯要先亮" }, { withhold: ["谁点的灯"] }];
+  const updates = more.map((members) => ({ op: "update_entry", entry: { id: "r1", sceneRef: "s1", ...members } }));
+  await apply("info_release_map_update", ...updates);
+  expect(stored()?.info_release_map?.entries).toEqual([{ ...entry, ...more[0], ...more[1] }, other]);
   await apply("emotion_curve_update", { op: "add_point", point: { refId: "s1", sceneMood: "惊惧" } });
   expect(await call("emotion_curve_read", { sceneId: 3 })).toMatchObject({
     title: "emotion_curve_read (1)",

@@ -18,14 +18,11 @@ export const pacingUpdates: ActionListTool<"pacing_curve", PacingCurveAction> = 
   invalidValue: { name: "曲线", hint: "add/update 须携带完整节奏点（refId + intensity 0-10 必填）。" },
   /** Whoever raises the tension of a chapter leaves the author's note on it alone. */
   apply: (curve, actions) =>
-    applyPacingCurveActions(
-      curve,
-      actions.map((action) => {
-        if (action.op !== "update_point") return action;
-        const stored = curve.points.find(({ refId }) => refId === action.point.refId);
-        return { ...action, point: { ...stored, ...action.point } };
-      }),
-    ),
+    actions.reduce((current, action) => {
+      if (action.op !== "update_point") return applyPacingCurveActions(current, [action]);
+      const known = current.points.find(({ refId }) => refId === action.point.refId);
+      return applyPacingCurveActions(current, [{ ...action, point: { ...known, ...action.point } }]);
+    }, curve),
   applied: ({ value, actions }) => ({
     output: `节奏曲线已生效（共 ${value.points.length} 个节奏点，已写入项目设定）。\n${actions.map(actionLine).join("\n")}`,
     metadata: {

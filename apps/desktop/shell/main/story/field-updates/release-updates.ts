@@ -19,14 +19,11 @@ export const releaseUpdates: ActionListTool<"info_release_map", InfoReleaseActio
   refuse: refuseTakenIds,
   /** What an update does not name stays as the author has planned it. */
   apply: (map, actions) =>
-    applyInfoReleaseActions(
-      map,
-      actions.map((action) => {
-        if (action.op !== "update_entry") return action;
-        const stored = map.entries.find(({ id }) => id === action.entry.id);
-        return { ...action, entry: { ...stored, ...action.entry } };
-      }),
-    ),
+    actions.reduce((current, action) => {
+      if (action.op !== "update_entry") return applyInfoReleaseActions(current, [action]);
+      const known = current.entries.find(({ id }) => id === action.entry.id);
+      return applyInfoReleaseActions(current, [{ ...action, entry: { ...known, ...action.entry } }]);
+    }, map),
   applied: ({ value: { entries } }) => ({
     output: `信息释放计划已生效（共 ${entries.length} 条，已写入项目设定）。`,
     metadata: { ok: true, applied: true, entryCount: entries.length },
