@@ -42,6 +42,8 @@ test.each([
   [["Chapter 01"], "", "Chapter 02"],
   [[], "Low Water", "Chapter 01 - Low Water"],
   [["第01章-渡口"], "Low Water", "第02章-Low Water"],
+  [["ch-001"], "雪夜", "第02章-雪夜"],
+  [["01 - The Ferry"], "Low Water", "Chapter 02 - Low Water"],
   [[], "A计划", "第01章-A计划"],
   [[], "1984", "第01章-1984"],
 ])("behind %j the chapter %j is called %j", (ids, title, stem) => {

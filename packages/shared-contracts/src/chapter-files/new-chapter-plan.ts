@@ -54,12 +54,13 @@ export function planAutoCreateChapter(request: NewChapterRequest): NewChapterPla
   return { stem, episodeIndex: episode.index, title: segment || number, ...(previous && { previousId: previous.id }) };
 }
 
-/** Books of other languages say "Chapter 3": like the chapters before it, or where there are none, like its title. */
+const ONLY_LATIN = /^(?=.*\p{L})[\P{L}\p{Script=Latin}]+$/u;
+
+/** Books of other languages say "Chapter 3". "ch-012" may stand in any, so its title and the new one tell. */
 function namesOf(count: number, segment: string, { novel }: EpisodesAndChapters): { number: string; name: string } {
-  const numbered = novel?.chapters.filter(({ id }) => numberInName(id) !== null).at(-1)?.id;
-  const isLatin =
-    numbered === undefined ? /^(?=.*\p{L})[\P{L}\p{Script=Latin}]+$/u.test(segment) : /^ch/i.test(numbered);
-  const digits = /\d+/.exec(numbered ?? "")?.[0].length ?? 2;
+  const numbered = novel?.chapters.filter(({ id }) => numberInName(id) !== null).at(-1)?.id ?? "";
+  const isLatin = /^chapter/i.test(numbered) || ONLY_LATIN.test(numbered.replace(/^ch/i, "") + segment);
+  const digits = /\d+/.exec(numbered)?.[0].length ?? 2;
   const number = isLatin ? `Chapter ${String(count).padStart(digits, "0")}` : `第${String(count).padStart(2, "0")}章`;
   return { number, name: segment ? `${number}${isLatin ? " - " : "-"}${segment}` : number };
 }

@@ -75,6 +75,13 @@ test.each<[what: string, lines: string[], labels: string[]]>([
     numbered(1, 12, (n) => [`${n} ${n % 3 ? "夜雪" : "归来，"}！`]),
   ],
   [
+    "bare numbers behind a contents page",
+    [...numbered(1, 13, (n) => [`${n} 夜雪`]), ...numbered(1, 12, (n) => [`${n} 夜雪`, "…"])],
+    ["简介（卷首）", ...numbered(1, 12, (n) => [`${n} 夜雪`])],
+  ],
+  ["years as headings", ["# 1937", "…", "# 1945", "…", "# 1949", "…"], ["第 1937 章", "第 1945 章", "第 1949 章"]],
+  ["numbers of which one is missing", ["1", "…", "2", "…", "4", "…"], ["第 1 章", "第 2 章", "第 4 章"]],
+  [
     "padded numbers without a gap",
     numbered(1, 12, (n) => [`${String(n).padStart(3, "0")}夜雪`, "…", "300个人走了。"]),
     numbered(1, 12, (n) => [`${String(n).padStart(3, "0")}夜雪`]),

@@ -49,6 +49,7 @@ const headings: [line: string, format: string, title: string | null][] = [
   ["1998.12.1", "2024-03-05", null],
   ["3月5日 星期二 晴", "3月5日（日记体）", "晴"],
   ["3.14", "1. 标题（数字加点/顿号独立行）", "14"],
+  ["Chapter 3: what now?", "Chapter N", "what now?"],
   ["XIV", "罗马数字 I/II/III", null],
   ["XV.", "罗马数字 I/II/III", null],
   ["TWENTY-ONE", "英文数字独立行", null],

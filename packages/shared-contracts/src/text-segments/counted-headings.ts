@@ -24,9 +24,9 @@ export function readCountedHeadings(
 ): PlacedHeading[] {
   const volumeLines = new Set(volumes.map(({ lineIndex }) => lineIndex));
   const short = lines.filter(({ trimmed }) => trimmed !== "" && trimmed.length <= COUNTED_MAX_CHARS);
-  const rows = NOTATIONS.map((notation) => {
+  const countedIn = (among: readonly TextLine[], notation: RegExp): PlacedHeading[] => {
     let last = 0;
-    return short.flatMap(({ index, start, trimmed }): PlacedHeading | [] => {
+    return among.flatMap(({ index, start, trimmed }): PlacedHeading | [] => {
       if (volumeLines.has(index)) last = 0;
       const text = stripAtx(trimmed);
       const [, written = "", behind = ""] = notation.exec(text) ?? [];
@@ -40,21 +40,39 @@ export function readCountedHeadings(
       const place = { lineIndex: index, start };
       return { ...place, level: "small", format, text, depth, volume: null, volumeTitle: null, number, title };
     });
+  };
+  const isBelow = (heading: PlacedHeading | undefined, above: PlacedHeading | undefined) =>
+    heading && above && lines.slice(above.lineIndex + 1, heading.lineIndex).every(({ trimmed }) => trimmed === "");
+  const rows = NOTATIONS.map((notation) => {
+    const row = countedIn(short, notation);
+    // Behind a contents page they begin anew.
+    const end = row.findLastIndex((heading, at) => isBelow(heading, row[at - 1]) && isBelow(row[at - 1], row[at - 2]));
+    const lastListed = row[end]?.lineIndex;
+    if (lastListed === undefined) return row;
+    const listed = row.slice(0, end + 1);
+    const anew = countedIn(
+      short.filter(({ index }) => index > lastListed),
+      notation,
+    );
+    return listed.length + anew.length > row.length ? [...listed, ...anew] : row;
   });
   return rows.reduce((longest, row) => (row.length > longest.length ? row : longest));
 }
 
-/** Of headings that are chapters only in some books, those with a neighbour: a lone "三" or "一、二、三！" is a line of prose. */
+/**
+ * Of headings that are chapters only in some books, those with a neighbour: a lone "三" or "一、二、三！" is a line of prose. What
+ * Markdown marks is a heading in any case, such as the years of a memoir.
+ */
 export function withoutLoneNumbers(headings: readonly PlacedHeading[]): PlacedHeading[] {
   const lone = new Set<PlacedHeading>();
   /** By format, the headings with the number that came last. */
   const latest = new Map<string, PlacedHeading[]>();
   for (const heading of headings) {
-    const { level, format, number } = heading;
-    if (level !== "small" || number === null) continue;
+    const { level, format, number, depth } = heading;
+    if (level !== "small" || number === null || depth !== null) continue;
     const former = latest.get(format) ?? [];
     const step = number - (former[0]?.number ?? 0);
-    if (former.length > 0 && step === 1) for (const neighbour of former) lone.delete(neighbour);
+    if (former.length > 0 && step >= 1 && step <= MAX_STEP) for (const neighbour of former) lone.delete(neighbour);
     else if (step !== 0 || lone.has(former[0] ?? heading)) lone.add(heading);
     latest.set(format, step === 0 ? [...former, heading] : [heading]);
   }

@@ -100,8 +100,8 @@ function anyCase(words: string): string {
 }
 
 const ENGLISH_FORMAT = "Chapter N";
-/** "Chapter 3 of his book was lost." */
-const SENTENCE_BEHIND_NUMBER = /^\p{Ll}.*[.!?…]["”’]?$|。$/u;
+/** "Chapter 3 of his book was lost.", but not "Chapter 3: in which he was lost." */
+const ENGLISH_SENTENCE = /^\w+[ \t]+[\w-]+[ \t]+(?:\p{Ll}.*[.!?…]["”’]?|.*。)$/u;
 
 const BODY_FORMAT = "正文（正文起卷标记）";
 const STAR_FORMAT = "☆、标题";
@@ -295,7 +295,7 @@ function matchLine(text: string): MatchedLine | undefined {
     const numbering = line.slice(0, titleStart);
     // "第二回，他输了。" is a sentence.
     if (title && /[，,]\s*$/.test(numbering) && SENTENCE_END.test(title)) return undefined;
-    if (title && format === ENGLISH_FORMAT && SENTENCE_BEHIND_NUMBER.test(title)) return undefined;
+    if (title && format === ENGLISH_FORMAT && ENGLISH_SENTENCE.test(text)) return undefined;
     return { level: level ?? LEVEL_OF_UNIT.get(UNIT.exec(numbering)?.[0] ?? "") ?? "small", format, numbering, title };
   }
   return undefined;

@@ -120,6 +120,14 @@ it("keeps emphasis, struck-out text and the blank lines between scenes", async (
   );
   const drawn = await ask("project:docx-to-markdown", docx, folder);
   expect(readFileSync(drawn ?? "", "utf8")).toBe("# 第一章\n\n他睡了。\n\n---\n\n雪停了。");
+  writeFileSync(
+    docx,
+    wordFile([
+      [`Heading1${styled}`, "第一章"],
+      ["TextBody", "雪停了。"],
+    ]),
+  );
+  expect(await ask("project:docx-to-html", docx)).toBe("<h1>第一章</h1><p>雪停了。</p>");
   const spaced = ["雨停了。", "", "他走了。", "", "", "第二天。", "", "* * *", "", "雪。"];
   expect(await markdownOf(spaced)).toBe("雨停了。\n\n他走了。\n\n\n第二天。\n\n* * *\n\n雪。");
 });

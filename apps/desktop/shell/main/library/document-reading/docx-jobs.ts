@@ -45,7 +45,6 @@ export const docxToMarkdownJob: TextJob<string, string> = {
     converter.addRule("rows", { filter: "tr", replacement: (text) => `\n\n${text.trim()}\n\n` });
     const html = (await convertDocxToHtml(path, { ignoreEmptyParagraphs: false }))
       .replace(BREAKS_AT_EDGES, "")
-      .replace(RULES_BELOW_HEADINGS, "")
       .replaceAll(SOFT_HYPHEN, "");
     yield converter.turndown(markScenes(html)).replaceAll(`${BLANK_LINE}\n\n`, "\n");
   },
@@ -93,7 +92,8 @@ function markScenes(html: string): string {
 async function convertDocxToHtml(path: string, options?: { ignoreEmptyParagraphs: boolean }): Promise<string> {
   const [{ default: mammoth }, { headingStyleMap }] = await Promise.all([import("mammoth"), import("./word-styles")]);
   const buffer = unpackedDocx(readRegularFileSync(path));
-  return (await mammoth.convertToHtml({ buffer }, { ...options, styleMap: headingStyleMap(buffer) })).value;
+  const { value: html } = await mammoth.convertToHtml({ buffer }, { ...options, styleMap: headingStyleMap(buffer) });
+  return html.replace(RULES_BELOW_HEADINGS, "");
 }
 
 const MEGABYTE = 1024 * 1024;

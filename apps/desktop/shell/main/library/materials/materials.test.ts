@@ -253,6 +253,18 @@ it("follows a source that was renamed, with all that the author has said and cor
   expect(names.sort()).toEqual(["a", "copy", "二", "情绪课"]);
 });
 
+it("leaves the text of a source to the one that came in its place", async () => {
+  const { globalRoot, write, register } = library;
+  const file = write(globalRoot, "a.txt", NOVEL);
+  await register(globalLane, "a.txt");
+  mkdirSync(join(globalRoot, "旧"));
+  renameSync(file, join(globalRoot, "旧/a.txt"));
+  write(globalRoot, "a.md", "新的讲义说的是别的事。");
+  for (const path of ["a.md", "旧/a.txt"]) await register(globalLane, path);
+  expect(readFileSync(join(globalRoot, ".derived/a.md"), "utf8")).toContain("新的讲义");
+  expect(readFileSync(join(globalRoot, ".derived/旧/a.md"), "utf8")).toContain("街上没有人");
+});
+
 it("tells its cards that a source is there again", async () => {
   const { cards, distillLedgers, materialIndexer } = library;
   const file = library.write(library.globalRoot, "a.txt", NOVEL);

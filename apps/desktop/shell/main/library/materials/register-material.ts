@@ -87,7 +87,9 @@ export function createRegistration({ store, ingestMaterial, indexLater, log }: R
     const [formerText = "", text = ""] = [missing.relPath, relPath].map((path) =>
       join(lane.materialsRoot, derivedRelPathFor(path)),
     );
-    if (existsSync(formerText) && !existsSync(text)) {
+    // Another source may have come in its place, with a text of its own there.
+    const owner = await findOwnerOfDerivedText(lane, missing.relPath);
+    if (owner === undefined && existsSync(formerText) && !existsSync(text)) {
       mkdirSync(dirname(text), { recursive: true });
       renameSync(formerText, text);
     }
