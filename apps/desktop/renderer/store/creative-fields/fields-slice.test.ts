@@ -221,6 +221,15 @@ it("says what another program has replaced of the author's latest steps, and put
   await refresh();
   expect(state().creativeFields.world_setting).toMatchObject({ premise: "海岛上没有灯，只有雾" });
   expect(messages()).toEqual([]);
+
+  // Another text can hold the author's last letter by chance.
+  const setting = state().creativeFields.world_setting as object;
+  state().updateField("world_setting", { ...setting, premise: "海岛上没有灯，只有雾了" });
+  await state().whenFieldsSaved();
+  writeFileSync(file, readFileSync(file, "utf8").replace("海岛上没有灯，只有雾了", "港口的人都走了"));
+  await refresh();
+  useToastStore.getState().toasts[0]?.action?.onClick();
+  expect(state().creativeFields.world_setting).toMatchObject({ premise: "海岛上没有灯，只有雾了" });
 });
 
 it("brings back the card in which the author writes while others delete it, and says so", async () => {

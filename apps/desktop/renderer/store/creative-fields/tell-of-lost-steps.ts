@@ -86,6 +86,8 @@ export function offerToPutBack(
 const isIn = ({ before, after }: FieldUndoEntry, value: unknown): boolean =>
   saysTheSame(carryOver(before, after, value), value);
 
+const CHARS_BEFORE = 8;
+
 /** Whoever has gone on writing in the author's text has lost nothing of it. */
 function keepsWords({ before, after }: FieldUndoEntry, value: unknown): boolean {
   return editsWithFormer(before, after).every((edit) => {
@@ -95,8 +97,9 @@ function keepsWords({ before, after }: FieldUndoEntry, value: unknown): boolean 
     }
     const former = typeof edit.former === "string" ? edit.former : "";
     const { from, formerEnd, end } = changedRange([...former], [...edit.value]);
-    const words = [...edit.value].slice(from, end).join("");
-    if (words) return there.includes(words) && !former.includes(words);
+    // With what stands before them: any text can hold a single letter.
+    const words = [...edit.value].slice(Math.max(0, from - CHARS_BEFORE), end).join("");
+    if (end > from) return there.includes(words) && !former.includes(words);
     return !there.includes([...former].slice(from, formerEnd).join(""));
   });
 }
