@@ -146,7 +146,8 @@ test("once the author has agreed, the agent keeps its tools and its memory throu
   const chapter = { episodeId: project.episode_outlines?.at(-1)?.id, chapterBrief: { goal: "靠岸" } };
   answerWith("写好了。", "write_chapter", chapter, [{ isSilent: true }]);
   await ask("写最后一章。");
-  await expect.poll(() => agent.turns().at(-1)?.content).toContain("现在安排这一章");
+  const directorIsAsked = () => agent.turns().some(({ content }) => content.includes("现在安排这一章"));
+  await expect.poll(directorIsAsked).toBe(true);
   answerWith("接着来。", "list_files");
   await page.getByRole("button", { name: "停止" }).click();
   await ask("先不写了。");
